@@ -1,0 +1,5 @@
+#include "DataModel/Registration.h"
+
+namespace Qv {
+void registerEntity() {}
+}

@@ -1,0 +1,1 @@
+#include "Platform/Base/UniqueString.h"

@@ -1,0 +1,50 @@
+# Compiler settings that every target shares, and the function that declares the modules.
+
+set(CMAKE_CXX_FLAGS_DEV "-O0 -g1")
+set(CMAKE_CXX_FLAGS_RELEASE "-O2")
+set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -fno-omit-frame-pointer")
+
+add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -fsigned-char -fno-math-errno
+                    -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
+if(QV_WARNINGS_AS_ERRORS)
+  add_compile_options(-Werror)
+endif()
+if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
+  add_compile_definitions(QV_DEBUG_CHECKS)  # costly checks of our own: lock order, lists after each undo
+endif()
+if(QV_SANITIZE)
+  add_compile_options(-fsanitize=${QV_SANITIZE} -fno-sanitize-recover=undefined)
+  add_link_options(-fsanitize=${QV_SANITIZE})
+endif()
+
+find_program(QV_CCACHE ccache)
+if(QV_CCACHE)
+  # A base folder lets several checkouts share one cache.
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros ${QV_CCACHE})
+endif()
+find_program(QV_MOLD mold)
+if(QV_MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+include_directories(${CMAKE_SOURCE_DIR})
+
+# qv_module(<top folder> <subfolder>...): an object library for each subfolder that has sources, in this order.
+function(qv_module top)
+  foreach(folder IN LISTS ARGN)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${top}/${folder}/*.cpp)
+    if(sources)
+      add_library(${top}.${folder} OBJECT ${sources})
+      target_link_libraries(${top}.${folder} PRIVATE qv_dependencies)
+      list(APPEND QV_MODULE_OBJECTS $<TARGET_OBJECTS:${top}.${folder}>)
+    endif()
+  endforeach()
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${top}/*.cpp)
+  if(sources)
+    add_library(${top} OBJECT ${sources})
+    target_link_libraries(${top} PRIVATE qv_dependencies)
+    list(APPEND QV_MODULE_OBJECTS $<TARGET_OBJECTS:${top}>)
+  endif()
+  set(QV_MODULE_OBJECTS ${QV_MODULE_OBJECTS} PARENT_SCOPE)
+endfunction()
