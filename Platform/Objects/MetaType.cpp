@@ -1,0 +1,126 @@
+#include "Platform/Objects/MetaType.h"
+#include "Platform/Base/BugAlert.h"
+#include <algorithm>
+#include <tbb/concurrent_unordered_map.h>
+
+namespace Qv {
+namespace {
+// Interned strings are aligned, so their low bits say nothing; the map looks at the low bits of the hash.
+struct AddressHash {
+  std::size_t operator()(const UniqueString* text) const noexcept {
+    return (reinterpret_cast<std::uintptr_t>(text) * 0x9E3779B97F4A7C15u) >> 32;
+  }
+};
+}
+
+struct MetaTypeMgr::Impl {
+  // Read without a lock, so an entry stays when its meta type goes, and then holds null.
+  tbb::concurrent_unordered_map<const UniqueString*, std::atomic<MetaType*>, AddressHash> byIdentifier;
+
+  std::mutex mutex;  // guards the one below, and changes above
+  std::vector<MetaType*> all;
+};
+
+MetaType::MetaType(const UniqueString* identifier, const std::string& name, std::uint32_t version,
+                   const UniqueString* baseIdentifier, const std::string& addInIdentifier)
+    : m_identifier(identifier),
+      m_name(name),
+      m_version(version),
+      m_baseIdentifier(baseIdentifier),
+      m_addInIdentifier(addInIdentifier),
+      m_isDerived(baseIdentifier && !baseIdentifier->name().empty()) {
+  m_isValid = MetaTypeMgr::get()->add(this);
+  QV_CHECK(m_isValid);
+}
+
+MetaType::~MetaType() { MetaTypeMgr::get()->remove(this); }
+
+void MetaType::disallowMigration(std::uint32_t version) {
+  std::lock_guard lock(m_mutex);
+  m_disallowedVersions.push_back(version);
+}
+
+bool MetaType::migrationDisallowed(std::uint32_t version) const {
+  std::lock_guard lock(m_mutex);
+  return std::find(m_disallowedVersions.begin(), m_disallowedVersions.end(), version) != m_disallowedVersions.end();
+}
+
+const MetaType* MetaType::baseType() const {
+  if (!m_isDerived) return nullptr;
+  const MetaType* base = m_baseType.load(std::memory_order_acquire);
+  if (!base && (base = MetaTypeMgr::get()->metaType(m_baseIdentifier)))
+    m_baseType.store(base, std::memory_order_release);
+  return base;
+}
+
+bool MetaType::isBaseOrSame(const MetaType* base, const MetaType* type) {
+  if (!base) return false;
+  // Nobody checks the registrations for a cycle.
+  for (int steps = 0; type && steps < 64; ++steps, type = type->baseType())
+    if (type == base) return true;
+  return false;
+}
+
+MetaTypeMgr::MetaTypeMgr() : m_impl(*new Impl) {}
+
+MetaTypeMgr* MetaTypeMgr::get() {
+  static auto* const manager = new MetaTypeMgr;
+  return manager;
+}
+
+bool MetaTypeMgr::add(MetaType* type) {
+  std::lock_guard lock(m_impl.mutex);
+  m_impl.all.push_back(type);
+  if (!type->identifier() || type->identifier()->name().empty()) return false;
+  auto& entry = m_impl.byIdentifier.emplace(type->identifier(), nullptr).first->second;
+  MetaType* nobody = nullptr;
+  return entry.compare_exchange_strong(nobody, type);
+}
+
+void MetaTypeMgr::remove(MetaType* type) {
+  std::lock_guard lock(m_impl.mutex);
+  m_impl.all.erase(std::find(m_impl.all.begin(), m_impl.all.end(), type));
+  if (type->isValid()) m_impl.byIdentifier.find(type->identifier())->second = nullptr;
+  for (const MetaType* other : m_impl.all)
+    if (other->m_baseType == type) other->m_baseType = nullptr;
+}
+
+MetaType* MetaTypeMgr::metaType(const UniqueString* identifier) const {
+  const auto found = m_impl.byIdentifier.find(identifier);
+  return found == m_impl.byIdentifier.end() ? nullptr : found->second.load(std::memory_order_acquire);
+}
+
+MetaType* MetaTypeMgr::metaTypeByName(const std::string& name) const {
+  std::lock_guard lock(m_impl.mutex);
+  const auto found = std::find_if(m_impl.all.begin(), m_impl.all.end(),
+                                  [&](const MetaType* type) { return type->isValid() && type->name() == name; });
+  return found == m_impl.all.end() ? nullptr : *found;
+}
+
+MetaType* MetaTypeMgr::firstMetaTypeByName(const std::string& name) const { return metaTypeByName(name); }
+std::vector<MetaType*> MetaTypeMgr::metaTypes() const { return registered(/*valid*/ true); }
+std::vector<MetaType*> MetaTypeMgr::invalidMetaTypes() const { return registered(/*valid*/ false); }
+
+std::vector<MetaType*> MetaTypeMgr::registered(bool valid) const {
+  std::lock_guard lock(m_impl.mutex);
+  std::vector<MetaType*> types;
+  std::copy_if(m_impl.all.begin(), m_impl.all.end(), std::back_inserter(types),
+               [=](const MetaType* type) { return type->isValid() == valid; });
+  return types;
+}
+
+void MetaTypeDebugHelper::changeMetaTypeVersion(MetaType* type, std::uint32_t version) {
+  m_versions.emplace(type, type->m_version);
+  type->m_version = version;
+}
+
+std::map<const UniqueString*, MetaType*> MetaTypeDebugHelper::theMetaTypeMap() {
+  std::map<const UniqueString*, MetaType*> types;
+  for (MetaType* type : MetaTypeMgr::get()->metaTypes()) types.emplace(type->identifier(), type);
+  return types;
+}
+
+MetaTypeDebugHelper::~MetaTypeDebugHelper() {
+  for (const auto& [type, version] : m_versions) type->m_version = version;
+}
+}

@@ -1,0 +1,41 @@
+#include "Platform/Objects/Object.h"
+#include "Platform/Base/BugAlert.h"
+#include <mutex>
+#include <unordered_map>
+
+namespace Qv {
+QV_IMPLEMENT_INTERFACE(Object, "Qv::Object")
+Object::~Object() = default;
+
+namespace {
+struct Interfaces {
+  std::mutex mutex;
+  std::unordered_map<const UniqueString*, QueryFunction> functions;
+};
+// Never freed: registrations of other files come before and leave after any static of this one.
+Interfaces& interfaces() {
+  static auto& all = *new Interfaces;
+  return all;
+}
+}
+
+InterfaceRegister::InterfaceRegister(const std::string& id, QueryFunction function)
+    : m_id(UniqueString::find(id, true)) {
+  std::unique_lock lock(interfaces().mutex);
+  const bool isNewInterface = interfaces().functions.emplace(m_id, function).second;
+  lock.unlock();
+  if (!QV_CHECK(isNewInterface)) m_id = nullptr;
+}
+
+InterfaceRegister::~InterfaceRegister() {
+  if (!m_id) return;
+  std::lock_guard lock(interfaces().mutex);
+  interfaces().functions.erase(m_id);
+}
+
+QueryFunction InterfaceRegister::find(const UniqueString* id) {
+  std::lock_guard lock(interfaces().mutex);
+  const auto found = interfaces().functions.find(id);
+  return found == interfaces().functions.end() ? nullptr : found->second;
+}
+}
