@@ -1,0 +1,115 @@
+#pragma once
+// Hooks that a class attaches to its meta type, run around load, save, migration, copy and paste, and JSON.
+#include <cstdint>
+
+namespace Qv {
+class CloningContext;
+class CloningStream;
+class Entity;
+class IReadStreamBase;
+class IWriteStreamBase;
+class JSONGetStream;
+class JSONSetStream;
+class Segment;
+class Visitor;
+class VisitorContext;
+
+// One static object per class. Hooks of values get the value's address and may run on several threads at once.
+class DataModelCallback {
+public:
+  DataModelCallback() = default;
+  explicit DataModelCallback(bool overrideVisitable) : m_bOverrideVisitable(overrideVisitable) {}
+  virtual ~DataModelCallback() = default;
+  DataModelCallback(const DataModelCallback&) = default;
+  DataModelCallback& operator=(const DataModelCallback&) = default;
+
+  // visit replaces the walk over a value's members.
+  void overrideVisitable(bool override) { m_bOverrideVisitable = override; }
+  bool overrideVisitable() const { return m_bOverrideVisitable; }
+
+  // These hooks cost work for every object of a segment, so they run only when asked for.
+  void performPreSegmentSave() { m_bPerformPreSegmentSave = true; }
+  void performPostSegmentLoad() { m_bPerformPostSegmentLoad = true; }
+  void performPreCloneCopy() { m_bPerformPreCloneCopy = true; }
+  void performPostClonePaste() { m_bPerformPostClonePaste = true; }
+  bool shouldPerformPreSegmentSave() const { return m_bPerformPreSegmentSave; }
+  bool shouldPerformPostSegmentLoad() const { return m_bPerformPostSegmentLoad; }
+  bool shouldPerformPreCloneCopy() const { return m_bPerformPreCloneCopy; }
+  bool shouldPerformPostClonePaste() const { return m_bPerformPostClonePaste; }
+
+  using Context = const VisitorContext&;
+  void preSave(const void* p, IWriteStreamBase* pStream, Context context) { onPreSave(p, pStream, context); }
+  void preSave(Entity* p, IWriteStreamBase* pStream, Context context) { onPreSave(p, pStream, context); }
+  void postSave(const void* p, Context context) { onPostSave(p, context); }
+  void postSave(Entity* p, IWriteStreamBase* pStream, Context context) { onPostSave(p, pStream, context); }
+  // The version is the one that the object was stored with.
+  void preLoad(void* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
+    onPreLoad(p, version, pStream, context);
+  }
+  void preLoad(Entity* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
+    onPreLoad(p, version, pStream, context);
+  }
+  void postLoad(void* p, std::uint32_t version, Context context) { onPostLoad(p, version, context); }
+  void postLoad(Entity* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
+    onPostLoad(p, version, pStream, context);
+  }
+  void postMigrate(void* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
+    onPostMigrate(p, version, pStream, context);
+  }
+  void postMigrate(Entity* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
+    onPostMigrate(p, version, pStream, context);
+  }
+  void preSegmentSave(Entity* p) { onPreSegmentSave(p); }
+  void postSegmentLoad(void* p, Segment* pSegment) { onPostSegmentLoad(p, pSegment); }
+  void postSegmentLoad(Entity* p) { onPostSegmentLoad(p); }
+  void preCloneCopy(Entity* p, CloningStream* pStream, CloningContext* pCloning) {
+    onPreCloneCopy(p, pStream, pCloning);
+  }
+  void postClonePaste(void* p, Segment* pSegment, CloningStream* pStream, CloningContext* pCloning) {
+    onPostClonePaste(p, pSegment, pStream, pCloning);
+  }
+  void postClonePaste(Entity* p, CloningStream* pStream, CloningContext* pCloning) {
+    onPostClonePaste(p, pStream, pCloning);
+  }
+  void save(const void* p, IWriteStreamBase* pStream, Context context) { onSave(p, pStream, context); }
+  void load(void* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
+    onLoad(p, version, pStream, context);
+  }
+  void visit(void* p, Visitor* pVisitor, Context context) { doVisit(p, pVisitor, context); }
+  bool implementJSON() const { return doImplementJSON(); }
+  bool includeJSON(void* p, JSONGetStream* pStream, Context context) { return doIncludeJSON(p, pStream, context); }
+  void getJSON(void* p, JSONGetStream* pStream, Context context) { doGetJSON(p, pStream, context); }
+  void setJSON(void* p, JSONSetStream* pStream, Context context) { doSetJSON(p, pStream, context); }
+
+private:
+  virtual void onPreSave(const void*, IWriteStreamBase*, Context) {}
+  virtual void onPreSave(Entity*, IWriteStreamBase*, Context) {}
+  virtual void onPostSave(const void*, Context) {}
+  virtual void onPostSave(Entity*, IWriteStreamBase*, Context) {}
+  virtual void onPreLoad(void*, std::uint32_t, const IReadStreamBase*, Context) {}
+  virtual void onPreLoad(Entity*, std::uint32_t, const IReadStreamBase*, Context) {}
+  virtual void onPostLoad(void*, std::uint32_t, Context) {}
+  virtual void onPostLoad(Entity*, std::uint32_t, const IReadStreamBase*, Context) {}
+  virtual void onPostMigrate(void*, std::uint32_t, const IReadStreamBase*, Context) {}
+  virtual void onPostMigrate(Entity*, std::uint32_t, const IReadStreamBase*, Context) {}
+  virtual void onPreSegmentSave(Entity*) {}
+  virtual void onPostSegmentLoad(void*, Segment*) {}
+  virtual void onPostSegmentLoad(Entity*) {}
+  virtual void onPreCloneCopy(Entity*, CloningStream*, CloningContext*) {}
+  virtual void onPostClonePaste(void*, Segment*, CloningStream*, CloningContext*) {}
+  virtual void onPostClonePaste(Entity*, CloningStream*, CloningContext*) {}
+  virtual void onSave(const void*, IWriteStreamBase*, Context) {}
+  virtual void onLoad(void*, std::uint32_t, const IReadStreamBase*, Context) {}
+  virtual void doVisit(void*, Visitor*, Context) {}
+  virtual bool doImplementJSON() const { return true; }
+  virtual bool doIncludeJSON(void*, JSONGetStream*, Context) { return false; }
+  virtual void doGetJSON(void*, JSONGetStream*, Context) {}
+  virtual void doSetJSON(void*, JSONSetStream*, Context) {}
+
+  bool m_bOverrideVisitable = false;
+  bool m_bPerformPreSegmentSave = false;
+  bool m_bPerformPostSegmentLoad = false;
+  bool m_bPerformPreCloneCopy = false;
+  bool m_bPerformPostClonePaste = false;
+};
+}

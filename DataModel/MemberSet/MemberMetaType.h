@@ -1,0 +1,103 @@
+#pragma once
+// How one kind of persisted value is sized, built, loaded, saved, visited, printed and converted to and from JSON.
+#include "Platform/Objects/MetaType.h"
+#include <cstdint>
+#include <string>
+#include <tuple>
+
+namespace Qv {
+class IReadStreamBase;
+class IWriteStreamBase;
+class JSONGetStream;
+class JSONSetStream;
+class Member;
+class NestedMember;
+class TemplatizedFunctions;
+class Visitor;
+class VisitorContext;
+
+// Member types are process-wide singletons without state of their own, used from any thread. p is always the address of
+// a value of the type.
+class MemberMetaType : public MetaType {
+public:
+  enum EType : std::uint32_t { eIntrinsic, eCollection, ePair, eValueType, eStrongRef, ePassiveRef };
+
+  // The member type registered under the identifier, which has to be one of a member type; null when there is none.
+  static MemberMetaType* find(const UniqueString* pIdentifier);
+  // What the visit is at: (true, member, null) or (false, null, nested member).
+  static std::tuple<bool, Member*, NestedMember*> currentTarget(const VisitorContext& context);
+  // The callbacks of the collection or pair that the visit is at.
+  static TemplatizedFunctions* currentTemplatizedFunctions(const VisitorContext& context);
+
+  EType type() const { return m_type; }
+  bool isIntrinsic() const { return m_type == eIntrinsic; }
+  bool isCollection() const { return m_type == eCollection; }
+  bool isPair() const { return m_type == ePair; }
+  bool isValueType() const { return m_type == eValueType; }
+  bool isStrongRef() const { return m_type == eStrongRef; }
+  bool isPassiveRef() const { return m_type == ePassiveRef; }
+
+  std::uint64_t sizeInBytes(const VisitorContext& context) { return doSizeInBytes(context); }
+  void* construct() { return doConstruct(); }  // on the heap; destruct frees it
+  void* construct(void* p, const VisitorContext& context) { return doConstruct(p, context); }  // in the storage at p
+  void load(void* p, const IReadStreamBase* pStream, const VisitorContext& context) { doLoad(p, pStream, context); }
+  void save(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) { doSave(p, pStream, context); }
+  void visitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+    doVisitChildren(p, pVisitor, context);
+  }
+  std::wstring toString(const void* p, const VisitorContext& context) { return doToString(p, context); }
+  void postLoad(void* p, const VisitorContext& context) { doPostLoad(p, context); }
+  void postProcess(void* p, const VisitorContext& context) { doPostProcess(p, context); }
+  void postSave(const void* p, const VisitorContext& context) { doPostSave(p, context); }
+  void postMigrate(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+    doPostMigrate(p, pStream, context);
+  }
+  void destruct(void* p) { doDestruct(p); }
+  bool implementJSON(void* p, const VisitorContext& context) { return doImplementJSON(p, context); }
+  bool includeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+    return doIncludeJSON(p, pStream, context);
+  }
+  void startGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+    doStartGetJSON(p, pStream, context);
+  }
+  void getJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) { doGetJSON(p, pStream, context); }
+  void endGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) { doEndGetJSON(p, pStream, context); }
+  void startSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+    doStartSetJSON(p, pStream, context);
+  }
+  void setJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) { doSetJSON(p, pStream, context); }
+  void endSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) { doEndSetJSON(p, pStream, context); }
+
+protected:
+  MemberMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+                 const UniqueString* pBaseIdentifier, EType type, const std::string& addInIdentifier = {})
+      : MetaType(pIdentifier, name, version, pBaseIdentifier, addInIdentifier), m_type(type) {}
+  MemberMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version, EType type,
+                 const std::string& addInIdentifier = {})
+      : MetaType(pIdentifier, name, version, nullptr, addInIdentifier), m_type(type) {}
+
+  virtual std::uint64_t doSizeInBytes(const VisitorContext& context) = 0;
+  virtual void* doConstruct() = 0;
+  virtual void* doConstruct(void* p, const VisitorContext& context) = 0;
+  virtual void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) = 0;
+  virtual void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) = 0;
+  virtual void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) = 0;
+  virtual std::wstring doToString(const void* p, const VisitorContext& context) = 0;
+  virtual void doPostLoad(void*, const VisitorContext&) {}
+  virtual void doPostProcess(void*, const VisitorContext&) {}
+  virtual void doPostSave(const void*, const VisitorContext&) {}
+  virtual void doPostMigrate(void*, const IReadStreamBase*, const VisitorContext&) {}
+  virtual void doDestruct(void* p) = 0;
+  virtual bool doImplementJSON(void*, const VisitorContext&) { return true; }
+  virtual bool doIncludeJSON(void*, JSONGetStream*, const VisitorContext&) { return true; }
+  virtual void doStartGetJSON(void*, JSONGetStream*, const VisitorContext&) {}
+  virtual void doGetJSON(void*, JSONGetStream*, const VisitorContext&) {}
+  virtual void doEndGetJSON(void*, JSONGetStream*, const VisitorContext&) {}
+  virtual void doStartSetJSON(void*, JSONSetStream*, const VisitorContext&) {}
+  virtual void doSetJSON(void*, JSONSetStream*, const VisitorContext&) {}
+  virtual void doEndSetJSON(void*, JSONSetStream*, const VisitorContext&) {}
+
+private:
+  EType m_type;
+};
+}

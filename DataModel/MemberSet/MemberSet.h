@@ -1,0 +1,113 @@
+#pragma once
+// The persisted members that one class adds to those of its base class.
+#include "DataModel/MemberSet/Member.h"
+#include "DataModel/Visitor/IVisitable.h"
+#include "Platform/Objects/Locks.h"
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class Entity;
+class EntityMetaType;
+class IBinaryReadStream;
+class IBinaryWriteStream;
+class MetaType;
+class ValueMetaType;
+
+// Filled once, then read by any number of threads without a lock. Members are walked in the byte order of their ids.
+class MemberSet : public IVisitable {
+public:
+  MemberSet() = default;
+  ~MemberSet() override;
+  MemberSet(const MemberSet&) = delete;
+  MemberSet& operator=(const MemberSet&) = delete;
+
+  // Filling. The members' places are measured in the given object, which stands for all others of its class.
+  // Runs fill unless the set is ready, once, whatever the number of threads that ask. A class calls it in its
+  // constructors; fill initializes the set, adds the members and sets the base.
+  template <class Fill>
+  void fillOnce(Fill&& fill) {
+    if (!isReady()) fillLocked(std::forward<Fill>(fill));
+  }
+  bool isReady() const { return m_bReady.load(std::memory_order_acquire); }
+  void initialize(void* pObject, const char* className);
+  void initialize(Entity* pObject, const char* className) { initialize(static_cast<void*>(pObject), className); }
+  bool initialized() const { return m_pBaseToInitialize != nullptr; }
+  // ppImpl: the object's pointer to the implementation object that holds the field. The member owns the functions.
+  Member* addNewMember(const std::string& id, void* pField, const char* typeName, MemberMetaType* pMeta,
+                       TemplatizedFunctions* pFunctions, const std::string& scriptId = {}, void** ppImpl = nullptr);
+  // The same with type name, member type and functions taken from the field's type; include MemberTypes.h.
+  template <class T>
+  Member* addNewMember(const std::string& id, T* pField, const std::string& scriptId = {}, void** ppImpl = nullptr);
+
+  // Look-ups; the first two go on in the base sets.
+  Member* member(const std::string& id) const;
+  Member* operator[](const std::string& id) const { return member(id); }
+  Member* memberFromScriptId(const std::string& scriptId) const;
+  Member* member(std::uint32_t index) const { return m_orderedMembers[index]; }  // in the order of registration
+  std::uint32_t size() const { return static_cast<std::uint32_t>(m_members.size()); }
+  const std::map<std::string, Member*>& members() const { return m_members; }
+
+  // Addresses.
+  void* memberData(const Member* pMember, void* pObject) const;
+  void* memberData(const std::string& id, void* pObject) const { return memberData(member(id), pObject); }
+  static void* voidPointerFromOffset(std::uint64_t offset, void* pBase);
+  void* realBaseAddress(Entity* pEntity) const;  // where this set's offsets apply
+  void* realBaseAddress(void* pValue) const;
+  void* holderAddress(const VisitorContext& context) const;  // the same for the object that the visit is in
+
+  MemberSet* base() const { return m_pBase; }
+  void base(MemberSet* pBase) { m_pBase = pBase; }
+  MetaType* meta() const { return m_pMeta; }
+  void meta(MetaType* pMeta);
+  EntityMetaType* entityMetaType() const { return m_pEntityMetaType; }  // null for the set of a value struct
+  const std::string& name() const { return m_name; }
+  LockWord& mutex() { return m_mutex; }
+  std::wstring toString() const;
+  std::wstring getMembersInfo() const;
+
+  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
+  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  void* identity() override { return this; }
+  EType type() const override { return eMemberSet; }
+
+private:
+  friend class Member;
+  // A member as a walk meets it. Kinds 1 to 14 are single values, numbered as IntrinsicMetaTypeBase::EIntrinsic.
+  enum EStep : std::uint8_t { eVisit = 0, eBlock = 100, eReference };
+  struct Step {
+    Member* pMember;
+    std::uint32_t offsetToData;
+    std::uint32_t offsetToImpl;
+    std::uint8_t kind;
+    bool isPlain;  // holds neither references nor value structs
+    void* data(void* pObject) const;
+  };
+  static constexpr std::size_t purposes = 8;  // cloning, copying an asset, undo: which members are walked
+  static std::size_t purpose(const VisitorContext& context);
+  static bool isWalked(const Member& member, std::size_t purpose);
+  void fillLocked(const std::function<void()>& fill);
+  void prepareWalks();
+  void readMembers(const std::vector<Step>&, const IBinaryReadStream*, Visitor*, const VisitorContext&);
+  void writeMembers(const std::vector<Step>&, IBinaryWriteStream*, Visitor*, const VisitorContext&);
+
+  std::map<std::string, Member*> m_members;  // owned
+  std::map<std::string, Member*> m_membersByScriptId;
+  std::vector<Member*> m_orderedMembers;
+  void* m_pBaseToInitialize = nullptr;
+  std::string m_name;
+  MetaType* m_pMeta = nullptr;
+  MemberSet* m_pBase = nullptr;
+  LockWord m_mutex;
+  EntityMetaType* m_pEntityMetaType = nullptr;  // m_pMeta, cast once
+  ValueMetaType* m_pValueMetaType = nullptr;
+  std::atomic<bool> m_bReady = false;  // members and base are there
+  std::array<std::vector<Step>, purposes> m_walks;
+};
+}

@@ -1,0 +1,45 @@
+#pragma once
+// One element of a collection or one half of a pair, shown to a visitor; it lives for that visit only.
+#include "DataModel/MemberSet/TemplatizedFunctions.h"
+#include "DataModel/Visitor/IVisitable.h"
+#include <cstdint>
+#include <string>
+
+namespace Qv {
+class NestedMember : public IVisitable {
+public:
+  NestedMember(void* pData, MemberMetaType* pMeta, TemplatizedFunctions* pFunctions, bool isPairMember,
+               std::uint32_t index, TargetTest acceptsTarget = nullptr)
+      : m_pData(pData),
+        m_pMeta(pMeta),
+        m_pTemplatizedFunctions(pFunctions),
+        m_bPairMember(isPairMember),
+        m_index(index),
+        m_acceptsTarget(acceptsTarget) {}
+  NestedMember(void* pData, MemberMetaType* pMeta, bool isPairMember, std::uint32_t index)
+      : NestedMember(pData, pMeta, nullptr, isPairMember, index) {}
+
+  void* data() const { return m_pData; }
+  MemberMetaType* meta() const { return m_pMeta; }
+  bool IsPairMember() const { return m_bPairMember; }
+  std::uint32_t index() const { return m_index; }
+  // For references: whether the entity is of the declared class.
+  bool acceptsTarget(Entity* pTarget) const { return !m_acceptsTarget || m_acceptsTarget(pTarget); }
+  std::wstring toString() const;
+  std::wstring toString(const VisitorContext& context) const;
+
+  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
+  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  void* identity() override { return m_pData; }
+  EType type() const override { return eNestedMember; }
+  TemplatizedFunctions* templatizedFunctions() const override { return m_pTemplatizedFunctions; }
+
+private:
+  void* m_pData;
+  MemberMetaType* m_pMeta;
+  TemplatizedFunctions* m_pTemplatizedFunctions;  // of a collection inside a collection; not owned
+  bool m_bPairMember;
+  std::uint32_t m_index;
+  TargetTest m_acceptsTarget;
+};
+}

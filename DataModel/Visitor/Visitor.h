@@ -1,0 +1,110 @@
+#pragma once
+// The engine behind every walk over persisted data: each node gets a visit on the way down, its children, and a visit on
+// the way back up.
+#include "DataModel/Visitor/IVisitable.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include "Platform/Base/Status.h"
+#include <cstddef>
+#include <tbb/blocked_range.h>
+#include <tbb/spin_mutex.h>
+#include <vector>
+
+namespace Qv {
+class Entity;
+class IBinaryReadStream;
+class IBinaryWriteStream;
+class Member;
+class MemberSet;
+class NameValueMap;
+class NestedMember;
+class Segment;
+class ValueHolder;
+
+// No exception leaves a walk: it ends up in the status, and an error in the status stops the descent.
+class Visitor {
+protected:
+  virtual ~Visitor() = default;
+
+public:
+  // Whether the elements of vectors of numbers are visited one by one.
+  virtual bool wantsIntrinsicCollectionElementVisits() const { return true; }
+
+private:
+  virtual VisitorResult onVisit(ValueHolder*, bool returnPass);
+  virtual VisitorResult onVisit(NameValueMap*, bool returnPass);
+  virtual VisitorResult onVisit(NestedMember*, bool returnPass) = 0;
+  virtual VisitorResult onVisit(Member*, bool returnPass) = 0;
+  virtual VisitorResult onVisit(MemberSet*, bool returnPass) = 0;
+  virtual VisitorResult onVisit(Entity*, bool returnPass) = 0;
+
+public:
+  // Whether the walk notes which entities it has visited (VisitorContext::hasVisited).
+  virtual bool needVisitedCheck() const { return true; }
+
+  // A body of a parallel walk; a visitor class that takes part has a split constructor that calls this one.
+  Visitor(Visitor& other, tbb::split);
+  Visitor(const Visitor&) = delete;
+  Visitor& operator=(const Visitor&) = delete;
+
+  void segment(Segment* pSegment) { m_visitorContext.segment(pSegment); }
+  void followStrongRefs(bool follow) { m_visitorContext.followStrongRefs(follow); }
+  void followPassiveRefs(bool follow) { m_visitorContext.followPassiveRefs(follow); }
+
+  void visit();                   // the whole walk
+  void visit(IVisitable* pNode);  // one node and everything below it
+  void completeTheVisit();        // the revisits; also to be called after a parallel walk
+
+  // Called by the nodes.
+  VisitorResult visit(Entity*, bool returnPass);
+  VisitorResult visit(MemberSet*, bool returnPass);
+  VisitorResult visit(Member*, bool returnPass);
+  VisitorResult visit(NestedMember*, bool returnPass);
+  VisitorResult visit(NameValueMap*, bool returnPass);
+  VisitorResult visit(ValueHolder*, bool returnPass);
+
+  // The body and the join of oneTBB's parallel_reduce over the indexes of the top visitables.
+  void operator()(const tbb::blocked_range<std::size_t>& range);
+  void join(const Visitor& other);
+
+  const Status& visitorStatus() const { return m_status; }
+  void addStatus(const StatusCode& code) { m_status.add(code); }
+  const VisitorContext& visitorContext() const { return m_visitorContext; }
+  bool visited() const { return m_bVisited; }
+  bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
+
+protected:
+  Visitor() = default;
+  explicit Visitor(IVisitable* pVisitable) : m_visitables{pVisitable} {}
+  explicit Visitor(const std::vector<IVisitable*>& visitables) : m_visitables(visitables) {}
+  explicit Visitor(Segment* pSegment);  // the segment's roots
+
+  void visitable(IVisitable* pVisitable) { m_visitables.push_back(pVisitable); }
+  void visitables(const std::vector<IVisitable*>& visitables) { m_visitables = visitables; }
+  const std::vector<IVisitable*>& getVisitables() const { return m_visitables; }
+  VisitorContext& context() { return m_visitorContext; }
+  tbb::spin_mutex& mutex() { return m_mutex; }
+
+  // The binary visitors name the stream that the current entity is read from or written to. Members that are a single
+  // value, a reference or a block of numbers then go straight between stream and object, without a visit of their own:
+  // onVisit sees only the others. References must not be followed. Null: every member is visited.
+  void readsDirectlyFrom(const IBinaryReadStream* pStream) { m_pReadStream = pStream; }
+  void writesDirectlyTo(IBinaryWriteStream* pStream) { m_pWriteStream = pStream; }
+  // For walks that only look for references and value structs: members that can't hold any are left out.
+  void skipsPlainMembers(bool skips) { m_bSkipsPlainMembers = skips; }
+
+private:
+  friend class MemberSet;
+  template <class Walk> bool guarded(Walk&& walk);  // false: it threw
+  bool stopAutoSave();
+
+  std::vector<IVisitable*> m_visitables;  // not owned
+  VisitorContext m_visitorContext;
+  bool m_bWasCreatedBySplit = false;
+  bool m_bVisited = false;
+  tbb::spin_mutex m_mutex;  // guards m_status while a caught exception is added
+  Status m_status;
+  const IBinaryReadStream* m_pReadStream = nullptr;
+  IBinaryWriteStream* m_pWriteStream = nullptr;
+  bool m_bSkipsPlainMembers = false;
+};
+}

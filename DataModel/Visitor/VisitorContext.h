@@ -1,0 +1,140 @@
+#pragma once
+// Where a walk stands, what it has seen, what it is for, and what it follows.
+#include "DataModel/Visitor/IVisitable.h"
+#include <cstdint>
+#include <tbb/blocked_range.h>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class ITempStream;
+class Segment;
+
+// Belongs to its visitor's thread. What nodes and meta types note down during a walk is mutable, since they are handed
+// a constant context.
+class VisitorContext {
+public:
+  VisitorContext() = default;
+  VisitorContext(VisitorContext& other, tbb::split);  // the flags of the other, a position of its own
+  ~VisitorContext();
+  VisitorContext(const VisitorContext&) = delete;
+  VisitorContext& operator=(const VisitorContext&) = delete;
+
+  // Position. The path holds the ancestors of the current target, outermost first.
+  IVisitable* currentTarget() const { return m_pCurrentTarget; }
+  const std::vector<IVisitable*>& currentPath() const { return m_currentPath; }
+  const std::vector<int>& currentIndexes() const { return m_currentIndexes; }  // member sets take no index
+  IVisitable* lastVisited(unsigned int mask) const;                            // the innermost ancestor of these kinds
+  bool onReturnPass() const { return m_bOnReturnPass; }
+  bool hasVisited(IVisitable* pNode) const { return m_visitedSet.count(pNode) != 0; }
+
+  // The addresses of the data of the members being visited.
+  void pushRealAddress(IVisitable* pMember, void* pData) const { m_realAddressStack.emplace_back(pMember, pData); }
+  void popRealAddress(IVisitable* pMember) const;
+  void* realAddress(IVisitable* pMember) const;
+
+  // Parallel walks.
+  void initializeAt(int index);
+  void join(const VisitorContext& other);
+  bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
+
+  // What the walk follows.
+  bool followStrongRefs() const { return m_bFollowStrongRefs; }
+  void followStrongRefs(bool follow) { m_bFollowStrongRefs = follow; }
+  bool followPassiveRefs() const { return m_bFollowPassiveRefs; }
+  void followPassiveRefs(bool follow) { m_bFollowPassiveRefs = follow; }
+  Segment* segment() const { return m_pSegment; }
+  void segment(Segment* pSegment);
+  // Whether the segment's asset is migrating; asked once per walk, since the asset has to look at all its segments.
+  bool isMigrating() const { return m_migrating == eUnknown ? findMigrating() : m_migrating == eYes; }
+
+  // What the walk is for.
+  bool isUndoRedoOrAbort() const { return m_bIsUndoRedoOrAbort; }
+  void isUndoRedoOrAbort(bool is) { m_bIsUndoRedoOrAbort = is; }
+  bool isCloning() const { return m_bIsCloning; }
+  void isCloning(bool is) { m_bIsCloning = is; }
+  bool isCopyingAsset() const { return m_bIsCopyingAssetToDisk || m_bIsCopyingAssetToDocument; }
+  bool isCopyingAssetToDisk() const { return m_bIsCopyingAssetToDisk; }
+  void isCopyingAssetToDisk(bool is) { m_bIsCopyingAssetToDisk = is; }
+  bool isCopyingAssetToDocument() const { return m_bIsCopyingAssetToDocument; }
+  void isCopyingAssetToDocument(bool is) { m_bIsCopyingAssetToDocument = is; }
+  bool isLoadingCopiedAsset() const { return m_bIsLoadingCopiedAsset; }
+  void isLoadingCopiedAsset(bool is) { m_bIsLoadingCopiedAsset = is; }
+  bool isAutoSaving() const { return m_bIsAutoSaving; }
+  void isAutoSaving(bool is) { m_bIsAutoSaving = is; }
+  ITempStream* tempStream() const { return m_pTempStream; }
+  void tempStream(ITempStream* pStream) { m_pTempStream = pStream; }
+
+  // Set by the nodes around the values that they read or write.
+  bool visitingNameValuePair() const { return m_bVisitingNameValuePair; }
+  void visitingNameValuePair(bool is) const { m_bVisitingNameValuePair = is; }
+  bool visitingEntitySubjects() const { return m_bVisitingEntitySubjects; }
+  void visitingEntitySubjects(bool is) const { m_bVisitingEntitySubjects = is; }
+  unsigned int visitingEntitySubjectsIndex() const { return m_visitingEntitySubjectsIndex; }
+  void visitingEntitySubjectsIndex(unsigned int index) const { m_visitingEntitySubjectsIndex = index; }
+  void beginVisitSetOrMapMetaType() const { ++m_visitingSetOrMapMetaType; }
+  void endVisitSetOrMapMetaType() const;
+  bool visitingSetOrMapMetaType() const { return m_visitingSetOrMapMetaType != 0; }
+
+  // Sets and maps are read into a container of changeable elements first. It is the walk's until it is taken back.
+  using DeleteStaging = void (*)(void*);
+  void pushStaging(const TemplatizedFunctions*, const void* pCollection, void* pStaging, DeleteStaging) const;
+  void* staging(const TemplatizedFunctions*, const void* pCollection) const;  // null: the collection isn't being read
+  void popStaging(const TemplatizedFunctions*, const void* pCollection) const;
+
+private:
+  friend class Visitor;
+  friend class DirectVisit;
+  enum EMigrating : std::uint8_t { eUnknown, eNo, eYes };
+  struct Staging {
+    const TemplatizedFunctions* pFunctions;
+    const void* pCollection;
+    void* pStaging;
+    DeleteStaging deleteStaging;
+  };
+
+  void push(IVisitable* pNode);
+  void pop();
+  void incrementTo(IVisitable* pNode);
+  void onReturnPass(bool is) { m_bOnReturnPass = is; }
+  void addToVisitedSet(IVisitable* pNode) { m_visitedSet.insert(pNode); }
+  void markCurrentTargetForRevisit();
+  const std::vector<std::vector<IVisitable*>>& pathsToRevisit() const { return m_pathsToRevisit; }
+  void clearPathsToRevisit() { m_pathsToRevisit.clear(); }
+  void prepareForRevisit(const std::vector<IVisitable*>& path);
+  void markForReinitialization() { m_bReinitializationRequired = true; }
+  void reinitializeIfRequired();
+  void takeLastIndex();
+  bool findMigrating() const;
+  void clearStaging() const;
+
+  std::vector<IVisitable*> m_currentPath;
+  IVisitable* m_pCurrentTarget = nullptr;
+  std::vector<int> m_currentIndexes;
+  int m_lastIndex = -1;  // of the node left last at the current depth
+  bool m_bOnReturnPass = false;
+  std::vector<std::vector<IVisitable*>> m_pathsToRevisit;
+  std::unordered_set<IVisitable*> m_visitedSet;
+  mutable std::vector<std::pair<IVisitable*, void*>> m_realAddressStack;
+  bool m_bFollowStrongRefs = true;
+  bool m_bFollowPassiveRefs = false;
+  Segment* m_pSegment = nullptr;
+  bool m_bWasCreatedBySplit = false;
+  int m_startIndex = 0;
+  bool m_bReinitializationRequired = false;
+  mutable bool m_bVisitingNameValuePair = false;
+  mutable int m_visitingSetOrMapMetaType = 0;
+  mutable bool m_bVisitingEntitySubjects = false;
+  mutable unsigned int m_visitingEntitySubjectsIndex = 0;
+  bool m_bIsUndoRedoOrAbort = false;
+  bool m_bIsCloning = false;
+  bool m_bIsCopyingAssetToDisk = false;
+  bool m_bIsCopyingAssetToDocument = false;
+  bool m_bIsLoadingCopiedAsset = false;
+  bool m_bIsAutoSaving = false;
+  ITempStream* m_pTempStream = nullptr;
+  mutable EMigrating m_migrating = eUnknown;
+  mutable std::vector<Staging> m_staging;
+};
+}
