@@ -1,0 +1,180 @@
+#pragma once
+// An asset: a named, typed unit of one document. It holds segments, blobs and references to other assets.
+#include "DataModel/Links/LinkMgmtType.h"
+#include "DataModel/Request/ChangeType.h"
+#include "DataModel/Segment/SegmentType.h"
+#include "Platform/Objects/Locks.h"
+
+#include <boost/uuid/uuid.hpp>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace Qv {
+class AssetAdapter;
+class AssetImpl;
+class AssetMigrator;
+class AssetSubType;
+class AssetType;
+class DataModelUuidGenerator;
+class Document;
+class Entity;
+class IBlobFolder;
+class MigrationStateValidator;
+template <class T>
+class PassiveRef;
+class Segment;
+class Status;
+class TransactionMgr;
+class XAssetRef;
+class XSegEntityRef;
+class ZipFolder;
+
+class Asset : public VelkornObjectsCounter<Asset> {
+public:
+  // Creation. Null when the document-management handlers refuse editing the document.
+  static Asset* create(Document*, const std::wstring& name, const AssetType*,
+                       DataModelUuidGenerator*,  // owned by the asset
+                       std::shared_ptr<const AssetSubType>);
+  static Asset* createHidden(Document*, Asset* parent, const std::wstring& name, AssetType*, DataModelUuidGenerator*);
+  static Asset* load(Document*, const std::wstring& name, const AssetType*, std::shared_ptr<const AssetSubType>,
+                     const boost::uuids::uuid& guid, bool hidden);  // for the package readers
+  static int getObjectCount();
+
+  // Identity and type
+  AssetImpl* impl() const { return m_pImpl; }
+  Document* document() const;
+  const std::wstring& name() const;
+  const boost::uuids::uuid& guid() const;
+  const boost::uuids::uuid& revisionGuid() const;
+  void revisionGuid(const boost::uuids::uuid&);
+  unsigned sessionWideID() const;
+  const AssetType* assetType() const;
+  const std::string& assetTypeIdentifier() const;
+  const std::wstring& assetTypeName() const;
+  std::shared_ptr<const AssetSubType> assetSubType() const;
+  void assetSubType(std::shared_ptr<const AssetSubType>);
+  bool ignoreSubType() const;
+  void ignoreSubType(bool);
+  bool matchesAssetType(const std::string& type, const std::string& subType) const;  // empty: the default sub-type
+  bool matchesAssetType(const AssetType*, std::shared_ptr<const AssetSubType>) const;
+  std::wstring toString();
+  static const std::wstring& activeSuffix();     // of the package folder of a document's active asset
+  static const std::wstring& folderExtension();  // empty
+  AssetAdapter* adapter() const;
+  void adapter(AssetAdapter*);  // takes ownership and destroys the one before
+
+  // Hidden assets
+  bool isVisible() const;
+  void makeVisible();
+  Asset* parentAsset() const;
+  void parentAsset(Asset*);
+  const std::vector<Asset*>& hiddenChildAssets() const;
+
+  // Life cycle
+  void notifyOfHalfOpen();  // announces a loaded asset
+  bool isOnDisk() const;
+  void fullyInitializeIfNeeded(Status&);  // loads the entities of this asset and of those it references
+  bool fullyInitialized() const;
+  void finalizeInitialization();
+  void addEntityToInitializeLater(const PassiveRef<Entity>&);
+  bool isAddInMissing() const;
+  bool close();         // true: the asset is deleted
+  void erase(Status&);  // closes the asset and drops its folder in the package
+  void markForDelete(Status&);
+  bool isMarkedForDelete() const;
+  bool undone() const;
+  bool isClosing() const;
+  bool isLeaked() const;
+
+  // Change state and saving
+  EChangeType changeType();
+  void clearChange();
+  void markChange(EChangeType, bool newRevision);
+  void markDirty(bool newRevision);
+  void markSmudge();
+  void markHardSmudge();  // with a new revision
+  bool isSmudge() const;
+  bool isDirty(bool askAdapter) const;
+  bool canMarkDirty();
+  bool needsAutoSave() const;
+  bool needAudit() const;
+  bool isAutoSaving() const;
+  bool isCopyingToDocument() const;
+
+  // State of the document
+  bool isReadOnly() const;
+  TransactionMgr* transactionMgr() const;
+  void startTransacting();
+  void stopTransacting();
+  bool isTransacting() const;
+
+  // Segments
+  Segment* segment(const std::string& name) const;
+  Segment* segment(unsigned index) const;
+  Segment* segment(SegmentType*) const;
+  Segment* segment(SegmentType::EVelkornType) const;
+  Segment* segmentWithId(unsigned id) const;
+  unsigned segments() const;
+  std::vector<Segment*> segmentsInOrder();  // one for each kind that the asset type lists
+  const std::vector<SegmentType::EVelkornType>& segmentTypesInOrder() const;
+  bool contains(Segment*) const;
+  bool segmentsLoaded() const;
+  void initDefaultSegments();  // makes those that are missing
+  bool isLoadingCopiedAsset() const;
+
+  // Migration
+  AssetMigrator* assetMigrator(const std::string& name);
+  AssetMigrator* delayedAssetMigrator(const std::string& name);
+  MigrationStateValidator* getMigrationStateValidator() const;  // null unless migrators run
+  bool isMigrating() const;
+  void markMigrating();
+
+  // Blobs
+  IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create) const;
+  ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
+
+  // References to other assets. They never form a cycle; each holds a lock on its target.
+  XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+  XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+  bool removeAssetRef(const std::wstring& linkName);
+  bool removeAssetRef(const Asset* target);
+  bool removeAssetRef(const XAssetRef*, bool force);
+  void clearAssetRefs();
+  XAssetRef* xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const;
+  XAssetRef* xAssetRef(unsigned index) const;
+  XAssetRef* xAssetRef(const Asset* target) const;
+  XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
+  Asset* refdAsset(unsigned index) const;  // null while the target is not loaded
+  unsigned refdAssets() const;
+  void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
+  bool isAssetRefd(const Asset*, bool directOnly) const;      // also through documents
+  bool isAssetRefdOnly(const Asset*, bool directOnly) const;  // only through assets
+  void markXAssetRefAsResolved(const Asset* target);
+
+  // Locks, name and properties
+  void addLock(const std::wstring& name);  // a locked asset refuses to close
+  void releaseLock(const std::wstring& name);
+  int lockCount() const;
+  bool rename(Status&, const std::wstring& name);
+  std::unordered_map<std::string, std::wstring> properties() const;
+  void properties(const std::unordered_map<std::string, std::wstring>&);
+  std::optional<std::wstring> property(const std::string& key) const;
+  void property(const std::string& key, const std::wstring& value);
+  bool hasProperty(const std::string& key) const;
+
+private:
+  friend class AssetImpl;
+  friend class VelkornObjectsCounter<Asset>;
+  Asset(Document*, const std::wstring& name, const AssetType*, const boost::uuids::uuid& guid, bool hidden,
+        DataModelUuidGenerator*, std::shared_ptr<const AssetSubType>);
+  ~Asset();
+  Asset(const Asset&) = delete;
+  Asset& operator=(const Asset&) = delete;
+
+  static std::atomic<std::int32_t> s_nObjectCount;
+  AssetImpl* m_pImpl;
+};
+}

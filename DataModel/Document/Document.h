@@ -1,0 +1,254 @@
+#pragma once
+// A document: one open design file, or a new one that was never saved. It belongs to the UI thread.
+#include "DataModel/Links/LinkMgmtType.h"
+#include "DataModel/Request/ChangeType.h"
+#include "Platform/Graph/Cloud.h"
+#include "Platform/Graph/Graph.h"
+#include "Platform/Objects/ApiObjects.h"
+#include "Platform/Objects/Locks.h"
+#include "Platform/Objects/Object.h"
+
+#include <boost/uuid/uuid.hpp>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class AssetSubType;
+class AssetType;
+class DocumentImpl;
+class DocumentMigrator;
+class DocumentType;
+class JSONNode;
+class Status;
+class TransactionMgr;
+
+enum class ROType : std::uint32_t {  // why a document is read-only; 1 and 2 are the application's
+  eFileSystem = 0,
+  eCloudFile = 1,
+  eCloudPermission = 2,
+  eParentContext = 3,
+  eHistoricalTime = 5
+};
+
+class Document : public VelkornObjectsCounter<Document>, public Jf::imp::IJoinface {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  static int getObjectCount();
+  static const std::wstring& defaultDescription();
+  static unsigned latestPersistedVersion();  // of the manifests that are written
+  DocumentImpl* impl() const { return m_pImpl; }
+
+  // Identity and state
+  DocumentType* documentType() const;
+  void documentType(DocumentType*);
+  const boost::uuids::uuid& identifier() const;
+  void identifier(const boost::uuids::uuid&, bool updateRegistry);
+  const boost::uuids::uuid& currentVersion() const;
+  const std::vector<boost::uuids::uuid>& previouslySavedVersions() const;
+  bool isDescendedFrom(const boost::uuids::uuid& version) const;
+  unsigned persistedVersion() const;
+  std::uint64_t lastSavedSoftwareVersion() const;
+  unsigned sessionWideID() const;  // its handle in text commands
+  bool isBinary() const;
+  bool isTipVersion() const;
+  bool isOnDisk() const;
+  void onDisk(bool);
+  bool isRecoveredFile() const;
+  void clearRecoveryFlag();
+  bool documentOpening() const;
+  bool documentClosing() const;
+  bool isClosing() const;
+  bool documentSaving() const;
+  bool allowEditsToReadOnly() const;
+  void allowEditsToReadOnly(bool);
+  bool supportsMultiWindow() const;
+  void supportsMultiWindow(bool);
+  bool managedByCommand() const;
+  void managedByCommand(bool);
+  bool openedForTranslation() const;
+  void openedForTranslation(bool);
+  bool isSkipLoadingRefedAssetInfo() const;
+  void isSkipLoadingRefedAssetInfo(bool);
+  bool isUnlockNeeded() const;
+  void isUnlockNeeded(bool);
+  bool isNoGraphics() const;
+  void isNoGraphics(bool);
+  bool isNoUI() const;  // also true without graphics
+  void isNoUI(bool);
+  const std::wstring& description() const;
+  void description(const std::wstring&);
+  std::wstring toString(bool trimmed) const;
+
+  // Change state
+  EChangeType changeType() const;
+  void markChange(EChangeType, bool newVersion);
+  void markDirty(bool newVersion);
+  void clearChange(bool newVersion);
+  bool isDirty(bool askAdapters) const;
+  bool isSmudge() const;
+  bool needsAutoSave() const;
+  bool needsManualAutoSave() const;
+  void needsManualAutoSave(bool);
+
+  // Named locks. A locked document refuses to close; the last release closes it.
+  void addLock(const std::wstring& name);
+  void releaseLock(const std::wstring& name);
+  unsigned lockCount() const;
+
+  // Transactions
+  TransactionMgr* transactionMgr() const;
+  bool isTransacting() const;
+  bool startTransacting();
+  bool stopTransacting();
+
+  // Assets: visible ones that the user works on, and hidden ones that other assets own
+  unsigned assets() const;
+  Asset* asset(unsigned index) const;
+  Asset* asset(const boost::uuids::uuid&) const;
+  Asset* asset(const std::wstring& name) const;  // any letter case, like all names here
+  unsigned hiddenAssets() const;
+  Asset* hiddenAsset(unsigned index) const;
+  Asset* hiddenAsset(const boost::uuids::uuid&) const;
+  Asset* hiddenAsset(const std::wstring& name) const;
+  unsigned allAssets() const;
+  Asset* allAsset(unsigned index) const;  // the visible ones come first
+  Asset* findInAllAsset(const boost::uuids::uuid&) const;
+  Asset* bestAsset(const std::wstring& startOfName) const;
+  Asset* findAsset(const std::string& typeIdentifier) const;
+  Asset* findAsset(AssetType*) const;
+  std::vector<Asset*> findAssets(const std::string& typeIdentifier, const std::string& subTypeIdentifier) const;
+  std::vector<Asset*> findAssets(const std::string& typeIdentifier, bool includeSubTypes) const;
+  std::vector<Asset*> findAssets(const std::vector<std::string>& typeIdentifiers, bool includeSubTypes) const;
+  std::vector<Asset*> findAssets(const AssetType*, const std::shared_ptr<const AssetSubType>&) const;
+  std::vector<Asset*> findAssets(const AssetType*, bool includeSubTypes) const;
+  Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
+  Asset* activeAsset() const;
+  bool activeAsset(Asset*);
+  bool hasDirtyAsset(bool askAdapters) const;
+  bool hasSmudgeAsset() const;
+  std::wstring uniqueAssetName(const std::wstring& name) const;
+  std::wstring uniqueAssetName(const AssetType*) const;
+
+  // Cloud identity and properties
+  std::wstring lineageId() const;  // shared by every version of a design
+  void resetLineageId();
+  std::wstring lineageUrl() const;
+  void lineageUrl(const std::wstring&);
+  std::wstring url() const;  // the version URN
+  void url(const std::wstring&);
+  bool isCloud() const;
+  void isCloud(bool);
+  bool isCloudTipVersion() const;
+  std::wstring factoryLineageUrl() const;
+  std::wstring factoryVersionUrl() const;
+  std::wstring factoryLocalPath() const;
+  unsigned localFileVersion() const;
+  std::wstring configRowID() const;
+  std::wstring projectId() const;
+  std::wstring projectName() const;
+  std::wstring parentFolderUrn() const;
+  void parentFolderUrn(const std::wstring&);
+  std::string sourceLineageUrn() const;
+  void sourceLineageUrn(const std::string&);
+  std::string sourceVersionUrn() const;
+  void sourceVersionUrn(const std::string&);
+  std::string resolutionTime() const;
+  void setResolutionTime(const std::string&);
+  bool openedAtHistoricalTime() const;
+  std::string newRootPartNumber() const;
+  void newRootPartNumber(const std::string&);
+  eComposition composition() const;
+  void setComposition(eComposition);
+  bool isConfigMember() const;
+  void setIsConfigMember(bool);
+  bool isConfiguredDesign(bool) const;
+  bool isGated() const;  // never while dirty
+  void setGated(bool);
+  bool nonOrvidaCADFile() const;
+  NonOrvidaDocumentType nonOrvidaCADFileType() const;
+  const std::string& nonOrvidaCADFileMimeType() const;
+  const std::map<std::string, std::string>& customFlags() const;
+  std::string getCustomFlag(const std::string& key) const;
+  void setCustomFlag(const std::string& key, const std::string& value);
+  void removeCustomFlag(const std::string& key);
+  const JSONNode& getPropertiesData() const;
+  void setPropertiesData(const JSONNode&);
+  void addPropertiesData(const JSONNode&);
+  const JSONNode& getComponentReferenceData() const;
+  void setComponentReferenceData(const JSONNode&);
+  void resetComponentReferenceData();
+  std::vector<std::string> getComponentReferencedUrns() const;
+  void syncCloudDocProperties(const std::wstring& path);
+
+  // Read-only status
+  bool isReadOnly() const;
+  bool isReadOnly(ROType) const;
+  std::map<ROType, bool> getReadOnlyStatus() const;
+  bool isReadOnlyOnDisk() const;
+  bool isReadOnlyCloudFile() const;
+  bool isReadOnlyRefdDoc() const;
+  bool isReadOnlyInParentContext(const Document* parent) const;
+  void updateReadOnlyFlag();
+  bool openedForEdit() const;
+
+  // Names and paths
+  std::wstring documentName() const;
+  void documentName(const std::wstring&);  // the name stops following the file's
+  void setDocumentNameSilently(const std::wstring&);
+  std::wstring displayName() const;
+  std::wstring displayNameWithoutVersion() const;
+  std::wstring displayVersion() const;
+  std::wstring bestPath() const;  // else the display name
+  const std::wstring& path() const;
+  bool path(const std::wstring&);  // false when another open document has that path
+  void clearPath();                // the document is unsaved and dirty afterwards
+  const std::wstring& originalPath() const;
+  const std::wstring& previousSavePath() const;
+
+  // Opening and migration
+  bool openedForReference() const;
+  bool openedForReferenceinXA() const;  // in the context of another document, for editing
+  void loadAllBlobFoldersAndParts(Status&);
+  void loadAllPersistedSegments(Status&);
+  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);
+  DocumentMigrator* documentMigrator(const std::string& name);
+  bool isMigrated() const;
+  const std::vector<std::string>& executedMigrators() const;
+
+  // Saving and closing
+  bool save(Status&, std::shared_ptr<NWReqInfo>);  // with the documents that it references
+  bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
+  void saveAs(const std::wstring& path, Status&);
+  void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
+  void finaliseSave(const std::wstring& lineageUrn);
+  bool saveThumbnailToAutoVersionFile(const std::wstring& path);
+  bool close();  // true: the document is deleted
+
+  // Contexts and read-write chains
+  Document* contextDocumentForRWOpen() const;
+  std::wstring contextFolderName() const;
+  std::set<Document*> topLevelDocumentsContext() const;
+  void updateContext();
+  void recalculateRWChains();
+  const std::set<std::vector<Document*>>& refdRWDocChains() const;
+
+private:
+  friend class DocumentImpl;
+  friend class DocumentMgrImpl;
+  friend class VelkornObjectsCounter<Document>;
+  explicit Document(DocumentType* = nullptr, const std::wstring& path = {});
+  virtual ~Document();
+  Document(const Document&) = delete;
+  Document& operator=(const Document&) = delete;
+  const char* factoryId() const override;
+
+  static std::atomic<std::int32_t> s_nObjectCount;
+  DocumentImpl* m_pImpl = nullptr;
+};
+}

@@ -1,0 +1,120 @@
+#pragma once
+// The registry of open documents. It owns them; every lookup may be called from any thread.
+#include "Platform/Objects/ApiObjects.h"
+
+#include <boost/uuid/uuid.hpp>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class AssetSubType;
+class AssetType;
+class AssetUuidGenerator;
+class Document;
+class DocumentMgrImpl;
+class DocumentNode;
+class DocumentType;
+class RelationshipGraph;
+class Status;
+
+class DocumentMgr : public Jf::imp::IJoinface {
+public:
+  static DocumentMgr* get();
+  DocumentMgrImpl* impl() const { return m_pImpl; }
+
+  // Lookups
+  unsigned documents() const;
+  Document* document(unsigned index) const;
+  Document* document(const std::wstring& path) const;
+  std::pair<unsigned, Document*> document(const boost::uuids::uuid&,
+                                          unsigned n) const;  // how many, and the n-th of them
+  std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
+  std::vector<Document*> documents(const boost::uuids::uuid&) const;
+  Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
+  unsigned documentsByLineage(const std::wstring& lineageId, std::vector<Document*>*, bool includeOpening,
+                              bool skipOpenedForReference) const;
+  std::vector<Document*> documentsByUrl(const std::wstring& url, bool includeOpening,
+                                        bool skipOpenedForReference) const;
+  Document* documentByPathAndTime(const std::wstring& path, const std::wstring& time) const;
+  const Document* documentByVersionAndTime(const std::wstring& versionUrn, const std::wstring& time) const;
+  Document* documentByPathHash(std::uint64_t) const;
+  Document* documentBySessionWideId(unsigned) const;
+  const std::wstring& documentTimestamp(const Document*) const;
+  Document* bestDocument(const std::wstring& pathOrName) const;  // null when the start of a name fits several
+  unsigned indexOf(const Document*) const;                       // 0xFFFFFFFF when absent
+  bool isValid(const Document*, bool acceptOpening) const;
+  std::vector<Document*> dirtyDocuments() const;
+  std::vector<Document*> dirtyForAutosaveDocuments() const;
+  std::set<std::string> lineageUrls() const;
+
+  // Assets in memory and what could not be closed
+  void getAssetsInMemory(std::vector<Asset*>&, bool onlyLive) const;
+  void getUnreferencedAssets(std::vector<Asset*>&) const;
+  void getLeakedAssetsInMemory(std::vector<Asset*>&) const;
+  const std::vector<Document*>& getLeakedDocsInMemory() const;
+
+  // Document types
+  void registerType(DocumentType*);
+  void unregisterType(DocumentType*);
+  unsigned documentTypes() const;
+  DocumentType* documentType(unsigned index) const;
+  DocumentType* documentType(const std::string& identifier) const;
+  DocumentType* documentType(const std::wstring& extension) const;  // with its point
+  DocumentType* documentType(const AssetType*) const;
+  DocumentType* documentType(const AssetType*, const std::wstring& path) const;
+  bool getAllAssetTypeFromDoc(const std::wstring& path, std::set<std::string>& typeIdentifiers) const;
+
+  // Creation: the document is clean, not on disk and without a path
+  Document* create(const std::wstring& templatePath, Status&);
+  Document* create(AssetType*, Status&, std::wstring extension);
+  Document* create(AssetType*, const AssetSubType*, Status&, std::wstring extension);
+  Document* create(std::optional<boost::uuids::uuid> = std::nullopt);
+  std::pair<Document*, Status> createInContext(Document* parent, DocumentType*, const std::wstring& originalPath);
+  Document* createInContext(Document* parent, AssetType*, Status&);
+  Document* createInContext(Document* parent, AssetType*, const AssetSubType*, Status&);
+
+  // Opening
+  Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, std::shared_ptr<RelationshipGraph>);
+  Document* open(const std::wstring& path, Status&, std::shared_ptr<RelationshipGraph>);
+  Document* openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status&,
+                             std::shared_ptr<DocumentNode>);
+  Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
+  Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
+  bool canBePromotedForWrite(const Document*) const;
+  void updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain);
+  std::wstring contextForDoc(const Document*, bool create);
+  std::wstring getContextFolderName(const Document*, bool create);
+  std::pair<bool, std::string> readDocumentGuidFromDisk(const std::wstring& path);
+
+  // Saving and closing
+  void save(const std::vector<Document*>&, Status&);
+  void saveInBackground(const std::vector<Document*>&, Status&);
+  void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
+                                 bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
+  std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
+                                           bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
+                                           AssetUuidGenerator*);
+  unsigned closeUnreferencedAssets();
+  void remove(const Document*);  // from the registry only
+
+  // Maintenance
+  void remap(const std::wstring& oldPath, const std::wstring& newPath);  // the file was moved
+  bool validate(std::wstring& report) const;
+  void addRecoveredXRefPath(const std::wstring&);
+  void removeRecoveredXRefPath(const std::wstring&);
+  const std::set<std::wstring>& getAllRecoveredXRefs() const;
+
+private:
+  DocumentMgr();
+  ~DocumentMgr() override;
+  const char* factoryId() const override;
+
+  DocumentMgrImpl* m_pImpl;
+};
+}

@@ -1,0 +1,82 @@
+#pragma once
+// Writes assets to another place than their own document's package: a new file, a backup, another document.
+#include "Platform/Objects/ApiObjects.h"
+#include "Platform/Objects/Locks.h"
+
+#include <boost/uuid/uuid.hpp>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class Blob;
+class BlobSerializerTrigger;
+class Document;
+class IBinaryWriteStream;
+class IBlobFolder;
+class LinkInfo;
+class LinkMgr;
+class XAssetRef;
+class ZipFolder;
+
+class SaveContext : public VirtualFunctionCallCheck {
+public:
+  virtual ~SaveContext();
+  virtual ZipFolder* assetFolder(Asset*) = 0;  // in the package being written
+  virtual const boost::uuids::uuid& documentIdentifier() const = 0;
+  virtual bool bothAssetsSaved(const Asset*, const Asset*) const;
+  virtual const boost::uuids::uuid& guid(const Asset*);  // under which the asset is written
+  virtual bool isCopyingAssetToDisk() const;
+  virtual bool isCopyingAssetToDocument() const;
+  virtual void addExternalLinks(const std::vector<std::shared_ptr<LinkInfo>>&);
+
+  const std::vector<Asset*>& assets() const { return m_assets; }
+  const std::wstring& path() const { return m_path; }
+  LinkMgr* linkMgr() const { return m_pLinkMgr; }
+  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
+  bool dropXAssetRefsOutsideSave() const { return m_bDropXAssetRefsOutsideSave; }
+  void setDropXAssetRefsOutsideSave(bool drop) { m_bDropXAssetRefsOutsideSave = drop; }
+  bool isAutoSaving() const { return m_bAutoSaving; }
+  bool skipPreviews() const { return m_bSkipPreviews; }
+  void setOmitLinks(bool omit) { m_bOmitLinks = omit; }
+
+  std::vector<XAssetRef*>& xAssetRefs(Asset*);                 // the copies that the save records
+  static const boost::uuids::uuid& guidForSave(const Asset*);  // also for an asset without a context
+  bool writeLinks(IBinaryWriteStream*, unsigned version) const;
+
+  // What is made while the context is attached to an asset belongs to the context.
+  void _addBlob(Blob*);
+  void _removeBlob(Blob*);
+  void _addBlobFolder(IBlobFolder*);
+  void _removeBlobFolder(IBlobFolder*);
+  const std::vector<Blob*>& blobs() const { return m_blobs; }
+  IBlobFolder* blobFolder(const Asset*, const std::wstring& name) const;  // any letter case
+  void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
+
+  LockWord& lockWord() { return m_lock; }  // guards the lists of the attached assets
+
+protected:
+  SaveContext(std::vector<Asset*> assets, const std::wstring& path);
+  SaveContext(const Document*, const std::wstring& path);  // all assets of the document
+  SaveContext(const SaveContext&) = delete;
+  SaveContext& operator=(const SaveContext&) = delete;
+  void _adjustXAssetRefsAndExternalLinks();
+  void _cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
+
+  std::vector<Asset*> m_assets;
+  std::map<Asset*, std::vector<XAssetRef*>> m_assetToXRefs;
+  std::wstring m_path;
+  std::vector<IBlobFolder*> m_blobFolders;
+  std::vector<Blob*> m_blobs;
+  std::map<BlobSerializerTrigger*, std::wstring> m_triggerValues;
+  LinkMgr* m_pLinkMgr = nullptr;
+  LockWord m_triggerLock;
+  LockWord m_lock;
+  bool m_bDropXAssetRefsOutsideSave = false;
+  bool m_bAutoSaving = false;
+  bool m_bSkipPreviews = false;
+  bool m_bOmitLinks = false;
+};
+}
