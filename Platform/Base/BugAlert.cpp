@@ -1,0 +1,85 @@
+#include "Platform/Base/BugAlert.h"
+
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Text.h"
+
+#include <memory>
+#include <mutex>
+#include <string_view>
+
+namespace Qv {
+namespace {
+struct Alerts {
+  std::mutex mutex;
+  std::shared_ptr<const BugAlertReceiver> receiver;
+};
+Alerts& alerts() {
+  static Alerts& alerts = *new Alerts;
+  return alerts;
+}
+
+// The qualified name in a function's signature: "int Qv::A::f(int) const [with T = int]" gives "Qv::A::f".
+std::string qualifiedName(std::string_view signature) {
+  signature = signature.substr(0, signature.find(" [with "));
+  std::size_t begin = 0, depth = 0;
+  for (std::size_t i = 0; i < signature.size(); ++i) {
+    const char c = signature[i];
+    if (c == '<') ++depth;
+    if (c == '>' && depth) --depth;
+    if (depth) continue;
+    if (c == ' ' || c == '*' || c == '&') begin = i + 1;
+    if (c == '(') return std::string(signature.substr(begin, i - begin));
+  }
+  return std::string(signature);
+}
+
+// Paths are relative to the source root already; the ending goes.
+std::string sourceName(std::string_view file) {
+  const std::size_t dot = file.rfind('.');
+  return std::string(dot == file.npos || file.find('/', dot) != file.npos ? file : file.substr(0, dot));
+}
+
+void alert(const BugAlert& bug) {
+  AppLogMgr::appLogEx(AppLogMgr::eFailure, formatText(L"Alert in %1%: %2%", bug.file, bug.text), bug.function.c_str(),
+                      bug.line);
+  static thread_local bool receiving = false;  // an alert from inside the receiver is only logged
+  if (receiving) return;
+  std::shared_ptr<const BugAlertReceiver> receiver;
+  {
+    const std::lock_guard lock(alerts().mutex);
+    receiver = alerts().receiver;
+  }
+  if (!receiver) return;
+  receiving = true;
+  try {
+    (*receiver)(bug);
+  } catch (...) {
+  }
+  receiving = false;
+}
+}
+
+void bugAlertInternal(const std::wstring& message, const char* function, const char* file, int line) {
+  try {
+    alert({message, qualifiedName(function ? function : ""), sourceName(file ? file : ""), line});
+  } catch (...) {  // an alert never stops the program
+  }
+}
+
+void bugAlertInternal(const std::string& condition, const char* function, const char* file, int line) {
+  try {
+    bugAlertInternal(ToIString(condition), function, file, line);
+  } catch (...) {
+  }
+}
+
+BugAlertReceiver setBugAlertReceiver(BugAlertReceiver receiver) {
+  std::shared_ptr<const BugAlertReceiver> made;
+  if (receiver) made = std::make_shared<const BugAlertReceiver>(std::move(receiver));
+  {
+    const std::lock_guard lock(alerts().mutex);
+    alerts().receiver.swap(made);
+  }
+  return made ? *made : BugAlertReceiver();
+}
+}

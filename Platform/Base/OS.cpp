@@ -1,0 +1,163 @@
+#include "Platform/Base/OS.h"
+
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/UniqueString.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <boost/filesystem/directory.hpp>
+#include <boost/filesystem/operations.hpp>
+#include <cerrno>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+
+namespace Qv::OS {
+namespace {
+std::atomic<pthread_t> s_uiThread{0};  // 0: the process's main thread
+
+bool isMainThread() {
+  static thread_local const bool isMain = ::gettid() == ::getpid();
+  return isMain;
+}
+
+// Interned, since lines are logged even when a thread's own objects are gone already.
+thread_local const UniqueString* t_name = nullptr;
+}
+
+bool platformIsUIThread() {
+  const pthread_t ui = s_uiThread.load(std::memory_order_relaxed);
+  return ui ? ui == ::pthread_self() : isMainThread();
+}
+
+void platformSetUIThread() { s_uiThread = ::pthread_self(); }
+
+std::uint32_t platformThreadId() {
+  static std::atomic<std::uint32_t> last{0};
+  static thread_local const std::uint32_t id = ++last;  // the kernel gives its ids again, these are never reused
+  return id;
+}
+
+void platformThreadSetName(const std::string& name) {
+  if (isMainThread()) return;  // its name is the process's
+  const UniqueString* interned = UniqueString::find(name, true);
+  if (interned == t_name) return;
+  t_name = interned;
+  const std::size_t colons = name.rfind("::");
+  ::pthread_setname_np(::pthread_self(), name.substr(colons == name.npos ? 0 : colons + 2, 15).c_str());
+}
+
+std::string platformThreadName() {
+  if (isMainThread()) return program_invocation_short_name;
+  return t_name ? t_name->name() : std::string();
+}
+
+void runNamedThread(const std::string& name, const std::function<void()>& body) {
+  platformThreadSetName(name);
+  AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"Thread %1% has been started", name));
+  std::string reason;
+  try {
+    body();
+    return AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"Thread %1% has been ended", name));
+  } catch (const std::exception& exception) {
+    reason = exception.what();
+  } catch (...) {
+    reason = "unknown";
+  }
+  AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Thread %1% ended with exception", name));
+  AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"The exception of thread %1%: %2%", name, reason));
+}
+
+namespace {
+std::string readText(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Linux gives process ids again, in a container the same one at every start; boot id and start time tell them apart.
+std::uint32_t processIdentity(const std::string& pid) {
+  static const std::string& boot = *new std::string(readText("/proc/sys/kernel/random/boot_id"));
+  const std::string stat = readText("/proc/" + pid + "/stat");
+  std::size_t field = stat.rfind(')');  // the end of field 2, which may hold blanks
+  for (int i = 2; i < 22 && field != stat.npos; ++i) field = stat.find(' ', field + 1);
+  std::uint32_t hash = 2166136261u;
+  for (unsigned char c : boot + pid + (field == stat.npos ? "" : stat.substr(field, stat.find(' ', field + 1) - field)))
+    hash = (hash ^ c) * 16777619u;
+  return hash ? hash : 1;
+}
+
+// Empty for processes of other users and those that have ended.
+boost::filesystem::path executable(const std::string& pid) {
+  boost::system::error_code none;
+  std::string path = boost::filesystem::read_symlink("/proc/" + pid + "/exe", none).string();
+  constexpr std::string_view deleted = " (deleted)";
+  if (path.ends_with(deleted)) path.resize(path.size() - deleted.size());
+  return path;
+}
+}
+
+std::uint32_t platformProcessId() {
+  static const std::uint32_t id = processIdentity(std::to_string(::getpid()));
+  return id;
+}
+
+std::vector<t_PlatformProcessInfo> getOrvidaProcessses() {
+  std::vector<t_PlatformProcessInfo> processes;
+  const boost::filesystem::path own = executable("self").filename();
+  boost::system::error_code error;
+  for (boost::filesystem::directory_iterator i("/proc", error), end; !error && i != end; i.increment(error)) {
+    const std::string pid = i->path().filename().string();
+    if (pid.find_first_not_of("0123456789") != pid.npos) continue;
+    const boost::filesystem::path path = executable(pid);
+    if (!path.empty() && path.filename() == own)
+      processes.push_back({path.filename().string(), path.string(), processIdentity(pid)});
+  }
+  return processes;
+}
+
+bool platformIsReadOnly(const std::wstring& path) {
+  const std::string name = ToHString(path);
+  struct stat info;
+  if (::stat(name.c_str(), &info) != 0) return false;
+  // By mode first: the administrator may write everything.
+  return (info.st_mode & 0222) == 0 || ::faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS) != 0;
+}
+
+namespace {
+bool changeMode(const std::wstring& path, mode_t add, mode_t remove) {
+  const std::string name = ToHString(path);
+  struct stat info;
+  return ::stat(name.c_str(), &info) == 0 && ::chmod(name.c_str(), ((info.st_mode & 07777) | add) & ~remove) == 0;
+}
+}
+
+bool platformRemoveReadOnly(const std::wstring& path) { return changeMode(path, 0200, 0); }
+bool platformMakeReadOnly(const std::wstring& path) { return changeMode(path, 0, 0222); }
+bool platformIsLongPath(const std::wstring&) { return false; }
+std::wstring platformFixLongPath(const std::wstring& path) { return path; }
+
+std::string platformGetEnvironmentVariable(const std::string& name) {
+  const char* value = std::getenv(name.c_str());
+  return value ? value : "";
+}
+
+bool IsDebuggerPresent() {
+  const std::string status = readText("/proc/self/status");
+  const std::size_t tracer = status.find("TracerPid:\t");
+  return tracer != status.npos && status[tracer + 11] != '0';
+}
+
+std::string keyModifiersToString(KeyModifiers modifiers) {
+  const std::string control = modifiers & eControl ? "Ctrl" : "", shift = modifiers & eShift ? "Shift" : "";
+  return control + (control.empty() || shift.empty() ? "" : "+") + shift;
+}
+
+bool hangDetectorSupported() { return false; }
+void platformReinitializeHangReporting(unsigned, unsigned) {}
+void platformDisableHangReporting() {}
+}
