@@ -1,0 +1,53 @@
+#pragma once
+// A participant of a document's transactions: it is told of every phase, in the order of registration.
+#include <string>
+#include "Platform/Objects/Locks.h"
+
+namespace Qv {
+class Asset;
+class TransactionMgr;
+
+class ITransactor : public VelkornObjectsCounter<ITransactor> {
+public:
+  virtual ~ITransactor();  // leaves the manager
+
+  // The kind; the same string object for all transactors of it.
+  virtual const std::string& identifier() const = 0;
+
+  // Hooks must not start, end, undo or redo a transaction of the same manager.
+  virtual void preStart() = 0;
+  virtual void postStart() = 0;  // the new transaction is current
+  virtual void preCommit() = 0;
+  virtual void postCommit() = 0;
+  virtual void preAbort() = 0;
+  virtual void abort() {}  // the aborted transaction is still current
+  virtual void postAbort() = 0;
+  virtual void preAbortUnidentifiedChanges() = 0;
+  virtual void postAbortUnidentifiedChanges() = 0;
+  virtual void preUndo() = 0;
+  virtual void undo() {}
+  virtual void postUndo() = 0;
+  virtual void preRedo() = 0;
+  virtual void redo() {}
+  virtual void postRedo() = 0;
+
+  void destroy();
+  TransactionMgr* mgr() const { return m_pTransactionMgr; }
+  Asset* asset() const { return m_pAsset; }            // null: for the whole document
+  void enable(bool enabled) { m_bEnabled = enabled; }  // for the transactor's own use, hooks run all the same
+  bool isEnabled() const { return m_bEnabled; }
+  static int getObjectCount() { return s_nObjectCount; }
+
+protected:
+  // Registers with the manager, which owns the transactor from now on.
+  ITransactor(TransactionMgr* mgr, Asset* asset);
+
+private:
+  friend VelkornObjectsCounter<ITransactor>;
+  static std::atomic<std::int32_t> s_nObjectCount;
+
+  TransactionMgr* m_pTransactionMgr;
+  Asset* m_pAsset;
+  bool m_bEnabled = true;
+};
+}
