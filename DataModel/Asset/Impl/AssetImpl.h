@@ -1,0 +1,257 @@
+#pragma once
+#include "DataModel/Asset/Asset.h"
+
+#include <map>
+#include <set>
+#include <utility>
+
+namespace Qv {
+class AddIn;
+class Blob;
+class BlobFolder;
+class CloningStream;
+class LinkInfo;
+class SaveContext;
+
+class AssetImpl {
+public:
+  AssetImpl(Asset*, Document*, const std::wstring& name, const AssetType*, const boost::uuids::uuid& guid, bool hidden,
+            DataModelUuidGenerator*, std::shared_ptr<const AssetSubType>);
+  ~AssetImpl();
+  AssetImpl(const AssetImpl&) = delete;
+  AssetImpl& operator=(const AssetImpl&) = delete;
+
+  Document* document() const { return m_pDocument; }
+  const std::wstring& name() const { return m_name; }
+  const boost::uuids::uuid& guid() const { return m_guid; }
+  const boost::uuids::uuid& revisionGuid() const { return m_revisionGuid; }
+  void revisionGuid(const boost::uuids::uuid& guid) { m_revisionGuid = guid; }
+  unsigned sessionWideID() const { return m_sessionWideID; }
+  const AssetType* assetType() const { return m_pAssetType; }
+  const std::shared_ptr<const AssetSubType>& assetSubType() const { return m_pAssetSubType; }
+  void assetSubType(std::shared_ptr<const AssetSubType> subType) { m_pAssetSubType = std::move(subType); }
+  bool ignoreSubType() const { return m_bIgnoreSubType; }
+  void ignoreSubType(bool ignore) { m_bIgnoreSubType = ignore; }
+  AssetAdapter* adapter() const { return m_pAdapter; }
+  void adapter(AssetAdapter*);
+  std::wstring toString() const;
+
+  // Creation and life cycle
+  void postCreate();
+  void loaded();  // clean and on disk
+  void notifyOfHalfOpen();
+  bool isOnDisk() const { return m_bOnDisk; }
+  bool isSilent() const { return m_bSilent; }
+  bool isAddInMissing() const { return m_bAddInMissing; }
+  void isAddInMissing(bool missing) { m_bAddInMissing = missing; }
+  bool fullyInitialized() const { return m_bFullyInitialized; }
+  void fullyInitializeIfNeeded(Status&);
+  void finalizeInitialization();
+  void addEntityToInitializeLater(const PassiveRef<Entity>&);
+  bool close();
+  void erase(Status&);
+  bool isClosing() const { return m_bClosing; }
+  bool isLeaked() const { return m_bLeaked; }
+  void markForDelete(Status&);
+  void clearMarkedForDelete();
+  bool isMarkedForDelete() const { return m_bMarkedForDelete; }
+  bool setUndone();
+  void clearUndone();
+  bool undone() const { return m_bUndone; }
+
+  // Change state
+  EChangeType changeType() const { return m_changeType; }
+  void clearChange() { m_changeType = EChangeType::eClean; }
+  void markChange(EChangeType, bool newRevision);
+  void markHardSmudge();
+  void markMigrating();
+  bool isDirty(bool askAdapter) const;
+  bool canMarkDirty();
+  bool needsAutoSave() const;
+  void clearNeedsAutoSave();
+  bool isPendingSave() const;
+  void pendingSave(bool);
+
+  // Hidden assets
+  bool isHidden() const { return m_bHidden; }
+  void hidden(bool);
+  Asset* parentAsset() const { return m_pParentAsset; }
+  void parentAsset(Asset*);
+  void parentAssetGuid(const std::wstring& guid) { m_parentAssetGuid = guid; }  // as stored; resolved at half-open
+  void makeVisible();
+  const std::vector<Asset*>& hiddenChildAssets() const { return m_hiddenChildAssets; }
+  void hiddenAssets(std::vector<Asset*>&, bool directOnly) const;
+  bool _addHiddenChild(Asset*);
+  bool _removeHiddenChild(Asset*);
+
+  // Segments
+  void _add(Segment*);
+  void _remove(Segment*);
+  unsigned segments() const { return static_cast<unsigned>(m_segments.size()); }
+  bool contains(const Segment*) const;
+  Segment* segment(unsigned index) const;
+  Segment* segment(const std::string& name) const;
+  Segment* segment(const SegmentType*) const;
+  Segment* segment(SegmentType::EVelkornType) const;
+  Segment* segmentWithId(unsigned id) const;
+  std::vector<Segment*> segmentsInOrder() const;
+  void initDefaultSegments();
+  unsigned nextAvailableSegmentId(bool increment);
+  void nextAvailableSegmentId(unsigned id) { m_nextAvailableSegmentId = id; }
+  ZipFolder* segmentFolder(const std::wstring& name);  // made when missing
+  bool segmentsLoaded() const { return m_bSegmentsLoaded; }
+  void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
+  bool isLoadingCopiedAsset() const { return m_bLoadingCopiedAsset; }
+  void isLoadingCopiedAsset(bool loading) { m_bLoadingCopiedAsset = loading; }
+  Asset* sourceAsset() const { return m_pSourceAsset; }
+  void sourceAsset(Asset* source) { m_pSourceAsset = source; }
+
+  // Migration
+  void createAssetMigrators();
+  AssetMigrator* assetMigrator(const std::string& name);
+  AssetMigrator* delayedAssetMigrator(const std::string& name);
+  void runAssetMigrators(bool delayed);
+  void clearAssetMigrators();
+  void clearDelayedAssetMigrators();
+  void clearMigrationHelpers();
+  bool needsMigration();
+  bool isMigrating();
+  void refreshMigrating();
+  bool isMigrated();
+  void markMigrated();
+  void clearMigrated();
+  MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }
+  unsigned persistedVersion() const { return m_persistedVersion; }
+  void persistedVersion(unsigned version) { m_persistedVersion = version; }
+  const std::map<std::string, unsigned>& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
+  void setMaxMigratorNumber(const std::string& module, unsigned number) { m_maxMigratorNumbers[module] = number; }
+
+  // Blobs; while a save context is attached they go to the context
+  void _add(Blob*);
+  void _remove(Blob*);
+  void _add(IBlobFolder*);
+  void _addNL(IBlobFolder*);  // the caller holds the lock
+  void _remove(IBlobFolder*);
+  unsigned blobs() const { return static_cast<unsigned>(m_blobs.size()); }
+  Blob* blob(unsigned index) const;
+  unsigned blobFolders() const;
+  IBlobFolder* blobFolder(unsigned index) const;
+  IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create);
+  ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
+  void deleteBlobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder);
+  void clearBlobFolderZipCaches();
+  void loadBlobFoldersAndParts(Status&);
+  void loadClonedBlobFoldersAndParts(CloningStream*, Status&);
+
+  // References to other assets
+  XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+  XAssetRef* addAssetRef(Asset* target, const std::shared_ptr<LinkInfo>&, const boost::uuids::uuid& targetAsset,
+                         const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType,
+                         const boost::uuids::uuid& savedPhysicalChange);
+  XAssetRef* addUnresolvedAssetRef(const std::wstring& versionUrn, const std::wstring& linkName,
+                                   const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
+                                   const std::wstring& targetDocumentPath, unsigned useCount, LinkMgmtType::ELinkType,
+                                   LinkMgmtType::EPathType, LinkMgmtType::ELinkStatus,
+                                   const boost::uuids::uuid& savedPhysicalChange);
+  bool removeAssetRef(const std::wstring& linkName);
+  bool removeAssetRef(const Asset* target);
+  bool removeAssetRef(const XAssetRef*, bool force);
+  void clearAssetRefs();
+  unsigned refdAssets() const { return static_cast<unsigned>(m_refdAssets.size()); }
+  XAssetRef* xAssetRef(unsigned index) const;
+  XAssetRef* xAssetRef(const Asset* target) const;
+  XAssetRef* xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const;
+  XAssetRef* xAssetRef(const XSegEntityRef*, const boost::uuids::uuid& targetAsset) const;
+  Asset* refdAsset(unsigned index) const;
+  void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
+  void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;
+  void collectRefdAssetsAcrossDocuments(std::vector<Asset*>&) const;
+  void collectRefdAssetsToLoad(std::vector<Asset*>&, bool skipAuxiliary) const;
+  bool isRefdBy(const Asset*) const;
+  bool isAssetRefd(const Asset*, bool directOnly, bool byDocument) const;
+  bool isAssetRefdOnly(const Asset*, bool directOnly) const;
+  bool needAudit() const;
+  void markXAssetRefAsResolved(const Asset* target);
+  void notifyOutOfContextChange();
+
+  // Locks, package folders, saving
+  void addLock() { ++m_nLockCount; }
+  void releaseLock();
+  int lockCount() const { return m_nLockCount; }
+  SaveContext* saveContext() const { return m_pSaveContext; }
+  void saveContext(SaveContext*);  // null detaches
+  std::wstring folderName() const;
+  ZipFolder* assetFolder(bool create);  // where the asset is written
+  ZipFolder* packageAssetFolder() const;
+  void preSave();
+  void removeUnusedBlobsAfterSave(Status&);
+  bool rename(Status&, const std::wstring& name);
+  std::unordered_map<std::string, std::wstring>& properties() { return m_properties; }
+
+private:
+  struct DeferredEntities;
+  using MigratorMap = std::map<std::string, std::pair<unsigned, AssetMigrator*>>;
+
+  LockWord& lockWord() const;  // the save context's while one is attached
+  AddIn* addIn() const;  // of the sub-type, else of the type
+  boost::uuids::uuid newRevision();
+  void unlinkFromDocument();
+  void relinkToDocument();
+  void resetDocTransactorEntityIfHere();
+  std::vector<Segment*> segmentsToClose() const;
+  bool closeSegments();
+
+  Asset* const m_pAsset;
+  const AssetType* const m_pAssetType;
+  std::shared_ptr<const AssetSubType> m_pAssetSubType;
+  AssetAdapter* m_pAdapter = nullptr;  // owned
+  Document* const m_pDocument;
+  std::vector<Segment*> m_segments;
+  unsigned m_nextAvailableSegmentId = 0;
+  std::vector<Blob*> m_blobs;
+  std::vector<IBlobFolder*> m_blobFolders;
+  const boost::uuids::uuid m_guid;
+  boost::uuids::uuid m_revisionGuid;
+  std::vector<XAssetRef*> m_refdAssets;  // owned
+  std::wstring m_name;
+  EChangeType m_changeType = EChangeType::eClean;
+  int m_nLockCount = 0;
+  bool m_bNeedsAutoSave = false;
+  bool m_bMarkedForDelete = false;
+  bool m_bOnDisk = false;
+  const bool m_bSilent;
+  bool m_bAddInMissing = false;
+  bool m_bFullyInitialized = false;
+  bool m_bFullyInitializing = false;
+  bool m_bInitialized = false;
+  bool m_bSegmentsLoaded = false;
+  bool m_bLoadingCopiedAsset = false;
+  bool m_bClosing = false;
+  bool m_bLeaked = false;
+  bool m_bPendingSave = false;
+  bool m_bMigrating = false;
+  bool m_bMigrated = false;
+  bool m_bIgnoreSubType = false;
+  bool m_bNeedsMigration = false;
+  bool m_bHidden;
+  bool m_bUndone = false;
+  std::unique_ptr<DeferredEntities> m_pEntitiesToInitializeLater;
+  unsigned m_persistedVersion;
+  std::map<std::string, unsigned> m_maxMigratorNumbers;  // by module
+  MigratorMap m_assetMigratorMap;
+  MigratorMap m_delayedAssetMigratorMap;
+  std::vector<AssetMigrator*> m_assetMigrators;  // owned; null where it is applied already
+  std::vector<AssetMigrator*> m_delayedAssetMigrators;
+  Asset* m_pParentAsset = nullptr;
+  std::wstring m_parentAssetGuid;
+  std::vector<Asset*> m_hiddenChildAssets;
+  SaveContext* m_pSaveContext = nullptr;
+  mutable LockWord m_lock;
+  unsigned m_sessionWideID;
+  Asset* m_pSourceAsset = nullptr;
+  ZipFolder* m_pDetachedFolder = nullptr;    // out of the package while the asset is deleted or undone
+  DataModelUuidGenerator* m_pUuidGenerator;  // owned
+  std::unordered_map<std::string, std::wstring> m_properties;
+  MigrationStateValidator* m_pMigrationStateValidator = nullptr;
+};
+}
