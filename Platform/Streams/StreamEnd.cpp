@@ -1,0 +1,26 @@
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Base/Status.h"
+#include <cstring>
+#include <string>
+
+namespace Qv {
+void throwCorrupt(const char* what) {
+  throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!",
+                  std::string("Reading failed: ") + what);
+}
+
+bool missedRead(void* value, std::size_t count, unsigned long long left, bool& missed, const char* what) {
+  if (left != 0 || missed) throwCorrupt(what);
+  missed = true;
+  std::memset(value, 0, count);
+  return false;
+}
+
+void normalize(bool* values, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) {
+    unsigned char byte;
+    std::memcpy(&byte, values + i, 1);
+    values[i] = byte != 0;
+  }
+}
+}

@@ -1,0 +1,97 @@
+// Texts in binary streams: an unsigned 32-bit count of bytes, then the bytes, UTF-8. A wide text is the same in wide
+// characters; nearly all are ASCII, every uuid among them, and need no conversion.
+#include "Platform/Streams/Streams.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/ZipPart.h"
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+namespace Qv {
+namespace {
+constexpr std::size_t shortText = 252;
+
+// Answers false, with a count of 0, only at the end of the stream. No memory is taken for a count that lies.
+bool readCount(const IBinaryReadStream* stream, unsigned int& count) {
+  if (!stream->read(count)) return false;
+  if (count > stream->size() - stream->position()) throwCorrupt("text");
+  return true;
+}
+
+// Count and bytes of a short text go out in one call.
+struct ShortText {
+  char bytes[sizeof(unsigned int) + shortText];
+  bool write(IBinaryWriteStream* stream, std::size_t length) {
+    const auto count = static_cast<unsigned int>(length);
+    std::memcpy(bytes, &count, sizeof count);
+    return stream->write(bytes, static_cast<unsigned int>(sizeof count + length));
+  }
+  char* text() { return bytes + sizeof(unsigned int); }
+};
+}
+
+const IBinaryReadStream* binary(const IReadStreamBase* stream) {
+  return stream && stream->binaryFormat() ? static_cast<const IBinaryReadStream*>(stream) : nullptr;
+}
+
+IBinaryWriteStream* binary(IWriteStreamBase* stream) {
+  return stream && stream->binaryFormat() ? static_cast<IBinaryWriteStream*>(stream) : nullptr;
+}
+
+bool read(const IBinaryReadStream* stream, std::string& text) {
+  unsigned int count = 0;
+  text.clear();
+  if (!readCount(stream, count)) return false;
+  text.resize(count);
+  return count == 0 || stream->read(text.data(), count);
+}
+
+bool write(IBinaryWriteStream* stream, const std::string& text) {
+  if (text.size() <= shortText) {
+    ShortText out;
+    std::memcpy(out.text(), text.data(), text.size());
+    return out.write(stream, text.size());
+  }
+  if (text.size() > std::numeric_limits<unsigned int>::max()) {
+    if (auto* part = dynamic_cast<ZipPart*>(stream)) part->fail();
+    return false;
+  }
+  const auto count = static_cast<unsigned int>(text.size());
+  return stream->write(count) && stream->write(text.data(), count);
+}
+
+bool read(const IBinaryReadStream* stream, std::wstring& text) {
+  unsigned int count = 0;
+  text.clear();
+  if (!readCount(stream, count)) return false;
+  char bytes[shortText];
+  if (count <= shortText) {
+    if (count) stream->read(bytes, count);
+    if (std::all_of(bytes, bytes + count, [](char c) { return c >= 0; })) {
+      text.assign(bytes, bytes + count);
+    } else {
+      text = ToIString(std::string(bytes, count));
+    }
+    return true;
+  }
+  std::string narrow(count, '\0');
+  stream->read(narrow.data(), count);
+  text = ToIString(narrow);
+  return true;
+}
+
+bool write(IBinaryWriteStream* stream, const std::wstring& text) {
+  if (text.size() <= shortText) {
+    ShortText out;
+    wchar_t all = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      out.text()[i] = static_cast<char>(text[i]);
+      all |= text[i];
+    }
+    if (all >= 0 && all < 0x80) return out.write(stream, text.size());
+  }
+  return write(stream, ToHString(text));
+}
+}

@@ -1,0 +1,75 @@
+#pragma once
+// What folders and parts of a package share: a name and a place in a folder.
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace Qv {
+class ZipFolder;
+
+class ZipData {
+public:
+  ZipData(const ZipData&) = delete;
+  ZipData& operator=(const ZipData&) = delete;
+  virtual ~ZipData();  // takes itself out of its folder
+  std::wstring getName() const;
+  bool setName(const std::wstring& name, bool = false);  // false: empty, or a sibling of the same kind has it
+
+protected:
+  ZipData(std::shared_ptr<std::mutex> treeMutex, std::wstring name)
+      : m_treeMutex(std::move(treeMutex)), m_name(std::move(name)) {}
+
+private:
+  friend class ZipFolder;
+  friend class ZipPackage;
+  friend class ZipPart;
+  template <class T> friend class ZipChildren;
+
+  std::shared_ptr<std::mutex> m_treeMutex;  // one for a package; guards all names, orders and children
+  std::wstring m_name;
+  ZipFolder* m_parent = nullptr;
+};
+
+// The folders or the parts of a folder, in order and by name. Owns nothing.
+template <class T> class ZipChildren {
+public:
+  const std::vector<T*>& inOrder() const { return m_inOrder; }
+  T* at(unsigned int index) const { return index < m_inOrder.size() ? m_inOrder[index] : nullptr; }
+  T* find(const std::wstring& name) const {
+    const auto found = m_byName.find(name);
+    return found == m_byName.end() ? nullptr : found->second;
+  }
+  void add(T* child) {
+    m_inOrder.push_back(child);
+    m_byName.emplace(child->m_name, child);
+  }
+  void replace(T* old, T* child) {  // of the same name
+    m_byName.erase(old->m_name);
+    m_byName.emplace(child->m_name, child);
+    *std::find(m_inOrder.begin(), m_inOrder.end(), old) = child;
+  }
+  bool remove(T* child) {
+    const auto found = std::find(m_inOrder.begin(), m_inOrder.end(), child);
+    if (found == m_inOrder.end()) return false;
+    m_inOrder.erase(found);
+    m_byName.erase(child->m_name);
+    return true;
+  }
+  bool rename(T* child, const std::wstring& name) {
+    if (T* other = find(name)) return other == child;
+    std::wstring copy = name;
+    m_byName.erase(child->m_name);
+    child->m_name.swap(copy);
+    m_byName.emplace(child->m_name, child);
+    return true;
+  }
+
+private:
+  std::vector<T*> m_inOrder;
+  std::unordered_map<std::wstring_view, T*> m_byName;  // the keys are the children's own names
+};
+}

@@ -1,0 +1,173 @@
+#include "Platform/Streams/ZipFolder.h"
+#include <utility>
+
+namespace Qv {
+
+// ---- what folders and parts share ----
+
+ZipData::~ZipData() = default;
+
+std::wstring ZipData::getName() const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_name;
+}
+
+bool ZipData::setName(const std::wstring& name, bool) {
+  if (name.empty()) return false;
+  std::lock_guard lock(*m_treeMutex);
+  if (!m_parent) {
+    m_name = name;
+    return true;
+  }
+  if (auto* folder = dynamic_cast<ZipFolder*>(this)) return m_parent->m_folders.rename(folder, name);
+  return m_parent->m_parts.rename(static_cast<ZipPart*>(this), name);
+}
+
+// ---- folders ----
+
+ZipFolder::~ZipFolder() {
+  if (m_parent) m_parent->removeFolder(this, /*deleteIt*/ false);
+  for (ZipFolder* folder : m_folders.inOrder()) {
+    folder->m_parent = nullptr;
+    delete folder;
+  }
+  for (ZipPart* part : m_parts.inOrder()) {
+    part->m_parent = nullptr;
+    delete part;
+  }
+}
+
+unsigned int ZipFolder::folders() const {
+  std::lock_guard lock(*m_treeMutex);
+  return static_cast<unsigned int>(m_folders.inOrder().size());
+}
+
+ZipFolder* ZipFolder::folder(unsigned int index) const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_folders.at(index);
+}
+
+ZipFolder* ZipFolder::folder(const std::wstring& name) const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_folders.find(name);
+}
+
+ZipFolder* ZipFolder::createFolder(const std::wstring& name) {
+  if (name.empty()) return nullptr;
+  std::lock_guard lock(*m_treeMutex);
+  if (ZipFolder* existing = m_folders.find(name)) return existing;
+  auto* folder = new ZipFolder(m_treeMutex, name);
+  folder->m_parent = this;
+  m_folders.add(folder);
+  return folder;
+}
+
+bool ZipFolder::deleteFolder(const std::wstring& name) { return removeFolder(folder(name), /*deleteIt*/ true); }
+
+bool ZipFolder::removeFolder(ZipFolder* folder, bool deleteIt) {
+  {
+    std::lock_guard lock(*m_treeMutex);
+    if (!folder || !m_folders.remove(folder)) return false;
+    folder->m_parent = nullptr;
+  }
+  if (deleteIt) delete folder;
+  return true;
+}
+
+bool ZipFolder::addFolder(ZipFolder* folder) {
+  if (!folder) return false;
+  std::lock_guard lock(*m_treeMutex);
+  if (folder->m_parent || folder == this || m_folders.find(folder->m_name)) return false;
+  if (folder->m_treeMutex != m_treeMutex) folder->belongTo(m_treeMutex);
+  folder->m_parent = this;
+  m_folders.add(folder);
+  return true;
+}
+
+void ZipFolder::belongTo(const std::shared_ptr<std::mutex>& treeMutex) {
+  m_treeMutex = treeMutex;
+  for (ZipPart* part : m_parts.inOrder()) part->m_treeMutex = treeMutex;
+  for (ZipFolder* folder : m_folders.inOrder()) folder->belongTo(treeMutex);
+}
+
+bool ZipFolder::copyTo(ZipFolder* destination) const {
+  if (!destination) return false;
+  std::unique_ptr<ZipFolder> copy;
+  {
+    std::lock_guard lock(*m_treeMutex);
+    if (m_parent == destination) return true;
+    if (m_name.empty()) return false;  // a root
+    copy = copyFor(destination->m_treeMutex);
+  }
+  std::unique_ptr<ZipFolder> replaced;  // its end may take time: not under the lock
+  std::lock_guard lock(*destination->m_treeMutex);
+  copy->m_parent = destination;
+  if (ZipFolder* old = destination->m_folders.find(copy->m_name)) {
+    destination->m_folders.replace(old, copy.release());
+    old->m_parent = nullptr;
+    replaced.reset(old);
+  } else {
+    destination->m_folders.add(copy.release());
+  }
+  return true;
+}
+
+// The caller holds the lock of this folder's package.
+std::unique_ptr<ZipFolder> ZipFolder::copyFor(const std::shared_ptr<std::mutex>& treeMutex) const {
+  std::unique_ptr<ZipFolder> copy(new ZipFolder(treeMutex, m_name));
+  for (const ZipFolder* folder : m_folders.inOrder()) {
+    auto child = folder->copyFor(treeMutex);
+    child->m_parent = copy.get();
+    copy->m_folders.add(child.release());
+  }
+  for (const ZipPart* part : m_parts.inOrder()) {
+    auto* child = new ZipPart(treeMutex, part->m_name, part->content());
+    child->m_parent = copy.get();
+    copy->m_parts.add(child);
+  }
+  return copy;
+}
+
+// ---- parts ----
+
+unsigned int ZipFolder::parts() const {
+  std::lock_guard lock(*m_treeMutex);
+  return static_cast<unsigned int>(m_parts.inOrder().size());
+}
+
+ZipPart* ZipFolder::part(unsigned int index) const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_parts.at(index);
+}
+
+ZipPart* ZipFolder::getPart(const std::wstring& name) const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_parts.find(name);
+}
+
+ZipPart* ZipFolder::createPart(const std::wstring& name, std::size_t expectedSize, std::size_t growBy) {
+  if (name.empty()) return nullptr;
+  std::lock_guard lock(*m_treeMutex);
+  ZipPart* part = m_parts.find(name);
+  if (!part) {
+    part = new ZipPart(m_treeMutex, name);
+    part->m_parent = this;
+    m_parts.add(part);
+  }
+  part->refill(expectedSize, growBy);
+  return part;
+}
+
+bool ZipFolder::deletePart(const std::wstring& name) {
+  ZipPart* part = getPart(name);
+  if (!part || !takeOut(part)) return false;
+  part->m_parent = nullptr;
+  delete part;
+  return true;
+}
+
+bool ZipFolder::takeOut(ZipPart* part) {
+  std::lock_guard lock(*m_treeMutex);
+  return m_parts.remove(part);
+}
+}
