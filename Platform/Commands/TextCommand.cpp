@@ -63,7 +63,8 @@ void TextCommandParameters::addFlag(std::wstring name) { m_flags.push_back(std::
 TextCommand::TextCommand(const std::wstring& group, const std::wstring& name, const std::wstring& help,
                          const std::string& paramFormat, bool, bool, MCPCmdType)
     : m_group(group), m_name(name), m_help(help), m_paramFormat(paramFormat) {
-  QV_CHECK(TextCommandMgr::get()->m_commands.emplace(fullName(*this), this).second);
+  if (!TextCommandMgr::get()->m_commands.emplace(fullName(*this), this).second)
+    bugAlertInternal(L"Two commands have the name " + fullName(*this), __PRETTY_FUNCTION__, __FILE__, __LINE__);
 }
 
 TextCommand::~TextCommand() {
