@@ -1,0 +1,106 @@
+#pragma once
+// References that keep nothing alive: they name their target by segment and id and find it again at each look.
+#include "DataModel/Refs/StrongRef.h"
+
+namespace Qv {
+// Null, plain (a segment and an id) or pending: it names an entity in another document and becomes plain once that has
+// been loaded. Reads as null when the entity is gone. For one thread at a time, also the constant operations.
+class PassiveRefBase {
+public:
+  static constexpr uint64 nullId = ~0ull;
+
+  Entity* getTarget() const { return m_pSegment || m_pXSegRef ? findTarget() : nullptr; }
+  Entity* getTargetAndValidateDereference() const;
+  bool isNull() const { return !getTarget(); }
+  bool isNotNull() const { return getTarget() != nullptr; }
+  bool hasTarget() const { return getTarget() != nullptr; }
+  bool wasTargetDeleted() const { return m_pSegment && !getTarget(); }
+  bool operator!() const { return !getTarget(); }
+  explicit operator bool() const { return getTarget() != nullptr; }
+
+  void setNull();
+  void setTarget(const Entity* pTarget);
+  void setTarget(Segment* pSegment, uint64 entityId);  // an id that the segment never gave away becomes the null id
+  void setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+                 const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
+  void setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+                 unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
+  PassiveRefBase& swap(PassiveRefBase& other) noexcept;
+
+  Segment* getSegment() const { return m_pSegment; }  // null for null and pending references
+  uint64 getEntityId() const { return m_entityId; }
+  bool isSegmentValid() const;
+
+  // Pending references and targets whose segment is not loaded.
+  bool isXSeg() const { return m_pXSegRef != nullptr; }
+  const XSegEntityRef* xSegRef() const { return m_pXSegRef; }
+  bool isTargetLoaded() const;
+  bool isUptoDate() const;
+  void loadTarget(Status& status);
+
+  // What is known of the target without loading it.
+  boost::uuids::uuid getTargetAssetGuid() const;
+  std::wstring getTargetAssetGuidStr() const;
+  boost::uuids::uuid getTargetDocUuid() const;
+  std::wstring getTargetDocUrn() const;
+  std::wstring getTargetDocLinkName() const;
+  unsigned int getTargetSegmentId() const;
+  std::string getMetaIdStr() const;
+
+  // Equal references name the same entity in the same way; similar ones may name it in different ways.
+  bool isSimilar(const PassiveRefBase& other) const;
+  bool operator==(const PassiveRefBase& other) const;
+  bool operator==(const Entity* pEntity) const;
+  bool operator<(const PassiveRefBase& other) const { return _order(*this, other) < 0; }
+  bool operator>(const PassiveRefBase& other) const { return _order(*this, other) > 0; }
+
+protected:
+  PassiveRefBase() noexcept = default;
+  PassiveRefBase(Segment* pSegment, uint64 entityId) noexcept : m_pSegment(pSegment), m_entityId(entityId) {}
+  explicit PassiveRefBase(const Entity* pTarget) { setTarget(pTarget); }
+  PassiveRefBase(const PassiveRefBase& other) : m_pSegment(other.m_pSegment), m_entityId(other.m_entityId) {
+    if (other.m_pXSegRef) copyXSegRef(other);
+  }
+  PassiveRefBase(PassiveRefBase&& other) noexcept { swap(other); }
+  ~PassiveRefBase() {
+    if (m_pXSegRef) deleteXSegRef();
+  }
+  PassiveRefBase& operator=(const PassiveRefBase& other);
+  PassiveRefBase& operator=(PassiveRefBase&& other) noexcept;
+
+private:
+  Entity* findTarget() const;
+  PassiveRefBase* changeable() const { return const_cast<PassiveRefBase*>(this); }  // looks bring a reference up to date
+  void settleResolvedRecord() const;
+  void setXSegRef(XSegEntityRef* pRef, uint64 entityId);
+  void copyXSegRef(const PassiveRefBase& other);
+  void deleteXSegRef();
+  static int _order(const PassiveRefBase& lhs, const PassiveRefBase& rhs);
+
+  Segment* m_pSegment = nullptr;
+  uint64 m_entityId = nullId;
+  XSegEntityRef* m_pXSegRef = nullptr;  // owned
+};
+
+template <class T> class PassiveRef : public PassiveRefBase {
+public:
+  PassiveRef() noexcept = default;
+  PassiveRef(std::nullptr_t) noexcept {}
+  PassiveRef(Segment* pSegment, uint64 entityId) noexcept : PassiveRefBase(pSegment, entityId) {}
+  PassiveRef(const T* pTarget) : PassiveRefBase(pTarget) {}
+  template <class U> requires std::derived_from<U, T>
+  PassiveRef(const StrongRef<U>& other) : PassiveRefBase(other.target()) {}
+  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
+  PassiveRef(const PassiveRef<U>& other) : PassiveRefBase(static_cast<const PassiveRefBase&>(other)) {}
+  PassiveRef(const PassiveRef&) = default;
+  PassiveRef(PassiveRef&&) noexcept = default;
+  PassiveRef& operator=(const PassiveRef&) = default;
+  PassiveRef& operator=(PassiveRef&&) noexcept = default;
+
+  T* target() const { return static_cast<T*>(getTarget()); }
+  T* operator->() const { return target(); }
+  T& operator*() const { return *target(); }
+};
+
+template <class T> bool operator==(const PassiveRefBase& lhs, const StrongRef<T>& rhs) { return lhs == rhs.target(); }
+}

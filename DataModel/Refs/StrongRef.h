@@ -1,0 +1,157 @@
+#pragma once
+// References that own their target: it lives at least as long as one of them.
+#include "DataModel/Refs/StrongRefTracking.h"
+#include "Platform/Objects/RefCounted.h"
+#include "Platform/Streams/Streams.h"
+#include <boost/uuid/uuid.hpp>
+#include <concepts>
+#include <cstddef>
+#include <memory>
+#include <string>
+#include <utility>
+
+namespace Qv {
+class Entity;
+class LinkInfo;
+class MetaType;
+class PassiveRefBase;
+class Segment;
+class Status;
+class XSegEntityRef;
+
+// Null, direct (a target, counted once) or pending: it names an entity that wasn't in memory and becomes direct at the
+// first look that finds it there. For one thread at a time.
+class StrongRefBase {
+public:
+  // The target; null also while it is pending and not in memory.
+  RefCounted* get(bool validate = false) const {
+    return m_pXSegRef || validate ? resolve(validate) : m_pTarget;
+  }
+  RefCounted* getTarget(bool validate = false) const { return get(validate); }
+  bool isNull() const { return !get(); }
+  bool isNotNull() const { return get() != nullptr; }
+  explicit operator bool() const { return get() != nullptr; }
+
+  void reset(const RefCounted* pTarget = nullptr) { setTarget(pTarget); }
+  void reset(Segment* pSegment, uint64 entityId) { setTarget(pSegment, entityId); }
+  void setTarget(const RefCounted* pTarget);
+  // These three leave the reference pending, or null without a segment, document or link.
+  void setTarget(Segment* pSegment, uint64 entityId);
+  void setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+                 const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
+  void setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+                 unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
+  StrongRefBase& swap(StrongRefBase& other) noexcept;
+
+  // Pending references; a direct or null one counts as loaded and up to date.
+  bool isXSeg() const { return m_pXSegRef != nullptr; }
+  const XSegEntityRef* xSegRef() const { return m_pXSegRef; }
+  bool isTargetLoaded() const;
+  bool isUptoDate() const;
+  void loadTarget(Status& status);  // may open a document; after a failure the reference stays pending
+
+  // By the targets' addresses; an unresolved reference compares as null.
+  friend bool operator==(const StrongRefBase& a, const StrongRefBase& b) { return a.get() == b.get(); }
+  friend bool operator==(const StrongRefBase& a, const RefCounted* pTarget) { return a.get() == pTarget; }
+  friend bool operator<(const StrongRefBase& a, const StrongRefBase& b) {
+    return std::less<const RefCounted*>()(a.get(), b.get());
+  }
+  friend bool operator>(const StrongRefBase& a, const StrongRefBase& b) { return b < a; }
+
+protected:
+  struct Adopt {};  // takes over the count that a new object is born with
+
+  StrongRefBase() noexcept = default;
+  explicit StrongRefBase(const RefCounted* pTarget) : m_pTarget(const_cast<RefCounted*>(pTarget)) { addRef(m_pTarget); }
+  StrongRefBase(const RefCounted* pTarget, Adopt) noexcept : m_pTarget(const_cast<RefCounted*>(pTarget)) {}
+  StrongRefBase(const StrongRefBase& other) : m_pTarget(other.m_pTarget) {
+    addRef(m_pTarget);
+    if (other.m_pXSegRef) copyXSegRef(other);
+  }
+  StrongRefBase(StrongRefBase&& other) noexcept
+      : m_pTarget(std::exchange(other.m_pTarget, nullptr)), m_pXSegRef(std::exchange(other.m_pXSegRef, nullptr)) {}
+  StrongRefBase(Segment* pSegment, uint64 entityId);
+  explicit StrongRefBase(const PassiveRefBase& other);
+  ~StrongRefBase() {
+    if (m_pXSegRef) deleteXSegRef();
+    decRef(m_pTarget);
+  }
+  StrongRefBase& operator=(const StrongRefBase& other);
+  StrongRefBase& operator=(StrongRefBase&& other) noexcept;
+
+  // The target when it is of the class that has this meta type, or of one derived from it.
+  static RefCounted* targetOfType(const StrongRefBase& source, const MetaType* pMetaType);
+
+private:
+  static void addRef(const RefCounted* pTarget) {
+    if (!pTarget) return;
+    StrongRefTracking::handleTarget(pTarget);
+    pTarget->addRef();
+  }
+  static void decRef(const RefCounted* pTarget) {
+    if (!pTarget) return;
+    StrongRefTracking::handleTarget(pTarget);
+    pTarget->decRef();
+  }
+  RefCounted* resolve(bool validate) const;
+  void setXSegRef(XSegEntityRef* pRef);
+  void copyXSegRef(const StrongRefBase& other);
+  void deleteXSegRef() const;
+
+  // At most one of the two is set.
+  mutable RefCounted* m_pTarget = nullptr;
+  mutable XSegEntityRef* m_pXSegRef = nullptr;  // owned
+};
+
+// Whether the class itself declares its meta type; a class that only inherits one is left to dynamic_cast.
+template <class T> class ConcreteEntityMetaType;
+template <class T> concept HasMetaType =
+    requires { { T::staticMetaType() } -> std::convertible_to<ConcreteEntityMetaType<T>*>; };
+
+template <class T> class StrongRef : public StrongRefBase {
+public:
+  StrongRef() noexcept = default;
+  StrongRef(std::nullptr_t) noexcept {}
+  StrongRef(const T* pTarget) : StrongRefBase(pTarget) {}
+  StrongRef(Segment* pSegment, uint64 entityId) : StrongRefBase(pSegment, entityId) {}
+  explicit StrongRef(const PassiveRefBase& other) : StrongRefBase(other) {}
+  StrongRef(const StrongRef&) = default;
+  StrongRef(StrongRef&&) noexcept = default;
+  StrongRef& operator=(const StrongRef&) = default;
+  StrongRef& operator=(StrongRef&&) noexcept = default;
+
+  // To a base class as it is; to another class only when the target is of that class, else null.
+  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
+  StrongRef(const StrongRef<U>& other) : StrongRefBase(static_cast<const StrongRefBase&>(other)) {}
+  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
+  StrongRef(StrongRef<U>&& other) noexcept : StrongRefBase(static_cast<StrongRefBase&&>(other)) {}
+  template <class U> requires(!std::derived_from<U, T> && std::derived_from<T, U>)
+  StrongRef(const StrongRef<U>& source) : StrongRefBase(castTarget(source)) {}
+
+  T* target() const { return static_cast<T*>(get()); }
+  T* operator->() const { return target(); }
+  T& operator*() const { return *target(); }
+
+protected:
+  StrongRef(const T* pTarget, Adopt adopt) noexcept : StrongRefBase(pTarget, adopt) {}
+
+private:
+  static const RefCounted* castTarget(const StrongRefBase& source) {
+    if constexpr (HasMetaType<T>)
+      return targetOfType(source, T::staticMetaType());
+    else
+      return dynamic_cast<const T*>(source.get());
+  }
+};
+
+// What factories answer: it takes over the count that the new object is born with, so an object that nobody has taken
+// a reference to dies with it.
+template <class T> class StrongRefCreator : public StrongRef<T> {
+public:
+  StrongRefCreator() noexcept = default;
+  StrongRefCreator(std::nullptr_t) noexcept {}
+  explicit StrongRefCreator(const T* pNewObject) noexcept : StrongRef<T>(pNewObject, StrongRefBase::Adopt()) {}
+  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
+  StrongRefCreator(StrongRefCreator<U>&& other) noexcept : StrongRef<T>(static_cast<StrongRef<U>&&>(other)) {}
+};
+}

@@ -1,0 +1,68 @@
+#pragma once
+// Describes an entity that may not be in memory: in a segment that isn't loaded, or in another document.
+#include "Platform/Streams/Streams.h"
+#include <boost/uuid/uuid.hpp>
+#include <memory>
+#include <string>
+
+namespace Qv {
+class Entity;
+class LinkInfo;
+class PassiveRefBase;
+class Segment;
+class Status;
+
+// Owned by one reference. Once the target is found, the description goes and the record is a plain pointer.
+class XSegEntityRef {
+public:
+  XSegEntityRef(Segment* pTargetSegment, uint64 entityId);  // in the same document
+  XSegEntityRef(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid, unsigned int segmentId,
+                uint64 entityId, const std::string& metaTypeId);
+  XSegEntityRef(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+                const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
+
+  // These two look only at what is in memory.
+  Entity* resolve();
+  Segment* targetSegment(bool find);
+  // May open the document for reference and load the asset. A missing entity is no error.
+  void loadTarget(Status& status);
+
+  bool isTargetLoaded() const;
+  bool isNull() const;  // it can reach no target
+  bool isNotNull() const { return !isNull(); }
+  bool isInterDocument() const;
+  bool isUptoDate();
+
+  Segment* sourceSegment() const { return m_pSourceSegment; }
+  std::shared_ptr<LinkInfo> linkInfo() const { return m_pLinkInfo; }
+  const boost::uuids::uuid& targetDocUuid() const { return m_targetDocUuid; }
+  const std::wstring& targetDocUrn() const { return m_targetDocUrn; }
+  const std::wstring& targetAssetGuid() const { return m_targetAssetGuid; }
+  unsigned int targetSegmentId() const { return m_targetSegmentId; }
+  uint64 targetEntityId() const;
+  const std::string& metaTypeId() const { return m_metaTypeId; }
+
+  void setResolvedTarget(Entity* pTarget);
+  void reset(Segment* pTargetSegment, uint64 entityId);
+
+  bool operator==(const XSegEntityRef& other) const;
+  bool operator==(const Entity* pEntity) const;
+  static int _order(const XSegEntityRef& lhs, const XSegEntityRef& rhs);
+  static int _order(const XSegEntityRef& lhs, const PassiveRefBase& rhs);
+  template <class T> bool operator<(const T& rhs) const { return _order(*this, rhs) < 0; }
+  template <class T> bool operator>(const T& rhs) const { return _order(*this, rhs) > 0; }
+
+private:
+  Segment* m_pSourceSegment = nullptr;
+  std::shared_ptr<LinkInfo> m_pLinkInfo;
+  boost::uuids::uuid m_targetDocUuid{};
+  std::wstring m_targetDocUrn;
+  std::wstring m_targetAssetGuid;
+  unsigned int m_targetSegmentId = 0;
+  Segment* m_pTargetSegment = nullptr;  // a cache, once it is known
+  uint64 m_targetEntityId;
+  Entity* m_pTarget = nullptr;  // not counted
+  std::string m_metaTypeId;
+  bool m_bResolved = false;
+};
+}

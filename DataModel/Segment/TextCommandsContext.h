@@ -1,0 +1,35 @@
+#pragma once
+// The small numbers by which text commands name documents, assets and segments, and the current object of each kind.
+#include "Platform/Base/UniqueString.h"
+#include <map>
+#include <tbb/spin_mutex.h>
+#include <utility>
+
+namespace Qv {
+// Objects are never looked into. Their types are interned names: "document", "asset" and "segment".
+class TextCommandsContext {
+public:
+  static TextCommandsContext& get();
+
+  unsigned int registerPointer(const UniqueString* pType, void* pObject);  // a new handle, never 0
+  bool getQualifiedPointer(unsigned int handle, const UniqueString*& pType, void*& pObject) const;
+  void unregisterPointer(unsigned int handle);  // the object is nowhere current any more
+
+  // A negative workspace means the current one.
+  void setCurrentObject(const UniqueString* pType, void* pObject, int workspace);
+  void* getCurrentObject(const UniqueString* pType, int workspace) const;
+  bool clearCurrentObject(const UniqueString* pType, void* pObject, int workspace);  // false: it wasn't current
+  void setCurrentWorkspace(int workspace) { m_currentWorkspace = workspace; }
+  void cleanupWorkspace(int workspace);
+
+private:
+  TextCommandsContext() = default;
+  int resolved(int workspace) const { return workspace < 0 ? m_currentWorkspace : workspace; }
+
+  std::map<int, std::map<const UniqueString*, void*>> m_workspaces;
+  int m_currentWorkspace = 0;
+  std::map<unsigned int, std::pair<const UniqueString*, void*>> m_handles;
+  unsigned int m_lastHandle = 0;
+  mutable tbb::spin_mutex m_mutex;
+};
+}

@@ -1,0 +1,77 @@
+#pragma once
+// Everything that an entity class has to declare, in two macros.
+#include "DataModel/MemberSet/MemberSet.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityMetaType.h"
+
+namespace Qv {
+// The meta type of the entity class T, which is made by T(segment, id) and registers its members in
+// initializeMemberSet(version, set).
+template <class T> class ConcreteEntityMetaType : public EntityMetaType {
+public:
+  ConcreteEntityMetaType(const std::string& addInId, const UniqueString* pIdentifier, const std::string& name,
+                         std::uint32_t version, const UniqueString* pBaseIdentifier, const char* className)
+      : EntityMetaType(addInId, pIdentifier, name, version, pBaseIdentifier, eConcrete), m_className(className) {}
+
+  // The last step of each constructor of the class. The first object stands for all others.
+  void initializeMemberSetIfNeeded(T* pEntity) {
+    MemberSet* const pSet = memberSet();
+    pSet->fillOnce([&] {
+      markCoreAddIn();
+      pSet->initialize(static_cast<Entity*>(pEntity), m_className);
+      pEntity->initializeMemberSet(version(), pSet);
+      pSet->base(baseMemberSet());
+    });
+    if (!pEntity->isCreating()) prepareMigration(pEntity);
+  }
+
+protected:
+  void onMigratingMemberSet(Entity* pPrototype, std::uint32_t version, MemberSet* pSet) override {
+    pSet->initialize(pPrototype, m_className);
+    static_cast<T*>(pPrototype)->initializeMemberSet(version, pSet);
+  }
+  StrongRefCreator<Entity> onCreate(Segment* pSegment, uint64 id) override {
+    return StrongRefCreator<T>(new T(pSegment, id));
+  }
+  virtual std::uint64_t entityObjectSize() const { return sizeof(T); }
+
+private:
+  const char* const m_className;
+};
+}
+
+// In the class. It also needs the constructor (Qv::Segment*, Qv::uint64 id); all its constructors end with
+// initializeMemberSetIfNeeded().
+#define QV_ENTITY_CLASS(Class)                                              \
+public:                                                                     \
+  static Qv::ConcreteEntityMetaType<Class>* staticMetaType();               \
+  void* queryMTInterface(const Qv::MetaType* pMetaType) override;           \
+  std::uint32_t version() const override;                                   \
+                                                                            \
+protected:                                                                  \
+  Qv::EntityMetaType* onMetaType() const override;                          \
+  void onPostMigrate() override;                                            \
+                                                                            \
+private:                                                                    \
+  friend class Qv::ConcreteEntityMetaType<Class>;                           \
+  void initializeMemberSetIfNeeded();                                       \
+  void initializeMemberSet(std::uint32_t version, Qv::MemberSet* pSet);
+
+// In the source file, inside the class's namespace. The module's Registration.cpp calls staticMetaType().
+#define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                                       \
+  Qv::ConcreteEntityMetaType<Class>* Class::staticMetaType() {                                                      \
+    static Qv::ConcreteEntityMetaType<Class> metaType(addInId, Qv::UniqueString::find(guid, true), #Class "MetaType", \
+                                                      currentVersion, Base::staticMetaType()->identifier(), #Class); \
+    return &metaType;                                                                                               \
+  }                                                                                                                 \
+  Qv::EntityMetaType* Class::onMetaType() const { return staticMetaType(); }                                        \
+  void* Class::queryMTInterface(const Qv::MetaType* pMetaType) {                                                    \
+    return pMetaType == staticMetaType() ? this : Base::queryMTInterface(pMetaType);                                \
+  }                                                                                                                 \
+  std::uint32_t Class::version() const { return migratingVersion(staticMetaType()); }                               \
+  void Class::onPostMigrate() {                                                                                     \
+    Base::onPostMigrate();                                                                                          \
+    if (migratingVersion(staticMetaType()) < staticMetaType()->version())                                           \
+      migratingVersion(staticMetaType(), staticMetaType()->version());                                              \
+  }                                                                                                                 \
+  void Class::initializeMemberSetIfNeeded() { staticMetaType()->initializeMemberSetIfNeeded(this); }

@@ -1,0 +1,200 @@
+#pragma once
+// The base class of every object that lives in a segment.
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Visitor/IVisitable.h"
+#include "Platform/Objects/ApiObjects.h"
+#include "Platform/Objects/DataChange.h"
+#include "Platform/Objects/Locks.h"
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class DataModelTransactor;
+class EntityBulletin;
+class EntityChange;
+class EntityMetaType;
+class EntityObservers;
+class EntitySubjects;
+class IEntityObserver;
+class MemberMetaType;
+class MemberSet;
+class NameValueMap;
+class TransactionMgr;
+
+// Made by its meta type or its class's factory, never by new in application code; held by StrongRef and PassiveRef.
+// Its members change only inside an EntityChange, on the thread that owns the document's transactions.
+class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity> {
+public:
+  static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;
+  static EntityMetaType* staticMetaType();
+
+  // The interface protocol; then the hooks of each class, in the order that derived classes rely on.
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+
+protected:
+  ~Entity() override = 0;
+  void destroy() override;
+
+public:
+  virtual void* queryMTInterface(const MetaType* pMetaType);  // this for the class's own meta type, else null
+
+protected:
+  virtual std::wstring onToString() = 0;  // the base has a body
+  virtual bool onIsValid(Status& status) const;
+  virtual EntityMetaType* onMetaType() const = 0;
+  virtual std::uint64_t onSizeInBytes() const;
+  virtual void onPostMigrate();
+  virtual void doInitializeMigrationHelpers();
+  virtual void doUninitializeMigrationHelpers();
+
+public:
+  virtual std::uint32_t version() const;  // of the data while the entity migrates, else NOT_MIGRATING_VERSION
+
+protected:
+  // Overrides call the base, which records the change, fires the events and tells the observers.
+  virtual void onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  virtual void onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  virtual void onPreDeletion(DataChange::ETransact transact);
+  virtual void onPostCreation(DataChange::ETransact transact);
+  virtual void onPostTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
+                                    DataChange* pDetails);
+  virtual void onPostTransactCreation(DataChange::ETransact transact);
+  virtual bool onFinalizeInitialization();
+
+public:
+  // Identity
+  uint64 id() const { return m_id; }
+  Segment* segment() const { return m_pSegment; }  // null once the segment has closed over a leaked entity
+  Asset* asset() const;
+  DataModelTransactor* owningTransactor() const;  // null without a document
+  EntityMetaType* metaType() const { return onMetaType(); }
+  int refCount() const { return use_count(); }
+  std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
+  std::pair<bool, std::string> isRoot() const;  // and the first of its root names
+  MemberSet* outerMemberSet() const;
+  static int getObjectCount() { return s_nObjectCount; }
+
+  // State
+  bool isCreating() const { return m_bCreating; }
+  void clearCreating() { m_bCreating = false; }
+  bool isDestroying() const { return m_bDestroying; }
+  void setDestroying();
+  bool isScheduledForDeletion() const { return m_scheduledForDeletion != 0; }
+  void setScheduledForDeletion();
+  bool isTransacting() const;
+  bool isValid(Status& status) const { return onIsValid(status); }
+  std::wstring toString();
+  bool finalizeInitialization() { return onFinalizeInitialization(); }
+
+  // Changes; EntityChange calls the first three.
+  void preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  void postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  EntityChange* outerChange() const { return m_pOuterChange; }
+  void postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  void postCreation(DataChange::ETransact transact);  // the factory's last step, with eTransacted
+  void postTransactCreation(DataChange::ETransact transact);
+  void preDeletion(DataChange::ETransact transact);
+  void transactChange(const DataChange::EChangeType& type);  // records the state before a change, once a transaction
+  EntityBulletin* bulletin() const { return m_pBulletin; }
+  void bulletin(EntityBulletin* pBulletin) { m_pBulletin = pBulletin; }
+
+  // Observers are told in the order of their positions; null stands for a gap.
+  void subscribe(IEntityObserver* pObserver) { subscribe(pObserver, -1); }
+  void unsubscribe(IEntityObserver* pObserver);
+  bool hasEntityObserver(IEntityObserver* pObserver) const;
+  void entityObservers(std::vector<IEntityObserver*>& observers) const;
+  bool isObserving(const Entity* pSubject) const;
+  bool isHasEntitySubjects() const;
+
+  // Named values
+  bool deleteValue(const std::string& name);
+
+  // Cloning and migration
+  const EntityMetaType* cloneAsMetaType() const;            // null: its own
+  void cloneAsMetaType(const EntityMetaType* pMetaType);    // a concrete base class's, or null
+  bool addinMissing() const { return m_bAddinMissing; }     // loaded as a base class of its unknown class
+  void addinMissing(bool missing);
+  bool isMigrating() const { return m_bMigrating; }
+  void markMigrating() { m_bMigrating = true; }
+  void clearMigrating() { m_bMigrating = false; }
+  std::uint32_t migratingVersion(const EntityMetaType* pMetaType) const;
+
+  // Visiting: the named values, then the member sets from the entity's own class down to this one.
+  static IVisitable* extractIVisitable(Entity* pEntity) { return pEntity; }
+  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
+  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  void* identity() override { return this; }
+  EType type() const override { return eEntity; }
+  bool needVisitedCheck() const override { return true; }
+
+protected:
+  explicit Entity(Segment* pSegment);      // a new entity
+  Entity(Segment* pSegment, uint64 id);    // one that has an id already: loaded, or made again by an undo or redo
+  explicit Entity(DummyInternalClass);     // only declared classes chain here; never to be reached
+  Entity(const Entity&) = delete;
+  Entity& operator=(const Entity&) = delete;
+
+  void subscribe(IEntityObserver* pObserver, int position);
+  void addSubscribedObserver(Entity* pObserver, int& position);
+  EntityObservers* subscribedObservers();  // made when missing
+
+  uint64 getEntityProgression() const;
+  void setEntityProgression(uint64 bits);  // added to those it has
+  void resetGenesis(uint64 value);
+
+  void migratingVersion(const EntityMetaType* pMetaType, std::uint32_t version);
+  EMigrationStatus postMigrate(std::uint32_t version);
+
+private:
+  friend class EntityBulletin;
+  friend class EntityChange;
+  friend class EntityMetaType;
+  friend class EntityObservers;
+  friend class EntitySubjects;
+  friend class EntityTxnStream;
+  friend class SegmentImpl;
+  template <class T> friend class ConcreteEntityMetaType;
+  template <class T> friend class ::VelkornObjectsCounter;
+  struct Rare;  // what hardly any entity has
+
+  TransactionMgr* transactionMgr() const;
+  bool isDoingUndoRedoOrAbort() const;
+  EntityBulletin* makeBulletin(int action);
+  static StrongRef<Entity> transactCreate(EntityBulletin* pBulletin);
+  bool canDelete() const;
+  void transactDelete();
+  void firePostCreation(DataChange::ETransact transact);
+  void firePreDeletion(DataChange::ETransact transact);
+  void nullSegment();
+  void dropObservers(const char* function);
+  Rare& rare();
+
+  bool _addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);
+  bool _addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
+  void* _getValue(const std::string& name, MemberMetaType* pMetaType) const;
+  void _setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);
+  NameValueMap* nameValuePair(bool create) const;
+  void destroyNameValuePair();
+
+  static std::atomic<std::int32_t> s_nObjectCount;
+
+  // Everything that most entities don't have is a pointer, null until its first use.
+  const uint64 m_id;
+  Segment* m_pSegment;
+  EntityBulletin* m_pBulletin = nullptr;  // records it in the running transaction, which owns it
+  EntityObservers* m_pSubscribedObservers = nullptr;
+  EntitySubjects* m_pSubjects = nullptr;
+  std::uint32_t m_scheduledForDeletion = 0;  // the number of the replay that did it, or liveDeletion
+  bool m_bCreating = false;
+  bool m_bDestroying = false;
+  bool m_bAddinMissing = false;
+  bool m_bMigrating = false;
+  EntityChange* m_pOuterChange = nullptr;
+  mutable NameValueMap* m_pNameValueMap = nullptr;
+  Rare* m_pRare = nullptr;
+};
+}

@@ -1,0 +1,44 @@
+#pragma once
+// The scope in which an entity's members change.
+#include "DataModel/entity/EntityChangeSummarizer.h"
+#include "Platform/Objects/DataChange.h"
+#include <memory>
+#include <vector>
+
+namespace Qv {
+class Entity;
+
+// On the stack, opened before the change. The outermost scope of an entity records its state and notifies once before
+// and once after all that changes inside; an inner one only adds what the outer one doesn't cover. Inert while the
+// entity is made or destroyed, and while its asset or document is initialised, migrated or closed.
+class EntityChange {
+public:
+  EntityChange(Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
+               DataChange::ETiming timing, DataChange* pDetails, bool active);
+  // A transacted change with notifications before and after it.
+  explicit EntityChange(Entity* pEntity, const DataChange::EChangeType& type = DataChange::eAll)
+      : EntityChange(pEntity, DataChange::eTransacted, type, DataChange::ePreAndPost, nullptr, true) {}
+  ~EntityChange();
+  EntityChange(const EntityChange&) = delete;
+  EntityChange& operator=(const EntityChange&) = delete;
+
+  void add(std::shared_ptr<EntityChangeSummarizer> pSummarizer);  // told the final kinds; only for an outermost scope
+
+private:
+  std::shared_ptr<EntityChangeSummarizer> findSummarizer(const UniqueString* pInterfaceId) const;
+  void openInside(EntityChange& outer);
+  void combine(EntityChange& outer) const;
+  bool compare(const EntityChange* pOuter) const;  // whether the outer scope covers this one
+  void handleSummarizers();
+
+  Entity* m_pEntity;
+  DataChange::ETransact m_transact;
+  DataChange::EChangeType m_requestedType;
+  DataChange::EChangeType m_ownType;  // what is told at the end, inner scopes included
+  DataChange::ETiming m_timing;
+  DataChange* m_pDetails;
+  std::vector<std::shared_ptr<EntityChangeSummarizer>> m_entityChangeSummarizers;
+  bool m_bActive;
+  bool m_bOwnsDetails = false;
+};
+}

@@ -1,0 +1,37 @@
+#pragma once
+// Learns the final kinds of a burst of changes from the scope that it is added to.
+#include "Platform/Objects/DataChange.h"
+
+namespace Qv {
+class EntityChangeSummarizer {
+public:
+  virtual ~EntityChangeSummarizer();
+
+private:
+  virtual void onPreChange(DataChange::EChangeType type) = 0;
+  virtual void onPostChange(DataChange::EChangeType type) = 0;
+
+public:
+  QV_INTERFACE_VIRTUALS
+  QV_INTERFACE_STATICS
+
+  void preChange(const DataChange::EChangeType& type, DataChange::ETiming timing);
+  void postChange(const DataChange::EChangeType& type, DataChange::ETiming timing);
+  DataChange* details() const { return m_pDetails; }
+  void details(DataChange* pDetails) { m_pDetails = pDetails; }
+  DataChange::EChangeType changeType() const { return m_changeType; }
+  DataChange::EChangeType postType() const { return m_postType; }
+  void postType(const DataChange::EChangeType& type) { m_postType = type; }
+  DataChange::ETiming timing() const { return m_timing; }
+
+protected:
+  EntityChangeSummarizer(DataChange* pDetails, DataChange::EChangeType type, DataChange::ETiming timing)
+      : m_pDetails(pDetails), m_changeType(type), m_timing(timing) {}
+
+private:
+  DataChange* m_pDetails;
+  DataChange::EChangeType m_changeType;
+  DataChange::EChangeType m_postType;
+  DataChange::ETiming m_timing;
+};
+}

@@ -1,0 +1,93 @@
+#pragma once
+// The life of all entities of a segment as events, delivered at once on the thread that changes them.
+#include "DataModel/Refs/StrongRef.h"
+#include "Platform/Events/Event.h"
+#include "Platform/Objects/DataChange.h"
+
+namespace Qv {
+class Entity;
+class MetaType;
+class Segment;
+
+class EntityEvent : public Event {
+public:
+  EntityEvent(const Entity* pEntity, DataChange::ETransact transact);
+  ~EntityEvent() override;
+  EntityEvent(const EntityEvent&) = default;
+  EntityEvent& operator=(const EntityEvent&) = default;
+  DataChange::ETransact transact() const { return m_transact; }
+  const Entity* entity() const { return m_pEntity; }  // not kept alive
+
+private:
+  DataChange::ETransact m_transact;
+  const Entity* m_pEntity;
+};
+
+class EntityChangeEvent : public EntityEvent {
+public:
+  EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
+                    DataChange* pDetails);
+  EntityChangeEvent(const EntityChangeEvent& other);  // a copy owns a copy of the details
+  EntityChangeEvent& operator=(const EntityChangeEvent& other);
+  ~EntityChangeEvent() override;
+  DataChange::EChangeType type() const { return m_type; }
+  DataChange* details() const { return m_pDetails; }
+
+private:
+  DataChange::EChangeType m_type;
+  DataChange* m_pDetails;
+  bool m_bOwnsDetails = false;
+};
+
+class EntityEventSite : public EventSite {
+public:
+  ~EntityEventSite() override;
+
+protected:
+  friend class EntityEventSource;
+  virtual void postCreate(EntityEvent* pEvent);
+  virtual void preDelete(EntityEvent* pEvent);
+  virtual void preChange(EntityChangeEvent* pEvent);
+  virtual void postChange(EntityChangeEvent* pEvent);
+  EntityEventSite() = default;
+
+public:
+  EntityEventSite(const EntityEventSite&) = default;
+  EntityEventSite& operator=(const EntityEventSite&) = default;
+};
+
+// Lets only entities of one class pass, and of those derived from it. Any filter of the same class ends a subscription.
+class MetaTypeFilter : public EventFilter {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  static MetaTypeFilter* make(MetaType* pMetaType);
+
+protected:
+  explicit MetaTypeFilter(MetaType* pMetaType) : m_pMetaType(pMetaType) {}
+  ~MetaTypeFilter() override;
+  int onCompare(EventFilter* pOther) override;
+  bool onPasses(Event* pEvent) override;
+
+private:
+  MetaType* const m_pMetaType;
+};
+
+// Each segment has one. Entities build their events only while hasSubscriptions().
+class EntityEventSource : public EventSource {
+public:
+  EntityEventSource();
+  Segment* segment() const { return m_pSegment; }
+  void segment(Segment* pSegment) { m_pSegment = pSegment; }
+  void subscribe(EntityEventSite* pSite, MetaTypeFilter* pFilter = nullptr);  // without a filter: all entities
+  void unsubscribe(EntityEventSite* pSite, MetaTypeFilter* pFilter = nullptr);
+
+  void firePostCreate(EntityEvent* pEvent);
+  void firePreDelete(EntityEvent* pEvent);
+  void firePreChange(EntityChangeEvent* pEvent);
+  void firePostChange(EntityChangeEvent* pEvent);
+
+private:
+  Segment* m_pSegment = nullptr;
+};
+}

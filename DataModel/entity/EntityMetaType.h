@@ -1,0 +1,115 @@
+#pragma once
+// Describes an entity class: its member sets, its callback, and how its entities are made and stored.
+#include "DataModel/Refs/StrongRef.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Objects/Locks.h"
+#include "Platform/Objects/MetaType.h"
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+
+namespace Qv {
+class CloningContext;
+class CloningStream;
+class DataModelCallback;
+class IBinaryReadStream;
+class MemberSet;
+class Visitor;
+class VisitorContext;
+
+// One static object for each class, made when the library is loaded. ConcreteEntityMetaType serves nearly all classes.
+class EntityMetaType : public MetaType {
+public:
+  enum EType : std::uint32_t { eAbstract = 1, eConcrete = 2, eCore = 4 };
+  ~EntityMetaType() override;
+
+protected:
+  EntityMetaType(const std::string& addInId, const UniqueString* pIdentifier, const std::string& name,
+                 std::uint32_t version, const UniqueString* pBaseIdentifier, EType type);
+
+  // The hooks of each class, in the order that derived classes rely on.
+  virtual void onMigratingMemberSet(Entity* pPrototype, std::uint32_t version, MemberSet* pSet);
+  virtual Status onLoadFromUndoStream(Visitor* pVisitor, Entity* pEntity);
+  virtual StrongRefCreator<Entity> onCreate(Segment* pSegment, uint64 id) = 0;
+  virtual std::uint64_t onSizeInBytes() const;
+  // The base class's meta type first, then the callback.
+  virtual void onPreSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context);
+  virtual void onPostSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context);
+  virtual void onPreLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
+  virtual void onPostLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
+  virtual void onPostMigrate(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
+
+public:
+  StrongRefCreator<Entity> create(Segment* pSegment);             // under the segment's next id
+  StrongRefCreator<Entity> create(Segment* pSegment, uint64 id) { return onCreate(pSegment, id); }
+
+  // 0xFFFFFFFF and the current version: the current set. Others: null unless a migration has needed them.
+  MemberSet* memberSet(std::uint32_t version = 0xffffffff) const;
+  void migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t version);
+  EntityMetaType* baseType() const;  // null: no base class, or an unknown one
+
+  void type(EType bits) { m_type.fetch_or(bits, std::memory_order_relaxed); }  // bits are never taken away
+  bool isAbstract() const { return m_type & eAbstract; }
+  bool isConcrete() const { return m_type & eConcrete; }
+  bool isCore() const { return m_type & eCore; }  // of a core add-in: other add-ins' classes can be loaded as this one
+  bool isBase() const { return false; }
+  std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
+
+  // Callbacks are attached while the member set is filled, before anything is asked about them. Not owned.
+  void dataModelCallback(DataModelCallback* pCallback);
+  DataModelCallback* dataModelCallback() const { return m_pCallback; }
+  // Whether the callback of this class or of a base class asks for the hook.
+  bool needsPreSaveSegment() const;
+  bool needsPostLoadSegment() const;
+  bool needsPreCloneCopy() const;
+  bool needsPostClonePaste() const;
+  void preSaveSegment(Entity* pEntity);
+  void postLoadSegment(Entity* pEntity);
+  void preCloneCopy(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
+  void postClonePaste(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
+
+  // The header of an entity's record; EntityMetaType.cpp holds its grammar.
+  static StrongRef<Entity> make(Segment* pSegment, const IBinaryReadStream* pStream, const VisitorContext& context);
+  void load(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
+  void save(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream, const VisitorContext& context);
+  void postLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
+    onPostLoad(pEntity, pStream, context);
+  }
+  void postSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context) {
+    onPostSave(pEntity, pStream, context);
+  }
+  void postMigrate(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
+    onPostMigrate(pEntity, pStream, context);
+  }
+  // The second header, before the members of the first core class of an entity whose own class is not core.
+  void loadCommonDataInfo(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
+  void saveCommonDataInfo(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream,
+                          const VisitorContext& context);
+  Status loadFromUndoStream(Visitor* pVisitor, Entity* pEntity) { return onLoadFromUndoStream(pVisitor, pEntity); }
+
+protected:
+  // The steps around a class's own registration of its members, for the end of its constructors.
+  void markCoreAddIn();                  // when the add-in of the class is a core one
+  MemberSet* baseMemberSet() const;
+  void prepareMigration(Entity* pEntity);  // of an entity whose stored members are older
+
+private:
+  struct CachedAnswer {
+    std::atomic<bool> known = false;
+    std::atomic<bool> value = false;
+  };
+  bool hasCallbacks() const;  // in the whole chain
+  std::uint32_t storedVersion(const Entity* pEntity) const;
+  template <class Should, class Ask> bool cached(CachedAnswer& answer, Should should, Ask ask) const;
+
+  std::unique_ptr<MemberSet> m_pMemberSet;
+  std::map<std::uint32_t, std::unique_ptr<MemberSet>> m_migratingMemberSets;  // guarded by the current set's mutex
+  std::atomic<std::uint32_t> m_type;
+  DataModelCallback* m_pCallback = nullptr;
+  mutable CachedAnswer m_preSaveSegment, m_postLoadSegment, m_preCloneCopy, m_postClonePaste, m_callbacks;
+  mutable LockWord m_cacheMutex;
+  mutable std::atomic<EntityMetaType*> m_pBaseType = nullptr;  // found once
+};
+}

@@ -1,0 +1,58 @@
+#pragma once
+// Whoever wants to be told of the changes and the end of single entities.
+#include "DataModel/Refs/StrongRef.h"
+#include "Platform/Objects/DataChange.h"
+#include "Platform/Objects/Object.h"
+
+namespace Qv {
+class Entity;
+class NonEntitySubjects_Debug;
+
+// The base for observers that are entities: their subscriptions are undone, redone and saved. Anything else derives from
+// INonTxdEntityObserver. Handlers run at once, on the thread that changes the entity, and may subscribe and unsubscribe.
+class IEntityObserver {
+protected:
+  virtual ~IEntityObserver();
+  virtual void onObservedEntityPreChange(StrongRef<Entity> entity, DataChange::ETransact transact,
+                                         const DataChange::EChangeType& type, DataChange* pDetails);
+  virtual void onObservedEntityPostChange(StrongRef<Entity> entity, DataChange::ETransact transact,
+                                          const DataChange::EChangeType& type, DataChange* pDetails);
+  // The observer has been unsubscribed already.
+  virtual void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact);
+
+public:
+  virtual bool isTransactedObserver() const;
+  QV_INTERFACE_VIRTUALS
+  QV_INTERFACE_STATICS
+  class Impl;
+
+protected:
+  IEntityObserver();
+  IEntityObserver(const IEntityObserver&);  // subscriptions are not copied
+  IEntityObserver& operator=(const IEntityObserver&) { return *this; }
+
+private:
+  friend class Entity;
+  friend class EntityObservers;
+  Impl* impl() const { return m_pImpl; }
+  Impl* const m_pImpl;
+};
+
+// Observers that are no entities. They stay subscribed through undo, redo and abort, until they are destroyed.
+class INonTxdEntityObserver : public IEntityObserver {
+public:
+  bool isTransactedObserver() const override;
+  QV_INTERFACE_VIRTUALS
+  QV_INTERFACE_STATICS
+
+protected:
+  INonTxdEntityObserver() = default;
+  INonTxdEntityObserver(const INonTxdEntityObserver& other) : IEntityObserver(other) {}
+  INonTxdEntityObserver& operator=(const INonTxdEntityObserver&) { return *this; }
+  ~INonTxdEntityObserver() override;
+
+private:
+  friend class Entity;
+  NonEntitySubjects_Debug* m_pSubjects = nullptr;
+};
+}
