@@ -64,6 +64,18 @@ OperationContextSetter::~OperationContextSetter() {
   OperationContext::endOperation(m_type, m_text, /*failed*/ !m_finishedNormally, m_object);
 }
 
+bool runLogged(const std::string& what, const std::function<void()>& body) {
+  try {
+    body();
+    return true;
+  } catch (const std::exception& e) {
+    AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails: " + e.what());
+  } catch (...) {
+    AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails.");
+  }
+  return false;
+}
+
 namespace {
 struct Hook {
   std::string name;
@@ -76,15 +88,7 @@ std::deque<Hook>& hooks() {
 }
 
 void runOnce(Hook& hook) {
-  const auto run = std::exchange(hook.run, nullptr);
-  if (!run) return;
-  try {
-    run();
-  } catch (const std::exception& e) {
-    AppLogMgr::appLog(AppLogMgr::eFailure, "Start-up hook " + hook.name + " fails: " + e.what());
-  } catch (...) {
-    AppLogMgr::appLog(AppLogMgr::eFailure, "Start-up hook " + hook.name + " fails");
-  }
+  if (const auto run = std::exchange(hook.run, nullptr)) runLogged("The start-up hook " + hook.name, run);
 }
 }
 
