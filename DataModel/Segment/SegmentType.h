@@ -1,5 +1,7 @@
 #pragma once
 // The kind of a segment. Types register themselves with the manager, which does not own them.
+#include "DataModel/Migration/MigrationInfo.h"
+
 #include <cstdint>
 #include <map>
 #include <string>
@@ -8,7 +10,6 @@
 namespace Qv {
 class Asset;
 class AssetType;
-class SegmentMigrationInfo;
 
 class SegmentType {
 public:
@@ -50,7 +51,7 @@ public:
 protected:
   friend class SegmentImpl;
   const std::vector<SegmentMigrationInfo>& segmentMigrationInfos() const { return m_segmentMigrationInfos; }
-  const std::map<std::string, unsigned>& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
+  const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
   unsigned maxMigratorNumber(const std::string& module) const;  // 1 without an entry
   void maxMigratorNumber(const std::string& module, unsigned number);
   unsigned maxServerMigratorNumber() const;
@@ -67,7 +68,7 @@ private:
   bool m_bTransacting;
   bool m_bTransient = false;
   std::vector<SegmentMigrationInfo> m_segmentMigrationInfos;
-  std::map<std::string, unsigned> m_maxMigratorNumbers;  // by module, one above the highest number declared
+  MaxMigratorNumbers m_maxMigratorNumbers;
 };
 
 class SegmentTypeMgr {

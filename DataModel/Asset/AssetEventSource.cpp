@@ -1,0 +1,40 @@
+#include "DataModel/Asset/AssetEventSource.h"
+
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Refs/XAssetRef.h"
+
+namespace Qv {
+namespace {
+bool isSilent(const AssetEvent* event) {
+  const Asset* const asset = event->asset();
+  return asset && asset->impl()->isSilent();
+}
+}
+
+bool AssetEvent::isValid() const { return AssetUtil::isValidAsset(m_pAsset, /*inUseOnly*/ false); }
+
+Asset* AssetRefEvent::sourceAsset() const { return m_pXAssetRef->source(); }
+Asset* AssetRefEvent::targetAsset() const { return m_pXAssetRef->target(); }
+
+AssetEventSite::~AssetEventSite() = default;
+
+AssetEventSource::AssetEventSource() : EventSource("AssetEventSource", false) {}
+
+AssetEventSource* AssetEventSource::get() {
+  static AssetEventSource source;
+  return &source;
+}
+
+#define QV_FIRE(handler, E, fire) \
+  void AssetEventSource::fire(E* event) { fireToSites(*this, &AssetEventSite::handler, event); }
+#define QV_FIRE_UNLESS_SILENT(handler, E, fire)                                \
+  void AssetEventSource::fire(E* event) {                                      \
+    if (!isSilent(event)) fireToSites(*this, &AssetEventSite::handler, event); \
+  }
+QV_ASSET_EVENTS(QV_FIRE, QV_FIRE_UNLESS_SILENT)
+
+void AssetEventSource::queue(void (AssetEventSite::*handler)(AssetEvent*), const AssetEvent& event) {
+  queueToSites(*this, handler, event);
+}
+}

@@ -1,0 +1,112 @@
+#pragma once
+// Announces the life of assets, their types and the references between them.
+#include "Platform/Events/Event.h"
+#include "Platform/Objects/ObjectPath.h"
+
+// X(handler, event class, fire operation), in the order of the handlers; S: not for silent assets.
+#define QV_ASSET_EVENTS(X, S)                                                      \
+  S(assetClosing, AssetEvent, fireAssetClosing)                                    \
+  S(assetCreated, AssetEvent, fireAssetCreated)                                    \
+  S(assetDeleting, AssetEvent, fireAssetDeleting)                                  \
+  S(assetHalfOpened, AssetEvent, fireAssetHalfOpened)                              \
+  S(assetSaving, AssetEvent, fireAssetSaving)                                      \
+  S(assetFullyInitialized, AssetEvent, fireAssetFullyInitialized)                  \
+  S(assetOutOfContextChange, AssetEvent, fireAssetOutOfContextChange)              \
+  X(assetActivated, AssetEvent, fireAssetActivated)                                \
+  X(assetActivatedInUndoRedo, AssetEvent, fireAssetActivatedInUndoRedo)            \
+  X(assetTypeRegistered, AssetTypeEvent, fireAssetTypeRegistered)                  \
+  X(assetTypeUnregistered, AssetTypeEvent, fireAssetTypeUnregistered)              \
+  X(preEditingAssetActivated, EditingAssetEvent, firePreEditingAssetActivated)     \
+  X(editingAssetActivated, EditingAssetEvent, fireEditingAssetActivated)           \
+  X(preEditingAssetDeactivated, EditingAssetEvent, firePreEditingAssetDeactivated) \
+  X(editingAssetDeactivated, EditingAssetEvent, fireEditingAssetDeactivated)       \
+  X(assetRefAdded, AssetRefEvent, fireAssetRefAdded)                               \
+  X(assetRefDeleted, AssetRefEvent, fireAssetRefDeleted)
+
+namespace Qv {
+class Asset;
+class AssetType;
+class Document;
+class XAssetRef;
+
+class AssetEvent : public Event {
+public:
+  AssetEvent(Asset* asset, ETiming timing) : Event(timing, false), m_pAsset(asset) {}
+  bool isValid() const override;  // the asset is in memory
+  Asset* asset() const { return isValid() ? m_pAsset : nullptr; }
+
+private:
+  Asset* m_pAsset;
+};
+
+class AssetTypeEvent : public Event {
+public:
+  AssetTypeEvent(AssetType* type, ETiming timing) : Event(timing, false), m_pAssetType(type) {}
+  AssetType* assetType() const { return m_pAssetType; }
+
+private:
+  AssetType* m_pAssetType;
+};
+
+class AssetRefEvent : public Event {
+public:
+  AssetRefEvent(const XAssetRef* ref, ETiming timing) : Event(timing, false), m_pXAssetRef(ref) {}
+  const XAssetRef& xAssetRef() const { return *m_pXAssetRef; }
+  Asset* sourceAsset() const;
+  Asset* targetAsset() const;
+
+private:
+  const XAssetRef* m_pXAssetRef;  // not owned
+};
+
+class EditingAssetEvent : public Event {
+public:
+  EditingAssetEvent(const Document* context, const Asset* asset)
+      : Event(eNone, false), m_pContextDocument(context), m_pEditingAsset(asset) {}
+  const Document* contextDocument() const { return m_pContextDocument; }
+  const Asset* editingAsset() const { return m_pEditingAsset; }
+  const ObjectPath& objectPath() const { return m_objectPath; }
+  void objectPath(const ObjectPath& path) { m_objectPath = path; }
+
+private:
+  const Document* m_pContextDocument;
+  const Asset* m_pEditingAsset;
+  ObjectPath m_objectPath;
+};
+
+class AssetEventSite : public EventSite {
+public:
+  AssetEventSite(const AssetEventSite&) = default;
+  AssetEventSite& operator=(const AssetEventSite&) = default;
+
+protected:
+  friend class AssetEventSource;
+  AssetEventSite() = default;
+  ~AssetEventSite() override;
+
+#define QV_HANDLER(handler, E, fire) \
+  virtual void handler(E*) {}
+  QV_ASSET_EVENTS(QV_HANDLER, QV_HANDLER)
+#undef QV_HANDLER
+};
+
+class AssetEventSource : public EventSource {
+public:
+  static AssetEventSource* get();
+  void subscribe(AssetEventSite* site) { EventSource::subscribe(site, nullptr, true); }
+  void unsubscribe(AssetEventSite* site) { EventSource::unsubscribe(site, nullptr); }
+
+protected:
+  friend class AssetImpl;
+  friend class AssetTypeMgr;
+  friend class EIPMgr;
+  friend class XAssetRef;
+#define QV_FIRE(handler, E, fire) void fire(E*);
+  QV_ASSET_EVENTS(QV_FIRE, QV_FIRE)
+#undef QV_FIRE
+  void queue(void (AssetEventSite::*handler)(AssetEvent*), const AssetEvent&);  // delivered later, on any thread
+
+private:
+  AssetEventSource();
+};
+}

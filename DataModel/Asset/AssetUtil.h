@@ -1,0 +1,59 @@
+#pragma once
+// Questions about assets, and their order by the references between them.
+#include "DataModel/Links/LinkMgmtType.h"
+
+#include <boost/uuid/uuid.hpp>
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class Segment;
+class XAssetRef;
+
+namespace AssetUtil {
+// Every asset before those that it references. False, and unchanged, when the references form a cycle.
+bool sortAssets(std::vector<Asset*>&);
+bool sortSegments(std::vector<Segment*>&);  // by their assets, then in the order of the asset's type
+
+// No strict orders: sort with sortedForClose or by keys of your own.
+bool assetSorter(const Asset*, const Asset*);
+bool segmentSorter(const Segment*, const Segment*);
+std::vector<Asset*> sortedForClose(std::vector<Asset*>);  // what references most comes first
+
+unsigned getCrossReferences(const Asset*, bool direct, std::set<Asset*>&);  // assets of other documents
+Asset* getReadonlyXRefAsset(const Asset*, const Asset* target);
+bool isReadonlyXRefAsset(const Asset*, const Asset* target);
+bool hasXAssetRef(const Asset*);  // into another document
+bool isUndone(const Asset*);
+bool isValidAsset(const Asset*, bool inUseOnly);  // it is in memory; any address may be asked
+Asset* sourceAsset(const Asset*);
+std::vector<Asset*> assetsInMemoryWithGuid(const boost::uuids::uuid&, bool inUseOnly);
+
+XAssetRef* addAssetRef(Asset*, Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+XAssetRef* addAssetRef(Asset*, const std::wstring& targetDocumentPath, const std::wstring& linkName,
+                       const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
+                       const std::wstring& versionUrn, unsigned useCount, LinkMgmtType::ELinkType,
+                       LinkMgmtType::EPathType, LinkMgmtType::ELinkStatus,
+                       const boost::uuids::uuid& savedPhysicalChange);
+}
+
+// The assets that an asset references, each after those that it references itself.
+class AssetVisitor {
+public:
+  AssetVisitor(const Asset* root, bool includeRoot, bool recursive, std::function<bool(Asset*)> stop = {});
+  virtual ~AssetVisitor();
+  const std::vector<const Asset*>& referencedAssets() const { return m_referencedAssets; }
+
+protected:
+  void visit(const Asset*);
+
+private:
+  const Asset* m_pRoot;
+  std::vector<const Asset*> m_referencedAssets;
+  bool m_bRecursive;
+  std::function<bool(Asset*)> m_stop;  // true: don't descend
+};
+}

@@ -1,0 +1,122 @@
+#pragma once
+// Declarations of migrators, as asset, segment and document types list them, and their numbering.
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class DelayedAssetMigratorData;  // only carried
+
+class AssetMigrationInfo {
+public:
+  AssetMigrationInfo(const std::string& name, unsigned number, const std::string& author,
+                     const std::string& description, bool server, const std::string& module,
+                     std::shared_ptr<DelayedAssetMigratorData> delayedData)
+      : author(author),
+        description(description),
+        name(name),
+        module(!module.empty() ? module
+               : server        ? serverModuleName()
+                               : appModuleName()),
+        number(number),
+        server(server),
+        delayedData(std::move(delayedData)) {}
+  static const std::string& appModuleName();
+  static const std::string& serverModuleName();
+
+  std::string author, description;
+  std::string name;  // of the migrator in its registry
+  std::string module;
+  unsigned number;
+  bool server;
+  std::shared_ptr<DelayedAssetMigratorData> delayedData;
+};
+
+class SegmentMigrationInfo {
+public:
+  SegmentMigrationInfo(const std::string& name, unsigned number, const std::string& author,
+                       const std::string& description, bool server, const std::string& module)
+      : author(author),
+        description(description),
+        name(name),
+        number(number),
+        module(!module.empty() ? module
+               : server        ? serverModuleName()
+                               : appModuleName()),
+        server(server) {}
+  static const std::string& appModuleName();
+  static const std::string& serverModuleName();
+
+  std::string author, description;
+  std::string name;
+  unsigned number;
+  std::string module;
+  bool server;
+};
+
+class DocumentMigrationInfo {
+public:
+  DocumentMigrationInfo(const std::string& name, unsigned number, const std::string& author,
+                        const std::string& description, const std::string& module)
+      : author(author),
+        description(description),
+        name(name),
+        module(!module.empty() ? module : appModuleName()),
+        number(number) {}
+  static const std::string& appModuleName();
+
+  std::string author, description;
+  std::string name;
+  std::string module;
+  unsigned number;
+};
+
+// By module one above the highest number declared; a module without an entry counts as 1.
+class MaxMigratorNumbers : public std::map<std::string, unsigned> {
+public:
+  using map::map;
+  unsigned of(const std::string& module) const {
+    const auto found = find(module);
+    return found == end() ? 1 : found->second;
+  }
+
+  template <class Info>
+  void append(std::vector<Info>& infos, Info info) {
+    declared(info);
+    infos.push_back(std::move(info));
+  }
+  // Before or after the anchor; at the end when no declaration has its name.
+  template <class Info>
+  void insert(std::vector<Info>& infos, Info info, const std::string& anchor, bool after) {
+    declared(info);
+    auto place = findInfo(infos, anchor);
+    if (after && place != infos.end()) ++place;
+    infos.insert(place, std::move(info));
+  }
+  template <class Info>
+  void erase(std::vector<Info>& infos, const std::string& name) {
+    const auto found = findInfo(infos, name);
+    if (found == infos.end()) return;
+    const Info erased = std::move(*found);
+    infos.erase(found);
+    if (erased.number + 1 != of(erased.module)) return;
+    unsigned next = 1;
+    for (const Info& info : infos)
+      if (info.module == erased.module) next = std::max(next, info.number + 1);
+    (*this)[erased.module] = next;
+  }
+
+private:
+  template <class Info>
+  void declared(const Info& info) {
+    if (info.number >= of(info.module)) (*this)[info.module] = info.number + 1;
+  }
+  template <class Info>
+  static auto findInfo(std::vector<Info>& infos, const std::string& name) {
+    return std::find_if(infos.begin(), infos.end(), [&](const Info& info) { return info.name == name; });
+  }
+};
+}

@@ -1,0 +1,73 @@
+#pragma once
+// The record of an asset that it references another one, in its own or in another document. The assets create, count
+// and delete these records. One with a target locks it and its document, so that neither closes.
+#include "DataModel/Links/LinkMgmtType.h"
+
+#include <boost/uuid/uuid.hpp>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace Qv {
+class Asset;
+class LinkInfo;
+
+class XAssetRef {
+public:
+  Asset* source() const { return m_pSource; }
+  Asset* target() const { return m_pTarget; }  // null while it is not loaded
+  const boost::uuids::uuid& targetAssetGuid() const { return m_targetAssetGuid; }
+  const std::wstring& linkName() const { return m_linkName; }  // empty inside one document
+  void linkName(const std::wstring& name) { m_linkName = name; }
+  LinkMgmtType::ELinkType linkType() const { return m_linkType; }
+  unsigned useCount() const { return m_useCount; }
+  void useCount(unsigned count) { m_useCount = count; }
+  bool isNull() const { return !m_pTarget; }
+  bool isNotNull() const { return m_pTarget; }
+  explicit operator bool() const { return m_pTarget; }
+  bool isTargetLoaded() const { return m_linkName.empty(); }
+
+  // What the target was like when the reference was last resolved or saved.
+  boost::uuids::uuid toBeSavedTargetRevisionGuid() const { return m_savedTargetRevisionGuid; }
+  void lastSavedTargetRevisionGuid(const boost::uuids::uuid& guid) { m_savedTargetRevisionGuid = guid; }
+  void updateSavedTargetRevisionGuid();
+  boost::uuids::uuid lastSavedPhysicalChangeGuid() const { return m_savedPhysicalChangeGuid; }
+  void lastSavedPhysicalChangeGuid(const boost::uuids::uuid& guid) { m_savedPhysicalChangeGuid = guid; }
+  void updateSavedTargetPhysicalChangeGuid();
+  bool needAudit() const;
+  std::optional<bool> needAuditPhysicalChangeGuid() const;  // no value: the target doesn't tell
+
+  std::wstring targetDocumentPath() const;
+  std::wstring toString() const;
+
+private:
+  friend class AssetImpl;
+  friend class SaveContext;
+  XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType,
+            LinkMgmtType::EPathType);
+  XAssetRef(Asset* source, Asset* target, const std::shared_ptr<LinkInfo>&, const boost::uuids::uuid& targetAsset,
+            const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType,
+            const boost::uuids::uuid& savedPhysicalChange);
+  XAssetRef(Asset* source, const std::wstring& versionUrn, const std::wstring& linkName,
+            const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
+            const std::wstring& targetDocumentPath, unsigned useCount, LinkMgmtType::ELinkType, LinkMgmtType::EPathType,
+            LinkMgmtType::ELinkStatus, const boost::uuids::uuid& savedPhysicalChange);
+  XAssetRef(const XAssetRef&, const std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+  ~XAssetRef();
+  XAssetRef(const XAssetRef&) = delete;
+  XAssetRef& operator=(const XAssetRef&) = delete;
+  void increaseCount() { ++m_useCount; }
+  void decreaseCount();
+  void target(Asset*);
+
+  std::wstring m_linkName;
+  LinkMgmtType::ELinkType m_linkType;
+  boost::uuids::uuid m_savedTargetRevisionGuid;
+  Asset* m_pSource;
+  Asset* m_pTarget = nullptr;
+  boost::uuids::uuid m_targetAssetGuid;
+  unsigned m_useCount;
+  std::wstring m_lockName;
+  boost::uuids::uuid m_savedPhysicalChangeGuid;
+};
+}
