@@ -30,7 +30,9 @@ MetaType::MetaType(const UniqueString* identifier, const std::string& name, std:
       m_addInIdentifier(addInIdentifier),
       m_isDerived(baseIdentifier && !baseIdentifier->name().empty()) {
   m_isValid = MetaTypeMgr::get()->add(this);
-  QV_CHECK(m_isValid);
+  if (!m_isValid)
+    bugAlertInternal("The identifier of the meta type " + name + " is empty or taken", __PRETTY_FUNCTION__, __FILE__,
+                     __LINE__);
 }
 
 MetaType::~MetaType() { MetaTypeMgr::get()->remove(this); }

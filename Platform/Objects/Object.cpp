@@ -22,9 +22,10 @@ Interfaces& interfaces() {
 InterfaceRegister::InterfaceRegister(const std::string& id, QueryFunction function)
     : m_id(UniqueString::find(id, true)) {
   std::unique_lock lock(interfaces().mutex);
-  const bool isNewInterface = interfaces().functions.emplace(m_id, function).second;
+  if (interfaces().functions.emplace(m_id, function).second) return;
   lock.unlock();
-  if (!QV_CHECK(isNewInterface)) m_id = nullptr;
+  m_id = nullptr;
+  bugAlertInternal("Two interfaces have the id " + id, __PRETTY_FUNCTION__, __FILE__, __LINE__);
 }
 
 InterfaceRegister::~InterfaceRegister() {

@@ -1,0 +1,197 @@
+#include "Platform/Events/Event.h"
+#include "Platform/Events/Tasks.h"
+#include "Tests/Alerts.h"
+#include <gtest/gtest.h>
+#include <thread>
+
+using namespace Qv;
+namespace {
+struct Rung : Event {
+  explicit Rung(const Object* about = nullptr) : Event(eNone, false), object(about) {}
+  EventFilter* onFilter() const override { return ObjectEventFilter::make(object); }
+  bool isValid() const override { return !isStale; }
+  const Object* object;
+  static inline bool isStale = false;
+};
+
+struct Bell : EventSource {
+  Bell() : EventSource("Bell", false) {}
+  void ring(Rung* event);
+};
+
+struct Hearer : EventSite {
+  explicit Hearer(const char* name, std::string& log) : onRing([=, &log] { log += name; }) {}
+  virtual void rung(Rung*) { onRing(); }
+  std::function<void()> onRing;
+};
+void Bell::ring(Rung* event) { fireToSites(*this, &Hearer::rung, event); }
+
+// Rings and answers who heard it.
+std::string heard(Bell& bell, std::string& log, Rung event = Rung()) {
+  log.clear();
+  bell.ring(&event);
+  return log;
+}
+
+TEST(Events, FiltersChooseAndSubscriptionsChangeDuringDelivery) {
+  Bell bell;
+  std::string log;
+  Hearer a("a", log), b("b", log), c("c", log);
+  Object* const topic = reinterpret_cast<Object*>(&log);  // only its address counts
+  Object* const other = reinterpret_cast<Object*>(&bell);
+  bell.subscribe(&a, ObjectEventFilter::make(topic));
+  bell.subscribe(&b, nullptr);
+  bell.subscribe(&b, ObjectEventFilter::make(topic));
+  bell.subscribe(&b, ObjectEventFilter::make(topic));  // the same pair counts once
+  EXPECT_EQ(bell.siteSubscriptions(&b), 2u);
+  EXPECT_EQ(heard(bell, log, Rung(topic)), "ab");
+  EXPECT_EQ(heard(bell, log, Rung(other)), "b");
+  log.clear();
+  bell.ring(nullptr);
+  EXPECT_EQ(log, "b");
+
+  a.onRing = [&] {
+    log += "a";
+    bell.unsubscribe(&b, nullptr);
+    bell.unsubscribe(&b, ObjectEventFilter::make(topic));
+    bell.subscribe(&c, nullptr);
+  };
+  EXPECT_EQ(heard(bell, log, Rung(topic)), "a");
+  EXPECT_EQ(heard(bell, log), "c");
+
+  c.onRing = [] { throw 1; };
+  EXPECT_THROW(heard(bell, log), int);
+  bell.unsubscribe(&a, ObjectEventFilter::make(topic));
+  bell.unsubscribe(&c, nullptr);
+  EXPECT_FALSE(bell.hasSubscriptions());
+}
+
+TEST(Events, SiteThatDiesSubscribedIsNotCalled) {
+  Bell bell;
+  std::string log;
+  Alerts alerts;
+  {
+    Hearer a("a", log);
+    bell.subscribe(&a, nullptr);
+    const Hearer copy(a);  // not subscribed, so its end is no matter
+  }
+  EXPECT_EQ(alerts.take().size(), 1u);
+  EXPECT_EQ(heard(bell, log), "");
+
+  Hearer survivor("b", log);
+  {
+    Bell shortLived;
+    shortLived.subscribe(&survivor, nullptr);
+  }
+}
+
+TEST(Events, WorkersQueueForTheUIThread) {
+  Bell bell;
+  std::string log;
+  Hearer a("a", log);
+  bell.subscribe(&a, nullptr);
+  auto ringOnWorker = [&](Bell& which) {
+    std::thread([&] {
+      Rung event;
+      which.ring(&event);
+    }).join();
+  };
+  auto* const manager = DelayedEventMgr::get();
+  while (manager->fireEvents()) {}
+
+  a.onRing = [&] {
+    log += "a";
+    if (log == "a") ringOnWorker(bell);  // waits for the next round
+  };
+  ringOnWorker(bell);
+  EXPECT_EQ(log, "");
+  EXPECT_TRUE(manager->fireEvents());
+  EXPECT_EQ(log, "a");
+  EXPECT_TRUE(manager->fireEvents());
+  EXPECT_EQ(log, "aa");
+  EXPECT_FALSE(manager->fireEvents());
+
+  // Neither stale events nor those of a dead source arrive.
+  ringOnWorker(bell);
+  Rung::isStale = true;
+  manager->updateForInvalidEvents();
+  EXPECT_FALSE(manager->fireEvents());
+  ringOnWorker(bell);
+  EXPECT_TRUE(manager->fireEvents());
+  Rung::isStale = false;
+  {
+    Bell shortLived;
+    ringOnWorker(shortLived);
+  }
+  EXPECT_FALSE(manager->fireEvents());
+  EXPECT_EQ(log, "aa");
+  bell.unsubscribe(&a, nullptr);
+}
+
+TEST(Events, SitesComeAndGoWhileOthersFire) {
+  Bell bell;
+  struct Immediate : Rung {
+    Immediate() { immediateFiringOnNonUIThread(true); }
+  };
+  std::atomic<bool> isOver{false};
+  std::atomic<int> calls{0};
+  std::vector<std::thread> ringers;
+  for (int i = 0; i < 3; ++i)
+    ringers.emplace_back([&] {
+      Immediate event;
+      while (!isOver) bell.ring(&event);
+    });
+  for (int i = 0; i < 300 || calls == 0; ++i) {
+    std::string log;
+    auto site = std::make_unique<Hearer>("", log);
+    auto alive = std::make_unique<std::atomic<int>>(1);
+    site->onRing = [&] { calls += *alive; };
+    bell.subscribe(site.get(), nullptr);
+    if (i % 8 == 0) std::this_thread::yield();
+    bell.unsubscribe(site.get(), nullptr);
+    bell.waitForCalls(site.get());
+    alive.reset();  // a late call would read it
+    site.reset();
+  }
+  isOver = true;
+  for (std::thread& ringer : ringers) ringer.join();
+}
+
+TEST(Tasks, RunInOrderUnlessDisabled) {
+  Tasks tasks;
+  std::string log;
+  auto add = [&](const char* name, std::function<void()> body = [] {}) {
+    tasks.add(LambdaTask::make(name, [=, &log] {
+      log += name;
+      body();
+      return true;
+    }));
+  };
+  add("a", [&] { add("d"); });
+  add("b", [] { throw std::runtime_error("on purpose"); });
+  add("c");
+  {
+    GeneralTaskDisabler outer;
+    { GeneralTaskDisabler inner; }
+    EXPECT_FALSE(tasks.executeAll());
+  }
+  EXPECT_TRUE(tasks.executeAll());
+  EXPECT_EQ(log, "abc");
+  EXPECT_TRUE(tasks.executeAll());
+  EXPECT_EQ(log, "abcd");
+  add("never run");  // destroyed with the list
+}
+
+TEST(IIdleHandler, TicksOnTheUIThreadOnly) {
+  struct Counter : IIdleHandler {
+    void onTick() override { ++ticks; }
+    int ticks = 0;
+  } counter;
+  IIdleHandler* const former = IIdleHandler::install(&counter);
+  IIdleHandler::tick();
+  std::thread([] { IIdleHandler::tick(); }).join();
+  EXPECT_EQ(IIdleHandler::install(former), &counter);
+  IIdleHandler::tick();
+  EXPECT_EQ(counter.ticks, 1);
+}
+}
