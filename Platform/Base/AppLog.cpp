@@ -69,8 +69,7 @@ void add(const AppLogMgr::Entry& entry) {
   receiving = true;
   try {
     (*receiver)(entry);
-  } catch (...) {
-  }
+  } catch (...) {}
   receiving = false;
 }
 }
@@ -92,8 +91,7 @@ void AppLogMgr::appLogEx(int type, const std::wstring& text, const char* scope, 
 void AppLogMgr::appLogEx(int type, const std::string& text, const char* scope, int line) {
   try {
     add({type, ToIString(text), scope ? scope : "", line});
-  } catch (...) {
-  }
+  } catch (...) {}
 }
 
 void AppLogMgr::file(const boost::filesystem::path& path) {

@@ -33,8 +33,9 @@ std::string qualifiedName(std::string_view signature) {
   return std::string(signature);
 }
 
-// Paths are relative to the source root already; the ending goes.
+// From the source root, without the ending. Compilers run in the build folder and may see the sources from there.
 std::string sourceName(std::string_view file) {
+  while (file.starts_with("../")) file.remove_prefix(3);
   const std::size_t dot = file.rfind('.');
   return std::string(dot == file.npos || file.find('/', dot) != file.npos ? file : file.substr(0, dot));
 }
@@ -53,8 +54,7 @@ void alert(const BugAlert& bug) {
   receiving = true;
   try {
     (*receiver)(bug);
-  } catch (...) {
-  }
+  } catch (...) {}
   receiving = false;
 }
 }
@@ -69,8 +69,7 @@ void bugAlertInternal(const std::wstring& message, const char* function, const c
 void bugAlertInternal(const std::string& condition, const char* function, const char* file, int line) {
   try {
     bugAlertInternal(ToIString(condition), function, file, line);
-  } catch (...) {
-  }
+  } catch (...) {}
 }
 
 BugAlertReceiver setBugAlertReceiver(BugAlertReceiver receiver) {

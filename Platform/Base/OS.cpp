@@ -64,9 +64,7 @@ void runNamedThread(const std::string& name, const std::function<void()>& body) 
   try {
     body();
     return AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"Thread %1% has been ended", name));
-  } catch (const std::exception& exception) {
-    reason = exception.what();
-  } catch (...) {
+  } catch (const std::exception& exception) { reason = exception.what(); } catch (...) {
     reason = "unknown";
   }
   AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Thread %1% ended with exception", name));

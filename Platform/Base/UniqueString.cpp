@@ -23,7 +23,7 @@ using Table = tbb::concurrent_unordered_set<Interned, Hash, Equal>;
 
 // Never destroyed: names are asked for while the process ends.
 Table& table() {
-  static Table& table = [] () -> Table& {
+  static Table& table = []() -> Table& {
     auto& made = *new Table(4096);
     made.max_load_factor(1);
     return made;

@@ -18,7 +18,8 @@ constexpr bool isHyphen(std::size_t position) {
   return position == 8 || position == 13 || position == 18 || position == 23;
 }
 
-template <class Text> Text toText(const boost::uuids::uuid& uuid) {
+template <class Text>
+Text toText(const boost::uuids::uuid& uuid) {
   Text text(kLength, '-');
   std::size_t position = 0;
   for (unsigned char byte : uuid) {
@@ -29,7 +30,8 @@ template <class Text> Text toText(const boost::uuids::uuid& uuid) {
   return text;
 }
 
-template <class Char> int hexDigit(Char c) {
+template <class Char>
+int hexDigit(Char c) {
   if (c >= '0' && c <= '9') return static_cast<int>(c - '0');
   if (c >= 'a' && c <= 'f') return static_cast<int>(c - 'a') + 10;
   if (c >= 'A' && c <= 'F') return static_cast<int>(c - 'A') + 10;
@@ -37,7 +39,8 @@ template <class Char> int hexDigit(Char c) {
 }
 
 // Only the form 8-4-4-4-12, in either case.
-template <class Text> bool parse(const Text& text, boost::uuids::uuid& uuid) {
+template <class Text>
+bool parse(const Text& text, boost::uuids::uuid& uuid) {
   if (text.size() != kLength) return false;
   std::size_t position = 0;
   for (unsigned char& byte : uuid) {
@@ -49,7 +52,8 @@ template <class Text> bool parse(const Text& text, boost::uuids::uuid& uuid) {
   return true;
 }
 
-template <class Text> boost::uuids::uuid read(const Text& text) {
+template <class Text>
+boost::uuids::uuid read(const Text& text) {
   boost::uuids::uuid uuid{};
   if (!text.empty() && !parse(text, uuid))
     throw Exception(formatText(L"\"%1%\" is not a valid identifier.", text), "Invalid uuid");
