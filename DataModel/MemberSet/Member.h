@@ -55,6 +55,7 @@ private:
   friend class MemberSet;
   Member() = default;
   ~Member() override;
+  void* findAddress(const VisitorContext& context) const;
   static Member* make(MemberSet* pSet, const std::string& id, const std::string& scriptId, std::uint64_t offsetToData,
                       const char* typeName, MemberMetaType* pMeta, TemplatizedFunctions* pFunctions,
                       std::uint64_t offsetToImpl);

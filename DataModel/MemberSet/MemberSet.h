@@ -15,8 +15,7 @@
 namespace Qv {
 class Entity;
 class EntityMetaType;
-class IBinaryReadStream;
-class IBinaryWriteStream;
+class MemberMetaType;
 class MetaType;
 class ValueMetaType;
 
@@ -35,6 +34,7 @@ public:
   void fillOnce(Fill&& fill) {
     if (!isReady()) fillLocked(std::forward<Fill>(fill));
   }
+  void markReady();  // for sets that are filled otherwise, under a lock of their owner's
   bool isReady() const { return m_bReady.load(std::memory_order_acquire); }
   void initialize(void* pObject, const char* className);
   void initialize(Entity* pObject, const char* className) { initialize(static_cast<void*>(pObject), className); }
@@ -79,8 +79,8 @@ public:
 
 private:
   friend class Member;
-  // A member as a walk meets it. Kinds 1 to 14 are single values, numbered as IntrinsicMetaTypeBase::EIntrinsic.
-  enum EStep : std::uint8_t { eVisit = 0, eBlock = 100, eReference };
+  // A member as a walk meets it. Other kinds are those of single values, IntrinsicMetaTypeBase::EIntrinsic.
+  enum EStep : std::uint8_t { eVisit = 0, eWhole = 100 };  // eWhole: read or written in one go by its type
   struct Step {
     Member* pMember;
     std::uint32_t offsetToData;
@@ -94,8 +94,7 @@ private:
   static bool isWalked(const Member& member, std::size_t purpose);
   void fillLocked(const std::function<void()>& fill);
   void prepareWalks();
-  void readMembers(const std::vector<Step>&, const IBinaryReadStream*, Visitor*, const VisitorContext&);
-  void writeMembers(const std::vector<Step>&, IBinaryWriteStream*, Visitor*, const VisitorContext&);
+  void visitDirectly(const std::vector<Step>& steps, Visitor* pVisitor, const VisitorContext& context);
 
   std::map<std::string, Member*> m_members;  // owned
   std::map<std::string, Member*> m_membersByScriptId;

@@ -19,6 +19,7 @@ public:
   NestedMember(void* pData, MemberMetaType* pMeta, bool isPairMember, std::uint32_t index)
       : NestedMember(pData, pMeta, nullptr, isPairMember, index) {}
 
+  void visit(Visitor* pVisitor);  // the whole visit: down, children, back up
   void* data() const { return m_pData; }
   MemberMetaType* meta() const { return m_pMeta; }
   bool IsPairMember() const { return m_bPairMember; }

@@ -77,6 +77,8 @@ public:
   void templatizedPopulate(void* p, std::uint64_t count, Context context) const;
   void templatizedPostLoad(void* p, Context context) const;
   void templatizedPostProcess(void* p, Context context) const;
+  // For the callbacks: shows one element to the visitor.
+  void visitElement(void* p, std::uint32_t index, Visitor* pVisitor) const;
 
 private:
   Callbacks m_callbacks;

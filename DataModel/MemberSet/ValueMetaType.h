@@ -3,10 +3,8 @@
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "Platform/Objects/ApiObjects.h"
-#include "Platform/Objects/Locks.h"
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <string>
 
@@ -55,9 +53,7 @@ protected:
   void doDestruct(void*) override {}
   bool doImplementJSON(void* p, const VisitorContext& context) override;
   bool doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
   void doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
   void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
 
   // The hooks run the base struct's first, then the callback's.
@@ -89,13 +85,18 @@ private:
   std::uint32_t storedVersion(void* p, const VisitorContext& context);
   void registerForLaterHooks(void* p, const VisitorContext& context);
 
+  struct OlderMemberSet {
+    std::uint32_t version;
+    MemberSet set;
+    OlderMemberSet* pNext;
+  };
+
   std::unique_ptr<MemberSet> m_pMemberSet;
-  std::map<std::uint32_t, std::unique_ptr<MemberSet>> m_migratingMemberSets;  // guarded by the current set's mutex
+  std::atomic<OlderMemberSet*> m_pOlderMemberSets = nullptr;  // grows under the current set's mutex, read without
   std::string m_className;
   DataModelCallback* m_pDataModelCallback = nullptr;
   mutable CachedNeed m_needsPostLoadSegment;
   mutable CachedNeed m_needsPostClonePaste;
-  mutable LockWord m_flagsMutex;
   mutable std::atomic<ValueMetaType*> m_pBaseType = nullptr;  // found once
 };
 }

@@ -14,6 +14,7 @@ class Entity;
 class IBinaryReadStream;
 class IBinaryWriteStream;
 class Member;
+class MemberMetaType;
 class MemberSet;
 class NameValueMap;
 class NestedMember;
@@ -71,6 +72,10 @@ public:
   const VisitorContext& visitorContext() const { return m_visitorContext; }
   bool visited() const { return m_bVisited; }
   bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
+
+  // For the nodes, when the visitor has named a stream: reads or writes the node's value in place of a visit.
+  bool visitsDirectly() const { return m_pReadStream || m_pWriteStream; }
+  void visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta);
 
 protected:
   Visitor() = default;

@@ -33,6 +33,12 @@ public:
   void pushRealAddress(IVisitable* pMember, void* pData) const { m_realAddressStack.emplace_back(pMember, pData); }
   void popRealAddress(IVisitable* pMember) const;
   void* realAddress(IVisitable* pMember) const;
+  // Of the member that the visit is at; null while it isn't known yet.
+  void* currentAddress(const IVisitable* pMember) const {
+    const bool known = pMember == m_pCurrentTarget && !m_realAddressStack.empty() &&
+                       m_realAddressStack.back().first == pMember;
+    return known ? m_realAddressStack.back().second : nullptr;
+  }
 
   // Parallel walks.
   void initializeAt(int index);
@@ -97,6 +103,15 @@ private:
   void push(IVisitable* pNode);
   void pop();
   void incrementTo(IVisitable* pNode);
+  // The same without an index, for nodes that are not visited.
+  void enter(IVisitable* pNode) {
+    m_currentPath.push_back(m_pCurrentTarget);
+    m_pCurrentTarget = pNode;
+  }
+  void leave() {
+    m_pCurrentTarget = m_currentPath.back();
+    m_currentPath.pop_back();
+  }
   void onReturnPass(bool is) { m_bOnReturnPass = is; }
   void addToVisitedSet(IVisitable* pNode) { m_visitedSet.insert(pNode); }
   void markCurrentTargetForRevisit();

@@ -1,0 +1,269 @@
+// In binary streams a collection is its element count, an unsigned 32-bit number, and then its elements in the order of
+// iteration. Vectors and counted arrays of numbers are one block of the same bytes.
+#include "DataModel/MemberSet/CollectionMetaTypes.h"
+#include "DataModel/MemberSet/IntrinsicMetaTypes.h"
+#include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/TemplatizedFunctions.h"
+#include "DataModel/Visitor/Visitor.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Streams.h"
+#include <algorithm>
+#include <atomic>
+
+namespace Qv {
+namespace {
+using Base = CollectionMetaTypeBase;
+
+constinit std::atomic<bool> g_allowLoadingOfLargeCollections = false;
+constexpr std::uint64_t maxElementsWithoutBytes = 0x100000;
+
+constexpr const char* kindNames[] = {
+    "",           "Vector",  "List",         "Set",          "Map",           "Array",
+    "VariableArray", "PrivatePointer", "MultiSet", "MultiMap", "HashSet",    "HashMap",
+    "HashMultiSet", "HashMultiMap", "UnorderedSet", "UnorderedMap", "UnorderedMultiSet", "UnorderedMultiMap"};
+
+[[noreturn]] void throwCorrupt(const char* code) {
+  throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!", code);
+}
+
+// The type of the elements when they are numbers, else null.
+const IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* pFunctions) {
+  const MemberMetaType* const pElement = pFunctions ? pFunctions->nestedTypeInfo()->valueMetaType : nullptr;
+  if (!pElement || !pElement->isIntrinsic()) return nullptr;
+  const auto* const pIntrinsic = static_cast<const IntrinsicMetaTypeBase*>(pElement);
+  return pIntrinsic->isNumber() ? pIntrinsic : nullptr;
+}
+
+// The fewest bytes that a value can take in a binary stream. A value struct may have no persisted member.
+std::uint64_t fewestBytes(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
+  if (!pMeta) return 0;
+  switch (pMeta->type()) {
+    case MemberMetaType::eIntrinsic: {
+      static constexpr std::uint8_t bytes[] = {0, 1, 1, 2, 4, 8, 1, 2, 4, 8, 4, 8, 4, 4, 4, 8};
+      return bytes[static_cast<const IntrinsicMetaTypeBase*>(pMeta)->intrinsic()];
+    }
+    case MemberMetaType::eCollection: return 4;
+    case MemberMetaType::ePair: {
+      if (!pFunctions) return 0;
+      const NestedTypeInfo& halves = *pFunctions->nestedTypeInfo();
+      return fewestBytes(halves.keyMetaType, halves.keyTemplatizedFunctions) +
+             fewestBytes(halves.valueMetaType, halves.valueTemplatizedFunctions);
+    }
+    case MemberMetaType::eValueType: return 0;
+    default: return 1;  // a null reference
+  }
+}
+
+// A damaged count must not take memory, nor leave an array other than its owner believes.
+void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* pStream,
+                const VisitorContext& context) {
+  const NestedTypeInfo& nested = *functions.nestedTypeInfo();
+  const std::uint64_t bytes = fewestBytes(nested.valueMetaType, nested.valueTemplatizedFunctions);
+  const std::uint64_t left = pStream->size() - pStream->position();
+  if (bytes ? count > left / bytes : count > std::max(left, maxElementsWithoutBytes))
+    throwCorrupt("Read more elements than there are bytes");
+  if (functions.isPrivatePointer()) {
+    if (count > 1) throwCorrupt("Read more than one element for a pointer");
+  } else if (functions.fixedArraySize() != 0) {
+    if (count != functions.fixedArraySize()) throwCorrupt("Read another number of elements than the array has");
+  } else if (!functions.countId().empty()) {
+    // Members are read in the order of their ids, so the count may still be to come.
+    const Member* const pMember = std::get<1>(MemberMetaType::currentTarget(context));
+    if (pMember && functions.countId() < pMember->id() && count != functions.arraySize(context))
+      throwCorrupt("Read another number of elements than the count member has");
+  }
+}
+
+std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryReadStream* pStream,
+                        const VisitorContext& context, const char* code) {
+  unsigned int count = 0;
+  pStream->read(count);
+  if (count > Base::someRidiculousSizeOfCollection && !Base::allowLoadingOfLargeCollections()) {
+    QV_CHECK(false && "some ridiculous size of collection!");
+    throwCorrupt(code);
+  }
+  checkCount(count, functions, pStream, context);
+  return count;
+}
+
+void writeCount(std::uint64_t elements, IBinaryWriteStream* pStream) {
+  QV_CHECK(elements < Base::someRidiculousSizeOfCollection && "some ridiculous size of collection!");
+  pStream->write(static_cast<unsigned int>(elements));
+}
+
+template <class Function>
+void withNumberType(IntrinsicMetaTypeBase::EIntrinsic kind, Function&& function) {
+  switch (kind) {
+#define X(T, enumerator) \
+  case IntrinsicMetaTypeBase::enumerator: return function(static_cast<T*>(nullptr));
+    X(bool, eBool) X(char, eInt8) X(short, eInt16) X(int, eInt32) X(long long, eInt64) X(unsigned char, eUint8)
+    X(unsigned short, eUint16) X(unsigned int, eUint32) X(unsigned long long, eUint64) X(float, eFloat)
+    X(double, eDouble)
+#undef X
+    default: return;
+  }
+}
+
+void* block(const TemplatizedFunctions& functions, const void* p) {
+  const auto& callbacks = functions.callbacks();
+  return callbacks.block ? callbacks.block(p, functions.variableArray()) : nullptr;
+}
+
+void loadBlock(void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+               const IBinaryReadStream* pStream, const VisitorContext& context) {
+  const std::uint64_t count = readCount(functions, pStream, context, "Read some ridiculous large elements from collection");
+  functions.templatizedPopulate(p, count, context);
+  if (count == 0) return;
+  if (void* const pBlock = block(functions, p)) {
+    withNumberType(number.intrinsic(), [&](auto* pType) {
+      using T = std::remove_pointer_t<decltype(pType)>;
+      pStream->read(static_cast<T*>(pBlock), static_cast<unsigned int>(count));
+    });
+    return;
+  }
+  auto& bits = *static_cast<std::vector<bool>*>(p);  // the only vector whose elements don't lie side by side
+  for (std::uint64_t i = 0; i < count; ++i) {
+    bool bit = false;
+    pStream->read(bit);
+    bits[i] = bit;
+  }
+}
+
+void saveBlock(const void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+               IBinaryWriteStream* pStream, const VisitorContext& context) {
+  const std::uint64_t elements = functions.templatizedElements(p, context);
+  writeCount(elements, pStream);
+  if (elements == 0) return;
+  if (const void* const pBlock = block(functions, p)) {
+    withNumberType(number.intrinsic(), [&](auto* pType) {
+      using T = std::remove_pointer_t<decltype(pType)>;
+      pStream->write(static_cast<const T*>(pBlock), static_cast<unsigned int>(elements));
+    });
+    return;
+  }
+  for (const bool bit : *static_cast<const std::vector<bool>*>(p)) pStream->write(bit);
+}
+}
+
+// What all kinds share
+
+void Base::allowLoadingOfLargeCollections(bool allow) { g_allowLoadingOfLargeCollections = allow; }
+bool Base::allowLoadingOfLargeCollections() { return g_allowLoadingOfLargeCollections; }
+
+bool Base::isSetOrMap() const {
+  return m_collection == eSet || m_collection == eMap || m_collection >= eMultiSet;
+}
+
+bool Base::isBlock(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
+  if (!pMeta || !pMeta->isCollection() || !numberType(pFunctions)) return false;
+  const ECollection kind = static_cast<const Base*>(pMeta)->collection();
+  return kind == eVector || kind == eVariableArray;
+}
+
+bool Base::isPlain(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
+  if (!pMeta || pMeta->isIntrinsic()) return true;
+  if ((!pMeta->isCollection() && !pMeta->isPair()) || !pFunctions) return false;
+  const NestedTypeInfo& nested = *pFunctions->nestedTypeInfo();
+  return isPlain(nested.valueMetaType, nested.valueTemplatizedFunctions) &&
+         isPlain(nested.keyMetaType, nested.keyTemplatizedFunctions);
+}
+
+std::uint64_t Base::doStandardSizeInBytes(const VisitorContext& context) {
+  return currentTemplatizedFunctions(context)->templatizedSize(context);
+}
+
+void* Base::doStandardConstruct(void* p, const VisitorContext& context) {
+  return currentTemplatizedFunctions(context)->templatizedConstruct(p, context);
+}
+
+void Base::doStandardLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
+  if (const IBinaryReadStream* const pBinary = binary(pStream))
+    functions.templatizedPopulate(
+        p, readCount(functions, pBinary, context, "Read some ridiculous large elements from map"), context);
+}
+
+void Base::doStandardSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  const std::uint64_t elements = currentTemplatizedFunctions(context)->templatizedElements(p, context);
+  if (IBinaryWriteStream* const pBinary = binary(pStream)) writeCount(elements, pBinary);
+}
+
+void Base::doStandardVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+  currentTemplatizedFunctions(context)->templatizedInstances(p, context, pVisitor);
+}
+
+bool Base::doInclude(void* p, JSONGetStream*, const VisitorContext& context) {
+  return currentTemplatizedFunctions(context)->templatizedElements(p, context) != 0;
+}
+
+// The kinds
+
+template <Base::ECollection kind>
+CollectionMetaType<kind>* CollectionMetaType<kind>::Get() {
+  static CollectionMetaType instance;
+  return &instance;
+}
+
+template <Base::ECollection kind>
+CollectionMetaType<kind>::CollectionMetaType()
+    : CollectionMetaTypeBase(UniqueString::find(kindNames[kind], true), kindNames[kind], 0, kind) {}
+
+template <Base::ECollection kind>
+void CollectionMetaType<kind>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  if constexpr (kind == eVector || kind == eVariableArray) {
+    const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
+    const IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
+    const IBinaryReadStream* const pBinary = pNumber ? binary(pStream) : nullptr;
+    if (pBinary) return loadBlock(p, *pNumber, *pFunctions, pBinary, context);
+  }
+  doStandardLoad(p, pStream, context);
+}
+
+template <Base::ECollection kind>
+void CollectionMetaType<kind>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  if constexpr (kind == eVector || kind == eVariableArray) {
+    const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
+    const IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
+    IBinaryWriteStream* const pBinary = pNumber ? binary(pStream) : nullptr;
+    if (pBinary) return saveBlock(p, *pNumber, *pFunctions, pBinary, context);
+  }
+  doStandardSave(p, pStream, context);
+}
+
+template <Base::ECollection kind>
+void CollectionMetaType<kind>::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+  if (isSetOrMap()) context.beginVisitSetOrMapMetaType();
+  if constexpr (kind == eVector || kind == eVariableArray) {
+    if (!pVisitor->wantsIntrinsicCollectionElementVisits() && numberType(currentTemplatizedFunctions(context))) return;
+  }
+  doStandardVisitChildren(p, pVisitor, context);
+}
+
+template <Base::ECollection kind>
+std::wstring CollectionMetaType<kind>::doToString(const void* p, const VisitorContext& context) {
+  const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
+  if (!pFunctions) return L" ";
+  return formatText(L"type: %1% size: %2%", kindNames[kind], pFunctions->templatizedElements(p, context));
+}
+
+template <Base::ECollection kind>
+void CollectionMetaType<kind>::doPostLoad(void* p, const VisitorContext& context) {
+  if (!isSetOrMap()) return doStandardPostLoad(p, context);
+  currentTemplatizedFunctions(context)->templatizedPostLoad(p, context);
+  context.endVisitSetOrMapMetaType();
+}
+
+template <Base::ECollection kind>
+void CollectionMetaType<kind>::doPostProcess(void* p, const VisitorContext& context) {
+  if (!isSetOrMap()) return doStandardPostProcess(p, context);
+  currentTemplatizedFunctions(context)->templatizedPostProcess(p, context);
+}
+
+#define X(kind) template class CollectionMetaType<Base::kind>;
+X(eVector) X(eList) X(eSet) X(eMap) X(eArray) X(eVariableArray) X(ePrivatePointer) X(eMultiSet) X(eMultiMap)
+X(eHashSet) X(eHashMap) X(eHashMultiSet) X(eHashMultiMap) X(eUnorderedSet) X(eUnorderedMap) X(eUnorderedMultiSet)
+X(eUnorderedMultiMap)
+#undef X
+}

@@ -1,0 +1,102 @@
+#pragma once
+// The member types of containers. They read and write the element count; the elements follow through their own types.
+#include "DataModel/MemberSet/MemberMetaType.h"
+
+namespace Qv {
+class CollectionMetaTypeBase : public MemberMetaType {
+public:
+  enum ECollection : std::uint32_t {
+    eVector = 1,
+    eList,
+    eSet,
+    eMap,
+    eArray,          // of fixed size, inside the object
+    eVariableArray,  // a pointer to as many elements as another member says
+    ePrivatePointer, // an owning pointer to one element or none
+    eMultiSet,
+    eMultiMap,
+    eHashSet,
+    eHashMap,
+    eHashMultiSet,
+    eHashMultiMap,
+    eUnorderedSet,
+    eUnorderedMap,
+    eUnorderedMultiSet,
+    eUnorderedMultiMap
+  };
+  static constexpr std::uint64_t someRidiculousSizeOfCollection = 0x2000000;  // elements in a binary stream
+  static void allowLoadingOfLargeCollections(bool allow);
+  static bool allowLoadingOfLargeCollections();
+
+  ECollection collection() const { return m_collection; }
+  bool isSetOrMap() const;
+  // Whether a field of the type is a vector or counted array of numbers, stored in one piece.
+  static bool isBlock(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions);
+  // Whether a value of the type is read and written in one go, without children: such a block, a single value or a
+  // reference that is not followed.
+  static bool isWhole(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
+    if (!pMeta) return false;
+    return pMeta->isIntrinsic() || pMeta->isStrongRef() || pMeta->isPassiveRef() || isBlock(pMeta, pFunctions);
+  }
+  // Whether a field of the type can hold neither references nor value structs.
+  static bool isPlain(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions);
+
+protected:
+  CollectionMetaTypeBase(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+                         ECollection collection)
+      : MemberMetaType(pIdentifier, name, version, eCollection), m_collection(collection) {}
+
+  virtual std::uint64_t doStandardSizeInBytes(const VisitorContext& context);
+  virtual void* doStandardConstruct() { return nullptr; }
+  virtual void* doStandardConstruct(void* p, const VisitorContext& context);
+  virtual void doStandardLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context);
+  virtual void doStandardSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context);
+  virtual void doStandardPostLoad(void*, const VisitorContext&) {}
+  virtual void doStandardPostProcess(void*, const VisitorContext&) {}
+  virtual void doStandardVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context);
+  virtual void doStandardDestruct(void*) {}
+  virtual bool doInclude(void* p, JSONGetStream* pStream, const VisitorContext& context);
+
+private:
+  ECollection m_collection;
+};
+
+template <CollectionMetaTypeBase::ECollection kind>
+class CollectionMetaType : public CollectionMetaTypeBase {
+public:
+  static CollectionMetaType* Get();
+
+protected:
+  std::uint64_t doSizeInBytes(const VisitorContext& context) override { return doStandardSizeInBytes(context); }
+  void* doConstruct() override { return doStandardConstruct(); }
+  void* doConstruct(void* p, const VisitorContext& context) override { return doStandardConstruct(p, context); }
+  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
+  void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;
+  std::wstring doToString(const void* p, const VisitorContext& context) override;
+  void doPostLoad(void* p, const VisitorContext& context) override;
+  void doPostProcess(void* p, const VisitorContext& context) override;
+  void doDestruct(void* p) override { doStandardDestruct(p); }
+
+private:
+  CollectionMetaType();
+};
+
+using CollectionMetaTypeVector = CollectionMetaType<CollectionMetaTypeBase::eVector>;
+using CollectionMetaTypeList = CollectionMetaType<CollectionMetaTypeBase::eList>;
+using CollectionMetaTypeSet = CollectionMetaType<CollectionMetaTypeBase::eSet>;
+using CollectionMetaTypeMap = CollectionMetaType<CollectionMetaTypeBase::eMap>;
+using CollectionMetaTypeArray = CollectionMetaType<CollectionMetaTypeBase::eArray>;
+using CollectionMetaTypeVariableArray = CollectionMetaType<CollectionMetaTypeBase::eVariableArray>;
+using CollectionMetaTypePrivatePointer = CollectionMetaType<CollectionMetaTypeBase::ePrivatePointer>;
+using CollectionMetaTypeMultiSet = CollectionMetaType<CollectionMetaTypeBase::eMultiSet>;
+using CollectionMetaTypeMultiMap = CollectionMetaType<CollectionMetaTypeBase::eMultiMap>;
+using CollectionMetaTypeHashSet = CollectionMetaType<CollectionMetaTypeBase::eHashSet>;
+using CollectionMetaTypeHashMap = CollectionMetaType<CollectionMetaTypeBase::eHashMap>;
+using CollectionMetaTypeHashMultiSet = CollectionMetaType<CollectionMetaTypeBase::eHashMultiSet>;
+using CollectionMetaTypeHashMultiMap = CollectionMetaType<CollectionMetaTypeBase::eHashMultiMap>;
+using CollectionMetaTypeUnorderedSet = CollectionMetaType<CollectionMetaTypeBase::eUnorderedSet>;
+using CollectionMetaTypeUnorderedMap = CollectionMetaType<CollectionMetaTypeBase::eUnorderedMap>;
+using CollectionMetaTypeUnorderedMultiSet = CollectionMetaType<CollectionMetaTypeBase::eUnorderedMultiSet>;
+using CollectionMetaTypeUnorderedMultiMap = CollectionMetaType<CollectionMetaTypeBase::eUnorderedMultiMap>;
+}

@@ -1,0 +1,192 @@
+#pragma once
+// The callbacks of TemplatizedFunctions for each family of containers.
+#include "DataModel/MemberSet/TemplatizedFunctions.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include <algorithm>
+#include <array>
+#include <list>
+#include <map>
+#include <memory>
+#include <set>
+#include <type_traits>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+// For a field of type T, or an array of T.
+template <class T>
+struct StorageFunctions {
+  using Table = TemplatizedFunctions::Table;
+  using Context = TemplatizedFunctions::Context;
+
+  static std::uint64_t size(std::uint32_t count, bool) { return std::max(count, 1u) * sizeof(T); }
+  static void* construct(void* p, std::uint32_t count, bool) {
+    std::uninitialized_value_construct_n(static_cast<T*>(p), std::max(count, 1u));
+    return p;
+  }
+  static void destruct(void* p, std::uint32_t count, bool variable) {
+    std::destroy_n(variable && count ? *static_cast<T**>(p) : static_cast<T*>(p), std::max(count, 1u));
+  }
+};
+
+// vector, list
+template <class C>
+struct SequenceFunctions : StorageFunctions<C> {
+  using typename StorageFunctions<C>::Table;
+  using typename StorageFunctions<C>::Context;
+  static constexpr bool isBits = std::is_same_v<C, std::vector<bool>>;
+
+  static std::uint64_t elements(Table, const void* p, Context, bool) { return static_cast<const C*>(p)->size(); }
+  static void instances(Table table, const void* p, Context, bool, Visitor* pVisitor) {
+    std::uint32_t index = 0;
+    for (auto&& element : *const_cast<C*>(static_cast<const C*>(p))) {
+      if constexpr (isBits) {  // a bit has no address
+        bool value = element;
+        table.visitElement(&value, index++, pVisitor);
+        element = value;
+      } else {
+        table.visitElement(&element, index++, pVisitor);
+      }
+    }
+  }
+  static void populate(Table, void* p, std::uint64_t count, Context, bool) {
+    static_cast<C*>(p)->clear();
+    static_cast<C*>(p)->resize(count);
+  }
+  static void* block(const void* p, bool) {
+    if constexpr (!isBits && requires(C c) { c.data(); })
+      return const_cast<void*>(static_cast<const void*>(static_cast<const C*>(p)->data()));
+    else
+      return nullptr;
+  }
+  static TemplatizedFunctions::Callbacks callbacks() {
+    using S = SequenceFunctions;
+    return {.size = S::size, .construct = S::construct, .destruct = S::destruct, .instances = instances,
+            .elements = elements, .populate = populate, .block = block};
+  }
+};
+
+// A fixed array in place, or a pointer to elements on the heap.
+template <class T>
+struct ArrayFunctions : StorageFunctions<T> {
+  using typename StorageFunctions<T>::Table;
+  using typename StorageFunctions<T>::Context;
+
+  static T* first(const void* p, bool variable) {
+    return variable ? *static_cast<T* const*>(p) : const_cast<T*>(static_cast<const T*>(p));
+  }
+  static std::uint64_t elements(Table table, const void* p, Context context, bool variable) {
+    return first(p, variable) ? table.arraySize(context) : 0;
+  }
+  static void instances(Table table, const void* p, Context context, bool variable, Visitor* pVisitor) {
+    const std::uint64_t count = elements(table, p, context, variable);
+    for (std::uint32_t i = 0; i < count; ++i) table.visitElement(first(p, variable) + i, i, pVisitor);
+  }
+  static void populate(Table table, void* p, std::uint64_t count, Context, bool variable) {
+    if (!variable) return;
+    T*& pField = *static_cast<T**>(p);
+    if (table.isPrivatePointer()) {
+      delete std::exchange(pField, nullptr);
+      if (count) pField = new T();
+    } else {
+      delete[] std::exchange(pField, nullptr);
+      if (count) pField = new T[count]();
+    }
+  }
+  static void* block(const void* p, bool variable) {
+    return const_cast<void*>(static_cast<const void*>(first(p, variable)));
+  }
+  static TemplatizedFunctions::Callbacks callbacks() {
+    using A = ArrayFunctions;
+    return {.size = A::size, .construct = A::construct, .destruct = A::destruct, .instances = instances,
+            .elements = elements, .populate = populate, .block = block};
+  }
+};
+
+template <class K, class V>
+struct PairFunctions : StorageFunctions<std::pair<K, V>> {
+  using Base = StorageFunctions<std::pair<K, V>>;
+  using typename Base::Table;
+  using typename Base::Context;
+
+  static void pair(Table, const void* p, std::pair<void*, void*>& halves, Context, bool) {
+    auto& both = *const_cast<std::pair<K, V>*>(static_cast<const std::pair<K, V>*>(p));
+    halves = {&both.first, &both.second};
+  }
+  static void populate(Table, void*, std::uint64_t, Context, bool) {}
+  static TemplatizedFunctions::Callbacks callbacks() {
+    return {.size = Base::size, .construct = Base::construct, .destruct = Base::destruct, .populate = populate,
+            .pair = pair};
+  }
+};
+
+// Sets and maps, ordered or hashed, single or multi. Their elements can't be read in place, so a read fills a vector of
+// changeable elements first, which the visitor context keeps until all of them have been read.
+template <class C>
+struct SetFunctions : StorageFunctions<C> {
+  using typename StorageFunctions<C>::Table;
+  using typename StorageFunctions<C>::Context;
+
+  template <class Any> struct Changeable { using type = Any; };
+  template <class K, class V> struct Changeable<std::pair<const K, V>> { using type = std::pair<K, V>; };
+  struct Staged { typename Changeable<typename C::value_type>::type value{}; };
+  using Staging = std::vector<Staged>;
+
+  static Staging* staging(Table table, const void* p, Context context) {
+    return static_cast<Staging*>(context.staging(&table, p));
+  }
+  static std::uint64_t elements(Table table, const void* p, Context context, bool) {
+    const Staging* const pStaging = staging(table, p, context);
+    return pStaging ? pStaging->size() : static_cast<const C*>(p)->size();
+  }
+  static void instances(Table table, const void* p, Context context, bool, Visitor* pVisitor) {
+    std::uint32_t index = 0;
+    if (Staging* const pStaging = staging(table, p, context)) {
+      for (Staged& element : *pStaging) table.visitElement(&element.value, index++, pVisitor);
+      return;
+    }
+    for (const auto& element : *static_cast<const C*>(p))
+      table.visitElement(const_cast<void*>(static_cast<const void*>(&element)), index++, pVisitor);
+  }
+  static void populate(Table table, void* p, std::uint64_t count, Context context, bool) {
+    auto pStaging = std::make_unique<Staging>(count);
+    context.pushStaging(&table, p, pStaging.get(), deleteStaging);
+    pStaging.release();
+  }
+  static void postLoad(Table table, void* p, Context context, bool) {
+    if (Staging* const pStaging = staging(table, p, context)) fill(*static_cast<C*>(p), *pStaging);
+    context.popStaging(&table, p);
+  }
+  // After elements have changed in place, as references do when their targets come into memory.
+  static void postProcess(Table, void* p, Context, bool) {
+    C& container = *static_cast<C*>(p);
+    Staging elements;
+    elements.reserve(container.size());
+    for (auto& element : container) elements.push_back({std::move(changeable(element))});
+    fill(container, elements);
+  }
+  static void* createStaging() { return new Staging; }
+  static void deleteStaging(void* p) { delete static_cast<Staging*>(p); }
+
+  static TemplatizedFunctions::Callbacks callbacks() {
+    using S = SetFunctions;
+    return {.size = S::size, .construct = S::construct, .destruct = S::destruct, .instances = instances,
+            .elements = elements, .populate = populate, .postLoad = postLoad, .postProcess = postProcess,
+            .createStaging = createStaging, .deleteStaging = deleteStaging};
+  }
+
+private:
+  template <class E> static auto& changeable(E& element) {
+    return *const_cast<decltype(Staged::value)*>(reinterpret_cast<const decltype(Staged::value)*>(&element));
+  }
+  // Of elements with one key the first stays, unless the container takes several. Stored elements mostly come in order,
+  // which makes the end the right place.
+  static void fill(C& container, Staging& elements) {
+    container.clear();
+    if constexpr (requires { container.reserve(0); }) container.reserve(elements.size());
+    for (Staged& element : elements) container.insert(container.end(), std::move(element.value));
+  }
+};
+}

@@ -1,0 +1,185 @@
+#include "DataModel/MemberSet/IntrinsicMetaTypes.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/Streams.h"
+#include <functional>
+#include <limits>
+#include <sstream>
+#include <type_traits>
+
+namespace Qv {
+namespace {
+using boost::uuids::uuid;
+
+template <class T>
+struct Traits;  // kind, text of the identifier, and of the value
+#define QV_NUMBERS(X)                       \
+  X(bool, eBool, "bool")                    \
+  X(char, eInt8, "int8")                    \
+  X(short, eInt16, "int16")                 \
+  X(int, eInt32, "int32")                   \
+  X(long long, eInt64, "int64")             \
+  X(unsigned char, eUint8, "uint8")         \
+  X(unsigned short, eUint16, "uint16")      \
+  X(unsigned int, eUint32, "uint32")        \
+  X(unsigned long long, eUint64, "uint64")  \
+  X(float, eFloat, "float")                 \
+  X(double, eDouble, "double")
+#define QV_INTRINSICS(X)                    \
+  QV_NUMBERS(X)                             \
+  X(std::string, eHString, "HString")       \
+  X(std::wstring, eIString, "IString")      \
+  X(uuid, eUuid, "Uuid")                    \
+  X(void*, eVoidPtr, "")
+#define X(T, enumerator, text)                                        \
+  template <>                                                         \
+  struct Traits<T> {                                                  \
+    static constexpr auto kind = IntrinsicMetaTypeBase::enumerator;   \
+    static constexpr const char* name = text;                         \
+  };
+QV_INTRINSICS(X)
+#undef X
+
+template <class T>
+constexpr bool isArithmetic = std::is_arithmetic_v<T>;
+
+template <class T>
+void readValue(T& value, const IBinaryReadStream* pStream) {
+  if constexpr (isArithmetic<T>) {
+    pStream->read(value);
+  } else if constexpr (std::is_same_v<T, void*>) {
+    uint64 address = 0;
+    pStream->read(address);
+    value = reinterpret_cast<void*>(address);
+  } else if constexpr (std::is_same_v<T, uuid>) {
+    std::wstring text;
+    Qv::read(pStream, text);
+    value = fromString(text);
+  } else {
+    Qv::read(pStream, value);
+  }
+}
+
+template <class T>
+void writeValue(const T& value, IBinaryWriteStream* pStream) {
+  if constexpr (isArithmetic<T>)
+    pStream->write(value);
+  else if constexpr (std::is_same_v<T, void*>)
+    pStream->write(static_cast<uint64>(reinterpret_cast<std::uintptr_t>(value)));
+  else if constexpr (std::is_same_v<T, uuid>)
+    Qv::write(pStream, fromUuid(value));
+  else
+    Qv::write(pStream, value);
+}
+}
+
+void IntrinsicMetaTypeBase::read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream) {
+  switch (kind) {
+#define X(T, enumerator, text) \
+  case enumerator: return readValue(*static_cast<T*>(p), pStream);
+    QV_INTRINSICS(X)
+#undef X
+  }
+}
+
+void IntrinsicMetaTypeBase::write(EIntrinsic kind, const void* p, IBinaryWriteStream* pStream) {
+  switch (kind) {
+#define X(T, enumerator, text) \
+  case enumerator: return writeValue(*static_cast<T const*>(p), pStream);
+    QV_INTRINSICS(X)
+#undef X
+  }
+}
+
+template <class T>
+IntrinsicMetaType<T>* IntrinsicMetaType<T>::get() {
+  static IntrinsicMetaType instance;
+  return &instance;
+}
+
+// The type of untyped pointers took the plain name.
+template <class T>
+IntrinsicMetaType<T>::IntrinsicMetaType()
+    : IntrinsicMetaTypeBase(UniqueString::find("IntrinsicMetaType" + std::string(Traits<T>::name), true),
+                            std::is_same_v<T, void*> ? "IntrinsicVoidPtrMetaType"
+                                                     : "IntrinsicMetaType" + std::string(Traits<T>::name),
+                            0, Traits<T>::kind) {}
+
+template <class T>
+bool IntrinsicMetaType<T>::equals(const void* pA, const void* pB, const VisitorContext&) {
+  return *static_cast<T const*>(pA) == *static_cast<T const*>(pB);
+}
+
+template <class T>
+bool IntrinsicMetaType<T>::less(const void* pA, const void* pB, const VisitorContext&) {
+  if constexpr (std::is_pointer_v<T>)
+    return std::less<T>()(*static_cast<T const*>(pA), *static_cast<T const*>(pB));
+  else
+    return *static_cast<const T*>(pA) < *static_cast<const T*>(pB);
+}
+
+template <class T>
+void IntrinsicMetaType<T>::copy(const void* pSource, void* pTarget, const VisitorContext&) {
+  *static_cast<T*>(pTarget) = *static_cast<T const*>(pSource);
+}
+
+template <class T>
+void IntrinsicMetaType<T>::restore(void* pTarget, const void* pSource, const VisitorContext& context) {
+  copy(pSource, pTarget, context);
+}
+
+template <class T>
+void* IntrinsicMetaType<T>::doConstruct() {
+  return new T();
+}
+
+template <class T>
+void* IntrinsicMetaType<T>::doConstruct(void* p, const VisitorContext&) {
+  if constexpr (std::is_same_v<T, uuid>)
+    return new (p) uuid{};
+  else
+    return new (p) T;
+}
+
+template <class T>
+void IntrinsicMetaType<T>::doDestruct(void* p) {
+  delete static_cast<T*>(p);
+}
+
+template <class T>
+void IntrinsicMetaType<T>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext&) {
+  if (const IBinaryReadStream* pBinary = binary(pStream)) readValue(*static_cast<T*>(p), pBinary);
+}
+
+template <class T>
+void IntrinsicMetaType<T>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext&) {
+  if (IBinaryWriteStream* pBinary = binary(pStream)) writeValue(*static_cast<T const*>(p), pBinary);
+}
+
+template <class T>
+std::wstring IntrinsicMetaType<T>::doToString(const void* p, const VisitorContext&) {
+  const T& value = *static_cast<T const*>(p);
+  if constexpr (isArithmetic<T>) {
+    std::wostringstream text;
+    text.imbue(std::locale::classic());
+    text << "type: " << Traits<T>::name << " value: ";
+    if constexpr (std::is_same_v<T, unsigned char>)
+      text << static_cast<int>(value);
+    else
+      text << value;
+    return text.str();
+  } else if constexpr (std::is_same_v<T, std::string>) {
+    return L"type: HString value: " + ToIString(value);
+  } else if constexpr (std::is_same_v<T, std::wstring>) {
+    return L"type IString value: " + value;
+  } else if constexpr (std::is_same_v<T, uuid>) {
+    return L"type Uuid value: " + fromUuid(value);
+  } else {
+    return L"type void* value: " + std::to_wstring(reinterpret_cast<std::uintptr_t>(value));
+  }
+}
+
+#define X(T, enumerator, text) template class IntrinsicMetaType<T>;
+QV_INTRINSICS(X)
+#undef X
+}

@@ -1,0 +1,75 @@
+#pragma once
+// The member types of single values: numbers, texts, uuids and untyped pointers.
+#include "DataModel/MemberSet/MemberMetaType.h"
+#include <boost/uuid/uuid.hpp>
+
+namespace Qv {
+class IBinaryReadStream;
+class IBinaryWriteStream;
+
+class IntrinsicMetaTypeBase : public MemberMetaType {
+public:
+  enum EIntrinsic : std::uint32_t {
+    eBool = 1,
+    eInt8,
+    eInt16,
+    eInt32,
+    eInt64,
+    eUint8,
+    eUint16,
+    eUint32,
+    eUint64,
+    eFloat,
+    eDouble,  // collections of the kinds up to here are stored as one block
+    eHString,
+    eIString,
+    eUuid,
+    eVoidPtr
+  };
+  EIntrinsic intrinsic() const { return m_intrinsic; }
+  bool isNumber() const { return m_intrinsic <= eDouble; }
+
+  virtual bool equals(const void* pA, const void* pB, const VisitorContext& context) = 0;  // exact: NaN equals nothing
+  virtual bool less(const void* pA, const void* pB, const VisitorContext& context) = 0;
+  virtual void copy(const void* pSource, void* pTarget, const VisitorContext& context) = 0;
+  virtual void restore(void* pTarget, const void* pSource, const VisitorContext& context) = 0;
+
+  // Binary streams, without the way over the member type.
+  static void read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream);
+  static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* pStream);
+
+protected:
+  IntrinsicMetaTypeBase(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+                        EIntrinsic intrinsic)
+      : MemberMetaType(pIdentifier, name, version, eIntrinsic), m_intrinsic(intrinsic) {}
+  void doVisitChildren(void*, Visitor*, const VisitorContext&) override {}
+
+private:
+  EIntrinsic m_intrinsic;
+};
+
+// Exists for the types of EIntrinsic.
+template <class T>
+class IntrinsicMetaType : public IntrinsicMetaTypeBase {
+public:
+  static IntrinsicMetaType* get();
+
+  bool equals(const void* pA, const void* pB, const VisitorContext& context) override;
+  bool less(const void* pA, const void* pB, const VisitorContext& context) override;
+  void copy(const void* pSource, void* pTarget, const VisitorContext& context) override;
+  void restore(void* pTarget, const void* pSource, const VisitorContext& context) override;
+
+protected:
+  std::uint64_t doSizeInBytes(const VisitorContext&) override { return sizeof(T); }
+  void* doConstruct() override;
+  void* doConstruct(void* p, const VisitorContext& context) override;  // numbers stay as they are
+  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
+  std::wstring doToString(const void* p, const VisitorContext& context) override;
+  void doDestruct(void* p) override;
+
+private:
+  IntrinsicMetaType();
+};
+using IntrinsicVoidPtrMetaType = IntrinsicMetaType<void*>;
+}

@@ -1,0 +1,161 @@
+#pragma once
+// Typed registration of members: pSet->addNewMember("name", &m_name) finds the member type of the field and makes the
+// callbacks of containers. Include it where a class registers its members.
+#include "DataModel/MemberSet/CollectionMetaTypes.h"
+#include "DataModel/MemberSet/ContainerFunctions.h"
+#include "DataModel/MemberSet/IntrinsicMetaTypes.h"
+#include "DataModel/MemberSet/MemberSet.h"
+#include "DataModel/MemberSet/PairMetaType.h"
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Refs/StrongRef.h"
+#include <concepts>
+#include <typeinfo>
+
+namespace Qv {
+// What a member of type T needs: its member type, new callbacks or null, and for references the test of their targets.
+// The general case is a value struct, whose s_metaType() gives its member type.
+template <class T>
+struct MemberType {
+  static MemberMetaType* meta() { return T::s_metaType(); }
+  static TemplatizedFunctions* functions() { return nullptr; }
+  static constexpr TargetTest acceptsTarget = nullptr;
+};
+
+struct PlainMemberType {
+  static TemplatizedFunctions* functions() { return nullptr; }
+  static constexpr TargetTest acceptsTarget = nullptr;
+};
+
+#define X(T)                                                                        \
+  template <>                                                                       \
+  struct MemberType<T> : PlainMemberType {                                          \
+    static MemberMetaType* meta() { return IntrinsicMetaType<T>::get(); }           \
+  };
+X(bool) X(char) X(short) X(int) X(long long) X(unsigned char) X(unsigned short) X(unsigned int) X(unsigned long long)
+X(float) X(double) X(std::string) X(std::wstring) X(boost::uuids::uuid)
+#undef X
+
+template <class T>
+struct MemberType<T*> : PlainMemberType {  // stored as an address, for what stays in memory
+  static MemberMetaType* meta() { return IntrinsicVoidPtrMetaType::get(); }
+};
+
+MemberMetaType* strongRefMemberType();
+MemberMetaType* passiveRefMemberType();
+
+template <class T>
+struct ReferenceMemberType {
+  static TemplatizedFunctions* functions() { return nullptr; }
+  static bool isOfClass(Entity* pTarget) {
+    if constexpr (std::same_as<T, Entity>)
+      return true;
+    else
+      return typeid(*pTarget) == typeid(T) || dynamic_cast<T*>(pTarget) != nullptr;
+  }
+  static constexpr TargetTest acceptsTarget = &isOfClass;
+};
+template <class T>
+struct MemberType<StrongRef<T>> : ReferenceMemberType<T> {
+  static MemberMetaType* meta() { return strongRefMemberType(); }
+};
+template <class T>
+struct MemberType<PassiveRef<T>> : ReferenceMemberType<T> {
+  static MemberMetaType* meta() { return passiveRefMemberType(); }
+};
+
+// Containers. The element's description hangs below the container's.
+template <class T, class Element>
+TemplatizedFunctions* makeFunctions() {
+  auto* const pFunctions = new TemplatizedFunctions(T::callbacks());
+  NestedTypeInfo& nested = *pFunctions->nestedTypeInfo();
+  nested.valueMetaType = MemberType<Element>::meta();
+  nested.valueTemplatizedFunctions = MemberType<Element>::functions();
+  nested.valueAcceptsTarget = MemberType<Element>::acceptsTarget;
+  return pFunctions;
+}
+
+template <class T, class Element, class Functions, class Meta>
+struct ContainerMemberType {
+  static MemberMetaType* meta() { return Meta::Get(); }
+  static TemplatizedFunctions* functions() { return makeFunctions<Functions, Element>(); }
+  static constexpr TargetTest acceptsTarget = nullptr;
+};
+
+template <class K, class V>
+struct MemberType<std::pair<K, V>> {
+  static MemberMetaType* meta() { return PairMetaType::get(); }
+  static TemplatizedFunctions* functions() {
+    TemplatizedFunctions* const pFunctions = makeFunctions<PairFunctions<K, V>, V>();
+    NestedTypeInfo& nested = *pFunctions->nestedTypeInfo();
+    nested.keyMetaType = MemberType<K>::meta();
+    nested.keyTemplatizedFunctions = MemberType<K>::functions();
+    nested.keyAcceptsTarget = MemberType<K>::acceptsTarget;
+    return pFunctions;
+  }
+  static constexpr TargetTest acceptsTarget = nullptr;
+};
+
+template <class T, std::size_t N>
+struct MemberType<T[N]> {
+  static MemberMetaType* meta() { return CollectionMetaTypeArray::Get(); }
+  static TemplatizedFunctions* functions() {
+    TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
+    pFunctions->fixedArraySize(N);
+    return pFunctions;
+  }
+  static constexpr TargetTest acceptsTarget = nullptr;
+};
+template <class T, std::size_t N>
+struct MemberType<std::array<T, N>> : MemberType<T[N]> {};
+
+#define X(container, sequence, kind)                                                                            \
+  template <class T, class... Rest>                                                                             \
+  struct MemberType<std::container<T, Rest...>>                                                                 \
+      : ContainerMemberType<std::container<T, Rest...>, T, sequence<std::container<T, Rest...>>,                \
+                            CollectionMetaType##kind> {};
+X(vector, SequenceFunctions, Vector)
+X(list, SequenceFunctions, List)
+X(set, SetFunctions, Set)
+X(multiset, SetFunctions, MultiSet)
+X(unordered_set, SetFunctions, HashSet)
+X(unordered_multiset, SetFunctions, HashMultiSet)
+#undef X
+
+#define X(container, kind)                                                                                      \
+  template <class K, class V, class... Rest>                                                                    \
+  struct MemberType<std::container<K, V, Rest...>>                                                              \
+      : ContainerMemberType<std::container<K, V, Rest...>, std::pair<K, V>,                                     \
+                            SetFunctions<std::container<K, V, Rest...>>, CollectionMetaType##kind> {};
+X(map, Map)
+X(multimap, MultiMap)
+X(unordered_map, HashMap)
+X(unordered_multimap, HashMultiMap)
+#undef X
+
+template <class T>
+Member* MemberSet::addNewMember(const std::string& id, T* pField, const std::string& scriptId, void** ppImpl) {
+  Member* const pMember = addNewMember(id, static_cast<void*>(pField), typeid(T).name(), MemberType<T>::meta(),
+                                       MemberType<T>::functions(), scriptId, ppImpl);
+  pMember->acceptsTarget(MemberType<T>::acceptsTarget);
+  return pMember;
+}
+
+// A pointer to an array made by new[] whose length is the unsigned member countId, and which the class deletes. Give
+// the count an id that sorts before the array's: members are read in that order.
+template <class T>
+Member* addVariableArray(MemberSet* pSet, const std::string& id, T** ppField, const std::string& countId) {
+  TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
+  pFunctions->countId(countId);
+  return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(), CollectionMetaTypeVariableArray::Get(),
+                            pFunctions);
+}
+
+// A pointer to an object made by new, or null, which the class deletes.
+template <class T>
+Member* addPrivatePointer(MemberSet* pSet, const std::string& id, T** ppField) {
+  TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
+  pFunctions->setPrivatePointer();
+  return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(),
+                            CollectionMetaTypePrivatePointer::Get(), pFunctions);
+}
+}

@@ -1,0 +1,39 @@
+#include "DataModel/MemberSet/PairMetaType.h"
+#include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/MemberSet/TemplatizedFunctions.h"
+
+namespace Qv {
+PairMetaType::PairMetaType()
+    : MemberMetaType(UniqueString::find("PairMetaType", true), "PairMetaType", 0, ePair) {}
+
+PairMetaType* PairMetaType::get() {
+  static PairMetaType instance;
+  return &instance;
+}
+
+std::uint64_t PairMetaType::doSizeInBytes(const VisitorContext& context) {
+  return currentTemplatizedFunctions(context)->templatizedSize(context);
+}
+
+void* PairMetaType::doConstruct(void* p, const VisitorContext& context) {
+  return currentTemplatizedFunctions(context)->templatizedConstruct(p, context);
+}
+
+void PairMetaType::doLoad(void* p, const IReadStreamBase*, const VisitorContext& context) {
+  currentTemplatizedFunctions(context)->templatizedPopulate(p, 1, context);
+}
+
+void PairMetaType::doSave(const void*, IWriteStreamBase*, const VisitorContext&) {}
+
+void PairMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+  const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
+  std::pair<void*, void*> halves;
+  functions.templatizedPair(p, halves, context);
+  const NestedTypeInfo& types = *functions.nestedTypeInfo();
+  NestedMember key(halves.first, types.keyMetaType, types.keyTemplatizedFunctions, true, 0, types.keyAcceptsTarget);
+  NestedMember value(halves.second, types.valueMetaType, types.valueTemplatizedFunctions, true, 1,
+                     types.valueAcceptsTarget);
+  key.visit(pVisitor);
+  value.visit(pVisitor);
+}
+}

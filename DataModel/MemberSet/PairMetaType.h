@@ -1,0 +1,23 @@
+#pragma once
+// The member type of key-value pairs. It shows key and value to the visitor; both are read and written by their own types.
+#include "DataModel/MemberSet/MemberMetaType.h"
+
+namespace Qv {
+class PairMetaType : public MemberMetaType {
+public:
+  static PairMetaType* get();
+
+protected:
+  std::uint64_t doSizeInBytes(const VisitorContext& context) override;
+  void* doConstruct() override { return nullptr; }
+  void* doConstruct(void* p, const VisitorContext& context) override;
+  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
+  void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;
+  std::wstring doToString(const void*, const VisitorContext&) override { return L"type: Pair"; }
+  void doDestruct(void*) override {}  // a pair goes with its container
+
+private:
+  PairMetaType();
+};
+}

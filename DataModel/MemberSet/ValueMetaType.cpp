@@ -1,0 +1,258 @@
+#include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/MemberSet/DataModelCallback.h"
+#include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Visitor/Visitor.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+#include <utility>
+
+namespace Qv {
+namespace {
+constexpr std::uint32_t currentVersion = 0xFFFFFFFF;
+}
+
+ValueMetaType::ValueMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+                             const std::string& className, const UniqueString* pBaseIdentifier,
+                             const std::string& addInIdentifier)
+    : MemberMetaType(pIdentifier, name, version, pBaseIdentifier, eValueType, addInIdentifier),
+      m_pMemberSet(std::make_unique<MemberSet>()),
+      m_className(className) {
+  m_pMemberSet->meta(this);
+}
+
+ValueMetaType::ValueMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+                             const std::string& className, const std::string& addInIdentifier)
+    : ValueMetaType(pIdentifier, name, version, className, nullptr, addInIdentifier) {}
+
+ValueMetaType::~ValueMetaType() {
+  for (OlderMemberSet* pOlder = m_pOlderMemberSets; pOlder;) delete std::exchange(pOlder, pOlder->pNext);
+}
+
+void ValueMetaType::dataModelCallback(DataModelCallback* pCallback) {
+  QV_CHECK(pCallback);
+  m_pDataModelCallback = pCallback;
+}
+
+ValueMetaType* ValueMetaType::baseType() const {
+  if (!baseIdentifier()) return nullptr;
+  ValueMetaType* pBase = m_pBaseType.load(std::memory_order_relaxed);
+  if (!pBase) {
+    pBase = dynamic_cast<ValueMetaType*>(MetaTypeMgr::get()->metaType(baseIdentifier()));
+    m_pBaseType.store(pBase, std::memory_order_relaxed);
+  }
+  return pBase;
+}
+
+// Member sets
+
+MemberSet* ValueMetaType::memberSet(std::uint32_t version) const {
+  if (version == currentVersion || version == this->version()) return m_pMemberSet.get();
+  OlderMemberSet* pOlder = m_pOlderMemberSets.load(std::memory_order_acquire);
+  while (pOlder && pOlder->version != version) pOlder = pOlder->pNext;
+  return pOlder ? &pOlder->set : nullptr;
+}
+
+void ValueMetaType::initializeMemberSetIfNeeded(void* p, const VisitorContext& context) {
+  for (ValueMetaType* pType = this; pType; pType = pType->baseType()) {
+    MemberSet* const pSet = pType->m_pMemberSet.get();
+    pSet->fillOnce([&] {
+      pSet->initialize(p, pType->m_className.c_str());
+      pType->initializeMemberSet(pType->version(), pSet, p, context);
+      if (ValueMetaType* const pBase = pType->baseType()) pSet->base(pBase->m_pMemberSet.get());
+    });
+    if (context.isMigrating()) pType->prepareMigration(p, context);
+  }
+}
+
+void ValueMetaType::prepareMigration(void* p, const VisitorContext& context) {
+  Segment* const pSegment = context.segment();
+  if (pSegment->isTransient() || pSegment->isStandalone()) return;
+  const std::uint32_t stored = pSegment->persistedMetaTypeVersion(this);
+  doMigratingVersion(p, stored, context);
+  if (stored >= version()) return;
+  doCreateMigrationHelper(p, context);
+  migratingMemberSetIfNeeded(p, stored, context);
+}
+
+void ValueMetaType::migratingMemberSetIfNeeded(void* p, std::uint32_t ver, const VisitorContext& context) {
+  QV_CHECK(ver < version());
+  if (memberSet(ver)) return;
+  const ScopedLock lock(m_pMemberSet->mutex(), ScopedLock::eWriter, 0, 0);
+  if (memberSet(ver)) return;
+  auto pOlder = std::make_unique<OlderMemberSet>();
+  pOlder->version = ver;
+  pOlder->set.meta(this);
+  onMigratingMemberSet(p, ver, &pOlder->set, context);
+  Segment* const pSegment = context.segment();
+  const UniqueString* const pBaseId = pSegment ? pSegment->persistedBaseMetaTypeId(this) : baseIdentifier();
+  if (auto* const pBase = dynamic_cast<ValueMetaType*>(MetaTypeMgr::get()->metaType(pBaseId)))
+    pOlder->set.base(pBase->m_pMemberSet.get());
+  pOlder->set.markReady();
+  pOlder->pNext = m_pOlderMemberSets;
+  m_pOlderMemberSets.store(pOlder.release(), std::memory_order_release);
+}
+
+void ValueMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  if (m_pDataModelCallback && m_pDataModelCallback->overrideVisitable())
+    return m_pDataModelCallback->visit(p, pVisitor, context);
+  if (!context.isMigrating()) {
+    for (MemberSet* pSet = m_pMemberSet.get(); pSet; pSet = pSet->base()) pVisitor->visit(pSet);
+    return;
+  }
+  const Segment* const pSegment = context.segment();
+  MemberSet* pSet = memberSet(pSegment->persistedMetaTypeVersion(this));
+  while (pSet) {
+    pVisitor->visit(pSet);
+    pSet = pSet->base();
+    auto* const pBaseMetaType = pSet ? static_cast<ValueMetaType*>(pSet->meta()) : nullptr;
+    if (!pSet || !QV_CHECK(pBaseMetaType != NULL)) continue;
+    const std::uint32_t stored = pSegment->persistedMetaTypeVersion(pBaseMetaType);
+    if (stored < pBaseMetaType->version()) pSet = pBaseMetaType->memberSet(stored);
+  }
+}
+
+// Loading and saving
+
+std::uint32_t ValueMetaType::storedVersion(void* p, const VisitorContext& context) {
+  const std::uint32_t stored = context.isMigrating() ? doMigratingVersion(p, context) : version();
+  return stored == currentVersion ? version() : stored;
+}
+
+void ValueMetaType::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  onPreLoad(p, pStream, context);
+  onLoad(p, pStream, context);
+}
+
+void ValueMetaType::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(const_cast<void*>(p), context);
+  onPreSave(p, pStream, context);
+  onSave(p, pStream, context);
+}
+
+void ValueMetaType::onPreLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  if (ValueMetaType* const pBase = baseType()) pBase->onPreLoad(p, pStream, context);
+  if (m_pDataModelCallback) m_pDataModelCallback->preLoad(p, storedVersion(p, context), pStream, context);
+}
+
+void ValueMetaType::onLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  if (ValueMetaType* const pBase = baseType()) pBase->onLoad(p, pStream, context);
+  if (m_pDataModelCallback) m_pDataModelCallback->load(p, storedVersion(p, context), pStream, context);
+}
+
+void ValueMetaType::onPostLoad(void* p, const VisitorContext& context) {
+  if (ValueMetaType* const pBase = baseType()) pBase->onPostLoad(p, context);
+  if (!m_pDataModelCallback) return;
+  m_pDataModelCallback->postLoad(p, storedVersion(p, context), context);
+  registerForLaterHooks(p, context);
+}
+
+void ValueMetaType::onPreSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  if (ValueMetaType* const pBase = baseType()) pBase->onPreSave(p, pStream, context);
+  if (m_pDataModelCallback) m_pDataModelCallback->preSave(p, pStream, context);
+}
+
+void ValueMetaType::onSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  if (ValueMetaType* const pBase = baseType()) pBase->onSave(p, pStream, context);
+  if (m_pDataModelCallback) m_pDataModelCallback->save(p, pStream, context);
+}
+
+void ValueMetaType::onPostSave(const void* p, const VisitorContext& context) {
+  if (ValueMetaType* const pBase = baseType()) pBase->onPostSave(p, context);
+  if (m_pDataModelCallback) m_pDataModelCallback->postSave(p, context);
+}
+
+// Later hooks
+
+void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context) {
+  Segment* const pSegment = context.segment();
+  if (pSegment && !context.isCloning() && !context.visitingSetOrMapMetaType() && needsPostLoadSegment())
+    pSegment->addPostSegmentLoadCallback(p, this, pSegment);
+}
+
+// Two threads may compute an answer at once; it is the same.
+bool ValueMetaType::cached(CachedNeed& need, bool (DataModelCallback::*should)() const,
+                           bool (ValueMetaType::*ask)() const) const {
+  if (need.known.load(std::memory_order_acquire)) return need.value;
+  const ValueMetaType* const pBase = baseType();
+  const bool answer = (m_pDataModelCallback && (m_pDataModelCallback->*should)()) || (pBase && (pBase->*ask)());
+  need.value = answer;
+  need.known.store(true, std::memory_order_release);
+  return answer;
+}
+
+bool ValueMetaType::needsPostLoadSegment() const {
+  return cached(m_needsPostLoadSegment, &DataModelCallback::shouldPerformPostSegmentLoad,
+                &ValueMetaType::needsPostLoadSegment);
+}
+
+bool ValueMetaType::needsPostClonePaste() const {
+  return cached(m_needsPostClonePaste, &DataModelCallback::shouldPerformPostClonePaste,
+                &ValueMetaType::needsPostClonePaste);
+}
+
+void ValueMetaType::postLoadSegment(void* p, Segment* pSegment) {
+  for (ValueMetaType* pType = this; pType; pType = pType->baseType())
+    if (pType->m_pDataModelCallback) pType->m_pDataModelCallback->postSegmentLoad(p, pSegment);
+}
+
+void ValueMetaType::postClonePaste(void* p, Segment* pSegment, CloningStream* pStream, CloningContext* pCloning) {
+  for (ValueMetaType* pType = this; pType; pType = pType->baseType())
+    if (pType->m_pDataModelCallback) pType->m_pDataModelCallback->postClonePaste(p, pSegment, pStream, pCloning);
+}
+
+// Migration
+
+void ValueMetaType::doPostMigrate(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  if (ValueMetaType* const pBase = baseType()) pBase->postMigrate(p, pStream, context);
+  const std::uint32_t stored = context.isMigrating() ? doMigratingVersion(p, context) : version();
+  if (stored < version()) {
+    if (onPostMigrate(p, stored, context) == EMigrationStatus::eComplete) doDeleteMigrationHelper(p, context);
+    doMigratingVersion(p, version(), context);
+  }
+  if (m_pDataModelCallback) m_pDataModelCallback->postMigrate(p, stored, pStream, context);
+}
+
+EMigrationStatus ValueMetaType::onPostMigrate(void*, std::uint32_t, const VisitorContext&) {
+  return EMigrationStatus::eComplete;
+}
+
+std::uint32_t ValueMetaType::doMigratingVersion(void*, const VisitorContext& context) {
+  const Segment* const pSegment = context.segment();
+  return pSegment ? pSegment->persistedMetaTypeVersion(this) : version();
+}
+
+void ValueMetaType::doMigratingVersion(void*, std::uint32_t, const VisitorContext&) {}
+void ValueMetaType::onMigratingMemberSet(void*, std::uint32_t, MemberSet*, const VisitorContext&) {}
+MigrationHelper* ValueMetaType::doMigrationHelper(void*) { return nullptr; }
+void ValueMetaType::doCreateMigrationHelper(void*, const VisitorContext&) {}
+bool ValueMetaType::doDeleteMigrationHelper(void*, const VisitorContext&) { return false; }
+void ValueMetaType::initializeMemberSet(std::uint32_t, MemberSet*, void*, const VisitorContext&) { QV_CHECK(false); }
+
+// Text and JSON
+
+std::wstring ValueMetaType::doToString(const void*, const VisitorContext&) { return ToIString(m_className); }
+
+bool ValueMetaType::doImplementJSON(void* p, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  return !m_pDataModelCallback || m_pDataModelCallback->implementJSON();
+}
+
+bool ValueMetaType::doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  return !m_pDataModelCallback || m_pDataModelCallback->includeJSON(p, pStream, context);
+}
+
+void ValueMetaType::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  if (m_pDataModelCallback) m_pDataModelCallback->getJSON(p, pStream, context);
+}
+
+void ValueMetaType::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  if (m_pDataModelCallback) m_pDataModelCallback->setJSON(p, pStream, context);
+}
+}

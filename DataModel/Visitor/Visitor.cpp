@@ -1,0 +1,162 @@
+#include "DataModel/Visitor/Visitor.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/MemberSet/MemberMetaType.h"
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Strings.h"
+
+namespace Qv {
+namespace {
+const StatusCode& autoSaveCancelled() {
+  static const StatusCode code =
+      StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", "autoSaveCancelled_Visitor",
+                                                            "Auto-save was canceled in Visitor::visit ..."),
+                            "Auto-save cancelled");
+  return code;
+}
+
+// Worker threads carry the name "Visitor" while they visit.
+class NamedWorker {
+public:
+  NamedWorker() : m_bWorker(!OS::platformIsUIThread()) {
+    if (m_bWorker) OS::platformThreadSetName("Visitor");
+  }
+  ~NamedWorker() {
+    if (m_bWorker) OS::platformThreadSetName("");
+  }
+
+private:
+  bool m_bWorker;
+};
+}
+
+Visitor::Visitor(Visitor& other, tbb::split)
+    : m_visitables(other.m_visitables),
+      m_visitorContext(other.m_visitorContext, tbb::split()),
+      m_bWasCreatedBySplit(true),
+      m_bVisited(other.m_bVisited),
+      m_bSkipsPlainMembers(other.m_bSkipsPlainMembers) {}
+
+template <class Walk>
+bool Visitor::guarded(Walk&& walk) {
+  StatusCode code;
+  try {
+    walk();
+    return true;
+  } catch (const std::exception& e) {  // an Exception keeps its message and code
+    code = StatusCode::makeError(e);
+  } catch (...) {
+    code = StatusCode::makeError(L"Got an unknown exception when visiting data.");
+  }
+  tbb::spin_mutex::scoped_lock lock(m_mutex);
+  m_status.add(code);
+  return false;
+}
+
+bool Visitor::stopAutoSave() {
+  if (!m_visitorContext.isAutoSaving() || !AutoSaveController::get()->isCancellingAutoSave()) return false;
+  addStatus(autoSaveCancelled());
+  return true;
+}
+
+void Visitor::visit() {
+  m_bVisited = true;
+  const bool isComplete = guarded([this] {
+    m_visitorContext.reinitializeIfRequired();
+    for (IVisitable* pVisitable : m_visitables) {
+      if (stopAutoSave()) break;
+      visit(pVisitable);
+    }
+    completeTheVisit();
+  });
+  if (!isComplete) m_visitorContext.markForReinitialization();
+}
+
+void Visitor::visit(IVisitable* pNode) {
+  m_visitorContext.push(pNode);
+  VisitorResult result = pNode->accept(this, false);
+  // Only now, so that a node's first visit finds it not yet visited.
+  if (pNode->needVisitedCheck() && needVisitedCheck()) m_visitorContext.addToVisitedSet(pNode);
+  if (!result.isSet(VisitorResult::eSkipChildren) && !m_status.isError()) {
+    pNode->visitChildren(this, m_visitorContext);
+    const VisitorResult back = pNode->accept(this, true);
+    if (result.isSet(VisitorResult::eRevisit) || back.isSet(VisitorResult::eRevisit))
+      m_visitorContext.markCurrentTargetForRevisit();
+  }
+  m_visitorContext.pop();
+}
+
+void Visitor::visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta) {
+  m_visitorContext.enter(pNode);
+  m_visitorContext.pushRealAddress(pNode, pData);
+  if (m_pReadStream)
+    pMeta->load(pData, m_pReadStream, m_visitorContext);
+  else
+    pMeta->save(pData, m_pWriteStream, m_visitorContext);
+  m_visitorContext.popRealAddress(pNode);
+  m_visitorContext.leave();
+}
+
+void Visitor::completeTheVisit() {
+  while (!m_visitorContext.pathsToRevisit().empty()) {
+    const auto paths = m_visitorContext.pathsToRevisit();
+    m_visitorContext.clearPathsToRevisit();  // revisits asked for from here on are the next batch
+    for (const auto& path : paths) {
+      if (stopAutoSave()) break;
+      m_visitorContext.prepareForRevisit(path);
+      visit(m_visitorContext.currentTarget());
+    }
+    if (stopAutoSave()) break;
+  }
+  m_visitorContext.markForReinitialization();
+}
+
+void Visitor::operator()(const tbb::blocked_range<std::size_t>& range) {
+  const NamedWorker worker;
+  m_visitorContext.initializeAt(static_cast<int>(range.begin()));
+  for (std::size_t i = range.begin(); i != range.end() && !m_status.isError(); ++i)
+    guarded([&] { visit(m_visitables[i]); });
+}
+
+void Visitor::join(const Visitor& other) {
+  m_visitorContext.join(other.m_visitorContext);
+  m_status += other.m_status;
+}
+
+// The nodes' way to onVisit
+
+VisitorResult Visitor::visit(Entity* pEntity, bool returnPass) {
+  m_visitorContext.onReturnPass(returnPass);
+  return onVisit(pEntity, returnPass);
+}
+
+VisitorResult Visitor::visit(MemberSet* pSet, bool returnPass) {
+  m_visitorContext.onReturnPass(returnPass);
+  return onVisit(pSet, returnPass);
+}
+
+VisitorResult Visitor::visit(Member* pMember, bool returnPass) {
+  m_visitorContext.onReturnPass(returnPass);
+  return onVisit(pMember, returnPass);
+}
+
+VisitorResult Visitor::visit(NestedMember* pNested, bool returnPass) {
+  m_visitorContext.onReturnPass(returnPass);
+  return onVisit(pNested, returnPass);
+}
+
+VisitorResult Visitor::visit(NameValueMap* pMap, bool returnPass) {
+  m_visitorContext.onReturnPass(returnPass);
+  return onVisit(pMap, returnPass);
+}
+
+VisitorResult Visitor::visit(ValueHolder* pHolder, bool returnPass) {
+  m_visitorContext.onReturnPass(returnPass);
+  return onVisit(pHolder, returnPass);
+}
+
+VisitorResult Visitor::onVisit(ValueHolder*, bool) { return {}; }
+VisitorResult Visitor::onVisit(NameValueMap*, bool) { return {}; }
+}

@@ -1,0 +1,175 @@
+#include "DataModel/Visitor/VisitorContext.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/BugAlert.h"
+
+namespace Qv {
+VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
+    : m_bFollowStrongRefs(other.m_bFollowStrongRefs),
+      m_bFollowPassiveRefs(other.m_bFollowPassiveRefs),
+      m_pSegment(other.m_pSegment),
+      m_bWasCreatedBySplit(true),
+      m_bVisitingNameValuePair(other.m_bVisitingNameValuePair),
+      m_visitingSetOrMapMetaType(other.m_visitingSetOrMapMetaType),
+      m_bVisitingEntitySubjects(other.m_bVisitingEntitySubjects),
+      m_visitingEntitySubjectsIndex(other.m_visitingEntitySubjectsIndex),
+      m_bIsUndoRedoOrAbort(other.m_bIsUndoRedoOrAbort),
+      m_bIsCloning(other.m_bIsCloning),
+      m_bIsCopyingAssetToDisk(other.m_bIsCopyingAssetToDisk),
+      m_bIsCopyingAssetToDocument(other.m_bIsCopyingAssetToDocument),
+      m_bIsLoadingCopiedAsset(other.m_bIsLoadingCopiedAsset),
+      m_bIsAutoSaving(other.m_bIsAutoSaving),
+      m_pTempStream(other.m_pTempStream),
+      m_migrating(other.m_migrating) {}
+
+VisitorContext::~VisitorContext() { clearStaging(); }
+
+void VisitorContext::segment(Segment* pSegment) {
+  m_pSegment = pSegment;
+  m_migrating = eUnknown;
+}
+
+bool VisitorContext::findMigrating() const {
+  Asset* pAsset = m_pSegment ? m_pSegment->asset() : nullptr;
+  m_migrating = pAsset && pAsset->isMigrating() ? eYes : eNo;
+  return m_migrating == eYes;
+}
+
+// Position
+
+IVisitable* VisitorContext::lastVisited(unsigned int mask) const {
+  for (auto i = m_currentPath.rbegin(); i != m_currentPath.rend(); ++i)
+    if ((*i)->type() & mask) return *i;
+  return nullptr;
+}
+
+void VisitorContext::push(IVisitable* pNode) {
+  if (pNode->type() != IVisitable::eMemberSet) {
+    if (m_lastIndex == -1) {
+      m_currentIndexes.push_back(m_startIndex);
+      m_startIndex = 0;
+    } else {
+      m_currentIndexes.push_back(m_lastIndex + 1);
+      m_lastIndex = -1;
+    }
+  }
+  if (m_pCurrentTarget) m_currentPath.push_back(m_pCurrentTarget);
+  m_pCurrentTarget = pNode;
+  m_bOnReturnPass = false;
+}
+
+void VisitorContext::takeLastIndex() {
+  if (m_pCurrentTarget->type() == IVisitable::eMemberSet || m_currentIndexes.empty()) return;
+  m_lastIndex = m_currentIndexes.back();
+  m_currentIndexes.pop_back();
+}
+
+void VisitorContext::pop() {
+  if (!QV_CHECK(m_pCurrentTarget)) return;
+  takeLastIndex();
+  m_pCurrentTarget = nullptr;
+  if (!m_currentPath.empty()) {
+    m_pCurrentTarget = m_currentPath.back();
+    m_currentPath.pop_back();
+  }
+  m_bOnReturnPass = true;
+}
+
+void VisitorContext::incrementTo(IVisitable* pNode) {
+  m_pCurrentTarget = pNode;
+  m_bOnReturnPass = false;
+}
+
+// Addresses
+
+void VisitorContext::popRealAddress(IVisitable* pIVisitable) const {
+  if (!QV_CHECK(!m_realAddressStack.empty())) return;
+  QV_CHECK(m_realAddressStack.back().first == pIVisitable);
+  m_realAddressStack.pop_back();
+}
+
+void* VisitorContext::realAddress(IVisitable* pIVisitable) const {
+  for (auto i = m_realAddressStack.rbegin(); i != m_realAddressStack.rend(); ++i)
+    if (i->first == pIVisitable) return i->second;
+  QV_CHECK(false);
+  return nullptr;
+}
+
+// Revisits
+
+void VisitorContext::markCurrentTargetForRevisit() {
+  m_pathsToRevisit.push_back(m_currentPath);
+  m_pathsToRevisit.back().push_back(m_pCurrentTarget);
+}
+
+void VisitorContext::prepareForRevisit(const std::vector<IVisitable*>& path) {
+  if (!QV_CHECK(!path.empty())) return;
+  m_currentPath = path;
+  if (m_pCurrentTarget) takeLastIndex();
+  m_pCurrentTarget = m_currentPath.back();
+  m_currentPath.pop_back();
+  m_bOnReturnPass = false;
+}
+
+// Starting and joining
+
+void VisitorContext::initializeAt(int index) {
+  m_currentPath.clear();
+  m_currentIndexes.clear();
+  m_pCurrentTarget = nullptr;
+  m_lastIndex = -1;
+  m_bOnReturnPass = false;
+  m_startIndex = index;
+  m_visitingSetOrMapMetaType = 0;
+  clearStaging();
+}
+
+void VisitorContext::reinitializeIfRequired() {
+  if (!m_bReinitializationRequired) return;
+  initializeAt(0);
+  m_pathsToRevisit.clear();
+  m_visitedSet.clear();
+  m_migrating = eUnknown;
+  m_bReinitializationRequired = false;
+}
+
+void VisitorContext::join(const VisitorContext& other) {
+  m_pathsToRevisit.insert(m_pathsToRevisit.end(), other.m_pathsToRevisit.begin(), other.m_pathsToRevisit.end());
+  m_visitedSet.insert(other.m_visitedSet.begin(), other.m_visitedSet.end());
+}
+
+// Sets and maps
+
+void VisitorContext::endVisitSetOrMapMetaType() const {
+  if (QV_CHECK(m_visitingSetOrMapMetaType >= 1)) --m_visitingSetOrMapMetaType;
+}
+
+void VisitorContext::pushStaging(const TemplatizedFunctions* pFunctions, const void* pCollection, void* pStaging,
+                                 DeleteStaging deleteStaging) const {
+  popStaging(pFunctions, pCollection);  // left by an interrupted read
+  m_staging.push_back({pFunctions, pCollection, pStaging, deleteStaging});
+}
+
+void* VisitorContext::staging(const TemplatizedFunctions* pFunctions, const void* pCollection) const {
+  for (auto i = m_staging.rbegin(); i != m_staging.rend(); ++i)
+    if (i->pCollection == pCollection && i->pFunctions == pFunctions) return i->pStaging;
+  return nullptr;
+}
+
+void VisitorContext::popStaging(const TemplatizedFunctions* pFunctions, const void* pCollection) const {
+  for (auto i = m_staging.end(); i != m_staging.begin();) {
+    --i;
+    if (i->pCollection != pCollection || i->pFunctions != pFunctions) continue;
+    i->deleteStaging(i->pStaging);
+    m_staging.erase(i);
+    return;
+  }
+}
+
+void VisitorContext::clearStaging() const {
+  while (!m_staging.empty()) {
+    m_staging.back().deleteStaging(m_staging.back().pStaging);
+    m_staging.pop_back();
+  }
+}
+}

@@ -1,0 +1,42 @@
+#pragma once
+// A named value of an entity, with the member type that knows how to handle it.
+#include "DataModel/Visitor/IVisitable.h"
+#include <string>
+
+namespace Qv {
+class IReadStreamBase;
+class IWriteStreamBase;
+class JSONGetStream;
+class JSONSetStream;
+class MemberMetaType;
+
+class ValueHolder : public IVisitable {
+public:
+  ValueHolder(const std::string& name, MemberMetaType* pMeta, void* pValue);
+  ValueHolder(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
+  ~ValueHolder() override;  // with the value
+  ValueHolder(const ValueHolder&) = delete;
+  ValueHolder& operator=(const ValueHolder&) = delete;
+
+  const std::string& name() const { return m_name; }
+  void* value() const { return m_pValue; }
+  MemberMetaType* meta() const { return m_pMeta; }
+  MemberMetaType* elementMeta() const { return m_pElementMeta; }  // of a vector, else null
+
+  void load(const IReadStreamBase* pStream, const VisitorContext& context);
+  void save(IWriteStreamBase* pStream, const VisitorContext& context);
+
+  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
+  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  void* identity() override { return this; }
+  EType type() const override { return eValueHolder; }
+  TemplatizedFunctions* templatizedFunctions() const override { return m_pTemplatizedFunctions; }
+
+private:
+  std::string m_name;
+  void* m_pValue = nullptr;
+  MemberMetaType* m_pMeta = nullptr;
+  MemberMetaType* m_pElementMeta = nullptr;
+  TemplatizedFunctions* m_pTemplatizedFunctions = nullptr;  // owned, of a vector
+};
+}
