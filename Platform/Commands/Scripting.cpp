@@ -33,10 +33,7 @@ PythonTextCommandInfo::PythonTextCommandInfo(const char* argFormat, const char* 
       m_flagNames(listOf(flagNames)), m_argNames(listOf(argNames)),
       m_resultKind(resultKind && *resultKind ? *resultKind : 's') {}
 
-void PythonTextCommandInfo::setPythonApiInfo(const char* module, const char* function) {
-  m_module = module;
-  m_function = function;
-}
+void PythonTextCommandInfo::setPythonApiInfo(const char*, const char* function) { m_function = function; }
 
 PythonApiModule* PythonApiModule::find(const std::wstring& name, bool create) {
   if (create) return &modules()[name];

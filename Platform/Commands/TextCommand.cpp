@@ -128,11 +128,12 @@ TextCommandResult TextCommandMgr::executeCommandWithoutOutput(const std::wstring
   const std::size_t end = std::min(line.find_first_of(blanks, begin), line.size());
   const std::wstring name = line.substr(begin, end - begin);
   TextCommand* found = command(name);
-  if (!found || !found->isAvailable()) return failure(L"Unknown command: " + name);
+  if (!found) return failure(L"Unknown command: " + name);
   return execute(*found, TextCommandParameters::parse(line.substr(end)));
 }
 
 TextCommandResult TextCommandMgr::execute(TextCommand& command, const TextCommandParameters& parameters) {
+  if (!command.isAvailable()) return failure(L"Unknown command: " + fullName(command));
   if (command.onIsMainThreadBound() && !OS::platformIsUIThread())
     return failure(fullName(command) + L" can only run on the main thread.");
   RunningCommand running;

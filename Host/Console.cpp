@@ -1,0 +1,109 @@
+#include "Host/Console.h"
+
+#include "Host/Help.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Platform/Commands/Transcripts.h"
+#include <boost/algorithm/string.hpp>
+#include <fcntl.h>
+#include <iostream>
+#include <optional>
+#include <poll.h>
+#include <unistd.h>
+
+namespace Host {
+namespace {
+void print(const std::wstring& message) {
+  // The narrow stream alone: one use of the wide one would silence every narrow line after it.
+  std::string text = boost::replace_all_copy(Qv::ToHString(message), "\r\n", "\n");
+  if (!text.empty() && text.back() != '\n') text += '\n';
+  std::cout << text << std::flush;
+}
+
+// Lines of a file descriptor; calls the application while it waits for them.
+class LineReader {
+public:
+  LineReader(int file, const std::function<void()>& idle) : m_file(file), m_idle(idle) {}
+
+  std::optional<std::string> next() {
+    for (;;) {
+      if (const std::size_t end = m_text.find('\n', m_begin); end != std::string::npos) {
+        std::string line = m_text.substr(m_begin, end - m_begin);
+        m_begin = end + 1;
+        return line;
+      }
+      m_text.erase(0, std::exchange(m_begin, 0));
+      if (!readMore()) return m_text.empty() ? std::nullopt : std::optional(std::exchange(m_text, {}));
+    }
+  }
+
+private:
+  bool readMore() {
+    pollfd input{m_file, POLLIN, 0};
+    while (poll(&input, 1, /*milliseconds*/ 100) == 0) m_idle();
+    char bytes[1 << 14];
+    const ssize_t count = read(m_file, bytes, sizeof bytes);
+    if (count > 0) m_text.append(bytes, static_cast<std::size_t>(count));
+    return count > 0;
+  }
+
+  const int m_file;
+  const std::function<void()>& m_idle;
+  std::string m_text;
+  std::size_t m_begin = 0;
+};
+}
+
+Console::Console(std::function<void()> idle) : m_idle(std::move(idle)) {
+  Qv::TextCommandMgr::get()->output(print);
+}
+
+bool Console::runLine(const std::wstring& line) {
+  const std::wstring trimmed = boost::trim_copy(line);
+  if (trimmed == L"help" || trimmed.starts_with(L"help ")) {
+    std::wstring text;
+    const bool found = help(boost::trim_copy(trimmed.substr(4)), text);
+    print(text);
+    return found;
+  }
+  const bool succeeded = Qv::TextCommandMgr::get()->executeCommand(trimmed).code == 0;
+  m_idle();
+  return succeeded;
+}
+
+bool Console::runLines(int file, const std::string& prompt) {
+  bool succeeded = true;
+  LineReader lines(file, m_idle);
+  for (;;) {
+    std::cout << prompt << std::flush;
+    const auto next = lines.next();
+    if (!next) break;
+    const std::wstring line = boost::trim_copy(Qv::ToIString(*next));
+    if (line == L"exit") return succeeded;
+    if (line.empty() || line[0] == L'#') continue;
+    succeeded = runLine(line) && succeeded;
+  }
+  if (!prompt.empty()) std::cout << std::endl;  // the line of the last prompt
+  return succeeded;
+}
+
+bool Console::runInput() {
+  if (!isatty(STDIN_FILENO)) return runLines(STDIN_FILENO, "");
+  std::cout << "Type help to see the commands, exit or Ctrl+D to leave.\n";
+  runLines(STDIN_FILENO, "> ");
+  return true;  // whoever sits there has seen what failed
+}
+
+bool Console::runFile(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) {
+    std::cerr << "Cannot read " << path << '\n';
+    return false;
+  }
+  Qv::IReplayObserver::notify(&Qv::IReplayObserver::onBeginReplayScript);
+  const bool succeeded = runLines(file, "");
+  Qv::IReplayObserver::notify(&Qv::IReplayObserver::onEndReplayScript);
+  close(file);
+  return succeeded;
+}
+}

@@ -1,0 +1,59 @@
+#include "Host/Help.h"
+
+#include "Platform/Commands/TextCommand.h"
+#include <boost/algorithm/string.hpp>
+#include <map>
+
+namespace Host {
+namespace {
+using Qv::TextCommand;
+using Qv::TextCommandMgr;
+
+std::wstring padded(std::wstring text, std::size_t width) {
+  text.resize(std::max(text.size() + 2, width), L' ');
+  return text;
+}
+
+std::map<std::wstring, std::vector<TextCommand*>> groups() {
+  std::map<std::wstring, std::vector<TextCommand*>> result;
+  for (TextCommand* command : TextCommandMgr::get()->commands())
+    if (command->isAvailable()) result[command->group()].push_back(command);
+  return result;
+}
+
+std::wstring overview() {
+  std::wstring text =
+      L"A command line is a command, its parameters and its flags, for example\n"
+      L"  Group.Name 12 \"text with blanks\" /flag\n\nGroups of commands:\n";
+  for (const auto& [group, commands] : groups()) {
+    std::wstring about = TextCommandMgr::get()->groupHelp(group);
+    if (about.empty())  // a few groups have no description
+      for (const TextCommand* command : commands) about += (about.empty() ? L"" : L", ") + command->name();
+    text += L"  " + padded(group, 20) + about + L'\n';
+  }
+  return text + L"\nhelp GROUP lists a group's commands, help GROUP.NAME explains one.\n";
+}
+
+std::wstring describe(const TextCommand& command) {
+  return command.group() + L'.' + command.name() + L' ' + boost::replace_all_copy(command.helpText(), L"\n", L"\n    ") +
+         L'\n';
+}
+}
+
+bool help(const std::wstring& topic, std::wstring& text) {
+  if (topic.empty()) {
+    text = overview();
+    return true;
+  }
+  for (const auto& [group, commands] : groups()) {
+    const bool wholeGroup = boost::iequals(topic, group);
+    if (wholeGroup && !TextCommandMgr::get()->groupHelp(group).empty())
+      text = TextCommandMgr::get()->groupHelp(group) + L"\n\n";
+    for (const TextCommand* command : commands)
+      if (wholeGroup || boost::iequals(topic, group + L'.' + command->name())) text += describe(*command);
+  }
+  if (!text.empty()) return true;
+  text = L"There is no group or command " + topic + L". Type help to see the groups.";
+  return false;
+}
+}

@@ -1,0 +1,86 @@
+#include "Host/TestRun.h"
+
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/UnitTest.h"
+#include <boost/algorithm/string.hpp>
+#include <iostream>
+#include <mutex>
+
+namespace Host {
+namespace {
+using Qv::UnitTest;
+using Qv::UnitTestMgr;
+
+// Prints alerts and failures from the log under the name of the test that runs, at once: it may not come to an end.
+// Many tests provoke them on purpose.
+class LogLines {
+public:
+  explicit LogLines(const char* test) : m_test(test) {
+    Qv::AppLogMgr::receiver([this](const Qv::AppLogMgr::Entry& entry) {
+      if (entry.type > Qv::AppLogMgr::eWarning) return;
+      std::lock_guard lock(m_mutex);
+      if (!std::exchange(m_named, true)) std::cout << m_test << " logs:\n";
+      std::cout << "    " << Qv::ToHString(entry.text) << std::endl;
+    });
+  }
+  ~LogLines() { Qv::AppLogMgr::receiver({}); }
+
+private:
+  const char* const m_test;
+  std::mutex m_mutex;
+  bool m_named = false;
+};
+
+bool runTest(UnitTest& test, void (*afterwards)(), Qv::TestReport& report) {
+  {
+    LogLines lines(test.name());
+    report = UnitTestMgr::get()->run(test);
+    afterwards();
+  }
+  const bool passed = report.failures.empty();
+  std::cout << Qv::formatText(std::string("%1% %2%: %3% checks, %4% s\n"), passed ? "passed" : "FAILED", test.name(),
+                              report.checks, report.seconds);
+  for (const std::string& failure : report.failures) std::cout << "    " << failure << '\n';
+  std::cout << std::flush;
+  return passed;
+}
+}
+
+void listTests() {
+  for (const UnitTest* test : UnitTestMgr::get()->tests())
+    std::cout << test->name() << '\t' << Qv::ToHString(test->categories()) << '\t' << test->number() << '\t'
+              << test->level() << '\t' << test->sourcePath() << '\n';
+}
+
+std::vector<UnitTest*> testsOfCategory(const std::string& category) {
+  auto tests = UnitTestMgr::get()->tests();
+  if (category.empty()) return tests;
+  std::erase_if(tests, [&category](const UnitTest* test) {
+    const std::string all = " | " + Qv::ToHString(test->categories()) + " | ";
+    return !boost::icontains(all, "| " + category + " |");
+  });
+  return tests;
+}
+
+UnitTest* testNamed(const std::string& name) {
+  for (UnitTest* test : UnitTestMgr::get()->tests())
+    if (name == test->name()) return test;
+  return nullptr;
+}
+
+bool runTests(const std::vector<UnitTest*>& tests, void (*afterEach)()) {
+  std::vector<std::string> failed, withoutChecks;
+  double seconds = 0;
+  for (UnitTest* test : tests) {
+    Qv::TestReport report;
+    if (!runTest(*test, afterEach, report)) failed.emplace_back(test->name());
+    if (report.checks == 0) withoutChecks.emplace_back(test->name());
+    seconds += report.seconds;
+  }
+  std::cout << Qv::formatText(std::string("%1% tests, %2% failed, %3% s\n"), tests.size(), failed.size(), seconds);
+  if (!failed.empty()) std::cout << "Failed: " << boost::join(failed, ", ") << '\n';
+  if (!withoutChecks.empty()) std::cout << "Made no check: " << boost::join(withoutChecks, ", ") << '\n';
+  return failed.empty();
+}
+}

@@ -1,0 +1,220 @@
+#include "Platform/Commands/PythonFunctions.h"
+
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include <algorithm>
+#include <deque>
+
+namespace Qv::Python {
+namespace {
+bool fail(PyObject* type, const std::string& message) {
+  PyErr_SetString(type, message.c_str());
+  return false;
+}
+
+bool readText(PyObject* object, std::wstring& text) {
+  if (!PyUnicode_Check(object)) return fail(PyExc_TypeError, "a text is expected");
+  Py_ssize_t size = 0;
+  const char* utf8 = PyUnicode_AsUTF8AndSize(object, &size);
+  if (utf8) text = ToIString(std::string(utf8, static_cast<std::size_t>(size)));
+  return utf8;
+}
+
+bool readInteger(PyObject* object, std::wstring& text) {
+  const long long value = PyLong_AsLongLong(object);
+  text = std::to_wstring(value);
+  return value != -1 || !PyErr_Occurred();
+}
+
+// The dictionary that observers receive, as the text form of an entity reference.
+bool readEntity(PyObject* object, std::wstring& text) {
+  if (PyUnicode_Check(object)) return readText(object, text);
+  PyObject* const segment = PyDict_Check(object) ? PyDict_GetItemString(object, "segId") : nullptr;
+  PyObject* const id = segment ? PyDict_GetItemString(object, "entityId") : nullptr;
+  PyObject* const root = segment ? PyDict_GetItemString(object, "rootId") : nullptr;
+  if (!id && !root) return fail(PyExc_TypeError, "an entity is a text or a dictionary with segId, entityId and rootId");
+  std::wstring segmentText, entityText;
+  if (!readInteger(segment, segmentText) || (root && !readText(root, entityText))) return false;
+  if (entityText.empty() && id && !readInteger(id, entityText)) return false;
+  text = Strings::groupStrings({segmentText, entityText});
+  return true;
+}
+
+bool readJson(PyObject* object, std::wstring& text) {
+  if (PyUnicode_Check(object)) return readText(object, text);
+  std::string json;
+  if (!toJson(object, json)) return false;
+  text = ToIString(json);
+  return true;
+}
+
+bool addParameter(char conversion, PyObject* value, TextCommandParameters& parameters) {
+  std::wstring text;
+  const bool read = conversion == 'e'   ? readEntity(value, text)
+                    : conversion == 'd' ? readInteger(value, text)
+                    : conversion == 'j' ? readJson(value, text)
+                                        : readText(value, text);
+  if (read) parameters.addParameter(std::move(text));
+  return read;
+}
+
+// One name or a sequence of names; an empty list of known names allows all.
+bool addFlags(PyObject* value, const std::vector<std::string>& known, TextCommandParameters& parameters) {
+  const Ref names = PyUnicode_Check(value) ? PyTuple_Pack(1, value) : PySequence_Tuple(value);
+  if (!names) return false;
+  for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(names.get()); ++i) {
+    std::wstring name;
+    if (!readText(PyTuple_GET_ITEM(names.get(), i), name)) return false;
+    if (!known.empty() && std::find(known.begin(), known.end(), ToHString(name)) == known.end())
+      return fail(PyExc_ValueError, "unknown flag " + ToHString(name));
+    parameters.addFlag(std::move(name));
+  }
+  // Whoever names properties wants these and no others.
+  if (!known.empty() && known[0] == "limited" && !parameters.flags().empty() && !parameters.hasFlag(L"limited"))
+    parameters.addFlag(L"limited");
+  return true;
+}
+
+PyObject* makeResult(const TextCommandResult& result, char kind) {
+  const std::string message = ToHString(result.message);
+  if (kind == 'd' && !message.empty()) {
+    // Also with a failure: "0" is how the commands say that there is no current object.
+    if (PyObject* const number = PyLong_FromString(message.c_str(), nullptr, 10)) return number;
+    PyErr_Clear();
+  }
+  if (result.code != 0) return fail(PyExc_RuntimeError, message), nullptr;
+  if (message.empty()) Py_RETURN_NONE;
+  return kind == 'j' ? fromJson(message).release()
+                     : PyUnicode_FromStringAndSize(message.data(), static_cast<Py_ssize_t>(message.size()));
+}
+
+PyObject* run(TextCommand& command, const TextCommandParameters& parameters, char resultKind, bool keepLock) {
+  TextCommandResult result;
+  // A worker that tells a scripted observer something waits for the lock, and this command may wait for the worker.
+  PyThreadState* const state = keepLock ? nullptr : PyEval_SaveThread();
+  result = TextCommandMgr::get()->execute(command, parameters);
+  if (state) PyEval_RestoreThread(state);
+  return makeResult(result, resultKind);
+}
+
+// The value of each argument of the format, null for one that was left out.
+bool sortArguments(const PythonTextCommandInfo& info, PyObject* positional, PyObject* named,
+                   std::vector<PyObject*>& values) {
+  const std::string& format = info.argFormat();
+  const std::size_t required = std::min(format.find('|'), format.size());
+  values.assign(format.size() - (required < format.size()), nullptr);
+
+  const auto given = static_cast<std::size_t>(PyTuple_GET_SIZE(positional));
+  if (given > values.size())
+    return fail(PyExc_TypeError, info.function() + "() takes at most " + std::to_string(values.size()) + " arguments");
+  for (std::size_t i = 0; i < given; ++i) values[i] = PyTuple_GET_ITEM(positional, static_cast<Py_ssize_t>(i));
+
+  Py_ssize_t position = 0;
+  for (PyObject *key, *value; named && PyDict_Next(named, &position, &key, &value);) {
+    const std::string name = PyUnicode_AsUTF8(key);
+    const auto& names = info.argNames();
+    const auto i = static_cast<std::size_t>(std::find(names.begin(), names.end(), name) - names.begin());
+    if (i >= std::min(names.size(), values.size()) || values[i])
+      return fail(PyExc_TypeError, info.function() + "() does not take " + name + " (again)");
+    values[i] = value;
+  }
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (i >= required && values[i] == Py_None) values[i] = nullptr;
+    if (i < required && !values[i])
+      return fail(PyExc_TypeError, info.function() + "() misses argument " + std::to_string(i + 1));
+  }
+  return true;
+}
+
+PyObject* callCommand(PyObject* self, PyObject* positional, PyObject* named) {
+  const auto& info = *static_cast<const PythonTextCommandInfo*>(PyCapsule_GetPointer(self, nullptr));
+  std::vector<PyObject*> values;
+  if (!sortArguments(info, positional, named, values)) return nullptr;
+
+  std::string kinds = info.argFormat();
+  std::erase(kinds, '|');
+  TextCommandParameters parameters;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (!values[i]) continue;
+    const bool converts = i < info.conversions().size();
+    const bool added = !converts && kinds[i] == 'O'
+                           ? addFlags(values[i], info.flagNames(), parameters)
+                           : addParameter(converts ? info.conversions()[i] : kinds[i] == 'i' ? 'd' : 's', values[i],
+                                          parameters);
+    if (!added) return nullptr;
+  }
+  return run(*info.command(), parameters, info.resultKind(), /*keepLock*/ false);
+}
+
+// execute(command, *parameters, flags=())
+PyObject* callExecute(PyObject*, PyObject* positional, PyObject* named) {
+  std::wstring name;
+  TextCommandParameters parameters;
+  bool keepLock = false;
+  const Py_ssize_t given = PyTuple_GET_SIZE(positional);
+  if (given == 0) return fail(PyExc_TypeError, "execute() needs the name of a command"), nullptr;
+  if (!readText(PyTuple_GET_ITEM(positional, 0), name)) return nullptr;
+  for (Py_ssize_t i = 1; i < given; ++i) {
+    PyObject* const value = PyTuple_GET_ITEM(positional, i);
+    if (PyCallable_Check(value)) {
+      parameters.addAddress(value);
+      keepLock = true;  // such a command counts references to the function
+    } else if (!addParameter(PyDict_Check(value) && PyDict_GetItemString(value, "segId") ? 'e' : 'j', value, parameters)) {
+      return nullptr;
+    }
+  }
+  PyObject* const flags = named ? PyDict_GetItemString(named, "flags") : nullptr;
+  if (named && PyDict_Size(named) > (flags ? 1 : 0))
+    return fail(PyExc_TypeError, "execute() takes no other named argument than flags"), nullptr;
+  if (flags && !addFlags(flags, {}, parameters)) return nullptr;
+
+  TextCommand* const command = TextCommandMgr::get()->command(name);
+  if (!command) return fail(PyExc_RuntimeError, "Unknown command: " + ToHString(name)), nullptr;
+  return run(*command, parameters, 's', keepLock);
+}
+
+bool addFunction(PyObject* module, const std::string& name, const std::string& help, PyCFunctionWithKeywords call,
+                 const PythonTextCommandInfo* info) {
+  // Python keeps the addresses of the three for as long as the function lives.
+  struct Definition {
+    std::string name, help;
+    PyMethodDef method;
+  };
+  static auto& definitions = *new std::deque<Definition>;
+  Definition& added = definitions.emplace_back(Definition{name, help, {}});
+  added.method = {added.name.c_str(), reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(call)),
+                  METH_VARARGS | METH_KEYWORDS, added.help.c_str()};
+  const Ref self = info ? PyCapsule_New(const_cast<PythonTextCommandInfo*>(info), nullptr, nullptr) : nullptr;
+  const Ref function = PyCFunction_New(&added.method, self.get());
+  return function && PyModule_AddObjectRef(module, name.c_str(), function.get()) == 0;
+}
+}
+
+bool addFunctions(PyObject* module, const PythonApiModule& commands) {
+  return std::all_of(commands.commands().begin(), commands.commands().end(), [module](const TextCommand* command) {
+    const PythonTextCommandInfo* info = command->pythonInfo();
+    return addFunction(module, info->function(), ToHString(command->helpText()), callCommand, info);
+  });
+}
+
+bool addExecute(PyObject* module) {
+  return addFunction(module, "execute",
+                     "execute(command, *parameters, flags=()) runs any text command and returns its message", callExecute,
+                     nullptr);
+}
+
+Ref fromJson(const std::string& json) {
+  const Ref module = PyImport_ImportModule("json");
+  if (!module) return nullptr;
+  return PyObject_CallMethod(module.get(), "loads", "s#", json.data(), static_cast<Py_ssize_t>(json.size()));
+}
+
+bool toJson(PyObject* object, std::string& json) {
+  const Ref module = PyImport_ImportModule("json");
+  const Ref text = module ? PyObject_CallMethod(module.get(), "dumps", "(O)", object) : nullptr;
+  const char* const utf8 = text ? PyUnicode_AsUTF8(text.get()) : nullptr;
+  if (utf8) json = utf8;
+  return utf8;
+}
+}
