@@ -10,8 +10,10 @@ using namespace Qv;
 class TextCmdOptionsRepairMode : public TextCommand {
 public:
   TextCmdOptionsRepairMode()
-      : TextCommand(L"Options", L"RepairMode", L"[/on] [/off] Repairs documents while they are opened, or shows whether it does",
-                    "", false, false, MCPCmdType(0)) {}
+      : TextCommand(L"Options", L"RepairMode",
+                    L"[/on] [/off] Repairs documents while they are opened, or shows whether it does", "", false, false,
+                    MCPCmdType(0)) {}
+
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
     if (parameters.hasFlag(L"on")) PersistenceOptionGroup::repairModeOn(true);
@@ -21,9 +23,7 @@ protected:
 };
 }
 
-void startApplication() {
-  static TextCmdOptionsRepairMode repairMode;
-}
+void startApplication() { static TextCmdOptionsRepairMode repairMode; }
 
 void endApplication() {}
 }

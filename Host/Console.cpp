@@ -1,15 +1,15 @@
 #include "Host/Console.h"
 
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+#include <boost/algorithm/string.hpp>
+#include <iostream>
+#include <optional>
 #include "Host/Help.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Commands/Transcripts.h"
-#include <boost/algorithm/string.hpp>
-#include <fcntl.h>
-#include <iostream>
-#include <optional>
-#include <poll.h>
-#include <unistd.h>
 
 namespace Host {
 namespace {
@@ -54,9 +54,7 @@ private:
 };
 }
 
-Console::Console(std::function<void()> idle) : m_idle(std::move(idle)) {
-  Qv::TextCommandMgr::get()->output(print);
-}
+Console::Console(std::function<void()> idle) : m_idle(std::move(idle)) { Qv::TextCommandMgr::get()->output(print); }
 
 bool Console::runLine(const std::wstring& line) {
   const std::wstring trimmed = boost::trim_copy(line);

@@ -6,10 +6,10 @@
 namespace Host {
 class Console {
 public:
-  explicit Console(std::function<void()> idle);   // called after each command and while the input is quiet
-  bool runLine(const std::wstring& line);         // whether the command succeeded
-  bool runInput();                                // standard input to its end; a terminal gets a prompt
-  bool runFile(const std::string& path);          // goes on after a failure and answers whether there was none
+  explicit Console(std::function<void()> idle);  // called after each command and while the input is quiet
+  bool runLine(const std::wstring& line);        // whether the command succeeded
+  bool runInput();                               // standard input to its end; a terminal gets a prompt
+  bool runFile(const std::string& path);         // goes on after a failure and answers whether there was none
 
 private:
   bool runLines(int file, const std::string& prompt);

@@ -1,8 +1,8 @@
 #include "Host/Help.h"
 
-#include "Platform/Commands/TextCommand.h"
 #include <boost/algorithm/string.hpp>
 #include <map>
+#include "Platform/Commands/TextCommand.h"
 
 namespace Host {
 namespace {
@@ -35,8 +35,8 @@ std::wstring overview() {
 }
 
 std::wstring describe(const TextCommand& command) {
-  return command.group() + L'.' + command.name() + L' ' + boost::replace_all_copy(command.helpText(), L"\n", L"\n    ") +
-         L'\n';
+  return command.group() + L'.' + command.name() + L' ' +
+         boost::replace_all_copy(command.helpText(), L"\n", L"\n    ") + L'\n';
 }
 }
 

@@ -1,5 +1,7 @@
 #include "Host/Session.h"
 
+#include <boost/filesystem/operations.hpp>
+#include <cstdlib>
 #include "Host/Application.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
@@ -9,8 +11,6 @@
 #include "Platform/Events/Event.h"
 #include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
-#include <boost/filesystem/operations.hpp>
-#include <cstdlib>
 
 namespace Host {
 namespace fs = boost::filesystem;

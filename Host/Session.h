@@ -4,19 +4,19 @@
 
 namespace Host {
 struct Settings {
-  boost::filesystem::path home;   // where user data goes; empty: the user's own, or a new folder for a test run
+  boost::filesystem::path home;  // where user data goes; empty: the user's own, or a new folder for a test run
   bool testing = false;
-  bool keepFiles = false;         // test files stay
+  bool keepFiles = false;  // test files stay
 };
 
 class Session {
 public:
   explicit Session(const Settings&);
-  ~Session();                     // closes the documents and ends what runs in the background
+  ~Session();  // closes the documents and ends what runs in the background
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
-  static void pump();             // delivers queued events and runs queued tasks until there are none
+  static void pump();  // delivers queued events and runs queued tasks until there are none
 
 private:
   void useOwnFolders();

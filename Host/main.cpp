@@ -1,4 +1,6 @@
 // The console program: runs text commands, scripts and the built-in tests.
+#include <boost/algorithm/string/join.hpp>
+#include <iostream>
 #include "Host/Console.h"
 #include "Host/Session.h"
 #include "Host/TestRun.h"
@@ -6,8 +8,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Scripting.h"
 #include "Platform/Commands/Transcripts.h"
-#include <boost/algorithm/string/join.hpp>
-#include <iostream>
 
 namespace {
 constexpr const char* usage =
@@ -28,7 +28,7 @@ constexpr const char* usage =
 )";
 
 struct Call {
-  std::string kind;                    // an option above, or empty for command lines
+  std::string kind;  // an option above, or empty for command lines
   std::vector<std::string> arguments;
   Host::Settings settings;
 };
@@ -49,9 +49,11 @@ bool parse(const std::vector<std::string>& words, Call& call) {
     }
   }
   constexpr std::size_t any = -1;
-  const struct { const char* kind; std::size_t least, most; } calls[] = {
-      {"", 0, any},     {"-", 0, 0},       {"-f", 1, 1},         {"--python", 1, any}, {"--help", 0, 0},
-      {"--list", 0, 0}, {"--all", 0, 0}, {"--test", 1, any}, {"--category", 1, 1}};
+  const struct {
+    const char* kind;
+    std::size_t least, most;
+  } calls[] = {{"", 0, any},     {"-", 0, 0},     {"-f", 1, 1},       {"--python", 1, any}, {"--help", 0, 0},
+               {"--list", 0, 0}, {"--all", 0, 0}, {"--test", 1, any}, {"--category", 1, 1}};
   for (const auto& [kind, least, most] : calls)
     if (call.kind == kind) return call.arguments.size() >= least && call.arguments.size() <= most;
   return false;

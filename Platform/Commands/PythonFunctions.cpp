@@ -1,10 +1,10 @@
 #include "Platform/Commands/PythonFunctions.h"
 
+#include <algorithm>
+#include <deque>
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
-#include <algorithm>
-#include <deque>
 
 namespace Qv::Python {
 namespace {
@@ -132,17 +132,13 @@ PyObject* callCommand(PyObject* self, PyObject* positional, PyObject* named) {
   std::vector<PyObject*> values;
   if (!sortArguments(info, positional, named, values)) return nullptr;
 
-  std::string kinds = info.argFormat();
-  std::erase(kinds, '|');
   TextCommandParameters parameters;
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (!values[i]) continue;
-    const bool converts = i < info.conversions().size();
-    const bool added = !converts && kinds[i] == 'O'
-                           ? addFlags(values[i], info.flagNames(), parameters)
-                           : addParameter(converts ? info.conversions()[i] : kinds[i] == 'i' ? 'd' : 's', values[i],
-                                          parameters);
-    if (!added) return nullptr;
+    const char conversion = i < info.conversions().size() ? info.conversions()[i] : 0;
+    if (conversion ? !addParameter(conversion, values[i], parameters)
+                   : !addFlags(values[i], info.flagNames(), parameters))
+      return nullptr;
   }
   return run(*info.command(), parameters, info.resultKind(), /*keepLock*/ false);
 }
@@ -160,8 +156,9 @@ PyObject* callExecute(PyObject*, PyObject* positional, PyObject* named) {
     if (PyCallable_Check(value)) {
       parameters.addAddress(value);
       keepLock = true;  // such a command counts references to the function
-    } else if (!addParameter(PyDict_Check(value) && PyDict_GetItemString(value, "segId") ? 'e' : 'j', value, parameters)) {
-      return nullptr;
+    } else {
+      const bool entity = PyDict_Check(value) && PyDict_GetItemString(value, "segId");
+      if (!addParameter(entity ? 'e' : 'j', value, parameters)) return nullptr;
     }
   }
   PyObject* const flags = named ? PyDict_GetItemString(named, "flags") : nullptr;
@@ -200,8 +197,8 @@ bool addFunctions(PyObject* module, const PythonApiModule& commands) {
 
 bool addExecute(PyObject* module) {
   return addFunction(module, "execute",
-                     "execute(command, *parameters, flags=()) runs any text command and returns its message", callExecute,
-                     nullptr);
+                     "execute(command, *parameters, flags=()) runs any text command and returns its message",
+                     callExecute, nullptr);
 }
 
 Ref fromJson(const std::string& json) {

@@ -6,7 +6,7 @@
 #include <utility>
 
 namespace Qv::Python {
-class Ref {                                                          // owns one reference; may be null
+class Ref {  // owns one reference; may be null
 public:
   Ref(PyObject* owned = nullptr) : m_object(owned) {}
   Ref(Ref&& other) noexcept : m_object(other.release()) {}
@@ -23,7 +23,8 @@ private:
   PyObject* m_object;
 };
 
-bool addFunctions(PyObject* module, const PythonApiModule& commands);  // these four: false or null with a Python exception
+bool addFunctions(PyObject* module,
+                  const PythonApiModule& commands);  // these four: false or null with a Python exception
 bool addExecute(PyObject* module);
 Ref fromJson(const std::string& json);
 bool toJson(PyObject* object, std::string& json);

@@ -1,8 +1,8 @@
 #include "Platform/Commands/Scripting.h"
 
-#include "Platform/Base/Text.h"
 #include <algorithm>
 #include <map>
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {
@@ -26,11 +26,12 @@ auto& modules() {
 }
 }
 
-PythonTextCommandInfo::PythonTextCommandInfo(const char* argFormat, const char* paramFormat,
-                                             const char* optionalFormat, const char** flagNames, const char** argNames,
-                                             const char* resultKind)
-    : m_argFormat(textOf(argFormat)), m_conversions(withoutPercent(textOf(paramFormat) + textOf(optionalFormat))),
-      m_flagNames(listOf(flagNames)), m_argNames(listOf(argNames)),
+PythonTextCommandInfo::PythonTextCommandInfo(const char* argFormat, const char* paramFormat, const char* optionalFormat,
+                                             const char** flagNames, const char** argNames, const char* resultKind)
+    : m_argFormat(textOf(argFormat)),
+      m_conversions(withoutPercent(textOf(paramFormat) + textOf(optionalFormat))),
+      m_flagNames(listOf(flagNames)),
+      m_argNames(listOf(argNames)),
       m_resultKind(resultKind && *resultKind ? *resultKind : 's') {}
 
 void PythonTextCommandInfo::setPythonApiInfo(const char*, const char* function) { m_function = function; }

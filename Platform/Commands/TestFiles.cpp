@@ -1,10 +1,10 @@
 #include "Platform/Commands/TestFiles.h"
 
+#include <boost/filesystem/operations.hpp>
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/UnitTest.h"
-#include <boost/filesystem/operations.hpp>
 
 namespace Qv {
 namespace fs = boost::filesystem;
@@ -33,8 +33,8 @@ std::wstring scratchPath(const std::wstring& name, bool startClean) {
 
 std::wstring samplePath(std::wstring name) {
   std::erase(name, L'"');
-  const fs::path path = fs::path(name).is_absolute() ? fs::path(name)
-                                                     : fs::path(UnitTestMgr::get()->filesFolder()) / "samples" / name;
+  const fs::path path =
+      fs::path(name).is_absolute() ? fs::path(name) : fs::path(UnitTestMgr::get()->filesFolder()) / "samples" / name;
   boost::system::error_code ignored;
   if (!fs::exists(path, ignored) && sampleMaker()) {
     createParentFolder(path);

@@ -1,9 +1,9 @@
 #include "Platform/Commands/TestValidator.h"
 
+#include <boost/filesystem/operations.hpp>
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
-#include <boost/filesystem/operations.hpp>
 
 namespace Qv::Test {
 TestValidator::TestValidator(const std::wstring& name, const std::wstring& parameter, const std::wstring& extension)
@@ -37,8 +37,7 @@ namespace {
 // "Test.Validate NAME [parameters]"; exists once there is something to validate.
 class TextCmdTestValidate : public TextCommand {
 public:
-  TextCmdTestValidate()
-      : TextCommand(L"Test", L"Validate", L"", "", false, false, MCPCmdType(0)) {}
+  TextCmdTestValidate() : TextCommand(L"Test", L"Validate", L"", "", false, false, MCPCmdType(0)) {}
   std::vector<ValidationDef*> m_definitions;
 
 protected:
@@ -69,8 +68,13 @@ TextCmdTestValidate& command() {
 
 ValidationDef::ValidationDef(const std::string& name, const std::string& category, const std::string& description,
                              Run run, std::vector<FlagDef> flags, std::vector<ParamDef> parameters, Check check)
-    : m_name(name), m_category(category), m_description(description), m_run(std::move(run)), m_flags(std::move(flags)),
-      m_parameters(std::move(parameters)), m_check(std::move(check)) {
+    : m_name(name),
+      m_category(category),
+      m_description(description),
+      m_run(std::move(run)),
+      m_flags(std::move(flags)),
+      m_parameters(std::move(parameters)),
+      m_check(std::move(check)) {
   command().m_definitions.push_back(this);
 }
 

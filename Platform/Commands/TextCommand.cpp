@@ -1,11 +1,11 @@
 #include "Platform/Commands/TextCommand.h"
 
-#include "Platform/Base/BugAlert.h"
-#include "Platform/Base/OS.h"
-#include "Platform/Base/Text.h"
 #include <algorithm>
 #include <atomic>
 #include <boost/lexical_cast.hpp>
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {
@@ -139,12 +139,8 @@ TextCommandResult TextCommandMgr::execute(TextCommand& command, const TextComman
   RunningCommand running;
   try {
     return command.onExecute(parameters);
-  } catch (const Exception& e) {
-    return failure(e.message());
-  } catch (const std::exception& e) {
+  } catch (const Exception& e) { return failure(e.message()); } catch (const std::exception& e) {
     return failure(ToIString(e.what()));
-  } catch (...) {
-    return failure({});
-  }
+  } catch (...) { return failure({}); }
 }
 }

@@ -1,14 +1,14 @@
 #include "Platform/Commands/UnitTest.h"
 
-#include "Platform/Base/BugAlert.h"
-#include "Platform/Base/PathInfo.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Commands/TextCommand.h"
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstring>
 #include <mutex>
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
 namespace {
@@ -40,7 +40,11 @@ struct RunningTest {
 
 UnitTest::UnitTest(const std::wstring& categories, const char* name, const char* sourcePath, double number,
                    const std::string& level, const std::vector<TestOption>& options)
-    : m_categories(categories), m_name(name), m_sourcePath(sourcePath), m_number(number), m_level(level),
+    : m_categories(categories),
+      m_name(name),
+      m_sourcePath(sourcePath),
+      m_number(number),
+      m_level(level),
       m_options(options) {
   UnitTestMgr::get()->m_tests.push_back(this);
 }
@@ -92,9 +96,7 @@ TestReport UnitTestMgr::run(UnitTest& test) {
     RunningTest scope(&result);
     try {
       test.run();
-    } catch (const std::exception& e) {
-      addFailure(std::string("exception: ") + e.what());
-    } catch (...) {
+    } catch (const std::exception& e) { addFailure(std::string("exception: ") + e.what()); } catch (...) {
       addFailure("exception of unknown type");
     }
   }

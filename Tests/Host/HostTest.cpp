@@ -1,7 +1,7 @@
 // The console program, run as a user runs it.
+#include <gtest/gtest.h>
 #include <boost/filesystem.hpp>
 #include <cstdio>
-#include <gtest/gtest.h>
 
 namespace {
 struct Result {
@@ -21,13 +21,17 @@ Result host(const std::string& arguments) {
 
 TEST(Host, calls) {
   const std::string on = "Repair mode is on\n", off = "Repair mode is off\n", unknown = "Unknown command: No.Such\n";
-  const struct { std::string arguments, output; int exitCode; } cases[] = {
+  const struct {
+    std::string arguments, output;
+    int exitCode;
+  } cases[] = {
       {"'Options.RepairMode /on' Options.RepairMode", on + on, 0},
       {"No.Such Options.RepairMode", unknown + off, 1},
       {"- <<END\n\n # a comment\r\nOptions.RepairMode /on\r\nOptions.RepairMode\nEND", on + on, 0},
       {"</dev/null", "", 0},
       {"-f /no/such/file", "Cannot read /no/such/file\n", 1},
-      {"help options.repairmode", "Options.RepairMode [/on] [/off] Repairs documents while they are opened, or shows whether it does\n", 0},
+      {"help options.repairmode",
+       "Options.RepairMode [/on] [/off] Repairs documents while they are opened, or shows whether it does\n", 0},
       {"help Nothing", "There is no group or command Nothing. Type help to see the groups.\n", 1},
       {"--test NoSuchTest", "There is no test NoSuchTest. qvhost --list shows all.\n", 2},
       {"--category NoSuchCategory", "There are no such tests.\n", 2},
@@ -38,6 +42,7 @@ TEST(Host, calls) {
     EXPECT_EQ(result.output, output) << arguments;
     EXPECT_EQ(result.exitCode, exitCode) << arguments;
   }
-  for (const char* wrong : {"--tests", "--home", "--list --all", "--test", "--all x"}) EXPECT_EQ(host(wrong).exitCode, 2) << wrong;
+  for (const char* wrong : {"--tests", "--home", "--list --all", "--test", "--all x"})
+    EXPECT_EQ(host(wrong).exitCode, 2) << wrong;
 }
 }

@@ -1,7 +1,7 @@
+#include <gtest/gtest.h>
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
-#include <gtest/gtest.h>
 
 namespace Qv {
 namespace {
@@ -15,7 +15,10 @@ std::string split(const std::wstring& line) {
 }
 
 TEST(CommandLine, splits) {
-  const struct { std::wstring line; std::string expected; } cases[] = {
+  const struct {
+    std::wstring line;
+    std::string expected;
+  } cases[] = {
       {L"", ""},
       {L"  one\ttwo \r\n", "<one><two>"},
       {L"\"two words\" \"\" \"a \\\"b\\\" \\\\ \\n\"", R"(<two words><><a "b" \ \n>)"},
@@ -33,8 +36,9 @@ TEST(CommandLine, splits) {
 }
 
 TEST(CommandLine, quotedTextIsOneParameter) {
-  for (const std::wstring text : {L"", L"plain", L"two words", L"/tmp", L"/tmp/a b.ovx", L"say \"hi\"", L"\"a\" \"b\"",
-                                  L"back\\slash \\", L"{\"a\": 1", L"[Active]", L"tab\there", L"\"", L"\x4E2D\x6587 \x1F600"}) {
+  for (const std::wstring text :
+       {L"", L"plain", L"two words", L"/tmp", L"/tmp/a b.ovx", L"say \"hi\"", L"\"a\" \"b\"", L"back\\slash \\",
+        L"{\"a\": 1", L"[Active]", L"tab\there", L"\"", L"\x4E2D\x6587 \x1F600"}) {
     const std::wstring quoted = Strings::quoteForSpace(text);
     const auto parsed = TextCommandParameters::parse(L"/x " + quoted + L" y");
     ASSERT_EQ(parsed.parameters(), 2u) << ToHString(quoted);

@@ -1,15 +1,16 @@
 #include "Platform/Commands/Scripting.h"
 
+#include <gtest/gtest.h>
+#include <deque>
+#include <fstream>
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
-#include <deque>
-#include <fstream>
-#include <gtest/gtest.h>
 
 namespace Qv {
 namespace {
-// Lives to the end of the process, as a bound command does. Answers "<parameter>..." and "/flag...", or with /answer the first parameter, failing when there is a second one.
+// Lives to the end of the process, as a bound command does. Answers "<parameter>..." and "/flag...", or with /answer
+// the first parameter, failing when there is a second one.
 class Echo : public TextCommand {
 public:
   Echo(const std::string& function, PythonTextCommandInfo info)
@@ -49,7 +50,9 @@ const char** names(std::initializer_list<const char*> list) {
 
 struct Scripting : testing::Test {
   static void SetUpTestSuite() {
-    const auto bind = [](const std::string& function, auto... info) { new Echo(function, PythonTextCommandInfo(info...)); };
+    const auto bind = [](const std::string& function, auto... info) {
+      new Echo(function, PythonTextCommandInfo(info...));
+    };
     const char* none = nullptr;
     const char** nothing = nullptr;
     bind("empty", "", none, none, names({}), names({}), "s");
@@ -60,7 +63,8 @@ struct Scripting : testing::Test {
     bind("properties", "|iO", "", "%d", names({"limited", "path", "type"}), names({"id", "properties"}), "s");
     bind("set_properties", "O|i", "%j", "%d", nothing, names({"properties", "id"}), "s");
     for (const char* kind : {"d", "s", "j"})
-      bind(std::string("answer_") + kind, "O|sO", "%s", "%s", names({"answer"}), names({"text", "fail", "flags"}), kind);
+      bind(std::string("answer_") + kind, "O|sO", "%s", "%s", names({"answer"}), names({"text", "fail", "flags"}),
+           kind);
     Status status;
     EXPECT_TRUE(PythonManager::get()->start(status)) << ToHString(status.toString());
   }
@@ -117,7 +121,9 @@ for i, (call, expected) in enumerate(cases):
 }
 
 TEST_F(Scripting, endOfAScript) {
-  const struct { std::string script, message; } cases[] = {
+  const struct {
+    std::string script, message;
+  } cases[] = {
       {"import sys\nsys.exit()", ""},
       {"import sys\nsys.exit(3)", "The script ended with 3"},
       {"x = (", "SyntaxError"},

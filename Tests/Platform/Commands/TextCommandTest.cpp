@@ -1,9 +1,9 @@
 #include "Platform/Commands/TextCommand.h"
 
-#include "Platform/Base/BugAlert.h"
-#include "Platform/Base/Text.h"
 #include <gtest/gtest.h>
 #include <thread>
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {
@@ -60,7 +60,9 @@ TEST(TextCommand, firstOfANameStays) {
   int alerts = 0;
   auto before = setBugAlertReceiver([&alerts](const BugAlert&) { ++alerts; });
   TestCommand first(L"Twice", [](auto&) { return TextCommandResult{0, L"first"}; });
-  { TestCommand second(L"Twice", [](auto&) { return TextCommandResult{0, L"second"}; }); }
+  {
+    TestCommand second(L"Twice", [](auto&) { return TextCommandResult{0, L"second"}; });
+  }
   setBugAlertReceiver(before);
   EXPECT_EQ(alerts, 1);
   EXPECT_EQ(run(L"Sample.Twice"), "0 first");

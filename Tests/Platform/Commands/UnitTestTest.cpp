@@ -1,13 +1,13 @@
 #include "Platform/Commands/UnitTest.h"
 
+#include <gtest/gtest.h>
+#include <boost/filesystem.hpp>
+#include <fstream>
+#include <thread>
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TestValidator.h"
 #include "Platform/Commands/TextCommand.h"
-#include <boost/filesystem.hpp>
-#include <fstream>
-#include <gtest/gtest.h>
-#include <thread>
 
 namespace Qv {
 namespace {
@@ -30,8 +30,8 @@ TEST(UnitTest, failuresAreCollected) {
   auto* manager = UnitTestMgr::get();
   const TestReport report = manager->run(test);
   EXPECT_EQ(report.checks, 3);
-  EXPECT_EQ(report.failures, (std::vector<std::string>{"Tests/Sample:2: 1 == 2", "Tests/Sample:3: in a thread",
-                                                       "exception: too much"}));
+  EXPECT_EQ(report.failures,
+            (std::vector<std::string>{"Tests/Sample:2: 1 == 2", "Tests/Sample:3: in a thread", "exception: too much"}));
   EXPECT_FALSE(manager->runningTests());
 }
 
@@ -39,8 +39,13 @@ TEST(TestFiles, scratchFilesStayInTheirFolder) {
   const TemporaryFile folder(L"tests");
   UnitTestMgr::get()->filesFolder(folder);
   const fs::path scratch = fs::path(folder.toString()) / "scratch";
-  const struct { const wchar_t* name; const char* expected; } cases[] = {
-      {L"a b.zip", "a b.zip"}, {L"_XRef_/0/child.zip", "_XRef_/0/child.zip"}, {L"../../x", "x"}, {L"/etc/passwd", "etc/passwd"}};
+  const struct {
+    const wchar_t* name;
+    const char* expected;
+  } cases[] = {{L"a b.zip", "a b.zip"},
+               {L"_XRef_/0/child.zip", "_XRef_/0/child.zip"},
+               {L"../../x", "x"},
+               {L"/etc/passwd", "etc/passwd"}};
   for (const auto& [name, expected] : cases) {
     const TestScratchFile file(name, false, false);
     EXPECT_EQ(fs::path(file.toString()), scratch / expected);
@@ -75,7 +80,9 @@ public:
     std::ifstream file(ToHString(path));
     return {std::istreambuf_iterator<char>(file), {}};
   }
-  void writeResult(const std::wstring&, const std::wstring& path, Status&) override { std::ofstream(ToHString(path)) << "1"; }
+  void writeResult(const std::wstring&, const std::wstring& path, Status&) override {
+    std::ofstream(ToHString(path)) << "1";
+  }
   void compareWithBaseline(const std::wstring&, const std::wstring& result, const std::wstring& baseline,
                            Status& status) override {
     if (read(result) != read(baseline)) status.addError(L"differs");
@@ -86,8 +93,8 @@ TEST(TestValidator, comparesWithTheBaseline) {
   using Qv::Test::Validation::ValidationDef;
   const ValidationDef definition(
       "Sample", "Core", "A sample.",
-      [](const TextCommandParameters& parameters, Status& status) { SampleValidator(parameters[0]).validate(status); }, {},
-      {{L"Name", L"the instance", "v0", false}}, ValidationDef::defaultValidationFunc());
+      [](const TextCommandParameters& parameters, Status& status) { SampleValidator(parameters[0]).validate(status); },
+      {}, {{L"Name", L"the instance", "v0", false}}, ValidationDef::defaultValidationFunc());
   const TemporaryFile folder(L"tests");
   fs::create_directories(fs::path(folder.toString()) / "baselines");
   const fs::path before = fs::current_path();
