@@ -1,0 +1,44 @@
+#include "DataModel/Transactions/Change.h"
+#include <algorithm>
+#include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/Transaction.h"
+
+namespace Qv {
+Change::EChangeType Change::type() const { return m_pBulletin ? m_pBulletin->type() : m_pTransaction->type(); }
+
+std::wstring Change::toString() const { return m_pTransaction ? m_pTransaction->toString() : m_pBulletin->toString(); }
+
+std::wstring Change::toDetailedString() const {
+  return m_pTransaction ? m_pTransaction->toDetailedString(0) : m_pBulletin->toString();
+}
+
+void Change::destroy() {
+  if (m_pBulletin)
+    m_pBulletin->destroy(/*detach*/ true);
+  else if (m_pTransaction)
+    m_pTransaction->destroy();
+}
+
+bool Change::checkTransactionExists(std::span<const Change> list, const Transaction* transaction) {
+  return std::any_of(list.begin(), list.end(), [&](const Change& c) { return c.transaction() == transaction; });
+}
+
+Transaction* Change::findFirstTransaction(std::span<const Change> list) {
+  const auto it = std::find_if(list.begin(), list.end(), [](const Change& c) { return c.transaction(); });
+  return it == list.end() ? nullptr : it->transaction();
+}
+
+Transaction* Change::findLastTransaction(std::span<const Change> list, bool includeUncommitted) {
+  const auto it = std::find_if(list.rbegin(), list.rend(), [&](const Change& c) {
+    return c.transaction() && (includeUncommitted || c.transaction()->isCommitted());
+  });
+  return it == list.rend() ? nullptr : it->transaction();
+}
+
+bool Change::removeIfFound(std::vector<Change>& list, const Change& change) {
+  const auto it = std::find(list.rbegin(), list.rend(), change);
+  if (it == list.rend()) return false;
+  list.erase(std::next(it).base());
+  return true;
+}
+}

@@ -1,0 +1,27 @@
+#pragma once
+// A transaction's step caches; most transactions have none.
+#include "DataModel/Transactions/Transaction.h"
+
+namespace Qv {
+class StepCaches {
+public:
+  using Cache = Transaction::StepCache;
+  using Pair = Transaction::StepCachePair;
+
+  void add(Cache cache, ITransactionStepCacher::CacheContext context);
+  void restore(bool undo);
+  void clear();
+  void clearMidSteps();  // what can be undone of the steps, not their pairs
+
+  const std::list<Cache>& userCaches(ITransactionStepCacher::CacheContext context);
+  const std::list<Cache>& midStepCaches(bool undo);  // those before each step, rebuilt on demand
+  std::list<Pair>& pairs() { return m_midCachePairList; }
+  bool canDoMidStep(bool undo) const { return !(undo ? m_undoMidStepPairs : m_redoMidStepPairs).empty(); }
+
+private:
+  std::list<Cache> m_undoStepCaches, m_redoStepCaches;
+  std::list<Pair> m_midCachePairList;  // every step of the transaction; the last one is open without an end cache
+  std::list<Pair> m_undoMidStepPairs, m_redoMidStepPairs;
+  std::list<Cache> m_undoView, m_redoView;
+};
+}

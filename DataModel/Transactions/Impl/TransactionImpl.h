@@ -1,0 +1,151 @@
+#pragma once
+#include <boost/container/devector.hpp>
+#include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/Impl/StepCaches.h"
+#include "DataModel/Transactions/Transaction.h"
+
+namespace Qv {
+class TransactionImpl {
+public:
+  TransactionImpl(Transaction* facade, TransactionMgr* mgr, const std::wstring& userName, const std::wstring& cmdKey,
+                  Change::EChangeType type, const std::wstring& clientEnvironementID,
+                  const std::wstring& clientAssetName);
+  void joinParent(Transaction* parent);  // as the last of its done changes
+  ~TransactionImpl();
+  TransactionImpl(const TransactionImpl&) = delete;
+  TransactionImpl& operator=(const TransactionImpl&) = delete;
+
+  // Packets
+  void add(TransactionPacket* packet);
+  void remove(TransactionPacket* packet);
+  TransactionPacket* findPacket(const std::string& identifier, Asset* asset) const;
+  void handleAssetDelete(Asset* asset);
+  void handleAssetDeleteBelow(Asset* asset);  // in all that is done and undone, at every depth
+
+  // Recording; the only operations that may run on several threads.
+  void add(Bulletin* bulletin);
+  void remove(Bulletin* bulletin);
+  void removeZombieBulletins();  // at every depth
+
+  // Lists
+  std::span<const Change> doneChanges() const { return m_doneChanges; }
+  std::span<const Change> undoneChanges() const { return {m_undoneChanges.data(), m_undoneChanges.size()}; }
+  Transaction* transactionToUndo(bool allowUncommitted, bool skipUnidentified) const;
+  Transaction* transactionToRedo() const { return Change::findFirstTransaction(undoneChanges()); }
+  // By address, the pointer may be stale.
+  bool isDoneChild(const Transaction* child) const { return positionOfDoneChild(child) < m_doneChanges.size(); }
+  bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
+  void clearDoneChanges();
+  void clearUndoneChanges();
+  void remove(Transaction* child);  // from its list; it keeps its parent until it is destroyed
+  void moveChildTransactionsTo(Transaction* target);
+  bool hasBulletins() const;  // of its own
+
+  // Undo and redo
+  bool moveLooseBulletinsTo(Transaction* child);  // those recorded after it; false when there are none
+  void undoLastTransaction(Transaction* child);
+  void redoNextTransaction();
+  void preAbortUnidentifiedChanges();
+  void postAbortUnidentifiedChanges();
+  void abortUnidentifiedChanges();
+  static std::vector<Bulletin*> _compressEntityBulletins(std::vector<Bulletin*> bulletins);
+
+  // Hooks; the first two before and after a child starts.
+  void preStart();
+  void postStart();
+  template <class Function>
+  void forEachBulletin(bool reverse, Function&& function) const;  // child transactions included
+
+  // State
+  bool isChanged() const;
+  bool isSick() const;
+  void markAsCommitted();
+  bool isCommitted() const { return m_bIsCommitted; }
+  bool isPreview() const { return m_bPreview; }
+  bool isPreviewOrPreviewDescendant() const;
+  void markAsPreview(bool preview) { m_bPreview = preview; }
+  bool isNonCancellableStepTxn() const { return m_bNonCancellableStepTxn; }
+  void markAsNonCancellableStepTxn(bool marked) { m_bNonCancellableStepTxn = marked; }
+  bool undoable() const { return m_bUndoable; }
+  void undoable(bool undoable);
+  bool isAbortingForRestart() const { return m_bAbortingForRestart; }
+  void setAbortingForRestart(bool aborting) { m_bAbortingForRestart = aborting; }
+  bool isUnidentified() const { return m_type == Change::eUnidentified; }
+  void setUnidentified() { m_type = Change::eUnidentified; }
+  Change::EChangeType type() const { return m_type; }
+  GlobalTransaction* globalTransaction() const { return m_pGlobalTransaction; }
+  void globalTransaction(GlobalTransaction* global) { m_pGlobalTransaction = global; }
+
+  Transaction* interface() const { return m_pInterface; }
+  TransactionMgr* mgr() const { return m_pTransactionMgr; }
+  Transaction* parent() const { return m_pParent; }
+  uint64 id() const { return m_id; }
+  const std::wstring& userName() const { return m_userName; }
+  const std::wstring& cmdKey() const { return m_cmdKey; }
+  const std::wstring& clientEnvironementID() const { return m_clientEnvId; }
+  const std::wstring& clientAssetName() const { return m_clientAssetName; }
+  void setUserName(const std::wstring& name) { m_userName = name; }
+  void setCmdKey(const std::wstring& key) { m_cmdKey = key; }
+  StepCaches* stepCaches() const { return m_pStepCaches.get(); }  // null: none yet
+  StepCaches& makeStepCaches();
+  std::wstring toString() const;
+  std::wstring toDetailedString(unsigned level) const;
+  void check() const;  // alerts when the lists and what they hold disagree
+
+private:
+  enum class EPlace : std::uint8_t { eNowhere, eDone, eUndone };  // the parent's list that holds a transaction
+  void appendDone(Change change);
+  void eraseDone(std::size_t index);
+  void truncateDone(std::size_t size);
+  void destroyDone();
+  void destroyUndone();
+  static void destroyEntry(Change removed);
+  void tellStart(void (Bulletin::*hook)(Transaction*), Transaction* parent) const;
+  void markStartWalk();
+  void trackUnidentifiedChanges();
+  std::size_t positionOfDoneChild(const Transaction* child) const;
+
+  Transaction* m_pInterface;
+  std::wstring m_userName, m_cmdKey;
+  TransactionMgr* m_pTransactionMgr;
+  Transaction* m_pParent = nullptr;
+  std::vector<Change> m_doneChanges;
+  std::vector<std::uint32_t> m_doneChildren;  // where the child transactions are in it
+  boost::container::devector<Change> m_undoneChanges;
+  GlobalTransaction* m_pGlobalTransaction = nullptr;
+  std::wstring m_clientEnvId, m_clientAssetName;
+  uint64 m_id;
+  std::vector<TransactionPacket*> m_packets;
+  std::vector<Bulletin*> m_compressedUnindentifiedBulletins;  // being aborted
+  std::unique_ptr<StepCaches> m_pStepCaches;
+
+  // Done entries up to this index precede the last undo or redo; bulletins after it are dropped by the next one.
+  std::int32_t m_nUnidentifiedBoundary = -1;
+  std::uint32_t m_nStartTold = 0;  // done entries that know of a start since they were recorded
+  Change::EChangeType m_type;
+  EPlace m_place = EPlace::eNowhere;
+  bool m_bTrackUnidentified = false;
+  bool m_bStartWalk = false;  // holds bulletins, at any depth, that are told of each start
+  bool m_bIsCommitted = false;
+  bool m_bPreview = false;
+  bool m_bAbortingForRestart = false;
+  bool m_bNonCancellableStepTxn = false;
+  bool m_bUndoable = true;
+  tbb::spin_mutex m_lock;  // of the change lists while bulletins come and go
+};
+
+// By index, as hooks may record further bulletins.
+template <class Function>
+void TransactionImpl::forEachBulletin(bool reverse, Function&& function) const {
+  const auto visit = [&](const Change change) {
+    if (change.bulletin())
+      function(change.bulletin());
+    else
+      change.transaction()->impl()->forEachBulletin(reverse, function);
+  };
+  if (reverse)
+    for (std::size_t i = m_doneChanges.size(); i-- > 0;) visit(m_doneChanges[i]);
+  else
+    for (std::size_t i = 0; i < m_doneChanges.size(); ++i) visit(m_doneChanges[i]);
+}
+}

@@ -1,0 +1,274 @@
+// The lists of a transaction and the moves between them.
+#include <algorithm>
+#include <utility>
+#include "DataModel/Transactions/Impl/TransactionImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "Platform/Base/BugAlert.h"
+
+namespace Qv {
+namespace {
+class ListLock : public ScopedSpinLock {
+public:
+  explicit ListLock(tbb::spin_mutex& mutex) : ScopedSpinLock(mutex, ParallelComputingOpScopedLock::isOn() ? 0 : 1, 0) {}
+};
+}
+
+// --- The done list. Its marks follow each change of it.
+
+void TransactionImpl::appendDone(Change change) {
+  if (Transaction* child = change.transaction()) {
+    m_doneChildren.push_back(static_cast<std::uint32_t>(m_doneChanges.size()));
+    child->impl()->m_place = EPlace::eDone;
+    if (child->impl()->m_bStartWalk) markStartWalk();
+  }
+  m_doneChanges.push_back(change);
+}
+
+void TransactionImpl::eraseDone(std::size_t index) {
+  m_doneChanges.erase(m_doneChanges.begin() + index);
+  auto behind = std::lower_bound(m_doneChildren.begin(), m_doneChildren.end(), index);
+  if (behind != m_doneChildren.end() && *behind == index) behind = m_doneChildren.erase(behind);
+  for (; behind != m_doneChildren.end(); ++behind) --*behind;
+  if (m_nUnidentifiedBoundary >= static_cast<std::int32_t>(index)) --m_nUnidentifiedBoundary;
+  if (m_nStartTold > index) --m_nStartTold;
+}
+
+void TransactionImpl::truncateDone(std::size_t size) {
+  m_doneChanges.resize(size);
+  while (!m_doneChildren.empty() && m_doneChildren.back() >= size) m_doneChildren.pop_back();
+  m_nUnidentifiedBoundary = std::min(m_nUnidentifiedBoundary, static_cast<std::int32_t>(size) - 1);
+  m_nStartTold = std::min(m_nStartTold, static_cast<std::uint32_t>(size));
+}
+
+std::size_t TransactionImpl::positionOfDoneChild(const Transaction* child) const {
+  const auto it = std::find_if(m_doneChildren.rbegin(), m_doneChildren.rend(),
+                               [&](std::uint32_t i) { return m_doneChanges[i].transaction() == child; });
+  return it == m_doneChildren.rend() ? m_doneChanges.size() : *it;
+}
+
+bool TransactionImpl::hasBulletins() const { return m_doneChildren.size() < m_doneChanges.size(); }
+
+// --- Recording
+
+void TransactionImpl::add(Bulletin* bulletin) {
+  ListLock lock(m_lock);
+  appendDone(bulletin);
+  if (!bulletin->isEntityBulletin()) markStartWalk();
+}
+
+void TransactionImpl::remove(Bulletin* pBulletin) {
+  QV_CHECK(pBulletin->transaction() == interface());
+  ListLock lock(m_lock);
+  const auto done = std::find(m_doneChanges.rbegin(), m_doneChanges.rend(), Change(pBulletin));
+  if (done != m_doneChanges.rend()) return eraseDone(std::next(done).base() - m_doneChanges.begin());
+  const auto undone = std::find(m_undoneChanges.rbegin(), m_undoneChanges.rend(), Change(pBulletin));
+  if (undone != m_undoneChanges.rend()) m_undoneChanges.erase(std::next(undone).base());
+}
+
+void TransactionImpl::remove(Transaction* pChild) {
+  QV_CHECK(pChild->parent() == interface());
+  QV_CHECK(m_pTransactionMgr->isOwningThread());
+  const EPlace place = std::exchange(pChild->impl()->m_place, EPlace::eNowhere);
+  if (place == EPlace::eDone) eraseDone(positionOfDoneChild(pChild));
+  if (place == EPlace::eUndone)
+    m_undoneChanges.erase(std::find(m_undoneChanges.begin(), m_undoneChanges.end(), Change(pChild)));
+}
+
+void TransactionImpl::removeZombieBulletins() {
+  for (std::uint32_t i : m_doneChildren) m_doneChanges[i].transaction()->impl()->removeZombieBulletins();
+  std::vector<Bulletin*> zombies;
+  {
+    ListLock lock(m_lock);
+    std::size_t kept = 0;
+    std::int32_t boundary = m_nUnidentifiedBoundary;
+    m_doneChildren.clear();
+    for (std::size_t i = 0; i < m_doneChanges.size(); ++i) {
+      const Change change = m_doneChanges[i];
+      if (change.bulletin() && change.bulletin()->action() == Bulletin::eZombie) {
+        zombies.push_back(change.bulletin());
+        if (static_cast<std::int32_t>(i) <= m_nUnidentifiedBoundary) --boundary;
+        continue;
+      }
+      if (change.transaction()) m_doneChildren.push_back(static_cast<std::uint32_t>(kept));
+      m_doneChanges[kept++] = change;
+    }
+    m_doneChanges.resize(kept);
+    m_nUnidentifiedBoundary = boundary;
+    m_nStartTold = 0;  // to be told once more does no harm
+  }
+  for (Bulletin* zombie : zombies) zombie->destroy(/*detach*/ false);  // without the lock: they look entities up
+}
+
+// --- Clearing. Each entry leaves its list before it dies, so what dies with it finds the lists in order.
+
+void TransactionImpl::destroyEntry(Change removed) {
+  if (Bulletin* bulletin = removed.bulletin()) return bulletin->destroy(/*detach*/ false);
+  removed.transaction()->impl()->m_place = EPlace::eNowhere;
+  removed.destroy();
+}
+
+void TransactionImpl::destroyDone() {
+  while (!m_doneChanges.empty()) {
+    const Change last = m_doneChanges.back();
+    truncateDone(m_doneChanges.size() - 1);
+    destroyEntry(last);
+  }
+}
+
+void TransactionImpl::destroyUndone() {
+  while (!m_undoneChanges.empty()) {
+    const Change next = m_undoneChanges.front();
+    m_undoneChanges.pop_front();
+    destroyEntry(next);
+  }
+}
+
+void TransactionImpl::clearDoneChanges() {
+  QV_CHECK(m_pTransactionMgr->isOwningThread());
+  destroyDone();
+  m_doneChanges.shrink_to_fit();
+  m_bStartWalk = false;
+}
+
+void TransactionImpl::clearUndoneChanges() {
+  destroyUndone();
+  m_bTrackUnidentified = false;
+}
+
+void TransactionImpl::moveChildTransactionsTo(Transaction* target) {
+  for (std::uint32_t i : m_doneChildren) {
+    Transaction* child = m_doneChanges[i].transaction();
+    TransactionImpl& impl = *child->impl();
+    child->clearStepCache();
+    impl.m_pParent = target;
+    impl.m_userName = m_userName;
+    impl.m_id = m_id;
+    target->impl()->appendDone(child);
+  }
+  std::erase_if(m_doneChanges, [](const Change& change) { return change.transaction(); });
+  m_doneChildren.clear();
+  truncateDone(m_doneChanges.size());
+}
+
+// --- Undo and redo
+
+Transaction* TransactionImpl::transactionToUndo(bool allowUncommitted, bool skipUnidentified) const {
+  for (auto i = m_doneChildren.rbegin(); i != m_doneChildren.rend(); ++i) {
+    Transaction* child = m_doneChanges[*i].transaction();
+    const TransactionImpl& impl = *child->impl();
+    if (impl.m_bUndoable && (allowUncommitted || impl.m_bIsCommitted) && !(skipUnidentified && impl.isUnidentified()))
+      return child;
+  }
+  return nullptr;
+}
+
+bool TransactionImpl::moveLooseBulletinsTo(Transaction* child) {
+  const std::size_t behind = positionOfDoneChild(child) + 1;
+  if (behind >= m_doneChanges.size()) return false;
+  std::vector<Change> others;  // transactions that can't be undone stay
+  bool moved = false;
+  for (std::size_t i = behind; i < m_doneChanges.size(); ++i) {
+    Bulletin* bulletin = m_doneChanges[i].bulletin();
+    if (!bulletin) {
+      others.push_back(m_doneChanges[i]);
+      continue;
+    }
+    bulletin->m_pTransaction = child;
+    child->impl()->add(bulletin);
+    moved = true;
+  }
+  truncateDone(behind);
+  for (const Change& other : others) appendDone(other);
+  return moved;
+}
+
+void TransactionImpl::undoLastTransaction(Transaction* child) {
+  QV_CHECK(m_pTransactionMgr->isOwningThread());
+  if (!QV_CHECK(isDoneChild(child))) return;
+  std::vector<Change> extractedChanges;  // bulletins recorded during the undo travel with the transaction
+  for (std::size_t first = positionOfDoneChild(child), i = m_doneChanges.size(); i-- > first;) {
+    const Change change = m_doneChanges[i];
+    if (change.transaction() && change.transaction() != child) continue;  // it can't be undone and stays
+    eraseDone(i);
+    extractedChanges.push_back(change);
+  }
+  child->impl()->m_place = EPlace::eUndone;
+  m_undoneChanges.insert(m_undoneChanges.begin(), extractedChanges.begin(), extractedChanges.end());
+  trackUnidentifiedChanges();
+}
+
+void TransactionImpl::redoNextTransaction() {
+  QV_CHECK(m_pTransactionMgr->isOwningThread());
+  if (!QV_CHECK(transactionToRedo())) return;
+  Change next;
+  do {
+    next = m_undoneChanges.front();
+    m_undoneChanges.pop_front();
+    appendDone(next);
+  } while (!next.transaction());
+  trackUnidentifiedChanges();
+}
+
+void TransactionImpl::trackUnidentifiedChanges() {
+  m_nUnidentifiedBoundary = static_cast<std::int32_t>(m_doneChanges.size()) - 1;
+  m_bTrackUnidentified = true;
+}
+
+void TransactionImpl::preAbortUnidentifiedChanges() {
+  if (!m_bTrackUnidentified) return;
+  std::size_t first = m_nUnidentifiedBoundary + 1;
+  if (!m_doneChildren.empty() && !QV_CHECK(m_doneChildren.back() < first)) first = m_doneChildren.back() + 1;
+  std::vector<Bulletin*> pending;
+  for (std::size_t i = first; i < m_doneChanges.size(); ++i) pending.push_back(m_doneChanges[i].bulletin());
+  truncateDone(first);
+
+  QV_CHECK(m_compressedUnindentifiedBulletins.empty());
+  m_compressedUnindentifiedBulletins = TransactionMgrImpl::mergeBulletins(pending);
+  for (Bulletin* bulletin : pending)
+    if (bulletin->action() == Bulletin::eZombie) bulletin->destroy(/*detach*/ false);
+  // Newest first, as in every abort.
+  std::reverse(m_compressedUnindentifiedBulletins.begin(), m_compressedUnindentifiedBulletins.end());
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->preNotifyChange(/*undoing*/ true);
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->preAbort(m_pInterface);
+}
+
+void TransactionImpl::postAbortUnidentifiedChanges() {
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->postAbort(m_pInterface);
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->postNotifyChange(/*undoing*/ true);
+  for (Bulletin* bulletin : std::exchange(m_compressedUnindentifiedBulletins, {})) bulletin->destroy(/*detach*/ false);
+}
+
+void TransactionImpl::abortUnidentifiedChanges() {
+  preAbortUnidentifiedChanges();
+  postAbortUnidentifiedChanges();
+}
+
+// --- Starts
+
+void TransactionImpl::markStartWalk() {
+  for (TransactionImpl* t = this; t && !t->m_bStartWalk; t = t->m_pParent ? t->m_pParent->impl() : nullptr)
+    t->m_bStartWalk = true;
+}
+
+void TransactionImpl::preStart() {
+  // What lies in committed children has let go of its entity already.
+  for (std::size_t i = std::exchange(m_nStartTold, m_doneChanges.size()); i < m_doneChanges.size(); ++i) {
+    Bulletin* bulletin = m_doneChanges[i].bulletin();
+    if (bulletin && bulletin->isEntityBulletin()) bulletin->preStart(m_pInterface);
+  }
+  tellStart(&Bulletin::preStart, m_pInterface);
+}
+
+void TransactionImpl::postStart() { tellStart(&Bulletin::postStart, m_pInterface); }
+
+void TransactionImpl::tellStart(void (Bulletin::*hook)(Transaction*), Transaction* parent) const {
+  if (!m_bStartWalk) return;
+  for (std::size_t i = 0; i < m_doneChanges.size(); ++i) {
+    const Change change = m_doneChanges[i];
+    if (change.transaction())
+      change.transaction()->impl()->tellStart(hook, parent);
+    else if (!change.bulletin()->isEntityBulletin())
+      (change.bulletin()->*hook)(parent);
+  }
+}
+}

@@ -1,0 +1,256 @@
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include <algorithm>
+#include <memory>
+#include "DataModel/Transactions/ITransactor.h"
+#include "DataModel/Transactions/Impl/TransactionImpl.h"
+#include "DataModel/Transactions/SuppressTransactions.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Events/OptionGroups.h"
+
+namespace Qv {
+namespace {
+struct DestroyTransaction {
+  void operator()(Transaction* transaction) const { transaction->destroy(); }
+};
+
+void clearStepCachesOfChildren(const Transaction* transaction) {
+  for (const auto changes : {transaction->doneChanges(), transaction->undoneChanges()})
+    for (const Change& change : changes)
+      if (change.transaction()) change.transaction()->clearStepCache();
+}
+}
+
+TransactionMgrImpl::~TransactionMgrImpl() {
+  m_bTransacting = false;
+  m_bDestroying = true;
+  trimUndo();
+  trimRedo();
+  for (ITransactor* transactor : m_itransactors) transactor->destroy();
+  if (m_pSessionTransaction) m_pSessionTransaction->destroy();
+}
+
+void TransactionMgrImpl::startTransacting() {
+  if (!TransactionOptionGroup::transactionEnable()) return;
+  QV_CHECK(!m_bTransacting || SuppressTransactions::isSuppressed(m_pDocument));
+  if (m_pSessionTransaction) return;
+  m_pSessionTransaction = m_pCurrentTransaction = Transaction::makeSessionTransaction(m_pInterface);
+  m_bTransacting = true;
+}
+
+void TransactionMgrImpl::stopTransacting() {
+  if (TransactionOptionGroup::transactionEnable()) m_bTransacting = false;
+}
+
+bool TransactionMgrImpl::isTransacting() const {
+  return m_bTransacting && TransactionOptionGroup::transactionEnable() &&
+         !SuppressTransactions::isSuppressed(m_pDocument);
+}
+
+// --- Start, commit, abort
+
+void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
+                               const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
+  if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!m_bInHooks)) return;
+  Transaction* parent = m_pCurrentTransaction;
+  tellTransactors(&ITransactor::preStart);
+  tellStart(parent, &TransactionImpl::preStart);
+  m_pCurrentTransaction =
+      Transaction::makeChildTransaction(parent, userName, cmdKey, type, clientEnvironementID, clientAssetName);
+  tellTransactors(&ITransactor::postStart);
+  tellStart(parent, &TransactionImpl::postStart);
+}
+
+void TransactionMgrImpl::commit(bool handOver) {
+  if (!canEnd()) return;
+  Transaction* transaction = m_pCurrentTransaction;
+  transaction->impl()->markAsCommitted();
+  if (handOver && handOverChildren(transaction)) return;
+
+  compressBulletins(transaction);
+  tellTransactors(&ITransactor::preCommit);
+  tellBulletins(transaction, &Bulletin::preCommit, /*reverse*/ false);
+  m_pCurrentTransaction = transaction->parent();
+  trimRedo();
+  tellBulletins(transaction, &Bulletin::postCommit, /*reverse*/ false);
+  tellTransactors(&ITransactor::postCommit);
+  if (m_pCurrentTransaction == m_pSessionTransaction) clearStepCachesOfChildren(transaction);
+  check(transaction);
+}
+
+void TransactionMgrImpl::abort(bool handOver) {
+  if (!canEnd()) return;
+  std::unique_ptr<Transaction, DestroyTransaction> aborted;  // ends after the replay
+  FlagScope replay(m_bDoingUndoRedoOrAbort);
+  Transaction* transaction = m_pCurrentTransaction;
+  if (handOver && handOverChildren(transaction)) return;
+
+  compressBulletins(transaction);
+  preAbort(transaction);
+  abortOutsideEntities(transaction);
+  m_pCurrentTransaction = transaction->parent();
+  m_pCurrentTransaction->impl()->remove(transaction);
+  aborted.reset(transaction);
+  postAbort(transaction);
+  check(nullptr);
+}
+
+void TransactionMgrImpl::preAbort(Transaction* transaction) {
+  tellTransactors(&ITransactor::preAbort);
+  preNotify(transaction, /*undoing*/ true);
+  tellBulletins(transaction, &Bulletin::preAbort, /*reverse*/ true);
+}
+
+void TransactionMgrImpl::abortOutsideEntities(Transaction* transaction) {
+  if (transaction->parent() == m_pSessionTransaction)
+    clearStepCachesOfChildren(transaction);
+  else
+    transaction->clearStepCache();
+  tellTransactors(&ITransactor::abort);
+}
+
+void TransactionMgrImpl::postAbort(Transaction* transaction) {
+  tellBulletins(transaction, &Bulletin::postAbort, /*reverse*/ true);
+  postNotify(transaction, /*undoing*/ true);
+  tellTransactors(&ITransactor::postAbort);
+}
+
+void TransactionMgrImpl::abortAndRestart() {
+  if (!canEnd() || !QV_CHECK(m_pCurrentTransaction->parent() != m_pSessionTransaction)) return;
+  const Transaction* transaction = m_pCurrentTransaction;
+  const std::wstring userName = transaction->userName(), cmdKey = transaction->cmdKey();
+  StepCaches caches;
+  if (const StepCaches* own = transaction->impl()->stepCaches()) caches = *own;
+
+  transaction->impl()->setAbortingForRestart(true);
+  abort(/*handOver*/ false);
+  start(userName, cmdKey, Change::eIdentified, L"", L"");
+  for (const auto& cache : caches.userCaches(ITransactionStepCacher::eUndoStep))
+    m_pCurrentTransaction->addStepCache(cache, ITransactionStepCacher::eUndoStep);
+  if (!caches.pairs().empty()) m_pCurrentTransaction->setTransactionMidStepUserCachePair(caches.pairs());
+}
+
+bool TransactionMgrImpl::canEnd() const {
+  return QV_CHECK(m_bTransacting) && QV_CHECK(m_pCurrentTransaction != m_pSessionTransaction) && QV_CHECK(!m_bInHooks);
+}
+
+bool TransactionMgrImpl::handOverChildren(Transaction* transaction) {
+  // Bulletins of its own must stay undoable, and they need a transaction for that.
+  if (transaction->parent() != m_pSessionTransaction || transaction->impl()->hasBulletins()) return false;
+  transaction->impl()->moveChildTransactionsTo(m_pSessionTransaction);
+  m_pCurrentTransaction = m_pSessionTransaction;
+  m_pSessionTransaction->impl()->clearUndoneChanges();
+  transaction->destroy();
+  check(nullptr);
+  return true;
+}
+
+// --- Hooks
+
+void TransactionMgrImpl::tellTransactors(void (ITransactor::*hook)()) {
+  FlagScope hooks(m_bInHooks);
+  for (std::size_t i = 0; i < m_itransactors.size(); ++i) (m_itransactors[i]->*hook)();
+}
+
+void TransactionMgrImpl::tellStart(Transaction* parent, void (TransactionImpl::*hook)()) {
+  FlagScope hooks(m_bInHooks);
+  (parent->impl()->*hook)();
+}
+
+void TransactionMgrImpl::tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse) {
+  FlagScope hooks(m_bInHooks);
+  transaction->impl()->forEachBulletin(reverse, [&](Bulletin* bulletin) { (bulletin->*hook)(transaction); });
+}
+
+void TransactionMgrImpl::preNotify(Transaction* transaction, bool undoing) {
+  FlagScope hooks(m_bInHooks);
+  transaction->impl()->forEachBulletin(undoing, [&](Bulletin* bulletin) { bulletin->preNotifyChange(undoing); });
+}
+
+void TransactionMgrImpl::postNotify(Transaction* transaction, bool undoing) {
+  FlagScope hooks(m_bInHooks);
+  transaction->impl()->forEachBulletin(undoing, [&](Bulletin* bulletin) { bulletin->postNotifyChange(undoing); });
+  transaction->impl()->forEachBulletin(undoing,
+                                       [&](Bulletin* bulletin) { bulletin->postTransactNotifyChange(undoing); });
+}
+
+// --- History
+
+void TransactionMgrImpl::trimUndo() {
+  if (!TransactionOptionGroup::transactionEnable()) return;
+  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks)) return;
+  if (m_pCurrentTransaction) m_pCurrentTransaction->impl()->clearDoneChanges();
+}
+
+void TransactionMgrImpl::trimRedo() {
+  if (!TransactionOptionGroup::transactionEnable()) return;
+  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks)) return;
+  if (m_pCurrentTransaction) m_pCurrentTransaction->impl()->clearUndoneChanges();
+}
+
+void TransactionMgrImpl::handleAssetDelete(Asset* pAssetToBeDeleted) {
+  if (!QV_CHECK(pAssetToBeDeleted)) return;
+  if (m_pSessionTransaction) m_pSessionTransaction->impl()->handleAssetDeleteBelow(pAssetToBeDeleted);
+  const auto isOfAsset = [&](const ITransactor* transactor) { return transactor->asset() == pAssetToBeDeleted; };
+  // From the front again each time: a transactor may take others with it.
+  for (auto it = m_itransactors.begin();
+       (it = std::find_if(it, m_itransactors.end(), isOfAsset)) != m_itransactors.end(); it = m_itransactors.begin())
+    (*it)->destroy();
+}
+
+void TransactionMgrImpl::setCurrentTransaction(Transaction* transaction) {
+  if (m_pCurrentTransaction != m_pSessionTransaction) m_pCurrentTransaction = transaction;
+}
+
+void TransactionMgrImpl::setCurrentTransactionUserName(const std::wstring& name) {
+  if (m_pCurrentTransaction == m_pSessionTransaction)
+    return bugAlertInternal(std::string("User Name of session Transaction should not be modified."),
+                            __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  m_pCurrentTransaction->setUserName(name);
+}
+
+GlobalTransaction* TransactionMgrImpl::getActiveGlobalTransaction() {
+  if (!QV_CHECK(m_pCurrentTransaction)) return nullptr;
+  for (const Transaction* t = m_pCurrentTransaction; t && !t->isCommitted(); t = t->parent())
+    if (t->globalTransaction()) return t->globalTransaction();
+  return nullptr;
+}
+
+void TransactionMgrImpl::check([[maybe_unused]] const Transaction* ended) const {
+#ifdef QV_DEBUG_CHECKS
+  m_pCurrentTransaction->impl()->check();
+  if (ended) ended->impl()->check();
+#endif
+}
+
+// --- Transactors and threads
+
+void TransactionMgrImpl::add(ITransactor* pITransactor) {
+  QV_CHECK(std::find(m_itransactors.begin(), m_itransactors.end(), pITransactor) == m_itransactors.end());
+  m_itransactors.push_back(pITransactor);
+}
+
+void TransactionMgrImpl::remove(ITransactor* pITransactor) {
+  if (m_bDestroying) return;
+  const auto it = std::find(m_itransactors.begin(), m_itransactors.end(), pITransactor);
+  if (QV_CHECK(it != m_itransactors.end())) m_itransactors.erase(it);
+}
+
+ITransactor* TransactionMgrImpl::findTransactor(const std::string& identifier, Asset* asset) const {
+  const auto it = std::find_if(m_itransactors.begin(), m_itransactors.end(), [&](const ITransactor* transactor) {
+    return transactor->identifier() == identifier && (!transactor->asset() || transactor->asset() == asset);
+  });
+  return it == m_itransactors.end() ? nullptr : *it;
+}
+
+bool TransactionMgrImpl::isOwningThread() const {
+  return m_threadId ? *m_threadId == OS::platformThreadId() : OS::platformIsUIThread();
+}
+
+void TransactionMgrImpl::setOwningThread() { m_threadId = OS::platformThreadId(); }
+
+void TransactionMgrImpl::resetThreadId() {
+  QV_CHECK(m_threadId.has_value());
+  m_threadId.reset();
+}
+}

@@ -1,0 +1,99 @@
+#pragma once
+#include <optional>
+#include <utility>
+#include <vector>
+#include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+
+namespace Qv {
+class TransactionImpl;
+
+class TransactionMgrImpl {
+public:
+  TransactionMgrImpl(TransactionMgr* facade, Document* document) : m_pInterface(facade), m_pDocument(document) {}
+  ~TransactionMgrImpl();
+  TransactionMgrImpl(const TransactionMgrImpl&) = delete;
+  TransactionMgrImpl& operator=(const TransactionMgrImpl&) = delete;
+
+  void startTransacting();
+  void stopTransacting();
+  bool isTransacting() const;
+  void start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
+             const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
+  void commit(bool handOver);
+  void abort(bool handOver);
+  void abortAndRestart();
+  void undo(Transaction* target);
+  void redo(Transaction* target);
+  bool canUndo(Transaction* target) const;
+  bool canRedo(Transaction* target) const;
+  void trimUndo();
+  void trimRedo();
+  void setUnidentifiedForMerge(const std::vector<Transaction*>& transactions);
+
+  Transaction* currentTransaction() const { return m_pCurrentTransaction; }
+  Transaction* sessionTransaction() const { return m_pSessionTransaction; }
+  void setCurrentTransaction(Transaction* transaction);  // not out of the session transaction
+  void setCurrentTransactionUserName(const std::wstring& name);
+  GlobalTransaction* getActiveGlobalTransaction();
+  bool isDoingUndoRedoOrAbort() const { return m_bDoingUndoRedoOrAbort; }
+  void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
+
+  bool isOwningThread() const;
+  void setOwningThread();
+  void resetThreadId();
+
+  void add(ITransactor* transactor);
+  void remove(ITransactor* transactor);
+  ITransactor* findTransactor(const std::string& identifier, Asset* asset) const;
+  void handleAssetDelete(Asset* asset);
+  ITempStream* txnState() const { return m_pTxnState; }
+  void txnState(ITempStream* stream) { m_pTxnState = stream; }
+  Document* document() const { return m_pDocument; }
+
+  // One object is left with as few bulletins as possible; returns the ones that stay. The others become zombies, which
+  // compressBulletins destroys.
+  static std::vector<Bulletin*> compressBulletins(Transaction* transaction);
+  static std::vector<Bulletin*> mergeBulletins(const std::vector<Bulletin*>& bulletins);
+  static void setBulletinCompressionEnabled(bool enabled);  // off in tests of other bulletins than those of entities
+
+private:
+  struct FlagScope {  // true until the end of the scope, also when a hook throws
+    explicit FlagScope(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
+    ~FlagScope() { flag = before; }
+    FlagScope(const FlagScope&) = delete;
+    bool& flag;
+    const bool before;
+  };
+
+  void tellTransactors(void (ITransactor::*hook)());
+  void tellStart(Transaction* parent, void (TransactionImpl::*hook)());
+  void tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse);
+  void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
+  void postNotify(Transaction* transaction, bool undoing);
+
+  bool canEnd() const;                              // a transaction is open and no hook runs
+  bool handOverChildren(Transaction* transaction);  // false: it is nested or has bulletins of its own
+  void preAbort(Transaction* transaction);
+  void abortOutsideEntities(Transaction* transaction);
+  void postAbort(Transaction* transaction);
+  void abortUnidentifiedChanges();
+  void undoOne(Transaction* transaction);
+  void preUndo(Transaction* transaction);
+  void redoOne(Transaction* transaction);
+  void preRedo(Transaction* transaction);
+  void check(const Transaction* ended) const;
+
+  TransactionMgr* m_pInterface;
+  Document* m_pDocument;
+  Transaction* m_pSessionTransaction = nullptr;  // owned
+  Transaction* m_pCurrentTransaction = nullptr;
+  ITempStream* m_pTxnState = nullptr;        // owned
+  std::vector<ITransactor*> m_itransactors;  // owned, in the order of registration
+  bool m_bTransacting = false;
+  bool m_bDestroying = false;
+  bool m_bDoingUndoRedoOrAbort = false;
+  bool m_bInHooks = false;
+  std::optional<std::uint32_t> m_threadId;
+};
+}

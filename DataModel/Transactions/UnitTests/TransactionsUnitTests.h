@@ -1,0 +1,63 @@
+#pragma once
+// Built-in tests of nested transactions on a manager without a document.
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Commands/UnitTest.h"
+
+namespace Qv {
+class BulletinTransactor;
+class TransactedString;
+class Transaction;
+
+// Gives each test a manager and leaves nothing of the run behind.
+class TransactionsUnitTest : public UnitTest {
+public:
+  explicit TransactionsUnitTest(const char* name);
+  void run() override;
+
+protected:
+  virtual void runOnManager() = 0;
+  void makeManager();
+  void destroyManager();
+
+  void start(const std::wstring& userName);
+  void commit() { pTransMgr->commit(false); }
+  void abort() { pTransMgr->abort(false); }
+  void undo() { pTransMgr->undo(nullptr); }
+  void redo() { pTransMgr->redo(nullptr); }
+  // With a transactor of its own when none is given.
+  TransactedString* newString(const std::string& id, const std::wstring& value,
+                              BulletinTransactor* transactor = nullptr);
+  TransactedString* newString(const std::string& id);  // the id is the value
+  TransactedString* newChangedString(const std::string& id);
+
+  TransactionMgr* pTransMgr = nullptr;
+};
+
+// Tests that begin alike: T0 with a string, a committed child C0 with another, and a third string behind it.
+class NestedTransactionsUnitTest : public TransactionsUnitTest {
+protected:
+  using TransactionsUnitTest::TransactionsUnitTest;
+  void open(const std::string& idPrefix, bool shareTransactor);
+
+  Transaction *pT0 = nullptr, *pC0 = nullptr;
+  TransactedString *pTString0 = nullptr, *pTString1 = nullptr, *pTString2 = nullptr;
+  std::wstring strValue0, strValue1;
+};
+
+#define QV_TRANSACTIONS_TEST(name, Base) \
+  class Test##name : public Base {       \
+  public:                                \
+    Test##name() : Base(#name) {}        \
+                                         \
+  private:                               \
+    void runOnManager() override;        \
+  };
+QV_TRANSACTIONS_TEST(transactionAbortUnitTests, NestedTransactionsUnitTest)
+QV_TRANSACTIONS_TEST(transactionBulletinUnitTests, TransactionsUnitTest)
+QV_TRANSACTIONS_TEST(transactionCommitUnitTests, NestedTransactionsUnitTest)
+QV_TRANSACTIONS_TEST(transactionGeneralUnitTests, TransactionsUnitTest)
+QV_TRANSACTIONS_TEST(transactionPacketUnitTests, TransactionsUnitTest)
+QV_TRANSACTIONS_TEST(transactionUndoUnitTests, NestedTransactionsUnitTest)
+QV_TRANSACTIONS_TEST(transactionUnitTests, TransactionsUnitTest)
+#undef QV_TRANSACTIONS_TEST
+}
