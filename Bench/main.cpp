@@ -1,1 +1,41 @@
-int main() { return 0; }
+#include "Bench/Bench.h"
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <exception>
+#include <map>
+
+namespace Qv::Bench {
+namespace {
+const Road* first = nullptr;
+const Road* running = nullptr;
+}
+
+Road::Road(const char* name, unsigned int size, void (*run)(unsigned int)) : name(name), size(size), run(run), next(first) {
+  first = this;
+}
+
+void report(const std::string& step, double seconds) {
+  std::printf("%s.%s %.4g\n", running->name, step.c_str(), seconds);
+  std::fflush(stdout);
+}
+
+int runAll(const char* name, unsigned int size) {
+  std::map<std::string, const Road*> roads;
+  for (const Road* road = first; road; road = road->next) {
+    if (!name || std::strcmp(name, road->name) == 0) roads[road->name] = road;
+  }
+  for (const auto& [_, road] : roads) {
+    running = road;
+    road->run(size ? size : road->size);
+  }
+  return roads.empty();
+}
+}
+
+int main(int argc, char** argv) try {
+  return Qv::Bench::runAll(argc > 1 ? argv[1] : nullptr, argc > 2 ? std::strtoul(argv[2], nullptr, 10) : 0);
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", error.what());
+  return 1;
+}

@@ -1,4 +1,7 @@
 #include "Platform/Streams/ZipFolder.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Zip/File.h"
+#include "Platform/Streams/ZipBlock.h"
 #include <utility>
 
 namespace Qv {
@@ -121,9 +124,7 @@ std::unique_ptr<ZipFolder> ZipFolder::copyFor(const std::shared_ptr<std::mutex>&
     copy->m_folders.add(child.release());
   }
   for (const ZipPart* part : m_parts.inOrder()) {
-    auto* child = new ZipPart(treeMutex, part->m_name, part->content());
-    child->m_parent = copy.get();
-    copy->m_parts.add(child);
+    copy->addPart(part->m_name)->refill(part->content());
   }
   return copy;
 }
@@ -148,13 +149,16 @@ ZipPart* ZipFolder::getPart(const std::wstring& name) const {
 ZipPart* ZipFolder::createPart(const std::wstring& name, std::size_t expectedSize, std::size_t growBy) {
   if (name.empty()) return nullptr;
   std::lock_guard lock(*m_treeMutex);
-  ZipPart* part = m_parts.find(name);
-  if (!part) {
-    part = new ZipPart(m_treeMutex, name);
-    part->m_parent = this;
-    m_parts.add(part);
-  }
+  ZipPart* part = addPart(name);
   part->refill(expectedSize, growBy);
+  return part;
+}
+
+ZipPart* ZipFolder::addPart(const std::wstring& name) {
+  if (ZipPart* existing = m_parts.find(name)) return existing;
+  auto* part = new ZipPart(m_treeMutex, name);
+  part->m_parent = this;
+  m_parts.add(part);
   return part;
 }
 
@@ -169,5 +173,35 @@ bool ZipFolder::deletePart(const std::wstring& name) {
 bool ZipFolder::takeOut(ZipPart* part) {
   std::lock_guard lock(*m_treeMutex);
   return m_parts.remove(part);
+}
+
+ZipPart* ZipFolder::createPartFromFile(const std::wstring& filePath, const std::wstring& name) {
+  if (name.empty()) return nullptr;
+  ZipContent content;
+  try {
+    const Zip::File file = Zip::File::openToRead(ToHString(filePath));
+    content.size = file.size();
+    content.block = std::make_shared<ZipBlock>(content.size);
+    file.readAt(content.block->bytes(), content.size, 0);
+  } catch (const std::exception&) {
+    return nullptr;
+  }
+  std::lock_guard lock(*m_treeMutex);
+  ZipPart* part = addPart(name);
+  part->refill(std::move(content));
+  return part;
+}
+
+bool ZipFolder::extractPartToFile(const std::wstring& filePath, const std::wstring& name) const {
+  const ZipPart* part = getPart(name);
+  if (!part) return false;
+  try {
+    const ZipContent content = part->content();
+    const auto bytes = content.bytes();  // damaged parts leave an existing file alone
+    Zip::writeFile(ToHString(filePath), bytes ? bytes->bytes() : nullptr, content.size, /*mustBeNew*/ false);
+    return true;
+  } catch (const std::exception&) {
+    return false;
+  }
 }
 }

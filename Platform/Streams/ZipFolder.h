@@ -39,6 +39,7 @@ private:
   ZipFolder(std::shared_ptr<std::mutex> treeMutex, const std::wstring& name) : ZipData(std::move(treeMutex), name) {}
 
   std::unique_ptr<ZipFolder> copyFor(const std::shared_ptr<std::mutex>& treeMutex) const;
+  ZipPart* addPart(const std::wstring& name);  // or the existing one; the caller holds the lock
   bool takeOut(ZipPart*);
   void belongTo(const std::shared_ptr<std::mutex>& treeMutex);
 

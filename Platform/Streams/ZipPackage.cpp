@@ -1,6 +1,33 @@
 #include "Platform/Streams/ZipPackage.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Zip/Extract.h"
+#include "Platform/Streams/Zip/Writer.h"
+#include "Platform/Streams/ZipBlock.h"
+#include "Platform/Streams/ZipNames.h"
+#include <sys/resource.h>
+#include <string_view>
+#include <unordered_map>
 
 namespace Qv {
+namespace {
+void addFailure(Status& status, const std::wstring& path, const std::wstring& what, const std::exception& error) {
+  status.addError(formatText(L"The package \"%1%\" could not be %2%. %3%", path, what, error.what()));
+}
+
+// Each open package keeps its file open, and large designs have thousands of documents.
+void allowManyOpenFiles() {
+  static const bool once = [] {
+    rlimit limit;
+    if (::getrlimit(RLIMIT_NOFILE, &limit)) return false;
+    limit.rlim_cur = limit.rlim_max;
+    return ::setrlimit(RLIMIT_NOFILE, &limit) == 0;
+  }();
+  static_cast<void>(once);
+}
+}
+
 ZipPackage::ZipPackage(const std::wstring& path)
     : m_treeMutex(std::make_shared<std::mutex>()), m_root(new ZipFolder(m_treeMutex, {})), m_path(path) {}
 
@@ -11,4 +38,138 @@ std::unique_ptr<ZipPackage> ZipPackage::create(const std::wstring& path, Status&
 }
 
 ZipFolder* ZipPackage::getRoot() const { return m_root.get(); }
+
+unsigned int ZipPackage::getOnDiskFileCount() const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_onDiskFileCount;
+}
+
+void ZipPackage::setFilePath(const std::wstring& path) {
+  std::lock_guard lock(*m_treeMutex);
+  m_path = path;
+}
+
+void ZipPackage::setFilePath(std::nullptr_t) { setFilePath(std::wstring()); }
+
+// ---- reading ----
+
+bool ZipPackage::IsZipPackage(const std::wstring& path) {
+  try {
+    const Zip::Reader reader(ToHString(path));
+    return true;
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+std::unique_ptr<ZipPackage> ZipPackage::open(const std::wstring& path, Status& status) {
+  allowManyOpenFiles();
+  try {
+    const auto file = std::make_shared<const Zip::Reader>(ToHString(path));
+    std::unique_ptr<ZipPackage> package(new ZipPackage(path));
+    for (const Zip::Entry& entry : file->entries()) package->addEntry(file, entry);
+    return package;
+  } catch (const std::exception& error) {
+    addFailure(status, path, L"opened", error);
+    return nullptr;
+  }
+}
+
+void ZipPackage::addEntry(const std::shared_ptr<const Zip::Reader>& file, const Zip::Entry& entry) {
+  ZipFolder* folder = m_root.get();
+  std::string_view rest = entry.name;
+  for (std::size_t end; (end = rest.find('/')) != rest.npos; rest.remove_prefix(end + 1)) {
+    folder = folder->createFolder(fromEntryName(rest.substr(0, end)));
+  }
+  if (rest.empty()) return;  // a folder of its own
+  const std::wstring name = fromEntryName(rest);
+  if (folder->getPart(name)) throw Zip::Error("Two parts have the name " + entry.name);
+  folder->addPart(name)->refill(ZipContent::ofEntry(file, entry));
+  ++m_onDiskFileCount;
+}
+
+Status ZipPackage::unzip(const std::wstring& archivePath, const std::wstring& folder) {
+  Status status;
+  try {
+    Zip::extractAll(Zip::Reader(ToHString(archivePath)), ToHString(folder));
+  } catch (const std::exception& error) {
+    addFailure(status, archivePath, L"unpacked", error);
+  }
+  return status;
+}
+
+// ---- saving ----
+
+struct ZipPackage::SavedPart {
+  std::string name;
+  ZipPart* part;  // null: an empty folder. May be gone when the file is written
+  ZipContent content;
+};
+
+// The caller holds the lock.
+void ZipPackage::collect(const ZipFolder& folder, const std::string& path, std::vector<SavedPart>& parts) {
+  for (ZipPart* part : folder.m_parts.inOrder()) {
+    parts.push_back({path + toEntryName(part->m_name), part, part->content()});
+  }
+  for (const ZipFolder* child : folder.m_folders.inOrder()) {
+    const std::string childPath = path + toEntryName(child->m_name) + "/";
+    if (child->m_parts.inOrder().empty() && child->m_folders.inOrder().empty()) parts.push_back({childPath, nullptr, {}});
+    collect(*child, childPath, parts);
+  }
+}
+
+bool ZipPackage::save(Status& status) {
+  std::wstring path;
+  std::vector<SavedPart> parts;
+  try {
+    {
+      std::lock_guard lock(*m_treeMutex);
+      path = m_path;
+      collect(*m_root, {}, parts);
+    }
+    if (path.empty()) throw Zip::Error("It has no path");
+    // Replacing a file takes no right to write it, so nothing else would stop it.
+    if (OS::platformIsReadOnly(path)) throw Zip::Error("The file is read-only");
+    readFrom(write(path, parts), parts);
+    return true;
+  } catch (const std::exception& error) {
+    addFailure(status, path, L"saved", error);
+    return false;
+  }
+}
+
+std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, const std::vector<SavedPart>& parts) {
+  Zip::Writer writer(ToHString(path), parts.size());
+  Zip::forEachPiece(parts.size(), [&](std::size_t i) {
+    const auto& [name, part, content] = parts[i];
+    if (content.failed) throw Zip::Error("There was no memory for " + name);
+    if (content.file && !content.file->changedByOthers()) {
+      writer.copy(i, name, *content.file, *content.entry);
+    } else {  // packed anew also when others wrote into the file: damage must not be carried on
+      const auto bytes = content.bytes();
+      writer.add(i, name, bytes ? bytes->bytes() : nullptr, content.size);
+    }
+  });
+  return writer.commit();
+}
+
+// The parts read from the new file from now on, those written meanwhile excepted. Folders that were taken out keep
+// reading the old one.
+void ZipPackage::readFrom(const std::shared_ptr<const Zip::Reader>& file, const std::vector<SavedPart>& parts) {
+  std::unordered_map<const ZipPart*, std::size_t> slots(parts.size());
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    if (parts[i].part) slots.emplace(parts[i].part, i);
+  }
+  std::lock_guard lock(*m_treeMutex);
+  m_onDiskFileCount = static_cast<unsigned int>(slots.size());
+  const auto visit = [&](const ZipFolder& folder, const auto& self) -> void {
+    for (ZipPart* part : folder.m_parts.inOrder()) {
+      const auto slot = slots.find(part);
+      if (slot == slots.end()) continue;
+      part->moveToFile(parts[slot->second].content, ZipContent::ofEntry(file, file->entries()[slot->second]));
+    }
+    for (const ZipFolder* child : folder.m_folders.inOrder()) self(*child, self);
+  };
+  visit(*m_root, visit);
+}
 }

@@ -13,15 +13,6 @@ constexpr std::size_t firstCapacity = 4096;  // most parts are small
 constexpr auto relaxed = std::memory_order_relaxed;
 }
 
-bool ZipContent::sameAs(const ZipContent& other) const {
-  if (file || other.file) return file == other.file && entry == other.entry;
-  return block == other.block && size == other.size;
-}
-
-ZipPart::ZipPart(std::shared_ptr<std::mutex> treeMutex, const std::wstring& name, ZipContent content)
-    : ZipData(std::move(treeMutex), name), m_size(content.size), m_failed(content.failed), m_shared(true),
-      m_content(std::move(content)) {}
-
 ZipPart::~ZipPart() {
   if (m_parent) m_parent->takeOut(this);
 }
@@ -110,10 +101,10 @@ IBinaryReadStream* ZipPart::subStream(unsigned long long start, unsigned long lo
 bool ZipPart::mergeFrom(ZipPart* other) {
   if (!other) return false;
   if (other->size() == 0) return true;
-  const ZipPart copy(nullptr, {}, other->content());
-  copy.load();
+  const ZipContent added = other->content();
+  const auto bytes = added.bytes();
   seekToEnd();
-  return writeBytes(copy.m_bytes, copy.size());
+  return writeBytes(bytes->bytes(), added.size);
 }
 
 // ---- content ----
@@ -127,6 +118,15 @@ void ZipPart::refill(std::size_t expectedSize, std::size_t growBy) {
   m_failed = m_missed = m_shared = false;
   m_expectedSize = expectedSize;
   m_growBy = growBy;
+}
+
+void ZipPart::refill(ZipContent content) {
+  refill(0, m_growBy);
+  std::lock_guard lock(m_contentMutex);
+  m_size = content.size;
+  m_failed = content.failed;
+  m_shared = true;
+  m_content = std::move(content);
 }
 
 // Unpacked bytes stay until the end has been read, and then as long as sub-streams need them.
@@ -146,7 +146,18 @@ void ZipPart::finishReading() const {
   m_bytes = nullptr;
 }
 
-void ZipPart::unpack(std::unique_lock<std::mutex>&) const {}
+void ZipPart::unpack(std::unique_lock<std::mutex>& contentLock) const {
+  if (!m_content.file || m_content.block || size() == 0) return;
+  std::shared_ptr<ZipBlock> block = m_lent.lock();
+  if (!block) {
+    ZipContent packed = m_content;
+    packed.size = size();
+    contentLock.unlock();  // nobody needs to wait that long
+    block = packed.bytes();
+    contentLock.lock();
+  }
+  m_content.block = std::move(block);
+}
 
 // Gives the part memory of its own, up to `end` at least.
 void ZipPart::makeRoom(unsigned long long end) {

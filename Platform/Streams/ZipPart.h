@@ -1,27 +1,12 @@
 #pragma once
 // A part of a package: a stream of values, in memory or still packed in the file it was opened from.
 #include "Platform/Streams/Streams.h"
+#include "Platform/Streams/ZipContent.h"
 #include "Platform/Streams/ZipData.h"
 #include <atomic>
 #include <cstddef>
 
 namespace Qv {
-class ZipBlock;
-namespace Zip {
-class Reader;
-struct Entry;
-}
-
-// What a part holds: an entry of a package file, or memory. Copies share it; no write changes what a copy shows.
-struct ZipContent {
-  std::shared_ptr<const Zip::Reader> file;  // null: written since
-  const Zip::Entry* entry = nullptr;
-  std::shared_ptr<ZipBlock> block;          // the bytes written; for an entry the unpacked ones, while needed
-  unsigned long long size = 0;
-  bool failed = false;                      // a write found no memory: the bytes are incomplete
-  bool sameAs(const ZipContent&) const;
-};
-
 // Used by one thread at a time. Sub-streams may be read on different threads at once, and outlive the part.
 class ZipPart final : public ZipData, public IBinaryReadStream, public IBinaryWriteStream {
 public:  // both faces share one position
@@ -51,6 +36,7 @@ private:
   ZipPart(std::shared_ptr<std::mutex> treeMutex, const std::wstring& name, ZipContent content);
 
   void refill(std::size_t expectedSize, std::size_t growBy);
+  void refill(ZipContent content);
   ZipContent content() const;                                      // any thread
   void moveToFile(const ZipContent& saved, const ZipContent& now);  // any thread; not if written since it was saved
 

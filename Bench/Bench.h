@@ -1,0 +1,39 @@
+#pragma once
+// Whole roads through the library, timed. A file in this folder adds one:
+//
+//   QV_BENCH(packages, 400) { ... n ... report("save", seconds([&] { ... })); }
+//
+// qvbench runs them all, qvbench NAME [SIZE] one. Each prints lines "ROAD.STEP SECONDS".
+#include <algorithm>
+#include <chrono>
+#include <string>
+
+namespace Qv::Bench {
+struct Road {
+  Road(const char* name, unsigned int size, void (*run)(unsigned int));
+  const char* name;
+  unsigned int size;  // unless the command line gives one
+  void (*run)(unsigned int size);
+  const Road* next;
+};
+
+void report(const std::string& step, double seconds);
+
+template <class Work> double seconds(Work work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// The best of a few runs: on a shared machine the others only add to it.
+template <class Work> double best(int runs, Work work) {
+  double least = seconds(work);
+  while (--runs > 0) least = std::min(least, seconds(work));
+  return least;
+}
+}
+
+#define QV_BENCH(name, size)                                                \
+  static void name##Road(unsigned int);                                     \
+  static const Qv::Bench::Road name##Registration(#name, size, name##Road); \
+  static void name##Road([[maybe_unused]] unsigned int n)

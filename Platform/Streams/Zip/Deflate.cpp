@@ -1,0 +1,88 @@
+#include "Platform/Streams/Zip/Deflate.h"
+#include "Platform/Streams/Zip/File.h"
+#include <isa-l/igzip_lib.h>
+#include <libdeflate.h>
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace Qv::Zip {
+namespace {
+constexpr std::size_t roomForPiece = pieceSize + pieceSize / 256 + 512;  // what doesn't shrink grows a little
+constexpr std::size_t worthwhile(std::size_t size) { return size - size / 64; }
+
+// All but the last piece end on a byte boundary. Only this one-shot call: the streaming calls of the ISA-L versions in
+// use have faults.
+std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to) {
+  thread_local const Bytes work = std::make_unique_for_overwrite<std::uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
+  isal_zstream stream;
+  isal_deflate_stateless_init(&stream);
+  stream.level = 1;
+  stream.level_buf = work.get();
+  stream.level_buf_size = ISAL_DEF_LVL1_DEFAULT;
+  stream.end_of_stream = last;
+  stream.flush = last ? NO_FLUSH : FULL_FLUSH;
+  stream.next_in = const_cast<std::uint8_t*>(from);
+  stream.avail_in = static_cast<std::uint32_t>(count);
+  stream.next_out = to;
+  stream.avail_out = roomForPiece;
+  if (isal_deflate_stateless(&stream) != COMP_OK || stream.avail_in != 0) throw Error("Packing failed");
+  return stream.total_out;
+}
+
+class Packer {
+public:
+  Packer(const std::uint8_t* bytes, std::size_t count, Packed& packed) : m_from(bytes), m_count(count), m_to(packed) {
+    m_to.pieces.resize((count + pieceSize - 1) / pieceSize);
+    m_to.bytes.resize(m_to.pieces.size());
+  }
+
+  bool run() {
+    if (m_to.pieces.size() > 16 && !samplesShrink()) return false;
+    forEachPiece(m_to.pieces.size(), [this](std::size_t i) { pack(i); });
+    for (const Piece& piece : m_to.pieces) m_to.size += piece.packed;
+    return m_to.size < worthwhile(m_count);
+  }
+
+private:
+  // Three samples show a large image, which would fill the memory with packed bytes that nobody wants.
+  bool samplesShrink() {
+    const std::size_t last = m_to.pieces.size() - 1;
+    bool shrink = false;
+    for (std::size_t i : {std::size_t{0}, last / 2, last - 1}) {
+      pack(i);
+      shrink |= m_to.pieces[i].packed < worthwhile(pieceSize);
+    }
+    return shrink;
+  }
+
+  void pack(std::size_t i) {
+    if (m_to.bytes[i]) return;  // a sample
+    thread_local const Bytes room = std::make_unique_for_overwrite<std::uint8_t[]>(roomForPiece);
+    const std::uint8_t* from = m_from + i * pieceSize;
+    const std::size_t count = std::min(pieceSize, m_count - i * pieceSize);
+    const std::size_t packed = packPiece(from, count, i + 1 == m_to.pieces.size(), room.get());
+    m_to.bytes[i] = std::make_unique_for_overwrite<std::uint8_t[]>(packed);
+    std::memcpy(m_to.bytes[i].get(), room.get(), packed);
+    m_to.pieces[i] = {static_cast<std::uint32_t>(packed), checksum(from, count)};
+  }
+
+  const std::uint8_t* m_from;
+  std::size_t m_count;
+  Packed& m_to;
+};
+}
+
+std::uint32_t checksum(const void* bytes, std::size_t count) { return libdeflate_crc32(0, bytes, count); }
+
+bool pack(const std::uint8_t* bytes, std::size_t count, Packed& packed) {
+  return count > 32 && Packer(bytes, count, packed).run();
+}
+
+bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count) {
+  thread_local const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> unpacker(
+      libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+  if (!unpacker) throw std::bad_alloc();
+  return libdeflate_deflate_decompress(unpacker.get(), packed, packedCount, to, count, nullptr) == LIBDEFLATE_SUCCESS;
+}
+}

@@ -1,0 +1,33 @@
+#pragma once
+// Packing and unpacking, on all cores. ISA-L is the fastest packer, libdeflate the fastest unpacker. Only ISA-L can end
+// a piece on a byte boundary, so that pieces packed apart join to one standard deflate stream.
+#include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace Qv::Zip {
+constexpr std::size_t pieceSize = 1 << 20;
+using Bytes = std::unique_ptr<std::uint8_t[]>;
+
+struct Piece {  // as it stands in the directory of a package
+  std::uint32_t packed, checksum;
+};
+struct Packed {
+  std::vector<Piece> pieces;
+  std::vector<Bytes> bytes;
+  std::uint64_t size = 0;
+};
+
+std::uint32_t checksum(const void* bytes, std::size_t count);
+bool pack(const std::uint8_t* bytes, std::size_t count, Packed&);  // false: it doesn't shrink enough to be worth it
+bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count);  // exactly count
+
+// Isolated: a thread that waits for its pieces must not start other work meanwhile, which may want the caller's locks.
+template <class Body> void forEachPiece(std::size_t count, Body body) {
+  if (count == 1) return body(std::size_t{0});
+  tbb::this_task_arena::isolate([&] { tbb::parallel_for(std::size_t{0}, count, body); });
+}
+}

@@ -1,0 +1,84 @@
+#include "Platform/Streams/Zip/File.h"
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+#include <vector>
+
+namespace Qv::Zip {
+void throwSystemError(const std::string& what) { throw std::system_error(errno, std::generic_category(), what); }
+
+File::~File() {
+  if (m_descriptor >= 0) ::close(m_descriptor);
+}
+
+File File::openToRead(const std::string& path) {
+  struct stat info;
+  if (::stat(path.c_str(), &info)) throwSystemError("Opening failed");
+  if (!S_ISREG(info.st_mode)) throw Error("It is no file");
+  File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  if (!file) throwSystemError("Opening failed");
+  return file;
+}
+
+std::uint64_t File::size() const {
+  struct stat info;
+  if (::fstat(m_descriptor, &info)) throwSystemError("Opening failed");
+  return static_cast<std::uint64_t>(info.st_size);
+}
+
+void File::readAt(void* to, std::size_t count, std::uint64_t at) const {
+  for (char* next = static_cast<char*>(to); count;) {
+    const ssize_t done = ::pread(m_descriptor, next, count, static_cast<off_t>(at));
+    if (done < 0 && errno == EINTR) continue;
+    if (done < 0) throwSystemError("Reading failed");
+    if (done == 0) throw Error("The file is truncated");
+    next += done;
+    count -= static_cast<std::size_t>(done);
+    at += static_cast<std::uint64_t>(done);
+  }
+}
+
+void File::writeAt(const void* from, std::size_t count, std::uint64_t at) const {
+  for (const char* next = static_cast<const char*>(from); count;) {
+    const ssize_t done = ::pwrite(m_descriptor, next, count, static_cast<off_t>(at));
+    if (done < 0 && errno == EINTR) continue;
+    if (done < 0) throwSystemError("Writing failed");
+    next += done;
+    count -= static_cast<std::size_t>(done);
+    at += static_cast<std::uint64_t>(done);
+  }
+}
+
+void writeFile(const std::string& path, const void* bytes, std::size_t count, bool mustBeNew) {
+  const File file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (mustBeNew ? O_EXCL : O_TRUNC), 0666));
+  if (!file) throwSystemError("Creating " + path + " failed");
+  try {
+    file.writeAt(bytes, count, 0);
+  } catch (...) {
+    ::unlink(path.c_str());  // half a file looks like a whole one
+    throw;
+  }
+}
+
+void copyBytes(const File& from, std::uint64_t fromAt, const File& to, std::uint64_t toAt, std::uint64_t count) {
+  auto source = static_cast<off_t>(fromAt), target = static_cast<off_t>(toAt);
+  while (count) {
+    const ssize_t done = ::copy_file_range(from.descriptor(), &source, to.descriptor(), &target, count, 0);
+    if (done < 0 && errno == EINTR) continue;
+    if (done <= 0) break;  // between some file systems it can't: by hand, which also finds the reason of a failure
+    count -= static_cast<std::uint64_t>(done);
+  }
+  std::vector<char> buffer(std::min<std::uint64_t>(count, 1 << 20));
+  while (count) {
+    const std::size_t size = std::min<std::uint64_t>(count, buffer.size());
+    from.readAt(buffer.data(), size, static_cast<std::uint64_t>(source));
+    to.writeAt(buffer.data(), size, static_cast<std::uint64_t>(target));
+    source += static_cast<off_t>(size);
+    target += static_cast<off_t>(size);
+    count -= size;
+  }
+}
+}

@@ -1,0 +1,40 @@
+#pragma once
+// An open file, and the errors of the zip container.
+#include <cstddef>
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <utility>
+
+namespace Qv::Zip {
+struct Error : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+[[noreturn]] void throwSystemError(const std::string& what);  // with the reason that errno holds
+
+class File {
+public:
+  explicit File(int descriptor = -1) : m_descriptor(descriptor) {}
+  File(File&& other) noexcept : m_descriptor(std::exchange(other.m_descriptor, -1)) {}
+  File& operator=(File&& other) noexcept {
+    std::swap(m_descriptor, other.m_descriptor);
+    return *this;
+  }
+  ~File();
+  static File openToRead(const std::string& path);  // regular files only: opening a pipe would wait for ever
+
+  int descriptor() const { return m_descriptor; }
+  explicit operator bool() const { return m_descriptor >= 0; }
+  std::uint64_t size() const;
+  void readAt(void* to, std::size_t count, std::uint64_t at) const;  // all of it, or throws
+  void writeAt(const void* from, std::size_t count, std::uint64_t at) const;
+
+private:
+  int m_descriptor;
+};
+
+void writeFile(const std::string& path, const void* bytes, std::size_t count, bool mustBeNew);
+
+// Copies within the kernel where the file system can.
+void copyBytes(const File& from, std::uint64_t fromAt, const File& to, std::uint64_t toAt, std::uint64_t count);
+}

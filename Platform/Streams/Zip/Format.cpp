@@ -1,0 +1,36 @@
+#include "Platform/Streams/Zip/Format.h"
+#include "Platform/Streams/Zip/File.h"
+#include <algorithm>
+#include <string_view>
+#include <unordered_set>
+
+namespace Qv::Zip {
+std::string cleanName(std::string name) {
+  std::replace(name.begin(), name.end(), '\\', '/');
+  name.erase(0, std::min(name.find_first_not_of('/'), name.size()));
+  const bool hasDrive = name.size() > 1 && name[1] == ':';
+  if (name.empty() || name.size() > max16 || name.find('\0') != name.npos || hasDrive) throw Error("Bad part name");
+  for (std::size_t begin = 0; begin < name.size();) {
+    const std::size_t end = std::min(name.find('/', begin), name.size());
+    const std::string_view step(name.data() + begin, end - begin);
+    if (step.empty() || step == "." || step == "..") throw Error("Bad part name");
+    begin = end + 1;
+  }
+  return name;
+}
+
+void checkEntries(const std::vector<Entry>& entries) {
+  std::vector<const Entry*> order;
+  order.reserve(entries.size());
+  for (const Entry& entry : entries) order.push_back(&entry);
+
+  std::sort(order.begin(), order.end(), [](auto* a, auto* b) { return a->offset < b->offset; });
+  for (std::size_t i = 1; i < order.size(); ++i) {
+    if (order[i]->offset - order[i - 1]->offset < partHeadSize + order[i - 1]->packed) throw Error("Parts overlap");
+  }
+  std::unordered_set<std::string_view> names(entries.size());
+  for (const Entry& entry : entries) {
+    if (!names.insert(entry.name).second) throw Error("Two parts have the name " + entry.name);
+  }
+}
+}

@@ -1,0 +1,178 @@
+#include "Platform/Streams/Zip/Reader.h"
+#include <sys/stat.h>
+#include <algorithm>
+#include <atomic>
+#include <memory>
+
+namespace Qv::Zip {
+namespace {
+// Packed and real sizes and the offset, when they need 64 bits, and the pieces.
+void readExtraFields(Entry& entry, const std::uint8_t* extra, std::size_t size) {
+  while (size >= 4) {
+    const auto id = get<std::uint16_t>(extra);
+    const std::size_t length = get<std::uint16_t>(extra + 2);
+    if (size - 4 < length) return;
+    const std::uint8_t *next = extra + 4, *end = next + length;
+    if (id == piecesField) {
+      for (; end - next >= 8; next += 8) entry.pieces.push_back(get<Piece>(next));
+    } else if (id == wideSizesField) {
+      for (std::uint64_t* value : {&entry.size, &entry.packed, &entry.offset}) {
+        if (*value != max32) continue;
+        if (end - next < 8) throw Error("The directory is damaged");
+        *value = get<std::uint64_t>(next);
+        next += 8;
+      }
+    }
+    extra = end;
+    size -= 4 + length;
+  }
+}
+
+// Moves `next` behind the entry.
+Entry readEntry(const std::uint8_t*& next, const std::uint8_t* end) {
+  const auto left = static_cast<std::size_t>(end - next);
+  if (left < entryHeadSize || get<std::uint32_t>(next) != entryMark) throw Error("The directory is damaged");
+  const std::size_t name = get<std::uint16_t>(next + 28), extra = get<std::uint16_t>(next + 30),
+                    comment = get<std::uint16_t>(next + 32);
+  if (left < entryHeadSize + name + extra + comment) throw Error("The directory is damaged");
+  Entry entry;
+  entry.flags = get<std::uint16_t>(next + 8);
+  entry.method = get<std::uint16_t>(next + 10);
+  entry.time = get<std::uint32_t>(next + 12);
+  entry.checksum = get<std::uint32_t>(next + 16);
+  entry.packed = get<std::uint32_t>(next + 20);
+  entry.size = get<std::uint32_t>(next + 24);
+  entry.offset = get<std::uint32_t>(next + 42);
+  next += entryHeadSize;
+  entry.name = cleanName(std::string(next, next + name));
+  readExtraFields(entry, next + name, extra);
+  next += name + extra + comment;
+  return entry;
+}
+}
+
+Reader::Reader(const std::string& path) : m_file(File::openToRead(path)) {
+  noteTime();
+  const Directory directory = findDirectory();
+  m_directoryStart = directory.start;
+  readDirectory(directory);
+  checkEntries(m_entries);
+}
+
+Reader::Reader(File file, std::vector<Entry> entries, std::uint64_t directoryStart)
+    : m_file(std::move(file)), m_directoryStart(directoryStart), m_entries(std::move(entries)) {
+  noteTime();
+}
+
+void Reader::noteTime() {
+  struct stat info;
+  if (::fstat(m_file.descriptor(), &info)) throwSystemError("Opening failed");
+  m_fileSize = static_cast<std::uint64_t>(info.st_size);
+  m_fileTime = info.st_mtim;
+}
+
+bool Reader::changedByOthers() const {
+  struct stat info;
+  return ::fstat(m_file.descriptor(), &info) || static_cast<std::uint64_t>(info.st_size) != m_fileSize ||
+         info.st_mtim.tv_sec != m_fileTime.tv_sec || info.st_mtim.tv_nsec != m_fileTime.tv_nsec;
+}
+
+// ---- the directory ----
+
+// The last end mark whose comment fits. Some tools leave junk behind it.
+Reader::Directory Reader::findDirectory() const {
+  if (m_fileSize < endSize) throw Error("It is no package");
+  const std::size_t tailSize = std::min<std::uint64_t>(m_fileSize, endSize + max16 + locator64Size);
+  std::vector<std::uint8_t> tail(tailSize);
+  m_file.readAt(tail.data(), tailSize, m_fileSize - tailSize);
+  std::size_t at = tailSize - endSize;
+  while (get<std::uint32_t>(&tail[at]) != endMark || at + endSize + get<std::uint16_t>(&tail[at + 20]) > tailSize) {
+    if (at-- == 0) throw Error("It is no package");
+  }
+  std::uint64_t end = m_fileSize - tailSize + at;
+  Directory directory{get<std::uint32_t>(&tail[at + 16]), get<std::uint32_t>(&tail[at + 12]),
+                      get<std::uint16_t>(&tail[at + 10])};
+  if (at >= locator64Size && get<std::uint32_t>(&tail[at - locator64Size]) == locator64Mark) {
+    const auto end64 = get<std::uint64_t>(&tail[at - locator64Size + 8]);
+    end -= locator64Size;
+    if (end64 > end || end - end64 < end64Size) throw Error("The directory is damaged");
+    std::uint8_t record[end64Size];
+    m_file.readAt(record, end64Size, end64);
+    if (get<std::uint32_t>(record) != end64Mark) throw Error("The directory is damaged");
+    directory = {get<std::uint64_t>(record + 48), get<std::uint64_t>(record + 40), get<std::uint64_t>(record + 32)};
+    end = end64;
+  }
+  if (directory.size > end || directory.start != end - directory.size || directory.count > directory.size / entryHeadSize) {
+    throw Error("The directory is damaged");
+  }
+  return directory;
+}
+
+void Reader::readDirectory(const Directory& directory) {
+  std::vector<std::uint8_t> bytes(directory.size);
+  m_file.readAt(bytes.data(), bytes.size(), directory.start);
+  m_entries.reserve(directory.count);
+  const std::uint8_t *next = bytes.data(), *end = next + bytes.size();
+  for (std::uint64_t i = 0; i < directory.count; ++i) {
+    m_entries.push_back(readEntry(next, end));
+    checkSizes(m_entries.back());
+  }
+  if (next != end) throw Error("The directory is damaged");  // more parts than it counts
+}
+
+void Reader::checkSizes(const Entry& entry) const {
+  if (entry.method != storedMethod && entry.method != deflatedMethod) throw Error("Unknown packing method");
+  const bool inFile = entry.offset < m_directoryStart && entry.packed <= m_directoryStart - entry.offset;
+  // Deflate can't pack better than 1:1032. A larger claim is a lie, refused before it costs memory.
+  const bool possible = entry.method == storedMethod ? entry.size == entry.packed : entry.size / 1032 <= entry.packed;
+  if (!inFile || !possible) throw Error("A part has a wrong size");
+}
+
+// ---- parts ----
+
+std::uint64_t Reader::bytesStart(const Entry& entry) const {
+  std::uint8_t head[partHeadSize];
+  m_file.readAt(head, partHeadSize, entry.offset);
+  const std::uint64_t at =
+      entry.offset + partHeadSize + get<std::uint16_t>(head + 26) + get<std::uint16_t>(head + 28);
+  const bool fits = get<std::uint32_t>(head) == partMark && get<std::uint16_t>(head + 8) == entry.method;
+  if (!fits || at + entry.packed > m_directoryStart) throw Error("A part is damaged");
+  return at;
+}
+
+void Reader::read(const Entry& entry, std::uint8_t* to) const {
+  if (entry.flags & encryptedFlag) throw Error("A part is encrypted");
+  const std::uint64_t at = bytesStart(entry);
+  if (entry.method == storedMethod) {
+    m_file.readAt(to, entry.size, at);
+  } else {
+    if (readPieces(entry, at, to)) return;
+    const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(entry.packed);
+    m_file.readAt(packed.get(), entry.packed, at);
+    if (!unpack(packed.get(), entry.packed, to, entry.size)) throw Error("A part is damaged");
+  }
+  if (checksum(to, entry.size) != entry.checksum) throw Error("A part is damaged");
+}
+
+// False when there are no pieces, or they don't fit since another tool has rewritten the part: it is read as a whole.
+bool Reader::readPieces(const Entry& entry, std::uint64_t at, std::uint8_t* to) const {
+  if (entry.pieces.empty() || entry.pieces.size() != (entry.size + pieceSize - 1) / pieceSize) return false;
+  std::vector<std::uint64_t> starts{at};
+  for (const Piece& piece : entry.pieces) starts.push_back(starts.back() + piece.packed);
+  if (starts.back() != at + entry.packed) return false;
+
+  std::atomic<bool> good = true;
+  forEachPiece(entry.pieces.size(), [&](std::size_t i) {
+    if (!good) return;
+    const std::size_t packedSize = entry.pieces[i].packed;
+    const std::size_t size = std::min<std::uint64_t>(pieceSize, entry.size - i * pieceSize);
+    const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(packedSize + 2);
+    m_file.readAt(packed.get(), packedSize, starts[i]);
+    packed[packedSize] = 3;  // an empty last block ends the piece
+    packed[packedSize + 1] = 0;
+    std::uint8_t* piece = to + i * pieceSize;
+    if (!unpack(packed.get(), packedSize + 2, piece, size) || checksum(piece, size) != entry.pieces[i].checksum) good = false;
+  });
+  return good;
+}
+}

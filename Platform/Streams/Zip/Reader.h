@@ -1,0 +1,38 @@
+#pragma once
+// A package file as it was when it was opened: it may be replaced or deleted meanwhile, the bytes stay. Free for all
+// threads. Not mapped into memory: a file cut short by others must not kill the process.
+#include "Platform/Streams/Zip/File.h"
+#include "Platform/Streams/Zip/Format.h"
+#include <ctime>
+#include <string>
+#include <vector>
+
+namespace Qv::Zip {
+class Reader {
+public:
+  explicit Reader(const std::string& path);  // reads the directory; throws when it doesn't fit the file
+  Reader(File file, std::vector<Entry> entries, std::uint64_t directoryStart);  // one just written
+
+  const File& file() const { return m_file; }
+  const std::vector<Entry>& entries() const { return m_entries; }
+  bool changedByOthers() const;                  // written into since it was opened
+  std::uint64_t bytesStart(const Entry&) const;  // of the packed bytes
+  void read(const Entry&, std::uint8_t* to) const;  // unpacks entry.size bytes and checks them
+
+private:
+  struct Directory {
+    std::uint64_t start = 0, size = 0, count = 0;
+  };
+  void noteTime();
+  Directory findDirectory() const;
+  void readDirectory(const Directory&);
+  void checkSizes(const Entry&) const;
+  bool readPieces(const Entry&, std::uint64_t at, std::uint8_t* to) const;
+
+  File m_file;
+  std::uint64_t m_fileSize = 0;
+  std::timespec m_fileTime{};
+  std::uint64_t m_directoryStart = 0;
+  std::vector<Entry> m_entries;
+};
+}

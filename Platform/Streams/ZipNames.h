@@ -1,0 +1,9 @@
+#pragma once
+// Names of folders and parts in a package file. A user may call a design "1/2 inch" or "..".
+#include <string>
+#include <string_view>
+
+namespace Qv {
+std::string toEntryName(const std::wstring& name);     // what a path can't hold stands as '%' and two hex digits
+std::wstring fromEntryName(std::string_view step);     // turns back only that
+}
