@@ -1,4 +1,5 @@
 #include "Platform/Events/Event.h"
+#include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/Tasks.h"
 #include "Tests/Alerts.h"
 #include <gtest/gtest.h>
@@ -193,5 +194,34 @@ TEST(IIdleHandler, TicksOnTheUIThreadOnly) {
   EXPECT_EQ(IIdleHandler::install(former), &counter);
   IIdleHandler::tick();
   EXPECT_EQ(counter.ticks, 1);
+}
+
+TEST(FeatureFlags, EveryReadingOfATextAndEveryChange) {
+  FlagsManager& flags = *FlagsManager::get();
+  struct Site : FlagsManagerEventSite {
+    void featureFlagsChanged(FeatureFlagsChangeEvent* event) override {
+      changes += event->flagName() + "=" + FlagsManager::get()->featureText(event->flagName(), "none") + " ";
+    }
+    std::string changes;
+  } site;
+  FlagsManagerEventSource::get()->subscribe(&site);
+
+  const std::string flag = "test-flag";
+  for (const auto& [text, isOn, number] : {std::tuple("true", true, 9u), std::tuple("false", false, 9u),
+                                           std::tuple("True", true, 9u), std::tuple("12", true, 12u),
+                                           std::tuple("12s", true, 9u), std::tuple("", true, 9u)}) {
+    flags.setFeatureText(flag, text);
+    EXPECT_EQ(flags.isFeatureEnabled(flag, true, /*defaultValue*/ true), isOn) << text;
+    EXPECT_EQ(flags.featureNumber(flag, 9), number) << text;
+  }
+  flags.resetFeatureValue(flag);  // was empty already
+  EXPECT_TRUE(Utility::openAtTimeEnabled());
+  flags.setFeatureValue("openAtTimeEnabled", false);
+  EXPECT_FALSE(Utility::openAtTimeEnabled());
+  flags.resetFeatureValue("openAtTimeEnabled");
+  FlagsManagerEventSource::get()->unsubscribe(&site);
+  EXPECT_EQ(site.changes,
+            "test-flag=true test-flag=false test-flag=True test-flag=12 test-flag=12s test-flag=none "
+            "openAtTimeEnabled=false openAtTimeEnabled=true ");
 }
 }
