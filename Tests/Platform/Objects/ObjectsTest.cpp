@@ -217,6 +217,17 @@ TEST(OperationContext, CountsOverlappingOperations) {
   EXPECT_FALSE(Context::isOperationActive(Context::eDocumentOpening));
 }
 
+TEST(Initializer, EachHookRunsOnceThoughOthersFail) {
+  static std::string log;
+  Initializer first([] { log += "a"; throw 1; }, "Test::First", false);
+  Initializer second([] { log += "b"; }, "Test::Second", false);
+  EXPECT_TRUE(Initializer::run("Test::Second"));
+  Initializer::runAll();
+  Initializer::runAll();
+  EXPECT_EQ(log, "ba");
+  EXPECT_FALSE(Initializer::run("Test::Unknown"));
+}
+
 TEST(AddIn, FailedLoadIsAnErrorEachTime) {
   int loads = 0;
   AddIn broken({"Test.Broken"}, [&](Status&) -> Object* {
