@@ -54,14 +54,19 @@ MemberSet* ValueMetaType::memberSet(std::uint32_t version) const {
   return pOlder ? &pOlder->set : nullptr;
 }
 
+void ValueMetaType::fillMemberSet(void* p, const VisitorContext& context) {
+  m_pMemberSet->initialize(p, m_className.c_str());
+  initializeMemberSet(version(), m_pMemberSet.get(), p, context);
+  if (ValueMetaType* const pBase = baseType()) m_pMemberSet->base(pBase->m_pMemberSet.get());
+}
+
+void ValueMetaType::initializeMemberSetIfNeeded(void* p) {
+  m_pMemberSet->fillOnce([&] { fillMemberSet(p, VisitorContext()); });
+}
+
 void ValueMetaType::initializeMemberSetIfNeeded(void* p, const VisitorContext& context) {
   for (ValueMetaType* pType = this; pType; pType = pType->baseType()) {
-    MemberSet* const pSet = pType->m_pMemberSet.get();
-    pSet->fillOnce([&] {
-      pSet->initialize(p, pType->m_className.c_str());
-      pType->initializeMemberSet(pType->version(), pSet, p, context);
-      if (ValueMetaType* const pBase = pType->baseType()) pSet->base(pBase->m_pMemberSet.get());
-    });
+    pType->m_pMemberSet->fillOnce([&] { pType->fillMemberSet(p, context); });
     if (context.isMigrating()) pType->prepareMigration(p, context);
   }
 }

@@ -27,6 +27,8 @@ public:
   DataModelCallback* dataModelCallback() const { return m_pDataModelCallback; }
   ValueMetaType* baseType() const;  // null: no base struct
 
+  // Fills the set with the members that p shows, the first time only. For the constructors of the struct.
+  void initializeMemberSetIfNeeded(void* p);
   void migratingMemberSetIfNeeded(void* p, std::uint32_t version, const VisitorContext& context);
   // Whether a callback of the struct or of a base struct asks for the hook.
   bool needsPostLoadSegment() const;
@@ -80,6 +82,7 @@ private:
     std::atomic<bool> value = false;
   };
   void initializeMemberSetIfNeeded(void* p, const VisitorContext& context);
+  void fillMemberSet(void* p, const VisitorContext& context);
   void prepareMigration(void* p, const VisitorContext& context);
   bool cached(CachedNeed& need, bool (DataModelCallback::*should)() const, bool (ValueMetaType::*ask)() const) const;
   std::uint32_t storedVersion(void* p, const VisitorContext& context);

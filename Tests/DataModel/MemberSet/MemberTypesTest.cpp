@@ -1,0 +1,312 @@
+// Values of every kind go through a part of a package: written, read into an empty object and written again.
+#include "DataModel/MemberSet/ConcreteValueMetaType.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/Visitor/Visitor.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/ZipPackage.h"
+#include "Tests/Alerts.h"
+#include <cmath>
+#include <gtest/gtest.h>
+#include <limits>
+
+namespace Qv {
+namespace {
+struct Inner {
+  std::wstring text;
+  int number = 0;
+  std::set<std::string> names;
+
+  bool operator==(const Inner&) const = default;
+  static ConcreteValueMetaType<Inner>* s_metaType() {
+    static ConcreteValueMetaType<Inner> type("MemberTypesTest.Inner", 0, "Inner");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+    pSet->addNewMember("text", &text);
+    pSet->addNewMember("number", &number);
+    pSet->addNewMember("names", &names);
+  }
+};
+
+// One field of each kind. The implementation object holds the last ones.
+struct Everything {
+  bool flag = false;
+  char i8 = 0;
+  short i16 = 0;
+  int i32 = 0;
+  int64 i64 = 0;
+  unsigned char u8 = 0;
+  unsigned short u16 = 0;
+  unsigned int u32 = 0;
+  uint64 u64 = 0;
+  float f = 0;
+  double d = 0;
+  std::string narrow;
+  std::wstring wide;
+  boost::uuids::uuid uuid{};
+  Inner inner;
+  std::pair<std::wstring, Inner> pair;
+  std::vector<double> numbers;
+  std::vector<bool> bits;
+  std::vector<std::wstring> texts;
+  std::vector<std::vector<unsigned short>> table;
+  std::vector<Inner> inners;
+  std::list<unsigned int> list;
+  unsigned short array[2] = {};
+  std::set<std::wstring> set;
+  std::multiset<int> multiSet;
+  std::map<std::string, std::map<int, Inner>> map;
+  std::multimap<int, std::string> multiMap;
+  std::unordered_set<unsigned short> hashSet;
+  std::unordered_map<int, std::vector<int>> hashMap;
+  std::unique_ptr<Inner> owned;
+  float* counted = nullptr;
+  unsigned int countedSize = 0;
+  struct Impl {
+    std::wstring name;
+    int weight = 0;
+  };
+  std::unique_ptr<Impl> impl = std::make_unique<Impl>();
+
+  Everything() = default;
+  Everything(const Everything&) = delete;
+  ~Everything() { delete[] counted; }
+
+  static ConcreteValueMetaType<Everything>* s_metaType() {
+    static ConcreteValueMetaType<Everything> type("MemberTypesTest.Everything", 0, "Everything");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+#define X(field) pSet->addNewMember(#field, &field);
+    X(flag) X(i8) X(i16) X(i32) X(i64) X(u8) X(u16) X(u32) X(u64) X(f) X(d) X(narrow) X(wide) X(uuid)
+    X(inner) X(pair) X(numbers) X(bits) X(texts) X(table) X(inners) X(list) X(array)
+    X(set) X(multiSet) X(map) X(multiMap) X(hashSet) X(hashMap)
+#undef X
+    addPrivatePointer(pSet, "owned", reinterpret_cast<Inner**>(&owned));
+    pSet->addNewMember("count", &countedSize);
+    addVariableArray(pSet, "counted", &counted, "count");
+    auto** const ppImpl = reinterpret_cast<void**>(&impl);
+    pSet->addNewMember("name", &impl->name, {}, ppImpl);
+    pSet->addNewMember("weight", &impl->weight, {}, ppImpl);
+  }
+};
+
+// What the binary visitors of segments do with members.
+class StreamVisitor : public Visitor {
+public:
+  StreamVisitor(IVisitable* pNode, const IBinaryReadStream* pRead, IBinaryWriteStream* pWrite, bool direct)
+      : Visitor(pNode), m_pRead(pRead), m_pWrite(pWrite) {
+    followStrongRefs(false);
+    if (direct) {
+      readsDirectlyFrom(pRead);
+      writesDirectlyTo(pWrite);
+    }
+  }
+  bool wantsIntrinsicCollectionElementVisits() const override { return false; }
+  bool needVisitedCheck() const override { return false; }
+
+private:
+  VisitorResult onVisit(NestedMember* p, bool back) override { return handle(p->data(), p->meta(), back); }
+  VisitorResult onVisit(Member* p, bool back) override {
+    return handle(p->realAddress(visitorContext()), p->meta(), back);
+  }
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity*, bool) override { return {}; }
+  VisitorResult handle(void* p, MemberMetaType* pMeta, bool back) {
+    if (m_pRead && !back) pMeta->load(p, m_pRead, visitorContext());
+    if (m_pRead && back) pMeta->postLoad(p, visitorContext());
+    if (m_pWrite && !back) pMeta->save(p, m_pWrite, visitorContext());
+    if (m_pWrite && back) pMeta->postSave(p, visitorContext());
+    return {};
+  }
+  const IBinaryReadStream* m_pRead;
+  IBinaryWriteStream* m_pWrite;
+};
+
+class MemberTypesTest : public testing::Test {
+protected:
+  Status status;
+  std::unique_ptr<ZipPackage> package = ZipPackage::create({}, status);
+  int parts = 0;
+
+  ZipPart* newPart() { return package->getRoot()->createPart(L"Part" + std::to_wstring(parts++), 0, 0x20000); }
+
+  template <class T>
+  Status walk(T& value, const IBinaryReadStream* pRead, IBinaryWriteStream* pWrite, bool direct) {
+    NestedMember node(&value, T::s_metaType(), false, 0);
+    StreamVisitor visitor(&node, pRead, pWrite, direct);
+    visitor.visit();
+    return visitor.visitorStatus();
+  }
+  template <class T>
+  std::string write(T& value, bool direct) {
+    ZipPart* const pPart = newPart();
+    EXPECT_TRUE(walk(value, nullptr, pPart, direct).isOk());
+    pPart->seek(0);
+    std::string bytes(pPart->size(), '\0');
+    if (!bytes.empty()) pPart->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    return bytes;
+  }
+  template <class T>
+  Status read(T& value, const std::string& bytes, bool direct) {
+    ZipPart* const pPart = newPart();
+    pPart->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    pPart->seek(0);
+    return walk(value, pPart, nullptr, direct);
+  }
+};
+
+template <class T>
+void extremes(Everything& e, T Everything::*field, bool lowest) {
+  e.*field = lowest ? std::numeric_limits<T>::lowest() : std::numeric_limits<T>::max();
+}
+
+void fillOdd(Everything& e, bool lowest) {
+  e.flag = true;
+  extremes(e, &Everything::i8, lowest);
+  extremes(e, &Everything::i16, lowest);
+  extremes(e, &Everything::i32, lowest);
+  extremes(e, &Everything::i64, lowest);
+  extremes(e, &Everything::u8, lowest);
+  extremes(e, &Everything::u16, lowest);
+  extremes(e, &Everything::u32, lowest);
+  extremes(e, &Everything::u64, lowest);
+  e.f = lowest ? -std::numeric_limits<float>::infinity() : std::numeric_limits<float>::denorm_min();
+  e.d = lowest ? std::numeric_limits<double>::quiet_NaN() : -0.0;
+  e.narrow = std::string("zero\0inside", 11);
+  e.wide = L"Grüße, 世界 \U0001F600";
+  e.uuid = fromString(L"01234567-89ab-cdef-0123-456789abcdef");
+  e.inner = {L"ü", -7, {"b", "a"}};
+  e.pair = {L"", {L"in a pair", 1, {""}}};
+  e.numbers = {NAN, INFINITY, -INFINITY, 1e-320};
+  e.bits = {true, false, true, true};
+  e.texts = {L"", L"Ω"};
+  e.table = {{}, {1, 65535}, {}};
+  e.inners = {{}, e.inner};
+  e.list = {3, 1, 2};
+  e.array[1] = 9;
+  e.set = {L"z", L"Z", L""};
+  e.multiSet = {5, 5, -5};
+  e.map = {{"", {}}, {"m", {{1, e.inner}, {-1, {}}}}};
+  e.multiMap = {{1, "first"}, {1, "second"}, {0, ""}};
+  e.hashSet = {1, 2, 3};
+  e.hashMap = {{7, {7, 7}}, {8, {}}};
+  e.owned = std::make_unique<Inner>(e.inner);
+  e.counted = new float[e.countedSize = 3]{1, NAN, 3};
+  *e.impl = {L"behind a pointer", 12};
+}
+
+void fillHuge(Everything& e) {
+  constexpr int many = 100000;
+  e.narrow.assign(1000000, 'x');
+  e.wide.assign(300000, L'é');
+  for (int i = 0; i < many; ++i) {
+    e.numbers.push_back(i / 3.0);
+    e.bits.push_back(i % 3 == 0);
+    e.texts.push_back(std::to_wstring(i));
+    if (i % 10) continue;
+    e.set.insert(std::to_wstring(i));
+    e.hashSet.insert(static_cast<unsigned short>(i));
+    e.map["m"][i].number = i;
+  }
+}
+
+TEST_F(MemberTypesTest, ValuesOfEveryKindComeBack) {
+  const struct { const char* name; std::function<void(Everything&)> fill; } cases[] = {
+      {"empty", [](Everything&) {}},
+      {"largest", [](Everything& e) { fillOdd(e, false); }},
+      {"lowest", [](Everything& e) { fillOdd(e, true); }},
+      {"huge", fillHuge},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Everything original, unhashed;  // hashed elements may come in another order
+    c.fill(original);
+    c.fill(unhashed);
+    unhashed.hashSet.clear();
+    unhashed.hashMap.clear();
+    const std::string bytes = write(original, /*direct*/ true);
+    EXPECT_TRUE(write(original, /*direct*/ false) == bytes);
+    for (const bool direct : {true, false}) {
+      Everything copy;
+      fillOdd(copy, true);  // what was there before must be gone
+      ASSERT_TRUE(read(copy, bytes, direct).isOk());
+      EXPECT_TRUE(copy.hashSet == original.hashSet);
+      EXPECT_TRUE(copy.hashMap == original.hashMap);
+      copy.hashSet.clear();
+      copy.hashMap.clear();
+      EXPECT_TRUE(write(copy, direct) == write(unhashed, direct));
+    }
+  }
+}
+
+// A struct with one member; "size" sorts before "value".
+template <class T>
+struct One {
+  unsigned int size = 0;
+  T value{};
+  ~One() {
+    if constexpr (std::is_pointer_v<T>) delete[] value;
+  }
+  static ConcreteValueMetaType<One>* s_metaType() {
+    static ConcreteValueMetaType<One> type(typeid(One).name(), 0, "One");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+    pSet->addNewMember("size", &size);
+    if constexpr (std::is_pointer_v<T>)
+      addVariableArray(pSet, "value", &value, "size");
+    else
+      pSet->addNewMember("value", &value);
+  }
+};
+
+struct Owner {
+  Inner* pInner = nullptr;
+  ~Owner() { delete pInner; }
+  static ConcreteValueMetaType<Owner>* s_metaType() {
+    static ConcreteValueMetaType<Owner> type("MemberTypesTest.Owner", 0, "Owner");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* pSet) { addPrivatePointer(pSet, "pInner", &pInner); }
+};
+
+std::string u32(std::initializer_list<unsigned int> values) {
+  return {reinterpret_cast<const char*>(values.begin()), values.size() * sizeof(unsigned int)};
+}
+
+TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
+  constexpr unsigned int tooMany = CollectionMetaTypeBase::someRidiculousSizeOfCollection + 1;
+  const auto errorOf = [this](auto value, const std::string& bytes, bool direct) {
+    return read(*value, bytes, direct).getLastTopLevelStatusCode();
+  };
+  for (const bool direct : {true, false}) {
+    const struct { const char* name; StatusCode code; } cases[] = {
+        {"vector of numbers", errorOf(std::make_unique<One<std::vector<double>>>(), u32({0, 3, 1, 1, 1, 1}), direct)},
+        {"list", errorOf(std::make_unique<One<std::list<int>>>(), u32({0, 3, 1, 1}), direct)},
+        {"map", errorOf(std::make_unique<One<std::map<int, std::string>>>(), u32({0, 2, 1, 0, 1}), direct)},
+        {"structs", errorOf(std::make_unique<One<std::vector<Inner>>>(), u32({0, 0x1000000, 0}), direct)},
+        {"fixed array", errorOf(std::make_unique<One<int[2]>>(), u32({0, 3, 1, 1, 1}), direct)},
+        {"counted array", errorOf(std::make_unique<One<int*>>(), u32({1, 2, 1, 1}), direct)},
+        {"owned pointer", errorOf(std::make_unique<Owner>(), u32({2, 0, 0, 0, 0, 0, 0}), direct)},
+        {"text", errorOf(std::make_unique<One<std::wstring>>(), u32({0, 5, 0}), direct)},
+    };
+    for (const auto& c : cases) {
+      EXPECT_EQ(c.code.severity(), StatusCode::ESeverity::eError) << c.name << direct;
+      EXPECT_EQ(c.code.message().substr(0, 42), L"The file you are trying to open is corrupt") << c.name << direct;
+    }
+  }
+
+  const std::string large = u32({0, tooMany}) + std::string(tooMany, 'x');
+  One<std::vector<char>> value;
+  Alerts alerts;
+  EXPECT_TRUE(read(value, large, true).isError());
+  EXPECT_EQ(alerts.take().size(), 1u);
+  CollectionMetaTypeBase::allowLoadingOfLargeCollections(true);
+  EXPECT_TRUE(read(value, large, true).isOk());
+  CollectionMetaTypeBase::allowLoadingOfLargeCollections(false);
+  EXPECT_EQ(value.value.size(), tooMany);
+}
+}
+}
