@@ -20,9 +20,9 @@ constinit std::atomic<bool> g_allowLoadingOfLargeCollections = false;
 constexpr std::uint64_t maxElementsWithoutBytes = 0x100000;
 
 constexpr const char* kindNames[] = {
-    "",           "Vector",  "List",         "Set",          "Map",           "Array",
-    "VariableArray", "PrivatePointer", "MultiSet", "MultiMap", "HashSet",    "HashMap",
-    "HashMultiSet", "HashMultiMap", "UnorderedSet", "UnorderedMap", "UnorderedMultiSet", "UnorderedMultiMap"};
+    "",         "Vector",   "List",    "Set",     "Map",          "Array",        "VariableArray", "PrivatePointer",
+    "MultiSet", "MultiMap", "HashSet", "HashMap", "HashMultiSet", "HashMultiMap", "UnorderedSet",  "UnorderedMap",
+    "UnorderedMultiSet", "UnorderedMultiMap"};
 
 [[noreturn]] void throwCorrupt(const char* code) {
   throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!", code);
@@ -113,7 +113,8 @@ void* block(const TemplatizedFunctions& functions, const void* p) {
 
 void loadBlock(void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
                const IBinaryReadStream* pStream, const VisitorContext& context) {
-  const std::uint64_t count = readCount(functions, pStream, context, "Read some ridiculous large elements from collection");
+  const std::uint64_t count =
+      readCount(functions, pStream, context, "Read some ridiculous large elements from collection");
   functions.templatizedPopulate(p, count, context);
   if (count == 0) return;
   if (void* const pBlock = block(functions, p)) {

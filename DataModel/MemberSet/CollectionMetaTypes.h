@@ -10,9 +10,9 @@ public:
     eList,
     eSet,
     eMap,
-    eArray,          // of fixed size, inside the object
-    eVariableArray,  // a pointer to as many elements as another member says
-    ePrivatePointer, // an owning pointer to one element or none
+    eArray,           // of fixed size, inside the object
+    eVariableArray,   // a pointer to as many elements as another member says
+    ePrivatePointer,  // an owning pointer to one element or none
     eMultiSet,
     eMultiMap,
     eHashSet,
