@@ -193,7 +193,7 @@ void TransactionImpl::undoLastTransaction(Transaction* child) {
     extractedChanges.push_back(change);
   }
   child->impl()->m_place = EPlace::eUndone;
-  m_undoneChanges.insert(m_undoneChanges.begin(), extractedChanges.begin(), extractedChanges.end());
+  for (std::size_t i = extractedChanges.size(); i-- > 0;) m_undoneChanges.push_front(extractedChanges[i]);
   trackUnidentifiedChanges();
 }
 

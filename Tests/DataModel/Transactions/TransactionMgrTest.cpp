@@ -1,0 +1,319 @@
+#include <gtest/gtest.h>
+#include <functional>
+#include "DataModel/Transactions/TransactionPacket.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Tests/Alerts.h"
+#include "Tests/DataModel/Transactions/Cells.h"
+
+namespace Qv {
+namespace {
+class TransactionMgrTest : public testing::Test {
+protected:
+  TransactionMgrTest() { m_mgr->startTransacting(); }
+  ~TransactionMgrTest() override { m_mgr->destroy(); }
+  Transaction* start(const std::wstring& name = L"T") {
+    m_mgr->start(name, L"key", Change::eIdentified, L"", L"");
+    return m_mgr->currentTransaction();
+  }
+  TransactionMgr* m_mgr = TransactionMgr::make(nullptr);
+  Cells m_cells{m_mgr, /*asEntities*/ true};
+};
+
+// Writes down each hook; the action is run in the hook of that name.
+class LogTransactor : public ITransactor {
+public:
+  LogTransactor(TransactionMgr* mgr, std::string& log) : ITransactor(mgr, nullptr), m_log(log) {}
+  std::string actionHook;
+  std::function<void()> action;
+
+#define LOG_HOOK(hook) \
+  void hook() override { add(#hook); }
+  LOG_HOOK(preStart)
+  LOG_HOOK(postStart) LOG_HOOK(preCommit) LOG_HOOK(postCommit) LOG_HOOK(preAbort) LOG_HOOK(abort) LOG_HOOK(postAbort)
+      LOG_HOOK(preAbortUnidentifiedChanges) LOG_HOOK(postAbortUnidentifiedChanges) LOG_HOOK(preUndo) LOG_HOOK(undo)
+          LOG_HOOK(postUndo) LOG_HOOK(preRedo) LOG_HOOK(redo) LOG_HOOK(postRedo)
+#undef LOG_HOOK
+              const std::string& identifier() const override {
+    return m_identifier;
+  }
+  void add(const std::string& text) {
+    m_log += text + " ";
+    if (action && text == actionHook) action();
+  }
+
+private:
+  const std::string m_identifier = "Log";
+  std::string& m_log;
+};
+
+class LogBulletin : public Bulletin {
+public:
+  LogBulletin(LogTransactor* transactor, std::string name)
+      : Bulletin(transactor, eModify, Change::eIdentified), m_log(*transactor), m_name(std::move(name)) {}
+
+private:
+#define LOG_HOOK(hook) \
+  void hook(Transaction*) override { m_log.add(m_name + "." #hook); }
+  LOG_HOOK(onPreStart)
+  LOG_HOOK(onPostStart) LOG_HOOK(onPreCommit) LOG_HOOK(onPostCommit) LOG_HOOK(onPreAbort) LOG_HOOK(onPostAbort)
+      LOG_HOOK(onPreUndo) LOG_HOOK(onPostUndo) LOG_HOOK(onPreRedo) LOG_HOOK(onPostRedo)
+#undef LOG_HOOK
+#define LOG_HOOK(hook) \
+  void hook(bool undoing) override { m_log.add(m_name + "." #hook + (undoing ? "(true)" : "(false)")); }
+          LOG_HOOK(onPreNotifyChange) LOG_HOOK(onPostNotifyChange) LOG_HOOK(onPostTransactNotifyChange)
+#undef LOG_HOOK
+              bool onIsSameTypeChange(Bulletin*) const override {
+    return false;
+  }
+  std::wstring onToString() const override { return L"log"; }
+  bool onHandleAssetDelete(Asset*) override { return true; }
+
+  LogTransactor& m_log;
+  const std::string m_name;
+};
+
+class AssetPacket : public TransactionPacket {
+public:
+  explicit AssetPacket(Asset* asset) : TransactionPacket(asset) {}
+  const std::string& identifier() const override { return kind(); }
+  static const std::string& kind() {
+    static const std::string text = "Packet";
+    return text;
+  }
+
+private:
+  std::wstring onToString() const override { return L"packet"; }
+};
+}
+
+TEST_F(TransactionMgrTest, HooksRunInOrder) {
+  std::string log;
+  auto* transactor = new LogTransactor(m_mgr, log);
+  const auto take = [&] { return std::exchange(log, {}); };
+  start();
+  new LogBulletin(transactor, "a");
+  take();
+  start();
+  EXPECT_EQ(take(), "preStart a.onPreStart postStart a.onPostStart ");
+  new LogBulletin(transactor, "b");
+  m_mgr->commit(false);
+  take();
+  m_mgr->commit(false);
+  EXPECT_EQ(take(), "preCommit a.onPreCommit b.onPreCommit a.onPostCommit b.onPostCommit postCommit ");
+  new LogBulletin(transactor, "c");  // beside transactions: goes with the one before it
+  m_mgr->undo(nullptr);
+  EXPECT_EQ(take(),
+            "preAbortUnidentifiedChanges postAbortUnidentifiedChanges preUndo "
+            "c.onPreNotifyChange(true) b.onPreNotifyChange(true) a.onPreNotifyChange(true) "
+            "c.onPreUndo b.onPreUndo a.onPreUndo undo c.onPostUndo b.onPostUndo a.onPostUndo "
+            "c.onPostNotifyChange(true) b.onPostNotifyChange(true) a.onPostNotifyChange(true) "
+            "c.onPostTransactNotifyChange(true) b.onPostTransactNotifyChange(true) "
+            "a.onPostTransactNotifyChange(true) postUndo ");
+  new LogBulletin(transactor, "d");  // after an undo: dropped by the next one
+  m_mgr->redo(nullptr);
+  EXPECT_EQ(
+      take(),
+      "preAbortUnidentifiedChanges d.onPreNotifyChange(true) d.onPreAbort d.onPostAbort d.onPostNotifyChange(true) "
+      "postAbortUnidentifiedChanges preRedo "
+      "a.onPreNotifyChange(false) b.onPreNotifyChange(false) c.onPreNotifyChange(false) "
+      "a.onPreRedo b.onPreRedo c.onPreRedo redo a.onPostRedo b.onPostRedo c.onPostRedo "
+      "a.onPostNotifyChange(false) b.onPostNotifyChange(false) c.onPostNotifyChange(false) "
+      "a.onPostTransactNotifyChange(false) b.onPostTransactNotifyChange(false) "
+      "c.onPostTransactNotifyChange(false) postRedo ");
+  start();
+  new LogBulletin(transactor, "e");
+  take();
+  m_mgr->abort(false);
+  EXPECT_EQ(take(),
+            "preAbort e.onPreNotifyChange(true) e.onPreAbort abort e.onPostAbort e.onPostNotifyChange(true) "
+            "e.onPostTransactNotifyChange(true) postAbort ");
+}
+
+TEST_F(TransactionMgrTest, HooksCannotChangeHistory) {
+  std::string log;
+  auto* transactor = new LogTransactor(m_mgr, log);
+  start();
+  m_cells.set(1, 1);
+  Alerts alerts;
+  transactor->actionHook = "preCommit";
+  transactor->action = [&] {
+    start(L"inner");
+    m_mgr->commit(false);
+    m_mgr->abort(false);
+    m_mgr->undo(nullptr);
+    m_mgr->redo(nullptr);
+    m_mgr->trimUndo();
+  };
+  m_mgr->commit(false);
+  EXPECT_EQ(alerts.take().size(), 6u);
+  EXPECT_FALSE(m_mgr->hasActiveTransaction());
+  EXPECT_TRUE(m_mgr->canUndo());
+}
+
+TEST_F(TransactionMgrTest, RecordsAgainAfterAHookThrows) {
+  std::string log;
+  auto* transactor = new LogTransactor(m_mgr, log);
+  start();
+  m_cells.set(1, 1);
+  m_mgr->commit(false);
+  transactor->actionHook = "undo";
+  transactor->action = [] { throw std::runtime_error("hook"); };
+  EXPECT_THROW(m_mgr->undo(nullptr), std::runtime_error);
+  EXPECT_FALSE(m_mgr->isDoingUndoRedoOrAbort());
+  transactor->action = nullptr;
+  m_mgr->undo(nullptr);
+  EXPECT_TRUE(m_cells.state().empty());
+}
+
+TEST_F(TransactionMgrTest, HandsOverChildrenUnlessItRecordedSomethingItself) {
+  for (const bool recordsItself : {false, true}) {
+    const unsigned before = m_mgr->sessionTransaction()->totalDoneChanges();
+    start(L"outer");
+    for (int child : {1, 2}) {
+      start(L"inner");
+      m_cells.set(child, 1);
+      m_mgr->commit(false);
+    }
+    if (recordsItself) m_cells.set(3, 1);
+    m_mgr->commit(true);
+    EXPECT_EQ(m_mgr->sessionTransaction()->totalDoneChanges() - before, recordsItself ? 1u : 2u);
+    EXPECT_EQ(m_mgr->sessionTransaction()->transactionToUndo()->userName(), L"outer");
+    while (m_mgr->canUndo()) m_mgr->undo(nullptr);
+    EXPECT_TRUE(m_cells.state().empty());
+  }
+}
+
+TEST_F(TransactionMgrTest, UnidentifiedTransactionsGoWithTheIdentifiedOneBeforeThem) {
+  std::vector<Transaction*> transactions;
+  for (int id = 1; id <= 4; ++id) {
+    transactions.push_back(start());
+    m_cells.set(id, 1);
+    m_mgr->commit(false);
+  }
+  m_mgr->setUnidentifiedForMerge({transactions[2], nullptr});
+  m_mgr->undo(nullptr);
+  m_mgr->undo(nullptr);
+  EXPECT_EQ(m_cells.state(), (Cells::State{{1, 1}}));
+  m_mgr->redo(nullptr);
+  EXPECT_EQ(m_cells.state(), (Cells::State{{1, 1}, {2, 1}, {3, 1}}));
+}
+
+TEST_F(TransactionMgrTest, PassesOverTransactionsThatCannotBeUndone) {
+  start();
+  for (const bool undoable : {true, false}) {
+    start()->undoable(undoable);
+    m_cells.set(undoable, 1);
+    m_mgr->commit(false);
+  }
+  m_cells.set(2, 1);
+  m_mgr->undo(nullptr);
+  EXPECT_EQ(m_cells.state(), (Cells::State{{0, 1}}));
+  m_mgr->redo(nullptr);
+  EXPECT_EQ(m_cells.state(), (Cells::State{{0, 1}, {1, 1}, {2, 1}}));
+}
+
+TEST_F(TransactionMgrTest, UnknownTargetChangesNothing) {
+  start();
+  Transaction* inner = start();
+  m_cells.set(1, 1);
+  m_mgr->commit(false);
+  m_mgr->commit(false);
+  Alerts alerts;
+  m_mgr->undo(inner);
+  m_mgr->redo(inner);
+  m_mgr->redo(nullptr);
+  EXPECT_EQ(alerts.take().size(), 3u);
+  EXPECT_EQ(m_cells.state().size(), 1u);
+}
+
+TEST_F(TransactionMgrTest, StartIsToldToAnEntityBulletinOnce) {
+  start();
+  for (int i = 0; i < 10; ++i) {
+    m_cells.set(i, 1);
+    start();
+    m_cells.set(i, 2);
+    m_mgr->commit(false);
+  }
+  EXPECT_EQ(m_cells.preStarts, 10);
+}
+
+TEST_F(TransactionMgrTest, ForgetsADeletedAsset) {
+  Asset* const asset = reinterpret_cast<Asset*>(this);
+  Asset* const other = reinterpret_cast<Asset*>(&m_cells);
+  const int transactors = ITransactor::getObjectCount();
+  for (Asset* of : {asset, asset, other}) new SilentTransactor(m_mgr, of);
+  Transaction* undone = start();
+  for (Asset* of : {asset, other}) undone->add(new AssetPacket(of));
+  m_mgr->commit(false);
+  m_mgr->undo(nullptr);
+  m_mgr->handleAssetDelete(asset);
+  EXPECT_EQ(ITransactor::getObjectCount() - transactors, 1);
+  EXPECT_EQ(undone->findPacket(AssetPacket::kind(), asset), nullptr);
+  EXPECT_NE(undone->findPacket(AssetPacket::kind(), other), nullptr);
+}
+
+TEST_F(TransactionMgrTest, RestartKeepsNameAndStepCaches) {
+  struct Cacher : ITransactionStepCacher {
+    std::shared_ptr<TransactionStepUserCache> onCacheStep(CacheContext) override { return cache(L""); }
+    void onRestoreCache(std::shared_ptr<TransactionStepUserCache> cache) override { log += cache->getCacheName(); }
+    std::shared_ptr<TransactionStepUserCache> cache(const std::wstring& name) {
+      return std::make_shared<TransactionStepUserCache>(this, name);
+    }
+    std::wstring log;
+  } cacher;
+  start();
+  Transaction* inner = start(L"inner");
+  inner->addStepCache(cacher.cache(L"whole "), ITransactionStepCacher::eUndoStep);
+  for (const wchar_t* step : {L"1", L"2"}) {
+    inner->addStepCache(cacher.cache(L"before" + std::wstring(step) + L" "), ITransactionStepCacher::eMidStepBegin);
+    inner->addStepCache(cacher.cache(L"after" + std::wstring(step) + L" "), ITransactionStepCacher::eMidStepEnd);
+  }
+  for (const bool undo : {true, true, false}) inner->restoreStepCache(undo);
+  EXPECT_EQ(std::exchange(cacher.log, {}), L"before2 before1 after1 ");
+
+  m_cells.set(1, 1);
+  m_mgr->abortAndRestart();
+  EXPECT_TRUE(m_cells.state().empty());
+  inner = m_mgr->currentTransaction();
+  EXPECT_EQ(inner->userName() + inner->cmdKey(), L"innerkey");
+  EXPECT_EQ(inner->getTransactionMidStepUserCachePairList().size(), 2u);
+  EXPECT_FALSE(inner->canDoMidStepUndo());
+  inner->restoreStepCache(/*undo*/ true);
+  EXPECT_EQ(cacher.log, L"whole ");
+}
+
+TEST(TestTransactionCommands, DriveAManagerOfTheirOwn) {
+  const struct {
+    const wchar_t* line;
+    int code;
+    const wchar_t* message;
+  } cases[] = {
+      {L"Start", 1, L"Need to specify a user name for the transaction"},
+      {L"Undo", 1, L"Need to start transaction system using TestTransaction.StartMgr command"},
+      {L"StartMgr", 0, L""},
+      {L"Start Edit", 0, L""},
+      {L"CreateTransactedString 10", 0, L""},
+      {L"CreateTransactedString 9", 0, L""},
+      {L"DeleteTransactedString 9", 0, L""},
+      {L"ModifyTransactedString 9", 1, L"No string is founded with the Id"},
+      {L"Commit", 0, L""},
+      {L"List", 0,
+       L"Current Transaction: Transaction name: Session, uncommitted, Done Bulletins: 0, Done Child Txns: 1, "
+       L"Undone Bulletins: 0, Undone Child Txns: 0"},
+      {L"Undo", 0, L""},
+      {L"ListTransactedString", 0, L""},
+      {L"Redo", 0, L""},
+      {L"StopMgr", 0, L""},
+      {L"DisplayPacketTransactor", 1, L"No packet transactor"},
+      {L"ModifyTransactedString 10", 0, L""},  // its transactor has gone with the manager
+      {L"DeleteTransactedString 10", 0, L""},
+  };
+  for (const auto& [line, code, message] : cases) {
+    SCOPED_TRACE(ToHString(line));
+    const auto result = TextCommandMgr::get()->executeCommandWithoutOutput(std::wstring(L"TestTransaction.") + line);
+    EXPECT_EQ(result.code, code);
+    EXPECT_EQ(result.message.substr(0, result.message.find(L"\r\n")), message);
+  }
+}
+}
