@@ -19,7 +19,7 @@
 
 namespace Qv::OS {
 namespace {
-std::atomic<pthread_t> s_uiThread{0};  // 0: the process's main thread
+std::atomic<pthread_t> s_uiThread{0};  // 0: the process's main thread, which has not asked yet
 
 bool isMainThread() {
   static thread_local const bool isMain = ::gettid() == ::getpid();
@@ -31,8 +31,9 @@ thread_local const UniqueString* t_name = nullptr;
 }
 
 bool platformIsUIThread() {
-  const pthread_t ui = s_uiThread.load(std::memory_order_relaxed);
-  return ui ? ui == ::pthread_self() : isMainThread();
+  pthread_t ui = s_uiThread.load(std::memory_order_relaxed);
+  if (ui) return ui == ::pthread_self();
+  return isMainThread() && (s_uiThread.compare_exchange_strong(ui, ::pthread_self()) || ui == ::pthread_self());
 }
 
 void platformSetUIThread() { s_uiThread = ::pthread_self(); }

@@ -6,8 +6,8 @@
 
 #include <charconv>
 #include <cmath>
+#include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <locale>
 #include <mutex>
 #include <system_error>
@@ -16,19 +16,15 @@ namespace Qv {
 namespace {
 constexpr wchar_t kReplacement = 0xFFFD;
 
-bool isAscii(const char* text, std::size_t size) {
-  std::uint64_t bits = 0, word = 0;
-  for (; size >= sizeof word; text += sizeof word, size -= sizeof word) {
-    std::memcpy(&word, text, sizeof word);
-    bits |= word;
-  }
-  for (; size; ++text, --size) bits |= static_cast<unsigned char>(*text);
-  return (bits & 0x8080808080808080) == 0;
-}
-
-bool isAscii(const std::wstring& text) {
-  std::uint32_t bits = 0;
-  for (wchar_t c : text) bits |= static_cast<std::uint32_t>(c);
+// Most texts are ASCII and convert by a plain copy. Blocks of a fixed size run on vector instructions.
+template <class Char>
+bool isAscii(const std::basic_string<Char>& text) {
+  constexpr std::size_t kBlock = 8;
+  std::make_unsigned_t<Char> bits = 0;
+  const Char *at = text.data(), *end = at + text.size();
+  for (; end - at >= static_cast<std::ptrdiff_t>(kBlock); at += kBlock)
+    for (std::size_t i = 0; i < kBlock; ++i) bits |= static_cast<std::make_unsigned_t<Char>>(at[i]);
+  for (; at != end; ++at) bits |= static_cast<std::make_unsigned_t<Char>>(*at);
   return bits < 0x80;
 }
 
@@ -37,15 +33,11 @@ bool isLowSurrogate(std::uint32_t c) { return (c & 0xFFFFFC00) == 0xDC00; }
 }
 
 std::wstring ToIString(const std::string& text) {
-  if (isAscii(text.data(), text.size())) return std::wstring(text.begin(), text.end());
-  return boost::nowide::widen(text);
+  return isAscii(text) ? std::wstring(text.begin(), text.end()) : boost::nowide::widen(text);
 }
 
 std::string ToHString(const std::wstring& text) {
-  if (!isAscii(text)) return boost::nowide::narrow(text);
-  std::string narrow(text.size(), '\0');
-  for (std::size_t i = 0; i < text.size(); ++i) narrow[i] = static_cast<char>(text[i]);
-  return narrow;
+  return isAscii(text) ? std::string(text.begin(), text.end()) : boost::nowide::narrow(text);
 }
 
 std::u16string toUtf16(const std::wstring& text) {
