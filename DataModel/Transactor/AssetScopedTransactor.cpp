@@ -1,0 +1,43 @@
+#include "DataModel/Transactor/AssetScopedTransactor.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Transactions/ITransactor.h"
+#include <algorithm>
+
+namespace Qv {
+AssetScopedTransactor::AssetScopedTransactor() { AssetEventSource::get()->subscribe(this); }
+AssetScopedTransactor::~AssetScopedTransactor() { AssetEventSource::get()->unsubscribe(this); }
+
+AssetScopedTransactor* AssetScopedTransactor::get() {
+  static AssetScopedTransactor transactors;
+  return &transactors;
+}
+
+void AssetScopedTransactor::addTransactor(Asset* asset, ITransactor* transactor) {
+  std::lock_guard lock(m_mutex);
+  m_transactors[asset].push_back(transactor);
+}
+
+void AssetScopedTransactor::removeTransactor(Asset* asset, ITransactor* transactor) {
+  std::lock_guard lock(m_mutex);
+  const auto ofAsset = m_transactors.find(asset);
+  if (ofAsset == m_transactors.end()) return;
+  std::vector<ITransactor*>& list = ofAsset->second;
+  if (const auto it = std::find(list.begin(), list.end(), transactor); it != list.end()) list.erase(it);
+  if (list.empty()) m_transactors.erase(ofAsset);
+}
+
+void AssetScopedTransactor::assetClosing(AssetEvent* event) {
+  Asset* asset = event->asset();
+  // A deleted asset's transactors go with its changes.
+  if (!asset || asset->isMarkedForDelete() || event->timing() != Event::eAfter) return;
+  std::vector<ITransactor*> closing;
+  {
+    std::lock_guard lock(m_mutex);
+    const auto ofAsset = m_transactors.find(asset);
+    if (ofAsset == m_transactors.end()) return;
+    closing = std::move(ofAsset->second);
+    m_transactors.erase(ofAsset);
+  }
+  for (ITransactor* transactor : closing) transactor->destroy();  // they come back here, so without the lock
+}
+}

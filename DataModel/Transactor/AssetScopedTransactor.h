@@ -1,0 +1,26 @@
+#pragma once
+// The transactors that are bound to assets; they go when their asset closes.
+#include "DataModel/Asset/AssetEventSource.h"
+#include <map>
+#include <mutex>
+
+namespace Qv {
+class ITransactor;
+
+class AssetScopedTransactor : public AssetEventSite {
+public:
+  static AssetScopedTransactor* get();
+  void addTransactor(Asset* asset, ITransactor* transactor);  // both by the transactor itself, on any thread
+  void removeTransactor(Asset* asset, ITransactor* transactor);
+
+protected:
+  void assetClosing(AssetEvent* event) override;
+
+private:
+  AssetScopedTransactor();
+  ~AssetScopedTransactor() override;
+
+  std::mutex m_mutex;
+  std::map<Asset*, std::vector<ITransactor*>> m_transactors;  // in the order of registration
+};
+}
