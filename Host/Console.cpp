@@ -1,15 +1,16 @@
 #include "Host/Console.h"
 
+#include "Host/Help.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Platform/Commands/Transcripts.h"
+
 #include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
 #include <boost/algorithm/string.hpp>
 #include <iostream>
 #include <optional>
-#include "Host/Help.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Commands/TextCommand.h"
-#include "Platform/Commands/Transcripts.h"
 
 namespace Host {
 namespace {

@@ -1,8 +1,9 @@
 #include "Host/Help.h"
 
+#include "Platform/Commands/TextCommand.h"
+
 #include <boost/algorithm/string.hpp>
 #include <map>
-#include "Platform/Commands/TextCommand.h"
 
 namespace Host {
 namespace {

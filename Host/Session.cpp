@@ -1,7 +1,5 @@
 #include "Host/Session.h"
 
-#include <boost/filesystem/operations.hpp>
-#include <cstdlib>
 #include "Host/Application.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
@@ -11,6 +9,9 @@
 #include "Platform/Events/Event.h"
 #include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <cstdlib>
 
 namespace Host {
 namespace fs = boost::filesystem;

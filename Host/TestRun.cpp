@@ -1,11 +1,12 @@
 #include "Host/TestRun.h"
 
-#include <boost/algorithm/string.hpp>
-#include <iostream>
-#include <mutex>
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/UnitTest.h"
+
+#include <boost/algorithm/string.hpp>
+#include <iostream>
+#include <mutex>
 
 namespace Host {
 namespace {

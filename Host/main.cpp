@@ -1,6 +1,4 @@
 // The console program: runs text commands, scripts and the built-in tests.
-#include <boost/algorithm/string/join.hpp>
-#include <iostream>
 #include "Host/Console.h"
 #include "Host/Session.h"
 #include "Host/TestRun.h"
@@ -8,6 +6,9 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Scripting.h"
 #include "Platform/Commands/Transcripts.h"
+
+#include <boost/algorithm/string/join.hpp>
+#include <iostream>
 
 namespace {
 constexpr const char* usage =

@@ -7,11 +7,12 @@
 //   plain  = { any }                                 up to a blank or a quote
 //
 //   group  = '(' text { ';' text } ')'               one plain item; special characters as '%' and two hex digits
-#include <algorithm>
-#include <string_view>
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <algorithm>
+#include <string_view>
 
 namespace Qv {
 namespace {

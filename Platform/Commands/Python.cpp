@@ -1,10 +1,11 @@
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/PythonFunctions.h"
+
 #include <atomic>
 #include <boost/filesystem/path.hpp>
 #include <fstream>
 #include <iterator>
-#include "Platform/Base/Status.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Commands/PythonFunctions.h"
 
 namespace Qv {
 namespace {

@@ -1,10 +1,11 @@
 #include "Platform/Commands/PythonFunctions.h"
 
-#include <algorithm>
-#include <deque>
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <algorithm>
+#include <deque>
 
 namespace Qv::Python {
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 // Text commands as functions of Python modules. All of it needs the interpreter lock.
 #include "Platform/Commands/Scripting.h"
+
 #define PY_SSIZE_T_CLEAN
 #include <Python.h>
 #include <utility>

@@ -1,8 +1,9 @@
 #include "Platform/Commands/Scripting.h"
 
+#include "Platform/Base/Text.h"
+
 #include <algorithm>
 #include <map>
-#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {

@@ -1,10 +1,11 @@
 #include "Platform/Commands/TestFiles.h"
 
-#include <boost/filesystem/operations.hpp>
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/UnitTest.h"
+
+#include <boost/filesystem/operations.hpp>
 
 namespace Qv {
 namespace fs = boost::filesystem;

@@ -1,9 +1,10 @@
 #include "Platform/Commands/TestValidator.h"
 
-#include <boost/filesystem/operations.hpp>
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <boost/filesystem/operations.hpp>
 
 namespace Qv::Test {
 TestValidator::TestValidator(const std::wstring& name, const std::wstring& parameter, const std::wstring& extension)

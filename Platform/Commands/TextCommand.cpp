@@ -1,11 +1,12 @@
 #include "Platform/Commands/TextCommand.h"
 
-#include <algorithm>
-#include <atomic>
-#include <boost/lexical_cast.hpp>
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
+
+#include <algorithm>
+#include <atomic>
+#include <boost/lexical_cast.hpp>
 
 namespace Qv {
 namespace {

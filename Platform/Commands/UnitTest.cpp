@@ -1,14 +1,15 @@
 #include "Platform/Commands/UnitTest.h"
 
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstring>
 #include <mutex>
-#include "Platform/Base/BugAlert.h"
-#include "Platform/Base/PathInfo.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
 namespace {

@@ -1,7 +1,8 @@
-#include <gtest/gtest.h>
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <gtest/gtest.h>
 
 namespace Qv {
 namespace {

@@ -1,11 +1,12 @@
 #include "Platform/Commands/Scripting.h"
 
-#include <gtest/gtest.h>
-#include <deque>
-#include <fstream>
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <gtest/gtest.h>
+#include <deque>
+#include <fstream>
 
 namespace Qv {
 namespace {

@@ -1,9 +1,10 @@
 #include "Platform/Commands/TextCommand.h"
 
-#include <gtest/gtest.h>
-#include <thread>
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+
+#include <gtest/gtest.h>
+#include <thread>
 
 namespace Qv {
 namespace {

@@ -1,13 +1,14 @@
 #include "Platform/Commands/UnitTest.h"
 
-#include <gtest/gtest.h>
-#include <boost/filesystem.hpp>
-#include <fstream>
-#include <thread>
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TestValidator.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <gtest/gtest.h>
+#include <boost/filesystem.hpp>
+#include <fstream>
+#include <thread>
 
 namespace Qv {
 namespace {
