@@ -35,9 +35,16 @@ std::wstring overview() {
   return text + L"\nhelp GROUP lists a group's commands, help GROUP.NAME explains one.\n";
 }
 
-std::wstring describe(const TextCommand& command) {
-  return command.group() + L'.' + command.name() + L' ' +
-         boost::replace_all_copy(command.helpText(), L"\n", L"\n    ") + L'\n';
+std::wstring fullName(const TextCommand& command) { return command.group() + L'.' + command.name(); }
+
+std::wstring describe(const std::vector<TextCommand*>& commands) {
+  std::size_t width = 0;
+  for (const TextCommand* command : commands) width = std::max(width, fullName(*command).size() + 2);
+  std::wstring text;
+  for (const TextCommand* command : commands)
+    text += padded(fullName(*command), width) +
+            boost::replace_all_copy(command->helpText(), L"\n", L"\n" + std::wstring(width, L' ')) + L'\n';
+  return text;
 }
 }
 
@@ -47,13 +54,17 @@ bool help(const std::wstring& topic, std::wstring& text) {
     return true;
   }
   for (const auto& [group, commands] : groups()) {
-    const bool wholeGroup = boost::iequals(topic, group);
-    if (wholeGroup && !TextCommandMgr::get()->groupHelp(group).empty())
-      text = TextCommandMgr::get()->groupHelp(group) + L"\n\n";
-    for (const TextCommand* command : commands)
-      if (wholeGroup || boost::iequals(topic, group + L'.' + command->name())) text += describe(*command);
+    if (boost::iequals(topic, group)) {
+      const std::wstring about = TextCommandMgr::get()->groupHelp(group);
+      text = (about.empty() ? L"" : about + L"\n\n") + describe(commands);
+      return true;
+    }
+    for (TextCommand* command : commands) {
+      if (!boost::iequals(topic, fullName(*command))) continue;
+      text = describe({command});
+      return true;
+    }
   }
-  if (!text.empty()) return true;
   text = L"There is no group or command " + topic + L". Type help to see the groups.";
   return false;
 }

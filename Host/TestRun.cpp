@@ -5,6 +5,7 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <boost/algorithm/string.hpp>
+#include <cmath>
 #include <iostream>
 #include <mutex>
 
@@ -12,6 +13,8 @@ namespace Host {
 namespace {
 using Qv::UnitTest;
 using Qv::UnitTestMgr;
+
+double rounded(double seconds) { return std::round(seconds * 1000) / 1000; }
 
 // Prints alerts and failures from the log under the name of the test that runs, at once: it may not come to an end.
 // Many tests provoke them on purpose.
@@ -41,7 +44,7 @@ bool runTest(UnitTest& test, void (*afterwards)(), Qv::TestReport& report) {
   }
   const bool passed = report.failures.empty();
   std::cout << Qv::formatText(std::string("%1% %2%: %3% checks, %4% s\n"), passed ? "passed" : "FAILED", test.name(),
-                              report.checks, report.seconds);
+                              report.checks, rounded(report.seconds));
   for (const std::string& failure : report.failures) std::cout << "    " << failure << '\n';
   std::cout << std::flush;
   return passed;
@@ -79,7 +82,8 @@ bool runTests(const std::vector<UnitTest*>& tests, void (*afterEach)()) {
     if (report.checks == 0) withoutChecks.emplace_back(test->name());
     seconds += report.seconds;
   }
-  std::cout << Qv::formatText(std::string("%1% tests, %2% failed, %3% s\n"), tests.size(), failed.size(), seconds);
+  std::cout << Qv::formatText(std::string("%1% tests, %2% failed, %3% s\n"), tests.size(), failed.size(),
+                              rounded(seconds));
   if (!failed.empty()) std::cout << "Failed: " << boost::join(failed, ", ") << '\n';
   if (!withoutChecks.empty()) std::cout << "Made no check: " << boost::join(withoutChecks, ", ") << '\n';
   return failed.empty();

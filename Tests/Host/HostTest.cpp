@@ -31,7 +31,7 @@ TEST(Host, calls) {
       {"</dev/null", "", 0},
       {"-f /no/such/file", "Cannot read /no/such/file\n", 1},
       {"help options.repairmode",
-       "Options.RepairMode [/on] [/off] Repairs documents while they are opened, or shows whether it does\n", 0},
+       "Options.RepairMode  [/on] [/off] Repairs documents while they are opened, or shows whether it does\n", 0},
       {"help Nothing", "There is no group or command Nothing. Type help to see the groups.\n", 1},
       {"--test NoSuchTest", "There is no test NoSuchTest. qvhost --list shows all.\n", 2},
       {"--category NoSuchCategory", "There are no such tests.\n", 2},
