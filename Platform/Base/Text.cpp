@@ -19,7 +19,7 @@ constexpr wchar_t kReplacement = 0xFFFD;
 // Most texts are ASCII and convert by a plain copy. Blocks of a fixed size run on vector instructions.
 template <class Char>
 bool isAscii(const std::basic_string<Char>& text) {
-  constexpr std::size_t kBlock = 8;
+  constexpr std::size_t kBlock = 16;
   std::make_unsigned_t<Char> bits = 0;
   const Char *at = text.data(), *end = at + text.size();
   for (; end - at >= static_cast<std::ptrdiff_t>(kBlock); at += kBlock)

@@ -1,11 +1,11 @@
-#include "Platform/Streams/Streams.h"
-#include "Platform/Base/Status.h"
-#include "Platform/Streams/ZipPackage.h"
 #include <gtest/gtest.h>
 #include <cstring>
 #include <limits>
 #include <thread>
 #include <vector>
+#include "Platform/Base/Status.h"
+#include "Platform/Streams/Streams.h"
+#include "Platform/Streams/ZipPackage.h"
 
 namespace Qv {
 namespace {
@@ -22,7 +22,8 @@ struct StreamsTest : testing::Test {
   }
 };
 
-template <class T> void writeAndReadBack(ZipPart& part, const std::vector<T>& values) {
+template <class T>
+void writeAndReadBack(ZipPart& part, const std::vector<T>& values) {
   part.seekToEnd();
   const auto start = part.position();
   for (const T& value : values) EXPECT_TRUE(part.write(value));
@@ -43,9 +44,10 @@ template <class T> void writeAndReadBack(ZipPart& part, const std::vector<T>& va
 
 TEST_F(StreamsTest, EveryTypeComesBack) {
 #define X(T) writeAndReadBack(*part, std::vector{std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()});
-  X(double) X(float) X(uint64) X(unsigned) X(unsigned short) X(unsigned char) X(int64) X(int) X(short) X(char)
+  X(double)
+  X(float) X(uint64) X(unsigned) X(unsigned short) X(unsigned char) X(int64) X(int) X(short) X(char)
 #undef X
-  const std::size_t size = 1ul << 40;  // `long` on this platform, and no type of the streams
+      const std::size_t size = 1ul << 40;  // `long` on this platform, and no type of the streams
   part->write(size);
   part->seek(part->size() - 8);
   std::size_t sizeRead = 0;
@@ -68,8 +70,12 @@ TEST_F(StreamsTest, BytesAreFixed) {
 }
 
 TEST_F(StreamsTest, TextsComeBack) {
-  const std::vector<std::wstring> texts = {L"", L"6f9619ff-8b86-d011-b42d-00cf4fc964ff", std::wstring(L"a\0b", 3),
-                                           L"\u00e9\u4e2d\U0001f600", std::wstring(252, L'x'), std::wstring(253, L'\u00e9')};
+  const std::vector<std::wstring> texts = {L"",
+                                           L"6f9619ff-8b86-d011-b42d-00cf4fc964ff",
+                                           std::wstring(L"a\0b", 3),
+                                           L"\u00e9\u4e2d\U0001f600",
+                                           std::wstring(252, L'x'),
+                                           std::wstring(253, L'\u00e9')};
   for (const auto& text : texts) EXPECT_TRUE(write(part, text));
   part->seek(0);
   for (const auto& expected : texts) {
@@ -87,7 +93,8 @@ TEST_F(StreamsTest, ReadsThatFindTooLittle) {
   part->write(5u);  // a text of 5 bytes, of which 2 are there
   part->write("ab", 2);
   IBinaryReadStream* sub = part->subStream(0, 6);
-  for (const IBinaryReadStream* stream : {static_cast<const IBinaryReadStream*>(part), static_cast<const IBinaryReadStream*>(sub)}) {
+  for (const IBinaryReadStream* stream :
+       {static_cast<const IBinaryReadStream*>(part), static_cast<const IBinaryReadStream*>(sub)}) {
     int64 wide = 1;
     std::string text;
     stream->seek(0);

@@ -1,7 +1,7 @@
-#include "Platform/Streams/ZipPackage.h"
-#include "Tests/Platform/Streams/PackageFixture.h"
 #include <thread>
 #include <vector>
+#include "Platform/Streams/ZipPackage.h"
+#include "Tests/Platform/Streams/PackageFixture.h"
 
 namespace Qv {
 struct ZipPackageTest : PackageFixture {
@@ -39,7 +39,8 @@ TEST_F(ZipPackageTest, TreeComesBack) {
 TEST_F(ZipPackageTest, LargePartsComeBackWhole) {
   std::string records(5 << 20, '\0'), image(3 << 20, '\0');
   std::uint32_t random = 1;
-  for (std::size_t i = 0; i < image.size(); ++i) image[i] = static_cast<char>((random = random * 1664525 + 1013904223) >> 24);
+  for (std::size_t i = 0; i < image.size(); ++i)
+    image[i] = static_cast<char>((random = random * 1664525 + 1013904223) >> 24);
   for (std::size_t i = 0; i < records.size(); ++i) records[i] = static_cast<char>(i % 1000 ? i / 7 : image[i / 2]);
   write(root, L"records", records);
   write(root, L"image", image);

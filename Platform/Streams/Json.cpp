@@ -1,0 +1,323 @@
+#include "Platform/Streams/Json.h"
+
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+
+#include <cassert>
+#include <cmath>
+#include <stdexcept>
+#include <string_view>
+
+#define RAPIDJSON_ASSERT(x)                        \
+  do {                                             \
+    if (!(x)) throw std::logic_error("json: " #x); \
+  } while (0)  // otherwise misuse is undefined
+#define RAPIDJSON_NOEXCEPT_ASSERT(x) assert(x)
+#include <rapidjson/document.h>
+#include <rapidjson/prettywriter.h>
+#include <rapidjson/stringbuffer.h>
+#include <rapidjson/writer.h>
+
+namespace Qv {
+namespace rj = rapidjson;
+
+// Each value owns its memory, so that nodes that change for hours do not grow.
+using Value = rj::GenericValue<rj::UTF8<>, rj::CrtAllocator>;
+struct JSONValue {
+  Value root;
+  bool valid = true;
+};
+
+namespace {
+rj::CrtAllocator s_allocator;  // has no state
+
+// Parsing, writing and destroying recurse.
+bool isShallow(std::string_view text) {
+  int depth = 0;
+  bool inText = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
+    if (inText && c == '\\') {
+      ++i;
+    } else if (c == '"') {
+      inText = !inText;
+    } else if (!inText && (c == '[' || c == '{')) {
+      if (++depth > 200) return false;
+    } else if (!inText && (c == ']' || c == '}')) {
+      --depth;
+    }
+  }
+  return true;
+}
+
+JSONValue parse(std::string_view text) {
+  rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> document;
+  JSONValue result;
+  result.valid = isShallow(text) &&
+                 !document.Parse<rj::kParseFullPrecisionFlag | rj::kParseValidateEncodingFlag>(text.data(), text.size())
+                      .HasParseError();
+  if (result.valid) result.root = static_cast<Value&>(document);
+  return result;
+}
+
+std::string write(const Value& value, bool indented) {
+  rj::StringBuffer buffer;
+  rj::PrettyWriter<rj::StringBuffer> pretty(buffer);
+  rj::Writer<rj::StringBuffer> compact(buffer);
+  indented ? value.Accept(pretty) : value.Accept(compact);
+  return {buffer.GetString(), buffer.GetSize()};
+}
+
+std::string_view textOf(const Value& value) { return {value.GetString(), value.GetStringLength()}; }
+
+Value makeText(const std::string& text) {
+  const std::string mended = ToHString(ToIString(text));
+  return Value(mended.data(), static_cast<rj::SizeType>(mended.size()), s_allocator);
+}
+
+Value* member(Value& object, std::string_view key) {
+  if (!object.IsObject()) return nullptr;
+  for (auto& member : object.GetObject())
+    if (textOf(member.name) == key) return &member.value;
+  return nullptr;
+}
+
+Value& addMember(Value& object, const std::string& key) {
+  object.AddMember(makeText(key), Value(), s_allocator);
+  return (object.MemberEnd() - 1)->value;
+}
+
+Value* item(Value& parent, unsigned int index) {
+  if (parent.IsArray()) return index < parent.Size() ? &parent[index] : nullptr;
+  return parent.IsObject() && index < parent.MemberCount() ? &(parent.MemberBegin() + index)->value : nullptr;
+}
+
+unsigned int count(const Value& value) {
+  return value.IsArray() ? value.Size() : value.IsObject() ? value.MemberCount() : 0;
+}
+
+template <class Steps>
+Value* find(JSONValue& document, const Steps& path) {
+  Value* value = document.valid ? &document.root : nullptr;
+  for (const auto& step : path) {
+    if (!value) break;
+    value = step.byKey ? member(*value, step.key) : item(*value, step.index);
+  }
+  return value;
+}
+
+// Like find, but makes the members that are missing.
+template <class Steps>
+Value* findOrMake(JSONValue& document, const Steps& path) {
+  document.valid = true;
+  Value* value = &document.root;
+  for (const auto& step : path) {
+    Value& parent = *value;
+    if (step.byKey && parent.IsNull()) parent.SetObject();
+    value = step.byKey ? member(parent, step.key) : item(parent, step.index);
+    if (!value && step.byKey && parent.IsObject()) value = &addMember(parent, step.key);
+    if (!value) return nullptr;
+  }
+  return value;
+}
+
+template <class Steps>
+void assign(JSONValue& document, const Steps& path, Value value) {
+  Value* target = findOrMake(document, path);
+  if (QV_CHECK(target)) *target = value;  // moves
+}
+}
+
+bool JSONRef::isValid() const { return find(*m_document, m_path) != nullptr; }
+
+std::string JSONRef::name() const {
+  if (m_path.empty()) return {};
+  if (m_path.back().byKey) return m_path.back().key;
+  const std::vector<Step> above(m_path.begin(), m_path.end() - 1);
+  const Value* parent = find(*m_document, above);
+  const unsigned int index = m_path.back().index;
+  if (!parent || !parent->IsObject() || index >= parent->MemberCount()) return {};
+  return std::string(textOf((parent->MemberBegin() + index)->name));
+}
+
+bool JSONRef::exists(const std::string& key) const { return (*this)[key].isValid(); }
+
+JSONRef JSONRef::operator[](const std::string& key) const {
+  JSONRef ref = *this;
+  ref.m_path.push_back({key, 0, true});
+  return ref;
+}
+JSONRef JSONRef::operator[](unsigned int index) const {
+  JSONRef ref = *this;
+  ref.m_path.push_back({{}, index, false});
+  return ref;
+}
+
+unsigned int JSONRef::size() const {
+  const Value* value = find(*m_document, m_path);
+  return value ? count(*value) : 0;
+}
+
+bool JSONRef::get(bool& result) const {
+  const Value* value = find(*m_document, m_path);
+  if (!value || !value->IsBool()) return false;
+  result = value->GetBool();
+  return true;
+}
+bool JSONRef::get(double& result) const {
+  const Value* value = find(*m_document, m_path);
+  if (!value || !value->IsNumber()) return false;
+  result = value->GetDouble();
+  return true;
+}
+bool JSONRef::get(long long& result) const {
+  const Value* value = find(*m_document, m_path);
+  if (!value || !value->IsNumber()) return false;
+  if (value->IsInt64()) {
+    result = value->GetInt64();
+    return true;
+  }
+  const double number = value->GetDouble();  // written with a point or an exponent, or too large
+  if (number != std::floor(number) || std::fabs(number) >= 0x1p63) return false;
+  result = static_cast<long long>(number);
+  return true;
+}
+bool JSONRef::get(unsigned long long& result) const {
+  const Value* value = find(*m_document, m_path);
+  if (value && value->IsUint64()) {
+    result = value->GetUint64();
+    return true;
+  }
+  long long number = 0;
+  if (!get(number) || number < 0) return false;
+  result = static_cast<unsigned long long>(number);
+  return true;
+}
+bool JSONRef::get(int& result) const {
+  long long number = 0;
+  if (!get(number) || number != static_cast<int>(number)) return false;
+  result = static_cast<int>(number);
+  return true;
+}
+bool JSONRef::get(std::string& result) const {
+  const Value* value = find(*m_document, m_path);
+  if (!value || !value->IsString()) return false;
+  result = textOf(*value);
+  return true;
+}
+bool JSONRef::get(std::wstring& result) const {
+  std::string text;
+  if (!get(text)) return false;
+  result = ToIString(text);
+  return true;
+}
+std::string JSONRef::asHString(const std::string& otherwise) const {
+  std::string text;
+  return get(text) ? text : otherwise;
+}
+std::wstring JSONRef::asIString(const std::wstring& otherwise) const {
+  std::wstring text;
+  return get(text) ? text : otherwise;
+}
+
+#define X(T)                                   \
+  JSONRef& JSONRef::operator=(T value) {       \
+    assign(*m_document, m_path, Value(value)); \
+    return *this;                              \
+  }
+X(bool)
+X(int) X(unsigned)
+#undef X
+    JSONRef& JSONRef::operator=(long value) {
+  return *this = static_cast<long long>(value);
+}
+JSONRef& JSONRef::operator=(unsigned long value) { return *this = static_cast<unsigned long long>(value); }
+JSONRef& JSONRef::operator=(long long value) {
+  assign(*m_document, m_path, Value(std::int64_t{value}));
+  return *this;
+}
+JSONRef& JSONRef::operator=(unsigned long long value) {
+  assign(*m_document, m_path, Value(std::uint64_t{value}));
+  return *this;
+}
+JSONRef& JSONRef::operator=(double value) {
+  assign(*m_document, m_path, std::isfinite(value) ? Value(value) : Value());
+  return *this;
+}
+JSONRef& JSONRef::operator=(const std::string& text) {
+  assign(*m_document, m_path, makeText(text));
+  return *this;
+}
+JSONRef& JSONRef::operator=(const std::wstring& text) { return *this = ToHString(text); }
+JSONRef& JSONRef::operator=(const char* text) { return *this = std::string(text ? text : ""); }
+JSONRef& JSONRef::operator=(const wchar_t* text) { return *this = std::wstring(text ? text : L""); }
+JSONRef& JSONRef::operator=(const JSONNode& node) {
+  assign(*m_document, m_path, Value(node.m_value->root, s_allocator));  // a copy first: the node may be this one's
+  return *this;
+}
+
+std::string JSONRef::stringify(bool indented) const {
+  const Value* value = find(*m_document, m_path);
+  return value ? write(*value, indented) : std::string();
+}
+
+JSONNode::JSONNode(const std::string& text) : m_value(new JSONValue(parse(text))) {}
+JSONNode::JSONNode(const JSONNode& other)
+    : m_value(new JSONValue{Value(other.m_value->root, s_allocator), other.m_value->valid}) {}
+JSONNode::JSONNode(JSONNode&&) noexcept = default;
+JSONNode& JSONNode::operator=(JSONNode other) noexcept {
+  m_value.swap(other.m_value);
+  return *this;
+}
+JSONNode::~JSONNode() = default;
+
+bool JSONNode::isValid() const { return m_value->valid; }
+void JSONNode::reset(const std::string& text) { *m_value = parse(text); }
+bool JSONNode::operator==(const JSONNode& other) const {
+  return m_value->valid == other.m_value->valid && m_value->root == other.m_value->root;
+}
+std::string JSONNode::stringify(bool indented) const { return JSONRef(m_value.get()).stringify(indented); }
+JSONRef JSONNode::ref() { return JSONRef(m_value.get()); }
+bool JSONNode::exists(const std::string& key) const { return (*this)[key].isValid(); }
+JSONRef JSONNode::operator[](const std::string& key) const { return JSONRef(m_value.get())[key]; }
+JSONRef JSONNode::operator[](unsigned int index) const { return JSONRef(m_value.get())[index]; }
+unsigned int JSONNode::objectSize() const { return count(m_value->root); }
+unsigned int JSONNode::arraySize() const { return count(m_value->root); }
+JSONRef JSONNode::objectItem(unsigned int index) const { return (*this)[index]; }
+void JSONNode::makeEmptyArray() { reset("[]"); }
+
+JSONRef JSONNode::append() {
+  Value& root = m_value->root;
+  if (!root.IsArray() && QV_CHECK(count(root) == 0)) makeEmptyArray();
+  if (root.IsArray()) root.PushBack(Value(), s_allocator);
+  return (*this)[root.IsArray() ? root.Size() - 1 : ~0u];
+}
+
+void JSONNode::merge(const JSONNode& object) {
+  if (!QV_CHECK(object.m_value->root.IsObject()) || &object == this) return;
+  for (const auto& member : object.m_value->root.GetObject())
+    assign(*m_value, (*this)[std::string(textOf(member.name))].m_path, Value(member.value, s_allocator));
+}
+
+bool JSONNode::remove(const std::string& key) {
+  Value& root = m_value->root;
+  if (!root.IsObject()) return false;
+  const auto found = root.FindMember(rj::StringRef(key.data(), key.size()));
+  if (found == root.MemberEnd()) return false;
+  root.EraseMember(found);  // keeps the order
+  return true;
+}
+
+JSONRef JSONNode::memberNoCase(const std::string& key) const {
+  const auto lower = [](std::string_view text) {
+    std::string result(text);
+    for (char& c : result)
+      if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return result;
+  };
+  const std::string wanted = lower(key);
+  for (unsigned int i = 0; m_value->root.IsObject() && i < m_value->root.MemberCount(); ++i)
+    if (lower(textOf((m_value->root.MemberBegin() + i)->name)) == wanted) return (*this)[i];
+  return (*this)[key];
+}
+}

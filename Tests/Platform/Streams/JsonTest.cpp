@@ -1,0 +1,100 @@
+#include "Platform/Streams/Json.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+namespace Qv {
+TEST(Json, buildsInTheOrderWritten) {
+  JSONNode node;
+  node["z"] = true;
+  node["a"] = -3;
+  node["text"] = L"\u00F6 \"q\"\n";
+  node["big"] = std::numeric_limits<unsigned long long>::max();
+  node["number"] = 0.1;
+  node["none"] = std::numeric_limits<double>::infinity();
+  node["bad"] = "x\xFF";
+  node["deep"]["er"] = "member";
+  JSONNode list("[]");
+  list.push_back(1);
+  list.push_back(std::string("two"));
+  list.push_back(node.duplicate());
+  node["list"] = list;
+  node["a"] = 4;
+  EXPECT_TRUE(node.remove("z"));
+  const std::string head =
+      "{\"a\":4,\"text\":\"\xC3\xB6 \\\"q\\\"\\n\",\"big\":18446744073709551615,\"number\":0.1,"
+      "\"none\":null,\"bad\":\"x\xEF\xBF\xBD\",\"deep\":{\"er\":\"member\"}";
+  EXPECT_EQ(node.stringify(false).substr(0, head.size()), head);
+  EXPECT_EQ(node["list"][2]["a"].stringify(false), "-3");
+
+  const JSONNode read(node.stringify(true));
+  EXPECT_EQ(read.stringify(false), node.stringify(false));
+  node.remove("a");
+  EXPECT_FALSE(read == node);
+  node["a"] = 4;
+  EXPECT_TRUE(read == node);  // in another order
+}
+
+TEST(Json, typedReads) {
+  const JSONNode node(R"({"t":true,"i":-7,"whole":1e3,"half":0.5,"large":3000000000,"huge":1e30,"s":"1","n":null})");
+  const struct {
+    const char* key;
+    bool asBool, asInt, asLong, asDouble, asText;
+  } cases[] = {{"t", true, false, false, false, false},       {"i", false, true, true, true, false},
+               {"whole", false, true, true, true, false},     {"half", false, false, false, true, false},
+               {"large", false, false, true, true, false},    {"huge", false, false, false, true, false},
+               {"s", false, false, false, false, true},       {"n", false, false, false, false, false},
+               {"missing", false, false, false, false, false}};
+  for (const auto& [key, asBool, asInt, asLong, asDouble, asText] : cases) {
+    bool b = false;
+    int i = 42;
+    long long l = 0;
+    double d = 0;
+    std::wstring w;
+    EXPECT_EQ(node[key].get(b), asBool) << key;
+    EXPECT_EQ(node[key].get(i), asInt) << key;
+    EXPECT_EQ(i == 42, !asInt) << key;
+    EXPECT_EQ(node[key].get(l), asLong) << key;
+    EXPECT_EQ(node[key].get(d), asDouble) << key;
+    EXPECT_EQ(node[key].get(w), asText) << key;
+  }
+  EXPECT_EQ(node["i"].asHString("otherwise"), "otherwise");
+  EXPECT_TRUE(node["n"].isValid() && !node["missing"].isValid());
+}
+
+TEST(Json, referencesFollowTheirValue) {
+  JSONNode node(R"({"a":{"x":1}})");
+  const JSONRef x = node["a"]["x"];
+  for (int i = 0; i < 100; ++i) node[std::to_string(i)] = i;  // moves the members
+  node["a"]["x"] = 2;
+  EXPECT_EQ(x.stringify(false), "2");
+  EXPECT_EQ(node.objectSize(), 101);
+  EXPECT_EQ(node.objectItem(5).name(), "4");
+  node.remove("a");
+  EXPECT_FALSE(x.isValid());
+}
+
+TEST(Json, arraysMergesAndLetterCase) {
+  JSONNode list;  // "{}"
+  list.push_back("a");
+  EXPECT_EQ(list.stringify(false), "[\"a\"]");
+  JSONNode node(R"({"a":1,"b":2})");
+  node.merge(JSONNode(R"({"b":3,"C":{"d":4}})"));
+  EXPECT_EQ(node.stringify(false), R"({"a":1,"b":3,"C":{"d":4}})");
+  EXPECT_EQ(node.memberNoCase("c")["d"].stringify(false), "4");
+  EXPECT_FALSE(node.memberNoCase("e").isValid());
+}
+
+TEST(Json, refusesWhatIsNoJson) {
+  const std::string deep(201, '['), end(201, ']'), text(1000, '[');
+  for (const std::string& wrong : {std::string(), std::string("{"), std::string("{} x"), std::string("{'a':1}"),
+                                   std::string("\"\xFF\""), deep + end, std::string(1000000, '[')}) {
+    const JSONNode node(wrong);
+    EXPECT_FALSE(node.isValid()) << wrong.substr(0, 20);
+    EXPECT_EQ(node.stringify(false), "");
+    EXPECT_FALSE(node["a"]["b"].isValid() || node[0].isValid());
+  }
+  EXPECT_TRUE(JSONNode("[\"" + text + "\\\"[\"]").isValid());
+}
+}
