@@ -1,7 +1,10 @@
 #include "DataModel/Registration.h"
+#include "DataModel/Transactions/TextCommands/TextCmdOptionsTransactions.h"
+#include "DataModel/Transactions/TextCommands/TextCmdPTransaction.h"
 #include "DataModel/Transactions/TextCommands/TextCmdTestTransaction.h"
 #include "DataModel/Transactions/TransactionStepCache.h"
 #include "DataModel/Transactions/UnitTests/TransactionsUnitTests.h"
+#include "Platform/Commands/Scripting.h"
 
 namespace Qv {
 namespace {
@@ -12,7 +15,7 @@ void registerInterfaces() {
                                      &TransactionStepUserCache::queryInterfaceOrGetInterfaces);
 }
 
-void registerCommands() {
+void registerTestTransactionCommands() {
   static TextCommandSubjectAreaTestTransaction testTransaction;
   static TextCmdTestTransactionStartMgr startMgr;
   static TextCmdTestTransactionStopMgr stopMgr;
@@ -31,6 +34,32 @@ void registerCommands() {
   static TextCmdTestTransactionListTransactedString listTransactedString;
 }
 
+void registerOptionCommands() {
+  static TextCmdOptionsTransactions transactions;
+  static TextCmdOptionsTransactEntities transactEntities;
+  static TextCmdOptionsRandomTestRunTimes randomTestRunTimes;
+  static TextCmdOptionsRandomTestMaxDocCount randomTestMaxDocCount;
+  static TextCmdOptionsRandomTestCloudWorkflows randomTestCloudWorkflows;
+}
+
+template <class Command>
+void registerPTransactionCommand(const char* function, const char* argFormat = "", const char* paramFormat = "",
+                                 const char** argNames = nullptr) {
+  static Command command;
+  static PythonTextCommandInfo info(argFormat, paramFormat, nullptr, nullptr, argNames, "d");
+  info.bind(command, "vkn_server", function);
+}
+
+void registerPTransactionCommands() {
+  static TextCommandSubjectAreaPTransaction pTransaction;
+  const char* startArguments[] = {"userName", nullptr};
+  registerPTransactionCommand<TextCmdPTransactionStart>("start_transaction", "s", "%s", startArguments);
+  registerPTransactionCommand<TextCmdPTransactionCommit>("commit_transaction");
+  registerPTransactionCommand<TextCmdPTransactionAbort>("abort_transaction");
+  registerPTransactionCommand<TextCmdPTransactionUndo>("undo_transaction");
+  registerPTransactionCommand<TextCmdPTransactionRedo>("redo_transaction");
+}
+
 void registerUnitTests() {
   static TesttransactionAbortUnitTests abort;
   static TesttransactionBulletinUnitTests bulletin;
@@ -44,7 +73,9 @@ void registerUnitTests() {
 
 void registerTransactions() {
   registerInterfaces();
-  registerCommands();
+  registerTestTransactionCommands();
+  registerOptionCommands();
+  registerPTransactionCommands();
   registerUnitTests();
 }
 }

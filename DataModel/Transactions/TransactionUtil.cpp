@@ -33,8 +33,10 @@ bool commitTransaction(Asset* asset) {
   if (!mgr) return false;
   mgr->currentTransaction()->markAsNonCancellableStepTxn(true);
   const bool isChanged = mgr->isChanged();
-  if (isChanged) mgr->commit(/*handOverChildren*/ false);
-  else mgr->abort(/*handOverChildren*/ false);
+  if (isChanged)
+    mgr->commit(/*handOverChildren*/ false);
+  else
+    mgr->abort(/*handOverChildren*/ false);
   return isChanged;
 }
 

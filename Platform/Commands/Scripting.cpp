@@ -1,6 +1,7 @@
 #include "Platform/Commands/Scripting.h"
 
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
 
 #include <algorithm>
 #include <map>
@@ -36,6 +37,13 @@ PythonTextCommandInfo::PythonTextCommandInfo(const char* argFormat, const char* 
       m_resultKind(resultKind && *resultKind ? *resultKind : 's') {}
 
 void PythonTextCommandInfo::setPythonApiInfo(const char*, const char* function) { m_function = function; }
+
+void PythonTextCommandInfo::bind(TextCommand& command, const char* module, const char* function) {
+  command.install(this);
+  install(&command);
+  setPythonApiInfo(module, function);
+  if (PythonApiModule* api = PythonApiModule::find(ToIString(module))) api->addTextCommand(&command);
+}
 
 PythonApiModule* PythonApiModule::find(const std::wstring& name, bool create) {
   if (create) return &modules()[name];

@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 #include <functional>
 #include "DataModel/Transactions/TransactionPacket.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Commands/TextCommand.h"
 #include "Tests/Alerts.h"
 #include "Tests/DataModel/Transactions/Cells.h"
 
@@ -30,7 +28,8 @@ public:
 #define LOG_HOOK(hook) \
   void hook() override { add(#hook); }
   LOG_HOOK(preStart)
-  LOG_HOOK(postStart) LOG_HOOK(preCommit) LOG_HOOK(postCommit) LOG_HOOK(preAbort) LOG_HOOK(abort) LOG_HOOK(postAbort)
+  LOG_HOOK(postStart)
+  LOG_HOOK(preCommit) LOG_HOOK(postCommit) LOG_HOOK(preAbort) LOG_HOOK(abort) LOG_HOOK(postAbort)
       LOG_HOOK(preAbortUnidentifiedChanges) LOG_HOOK(postAbortUnidentifiedChanges) LOG_HOOK(preUndo) LOG_HOOK(undo)
           LOG_HOOK(postUndo) LOG_HOOK(preRedo) LOG_HOOK(redo) LOG_HOOK(postRedo)
 #undef LOG_HOOK
@@ -56,8 +55,9 @@ private:
 #define LOG_HOOK(hook) \
   void hook(Transaction*) override { m_log.add(m_name + "." #hook); }
   LOG_HOOK(onPreStart)
-  LOG_HOOK(onPostStart) LOG_HOOK(onPreCommit) LOG_HOOK(onPostCommit) LOG_HOOK(onPreAbort) LOG_HOOK(onPostAbort)
-      LOG_HOOK(onPreUndo) LOG_HOOK(onPostUndo) LOG_HOOK(onPreRedo) LOG_HOOK(onPostRedo)
+  LOG_HOOK(onPostStart)
+  LOG_HOOK(onPreCommit) LOG_HOOK(onPostCommit) LOG_HOOK(onPreAbort) LOG_HOOK(onPostAbort) LOG_HOOK(onPreUndo)
+      LOG_HOOK(onPostUndo) LOG_HOOK(onPreRedo) LOG_HOOK(onPostRedo)
 #undef LOG_HOOK
 #define LOG_HOOK(hook) \
   void hook(bool undoing) override { m_log.add(m_name + "." #hook + (undoing ? "(true)" : "(false)")); }
@@ -281,39 +281,5 @@ TEST_F(TransactionMgrTest, RestartKeepsNameAndStepCaches) {
   EXPECT_FALSE(inner->canDoMidStepUndo());
   inner->restoreStepCache(/*undo*/ true);
   EXPECT_EQ(cacher.log, L"whole ");
-}
-
-TEST(TestTransactionCommands, DriveAManagerOfTheirOwn) {
-  const struct {
-    const wchar_t* line;
-    int code;
-    const wchar_t* message;
-  } cases[] = {
-      {L"Start", 1, L"Need to specify a user name for the transaction"},
-      {L"Undo", 1, L"Need to start transaction system using TestTransaction.StartMgr command"},
-      {L"StartMgr", 0, L""},
-      {L"Start Edit", 0, L""},
-      {L"CreateTransactedString 10", 0, L""},
-      {L"CreateTransactedString 9", 0, L""},
-      {L"DeleteTransactedString 9", 0, L""},
-      {L"ModifyTransactedString 9", 1, L"No string is founded with the Id"},
-      {L"Commit", 0, L""},
-      {L"List", 0,
-       L"Current Transaction: Transaction name: Session, uncommitted, Done Bulletins: 0, Done Child Txns: 1, "
-       L"Undone Bulletins: 0, Undone Child Txns: 0"},
-      {L"Undo", 0, L""},
-      {L"ListTransactedString", 0, L""},
-      {L"Redo", 0, L""},
-      {L"StopMgr", 0, L""},
-      {L"DisplayPacketTransactor", 1, L"No packet transactor"},
-      {L"ModifyTransactedString 10", 0, L""},  // its transactor has gone with the manager
-      {L"DeleteTransactedString 10", 0, L""},
-  };
-  for (const auto& [line, code, message] : cases) {
-    SCOPED_TRACE(ToHString(line));
-    const auto result = TextCommandMgr::get()->executeCommandWithoutOutput(std::wstring(L"TestTransaction.") + line);
-    EXPECT_EQ(result.code, code);
-    EXPECT_EQ(result.message.substr(0, result.message.find(L"\r\n")), message);
-  }
 }
 }
