@@ -1,42 +1,10 @@
 #include "Platform/Streams/Zip/Writer.h"
-#include <fcntl.h>
-#include <signal.h>
 #include <sys/file.h>
-#include <sys/stat.h>
-#include <unistd.h>
 #include <algorithm>
-#include <cerrno>
-#include <charconv>
 #include <ctime>
-#include <filesystem>
 
 namespace Qv::Zip {
 namespace {
-namespace fs = std::filesystem;
-
-// Temporary files are called NAME.PROCESS-NUMBER.tmp; a name may have 255 bytes.
-std::string temporaryPrefix(const fs::path& target) { return target.filename().string().substr(0, 220) + "."; }
-
-// Nobody writes it any more: its process is gone, and no process of another machine or container holds its lock.
-bool isAbandoned(const fs::path& path, const std::string& prefix) {
-  const std::string name = path.filename().string();
-  if (!name.starts_with(prefix) || !name.ends_with(".tmp")) return false;
-  pid_t process = 0;
-  const auto [end, error] = std::from_chars(name.data() + prefix.size(), name.data() + name.size(), process);
-  if (error != std::errc{} || *end != '-' || process <= 0) return false;
-  if (::kill(process, 0) == 0 || errno != ESRCH) return false;
-  const File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
-  return file && ::flock(file.descriptor(), LOCK_EX | LOCK_NB) == 0;
-}
-
-void removeAbandoned(const fs::path& target) {
-  std::error_code error;
-  const std::string prefix = temporaryPrefix(target);
-  for (fs::directory_iterator i(target.parent_path(), error), end; !error && i != end; i.increment(error)) {
-    if (isAbandoned(i->path(), prefix)) ::unlink(i->path().c_str());
-  }
-}
-
 std::uint32_t dosTime() {
   const std::time_t now = std::time(nullptr);
   std::tm time{};
@@ -60,33 +28,7 @@ std::vector<std::uint8_t> extraFields(const Entry& entry) {
 }
 }
 
-Writer::Writer(std::string path, std::size_t parts) : m_path(std::move(path)), m_entries(parts), m_time(dosTime()) {
-  std::error_code none;
-  fs::path target = fs::canonical(m_path, none);  // of a link the file behind it is replaced
-  if (none) target = fs::absolute(m_path);
-  m_path = target.string();
-  struct stat old;
-  const bool exists = ::stat(m_path.c_str(), &old) == 0;
-  if (exists && !S_ISREG(old.st_mode)) throw Error("It is no file");
-  removeAbandoned(target);
-
-  static std::atomic<unsigned> number = 0;
-  const fs::path stem = target.parent_path() / (temporaryPrefix(target) + std::to_string(::getpid()) + "-");
-  do {
-    m_temporaryPath = stem.string() + std::to_string(++number) + ".tmp";
-    m_file = File(::open(m_temporaryPath.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-  } while (!m_file && errno == EEXIST);
-  if (!m_file) throwSystemError("Creating a file failed");
-  ::flock(m_file.descriptor(), LOCK_EX | LOCK_NB);
-  if (exists && ::fchmod(m_file.descriptor(), old.st_mode & 07777)) {
-    ::unlink(m_temporaryPath.c_str());
-    throwSystemError("Creating a file failed");
-  }
-}
-
-Writer::~Writer() {
-  if (!m_temporaryPath.empty()) ::unlink(m_temporaryPath.c_str());
-}
+Writer::Writer(const std::string& path, std::size_t parts) : m_target(path), m_entries(parts), m_time(dosTime()) {}
 
 // ---- parts ----
 
@@ -105,9 +47,9 @@ void Writer::add(std::size_t slot, std::string name, const std::uint8_t* bytes, 
     if (pieces > 1 && pieces * sizeof(Piece) < max16 - 100) entry.pieces = packed.pieces;  // else the field can't hold them
   }
   std::uint64_t at = startPart(slot, std::move(entry));
-  if (!shrinks) return m_file.writeAt(bytes, count, at);
+  if (!shrinks) return m_target.file().writeAt(bytes, count, at);
   for (std::size_t i = 0; i < packed.pieces.size(); at += packed.pieces[i++].packed) {
-    m_file.writeAt(packed.bytes[i].get(), packed.pieces[i].packed, at);
+    m_target.file().writeAt(packed.bytes[i].get(), packed.pieces[i].packed, at);
   }
 }
 
@@ -117,7 +59,7 @@ void Writer::copy(std::size_t slot, std::string name, const Reader& from, const 
   Entry entry = old;
   entry.name = cleanName(std::move(name));
   const std::uint64_t packed = old.packed;
-  copyBytes(from.file(), source, m_file, startPart(slot, std::move(entry)), packed);
+  copyBytes(from.file(), source, m_target.file(), startPart(slot, std::move(entry)), packed);
 }
 
 // Gives the part its own stretch of the file and writes its head. Answers where its bytes go.
@@ -131,7 +73,7 @@ std::uint64_t Writer::startPart(std::size_t slot, Entry entry) {
   head.insert(head.end(), entry.name.begin(), entry.name.end());
   if (wide) put(head, wideSizesField, std::uint16_t{16}, entry.size, entry.packed);
   entry.offset = m_end.fetch_add(head.size() + entry.packed);
-  m_file.writeAt(head.data(), head.size(), entry.offset);
+  m_target.file().writeAt(head.data(), head.size(), entry.offset);
   const std::uint64_t bytes = entry.offset + head.size();
   m_entries[slot] = std::move(entry);
   return bytes;
@@ -166,16 +108,11 @@ std::vector<std::uint8_t> Writer::directory() const {
 std::shared_ptr<const Reader> Writer::commit() {
   checkEntries(m_entries);  // what would be refused when it is opened must not replace a good file
   const std::vector<std::uint8_t> end = directory();
-  m_file.writeAt(end.data(), end.size(), m_end);
-  if (::fsync(m_file.descriptor())) throwSystemError("Writing to disk failed");  // here a full disk may show first
-  auto reader = std::make_shared<Reader>(std::move(m_file), std::move(m_entries), m_end);
-  if (::rename(m_temporaryPath.c_str(), m_path.c_str())) throwSystemError("Replacing the file failed");
-  m_temporaryPath.clear();
+  m_target.file().writeAt(end.data(), end.size(), m_end);
+  m_target.flush();
+  auto reader = std::make_shared<Reader>(std::move(m_target.file()), std::move(m_entries), m_end);
+  m_target.replace();
   ::flock(reader->file().descriptor(), LOCK_UN);
-
-  // The new name has to reach the disk too. The file is in place already: a failure here changes nothing.
-  const File folder(::open(fs::path(m_path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (folder) ::fsync(folder.descriptor());
   return reader;
 }
 }

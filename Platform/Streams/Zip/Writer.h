@@ -1,7 +1,6 @@
 #pragma once
-// Writes a new package beside the target and puts it in its place when it is whole and on disk. A process killed at any
-// moment leaves the old file or the new one.
-#include "Platform/Streams/Zip/File.h"
+// Writes a new package beside the target, which it replaces at the end.
+#include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/Zip/Format.h"
 #include "Platform/Streams/Zip/Reader.h"
 #include <atomic>
@@ -12,8 +11,7 @@
 namespace Qv::Zip {
 class Writer {
 public:
-  Writer(std::string path, std::size_t parts);
-  ~Writer();  // without a commit nothing remains
+  Writer(const std::string& path, std::size_t parts);  // without a commit nothing remains
 
   // Any thread, each slot once. The directory keeps the order of the slots; the bytes lie as they got ready.
   void add(std::size_t slot, std::string name, const std::uint8_t* bytes, std::size_t count);
@@ -25,8 +23,7 @@ private:
   std::uint64_t startPart(std::size_t slot, Entry entry);
   std::vector<std::uint8_t> directory() const;
 
-  std::string m_path, m_temporaryPath;
-  File m_file;
+  AsideFile m_target;
   std::atomic<std::uint64_t> m_end = 0;
   std::vector<Entry> m_entries;
   std::uint32_t m_time = 0;

@@ -1,0 +1,114 @@
+#include "Platform/Streams/Files.h"
+
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Xml.h"
+#include "Platform/Streams/Zip/AsideFile.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <system_error>
+
+namespace Qv {
+// Both kinds of stream on one buffered file. Without an open file every write answers false.
+class FileStream final : public IBinaryWriteStream, public IXmlWriteStream {
+public:
+  FileStream(const std::wstring& path, bool append) {
+    const std::string name = ToHString(path);
+    if (append) m_file = std::fopen(name.c_str(), "r+be");
+    if (!m_file) m_file = std::fopen(name.c_str(), "w+be");
+    seekToEnd();
+  }
+  ~FileStream() override {
+    if (m_file) std::fclose(m_file);
+  }
+  FileStream(const FileStream&) = delete;
+  FileStream& operator=(const FileStream&) = delete;
+
+  bool write(const std::string& utf8) override { return put(utf8.data(), utf8.size()); }
+  bool binaryFormat() const override { return true; }
+#define X(T)                                                                                          \
+  bool write(const T* values, unsigned int count) override { return put(values, count * sizeof(T)); } \
+  bool write(const T& value) override { return put(&value, sizeof(T)); }
+  QV_STREAM_TYPES(X)
+#undef X
+  void flush() override {
+    if (m_file) std::fflush(m_file);
+  }
+  unsigned long long position() const override {
+    return m_file ? static_cast<unsigned long long>(::ftello(m_file)) : 0;
+  }
+  unsigned long long size() const override {
+    const unsigned long long before = position(), end = seekToEnd();
+    seek(before);
+    return end;
+  }
+  unsigned long long seek(unsigned long long fromStart) const override {
+    if (m_file) ::fseeko(m_file, static_cast<off_t>(fromStart), SEEK_SET);
+    return position();
+  }
+  unsigned long long seekToEnd() const override {
+    if (m_file) ::fseeko(m_file, 0, SEEK_END);
+    return position();
+  }
+
+private:
+  bool put(const void* bytes, std::size_t count) { return m_file && std::fwrite(bytes, 1, count, m_file) == count; }
+  std::FILE* m_file = nullptr;
+};
+
+BinaryFile::BinaryFile(const std::wstring& path, bool, bool append) : m_stream(new FileStream(path, append)) {}
+BinaryFile::~BinaryFile() = default;
+IBinaryWriteStream* BinaryFile::writeStream() { return m_stream.get(); }
+void BinaryFile::flush() { m_stream->flush(); }
+
+TextFile::TextFile(const std::wstring& path, bool, bool append) : m_stream(new FileStream(path, append)) {}
+TextFile::~TextFile() = default;
+IXmlWriteStream* TextFile::writeStream() { return m_stream.get(); }
+void TextFile::flush() { m_stream->flush(); }
+
+namespace {
+// A rename needs no right to write the old file: nothing else would stop it.
+void refuseReadOnly(const std::wstring& path) {
+  if (OS::platformIsReadOnly(path)) throw std::system_error(EACCES, std::generic_category());
+}
+}
+
+bool writeFileAside(const std::wstring& path, const std::string& bytes, Status& status) {
+  try {
+    refuseReadOnly(path);
+    Zip::AsideFile target(ToHString(path));
+    target.file().writeAt(bytes.data(), bytes.size(), 0);
+    target.flush();
+    target.replace();
+    return true;
+  } catch (const std::exception& exception) {
+    status.addError(formatText(L"The file \"%1%\" cannot be written. %2%", path, exception.what()));
+    return false;
+  }
+}
+
+bool copyFileAside(const boost::filesystem::path& from, const boost::filesystem::path& to,
+                   boost::system::error_code& error) {
+  error.clear();
+  try {
+    refuseReadOnly(to.wstring());
+    const Zip::File source = Zip::File::openToRead(from.string());
+    struct stat info;
+    if (::fstat(source.descriptor(), &info)) Zip::throwSystemError("Reading failed");
+    Zip::AsideFile target(to.string());
+    Zip::copyBytes(source, 0, target.file(), 0, static_cast<std::uint64_t>(info.st_size));
+    if (::fchmod(target.file().descriptor(), info.st_mode & 07777)) Zip::throwSystemError("Copying failed");
+    target.flush();
+    target.replace();
+  } catch (const std::system_error& exception) {
+    error.assign(exception.code().value(), boost::system::generic_category());
+  } catch (const std::exception&) {  // one of the two is no regular file, or was cut short meanwhile
+    error.assign(EIO, boost::system::generic_category());
+  }
+  return !error;
+}
+}

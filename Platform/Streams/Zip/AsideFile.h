@@ -1,0 +1,23 @@
+#pragma once
+// A new file beside its target that takes the target's place when it is whole and on disk. A process killed at any moment
+// leaves the old file or the new one.
+#include "Platform/Streams/Zip/File.h"
+#include <string>
+
+namespace Qv::Zip {
+class AsideFile {
+public:
+  explicit AsideFile(const std::string& target);
+  ~AsideFile();  // unless it has replaced the target nothing remains
+  AsideFile(const AsideFile&) = delete;
+  AsideFile& operator=(const AsideFile&) = delete;
+
+  File& file() { return m_file; }
+  void flush();    // here a full disk may show first
+  void replace();  // the file may have been moved away by then
+
+private:
+  std::string m_path, m_temporaryPath;
+  File m_file;
+};
+}
