@@ -37,7 +37,7 @@ public:
   std::shared_ptr<LinkInfo> linkInfo() const { return m_pLinkInfo; }
   const boost::uuids::uuid& targetDocUuid() const { return m_targetDocUuid; }
   const std::wstring& targetDocUrn() const { return m_targetDocUrn; }
-  const std::wstring& targetAssetGuid() const { return m_targetAssetGuid; }
+  std::wstring targetAssetGuid() const;
   unsigned int targetSegmentId() const { return m_targetSegmentId; }
   uint64 targetEntityId() const;
   const std::string& metaTypeId() const { return m_metaTypeId; }

@@ -1,0 +1,214 @@
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Commands/UnitTest.h"
+
+namespace Qv {
+void PassiveRefBase::copyXSegRef(const PassiveRefBase& other) { m_pXSegRef = new XSegEntityRef(*other.m_pXSegRef); }
+void PassiveRefBase::deleteXSegRef() { delete std::exchange(m_pXSegRef, nullptr); }
+
+void PassiveRefBase::setNull() {
+  if (m_pXSegRef) deleteXSegRef();
+  m_pSegment = nullptr;
+  m_entityId = nullId;
+}
+
+void PassiveRefBase::setTarget(const Entity* pTarget) {
+  setNull();
+  if (!pTarget) return;
+  QV_CHECK(pTarget->segment());
+  m_pSegment = pTarget->segment();
+  m_entityId = pTarget->id();
+}
+
+void PassiveRefBase::setTarget(Segment* pSegment, uint64 entityId) {
+  if (m_pXSegRef) deleteXSegRef();
+  m_pSegment = pSegment;
+  m_entityId = entityId;
+  if (!pSegment || entityId < pSegment->getHighestId()) return;
+  const Document* const pDocument = entityId == nullId ? nullptr : pSegment->document();
+  if (pDocument && pDocument->documentSaving() && !Test::TestMgr::get()->testing())
+    bugAlertInternal(std::string("Ref pointing at Entity ID outside the max range. Resetting it to null"),
+                     "Qv::PassiveRefBase::setTarget", __FILE__, __LINE__);
+  m_entityId = nullId;
+}
+
+void PassiveRefBase::setXSegRef(XSegEntityRef* pRef, uint64 entityId) {
+  delete std::exchange(m_pXSegRef, pRef);
+  m_pSegment = nullptr;
+  m_entityId = entityId;
+}
+
+void PassiveRefBase::setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid,
+                               const std::wstring& documentUrn, const std::wstring& assetGuid, unsigned int segmentId,
+                               uint64 entityId, const std::string& metaTypeId) {
+  setXSegRef(documentUuid.is_nil() ? nullptr
+                                   : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId,
+                                                       entityId, metaTypeId),
+             entityId);
+}
+
+void PassiveRefBase::setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+                               unsigned int segmentId, uint64 entityId, const std::string& metaTypeId) {
+  setXSegRef(pLink ? new XSegEntityRef(pSource, std::move(pLink), assetGuid, segmentId, entityId, metaTypeId) : nullptr,
+             entityId);
+}
+
+PassiveRefBase& PassiveRefBase::operator=(const PassiveRefBase& other) {
+  if (&other == this) return *this;
+  other.settleResolvedRecord();
+  if (other.m_pXSegRef) {
+    setXSegRef(new XSegEntityRef(*other.m_pXSegRef), other.m_entityId);
+  } else if (other.m_pSegment && !SegmentImpl::isLiveSegment(other.m_pSegment)) {
+    setNull();
+  } else if (!other.m_pSegment || other.m_entityId == nullId || other.m_pSegment->isBulkLoaded()) {
+    setTarget(other.getTarget());
+  } else {
+    setTarget(other.m_pSegment, other.m_entityId);
+  }
+  return *this;
+}
+
+PassiveRefBase& PassiveRefBase::operator=(PassiveRefBase&& other) noexcept {
+  if (&other == this) return *this;
+  setNull();
+  swap(other);
+  return *this;
+}
+
+PassiveRefBase& PassiveRefBase::swap(PassiveRefBase& other) noexcept {
+  std::swap(m_pSegment, other.m_pSegment);
+  std::swap(m_entityId, other.m_entityId);
+  std::swap(m_pXSegRef, other.m_pXSegRef);
+  return other;
+}
+
+// ---- looks ----
+
+// A record whose segment is in memory has done its work: the reference becomes a plain one, or null without an entity.
+void PassiveRefBase::settleResolvedRecord() const {
+  if (m_pXSegRef && m_pXSegRef->isTargetLoaded()) changeable()->setTarget(m_pXSegRef->resolve());
+}
+
+Entity* PassiveRefBase::findTarget() const {
+  settleResolvedRecord();
+  if (!m_pSegment) return nullptr;
+  if (SegmentImpl::isLiveSegment(m_pSegment)) return m_pSegment->impl()->_entity(m_entityId);
+  changeable()->setNull();
+  return nullptr;
+}
+
+Entity* PassiveRefBase::getTargetAndValidateDereference() const { return getTarget(); }
+
+bool PassiveRefBase::isSegmentValid() const {
+  if (SegmentImpl::isLiveSegment(m_pSegment)) return true;
+  bugAlertInternal(std::string("Corrupted Passive Ref with invalid segment"), "Qv::PassiveRefBase::isSegmentValid",
+                   __FILE__, __LINE__);
+  return false;
+}
+
+bool PassiveRefBase::isTargetLoaded() const {
+  if (m_pXSegRef) return m_pXSegRef->isTargetLoaded();
+  return !m_pSegment || m_entityId == nullId || !SegmentImpl::isLiveSegment(m_pSegment) || m_pSegment->isBulkLoaded();
+}
+
+bool PassiveRefBase::isUptoDate() const { return !m_pXSegRef || m_pXSegRef->isUptoDate(); }
+
+void PassiveRefBase::loadTarget(Status& status) {
+  if (m_pXSegRef) {
+    m_pXSegRef->loadTarget(status);
+    if (status.isOk()) setTarget(m_pXSegRef->resolve());
+  } else if (SegmentImpl::isLiveSegment(m_pSegment) && !m_pSegment->isBulkLoaded()) {
+    m_pSegment->asset()->fullyInitializeIfNeeded(status);
+  }
+}
+
+// ---- descriptions ----
+
+namespace {
+const Asset* assetOf(const Segment* pSegment) {
+  return SegmentImpl::isLiveSegment(pSegment) ? pSegment->asset() : nullptr;
+}
+const Document* documentOf(const Segment* pSegment) {
+  const Asset* const pAsset = assetOf(pSegment);
+  return pAsset ? pAsset->document() : nullptr;
+}
+}
+
+boost::uuids::uuid PassiveRefBase::getTargetAssetGuid() const {
+  settleResolvedRecord();
+  if (const Asset* const pAsset = assetOf(m_pSegment)) return pAsset->guid();
+  return m_pXSegRef ? fromString(m_pXSegRef->targetAssetGuid()) : boost::uuids::uuid{};
+}
+
+std::wstring PassiveRefBase::getTargetAssetGuidStr() const {
+  settleResolvedRecord();
+  if (const Asset* const pAsset = assetOf(m_pSegment)) return fromUuid(pAsset->guid());
+  return m_pXSegRef ? m_pXSegRef->targetAssetGuid() : std::wstring();
+}
+
+boost::uuids::uuid PassiveRefBase::getTargetDocUuid() const {
+  settleResolvedRecord();
+  if (const Document* const pDocument = documentOf(m_pSegment)) return pDocument->identifier();
+  return m_pXSegRef ? m_pXSegRef->targetDocUuid() : boost::uuids::uuid{};
+}
+
+std::wstring PassiveRefBase::getTargetDocUrn() const {
+  settleResolvedRecord();
+  if (const Document* const pDocument = documentOf(m_pSegment)) return pDocument->url();
+  return m_pXSegRef ? m_pXSegRef->targetDocUrn() : std::wstring();
+}
+
+unsigned int PassiveRefBase::getTargetSegmentId() const {
+  settleResolvedRecord();
+  if (SegmentImpl::isLiveSegment(m_pSegment)) return m_pSegment->id();
+  return m_pXSegRef ? m_pXSegRef->targetSegmentId() : 0;
+}
+
+std::string PassiveRefBase::getMetaIdStr() const {
+  if (const Entity* const pTarget = getTarget()) return pTarget->metaType()->identifier()->name();
+  return m_pXSegRef ? m_pXSegRef->metaTypeId() : std::string();
+}
+
+// ---- comparisons ----
+
+bool PassiveRefBase::operator==(const PassiveRefBase& other) const {
+  settleResolvedRecord();
+  other.settleResolvedRecord();
+  if (m_pSegment && m_pSegment == other.m_pSegment) return m_entityId == other.m_entityId;
+  if (m_pXSegRef) return other.m_pXSegRef && *m_pXSegRef == *other.m_pXSegRef;
+  return !other.m_pXSegRef && m_pSegment == other.m_pSegment;
+}
+
+bool PassiveRefBase::operator==(const Entity* pEntity) const {
+  if (!pEntity) return isNull();
+  settleResolvedRecord();
+  if (!m_pSegment) return m_pXSegRef && *m_pXSegRef == pEntity;
+  return pEntity->segment() == m_pSegment && pEntity->id() == m_entityId;
+}
+
+bool PassiveRefBase::isSimilar(const PassiveRefBase& other) const {
+  if (*this == other) return true;
+  if (m_entityId != other.m_entityId || getTargetSegmentId() != other.getTargetSegmentId() ||
+      getTargetAssetGuid() != other.getTargetAssetGuid())
+    return false;
+  const std::wstring urn = getTargetDocUrn();
+  return urn.empty() ? getTargetDocUuid() == other.getTargetDocUuid() : urn == other.getTargetDocUrn();
+}
+
+int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
+  if (lhs.m_pXSegRef) {
+    return rhs.m_pXSegRef ? XSegEntityRef::_order(*lhs.m_pXSegRef, *rhs.m_pXSegRef)
+                          : XSegEntityRef::_order(*lhs.m_pXSegRef, rhs);
+  }
+  if (rhs.m_pXSegRef) return -XSegEntityRef::_order(*rhs.m_pXSegRef, lhs);
+  if (lhs.m_pSegment != rhs.m_pSegment) return std::less<>()(lhs.m_pSegment, rhs.m_pSegment) ? -1 : 1;
+  return lhs.m_entityId == rhs.m_entityId ? 0 : lhs.m_entityId < rhs.m_entityId ? -1 : 1;
+}
+}

@@ -1,0 +1,96 @@
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Events/Tasks.h"
+
+namespace Qv {
+StrongRefBase::StrongRefBase(Segment* pSegment, uint64 entityId) {
+  if (pSegment) m_pXSegRef = new XSegEntityRef(pSegment, entityId);
+  IIdleHandler::tick();
+}
+
+StrongRefBase::StrongRefBase(const PassiveRefBase& other) : StrongRefBase(other.getSegment(), other.getEntityId()) {}
+
+void StrongRefBase::copyXSegRef(const StrongRefBase& other) { m_pXSegRef = new XSegEntityRef(*other.m_pXSegRef); }
+void StrongRefBase::deleteXSegRef() const { delete std::exchange(m_pXSegRef, nullptr); }
+
+// The old target is released last in all of these: it may be what keeps the new one, or this reference, alive.
+void StrongRefBase::setTarget(const RefCounted* pTarget) {
+  if (m_pXSegRef) deleteXSegRef();
+  if (pTarget == m_pTarget) return;
+  addRef(pTarget);
+  decRef(std::exchange(m_pTarget, const_cast<RefCounted*>(pTarget)));
+}
+
+void StrongRefBase::setXSegRef(XSegEntityRef* pRef) {
+  delete std::exchange(m_pXSegRef, pRef);
+  decRef(std::exchange(m_pTarget, nullptr));
+}
+
+StrongRefBase& StrongRefBase::operator=(const StrongRefBase& other) {
+  if (!other.m_pXSegRef)
+    setTarget(other.m_pTarget);
+  else if (&other != this)
+    setXSegRef(new XSegEntityRef(*other.m_pXSegRef));
+  return *this;
+}
+
+StrongRefBase& StrongRefBase::operator=(StrongRefBase&& other) noexcept {
+  if (&other == this) return *this;
+  XSegEntityRef* const pRef = std::exchange(other.m_pXSegRef, nullptr);
+  RefCounted* const pTarget = std::exchange(other.m_pTarget, nullptr);
+  delete std::exchange(m_pXSegRef, pRef);
+  decRef(std::exchange(m_pTarget, pTarget));
+  return *this;
+}
+
+StrongRefBase& StrongRefBase::swap(StrongRefBase& other) noexcept {
+  std::swap(m_pTarget, other.m_pTarget);
+  std::swap(m_pXSegRef, other.m_pXSegRef);
+  return other;
+}
+
+void StrongRefBase::setTarget(Segment* pSegment, uint64 entityId) {
+  setXSegRef(pSegment ? new XSegEntityRef(pSegment, entityId) : nullptr);
+}
+
+void StrongRefBase::setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+                              const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId,
+                              const std::string& metaTypeId) {
+  setXSegRef(documentUuid.is_nil() ? nullptr
+                                   : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId,
+                                                       entityId, metaTypeId));
+}
+
+void StrongRefBase::setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+                              unsigned int segmentId, uint64 entityId, const std::string& metaTypeId) {
+  setXSegRef(pLink ? new XSegEntityRef(pSource, std::move(pLink), assetGuid, segmentId, entityId, metaTypeId) : nullptr);
+}
+
+RefCounted* StrongRefBase::resolve(bool) const {
+  if (!m_pXSegRef) return m_pTarget;
+  if (Entity* const pFound = m_pXSegRef->resolve()) {
+    addRef(pFound);
+    deleteXSegRef();
+    m_pTarget = pFound;
+  }
+  return m_pTarget;
+}
+
+bool StrongRefBase::isTargetLoaded() const { return m_pTarget || (m_pXSegRef && m_pXSegRef->isTargetLoaded()); }
+bool StrongRefBase::isUptoDate() const { return !m_pXSegRef || m_pXSegRef->isUptoDate(); }
+
+void StrongRefBase::loadTarget(Status& status) {
+  if (!m_pXSegRef) return;
+  m_pXSegRef->loadTarget(status);
+  if (status.isOk()) setTarget(m_pXSegRef->resolve());
+}
+
+RefCounted* StrongRefBase::targetOfType(const StrongRefBase& source, const MetaType* pMetaType) {
+  RefCounted* const pTarget = source.get();
+  if (!pTarget || !pTarget->isSameOrDerivedFrom(Entity::interfaceId())) return nullptr;
+  return MetaType::isBaseOrSame(pMetaType, static_cast<Entity*>(pTarget)->metaType()) ? pTarget : nullptr;
+}
+}

@@ -1,0 +1,66 @@
+#include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
+#include "DataModel/Refs/StrongRefTracking.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/MetaType.h"
+#include <boost/lexical_cast.hpp>
+
+namespace Qv {
+namespace {
+struct Target {
+  long long entityId;
+  std::string metaTypeName;
+};
+
+// "Person" also names the meta type PersonMetaType. False: there is no such type.
+bool findMetaTypeName(std::string text, std::string& name) {
+  const MetaType* pMetaType = MetaTypeMgr::get()->firstMetaTypeByName(text);
+  if (!pMetaType && text.find("MetaType") == std::string::npos)
+    pMetaType = MetaTypeMgr::get()->firstMetaTypeByName(text + "MetaType");
+  if (pMetaType) name = pMetaType->name();
+  return pMetaType;
+}
+
+template <class Function>
+TextCommandResult onTarget(const TextCommandParameters& parameters, const wchar_t* unspecified, Function&& function) {
+  Target target{boost::lexical_cast<long long>(parameters[0]), {}};
+  if (parameters.parameters() > 1 && !findMetaTypeName(ToHString(parameters[1]), target.metaTypeName))
+    return {1, L"Invalid meta type identifier specified as parameter; see MetaTypes.List for more info"};
+  if (target.entityId == -1 && target.metaTypeName.empty()) return {1, unspecified};
+  function(target);
+  return {};
+}
+}
+
+TextCommandSubjectAreaStrongRef::TextCommandSubjectAreaStrongRef()
+    : TextCommandSubjectArea(L"StrongRef", L"Commands that track the usage of StrongRef", true) {}
+
+TextCmdStrongRefStartTracking::TextCmdStrongRefStartTracking()
+    : TextCommand(L"StrongRef", L"StartTracking",
+                  L"<EntityId> <MetaTypeName> Start tracking strong-refs to an Entity with the given id and with the given "
+                  L"meta type. If no meta type name is provided, all entities with the given id will be tracked. "
+                  L"Similarly, you can enter -1 for the entity id, and all entities with the givenmeta type will be "
+                  L"tracked.",
+                  "", true, true, MCPCmdType(0)) {}
+
+TextCommandResult TextCmdStrongRefStartTracking::onExecute(const TextCommandParameters& parameters) {
+  if (parameters.parameters() == 0) return {1, L"No entity id specified as parameter"};
+  return onTarget(parameters, L"Please specify either Entity Id or Meta Type Name to start tracking",
+                  [](const Target& target) { StrongRefTracking::start(target.entityId, target.metaTypeName); });
+}
+
+TextCmdStrongRefStopTracking::TextCmdStrongRefStopTracking()
+    : TextCommand(L"StrongRef", L"StopTracking",
+                  L"<EntityId> <MetaTypeName> Stop tracking strong-refs to an Entity with the given id and given type", "",
+                  true, true, MCPCmdType(0)) {}
+
+// Tracking stops whatever follows; the entries that stay are looked at again after the next start.
+TextCommandResult TextCmdStrongRefStopTracking::onExecute(const TextCommandParameters& parameters) {
+  StrongRefTracking::stop();
+  if (parameters.parameters() == 0) {
+    StrongRefTracking::removeAll();
+    return {0, L"Stopped tracking strong-refs to ALL entities"};
+  }
+  return onTarget(parameters, L"Please specify either Entity Id or Meta Type Name to stop tracking",
+                  [](const Target& target) { StrongRefTracking::remove(target.entityId, target.metaTypeName); });
+}
+}
