@@ -105,5 +105,6 @@ private:
   template <class T> friend class ::VelkornObjectsCounter;
   static std::atomic<std::int32_t> s_nObjectCount;
   std::atomic<SegmentImpl*> m_pImpl = nullptr;
+  std::atomic<bool> m_bLive = false;  // until it starts to close
 };
 }

@@ -2,6 +2,7 @@
 // The kind of a segment. Types register themselves with the manager, which does not own them.
 #include "DataModel/Migration/MigrationInfo.h"
 
+#include "DataModel/Migration/MigrationInfo.h"
 #include <cstdint>
 #include <map>
 #include <string>
@@ -52,10 +53,10 @@ protected:
   friend class SegmentImpl;
   const std::vector<SegmentMigrationInfo>& segmentMigrationInfos() const { return m_segmentMigrationInfos; }
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
-  unsigned maxMigratorNumber(const std::string& module) const;  // 1 without an entry
-  void maxMigratorNumber(const std::string& module, unsigned number);
-  unsigned maxServerMigratorNumber() const;
-  void maxServerMigratorNumber(unsigned);
+  unsigned maxMigratorNumber(const std::string& module) const { return m_maxMigratorNumbers.of(module); }
+  void maxMigratorNumber(const std::string& module, unsigned number) { m_maxMigratorNumbers[module] = number; }
+  unsigned maxServerMigratorNumber() const { return maxMigratorNumber(SegmentMigrationInfo::serverModuleName()); }
+  void maxServerMigratorNumber(unsigned number) { maxMigratorNumber(SegmentMigrationInfo::serverModuleName(), number); }
   void appendServerSegmentMigrators();
 
 private:

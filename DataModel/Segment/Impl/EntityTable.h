@@ -1,0 +1,77 @@
+#pragma once
+// The entities of a segment by id.
+#include "DataModel/entity/Entity.h"
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <tbb/spin_rw_mutex.h>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+// Ids are dense from 0, so they are places in pages of pointers, which any thread reads without a lock. Changes need the
+// segment's lock. Ids far beyond those that a segment gives away itself lie in a map.
+class EntityTable {
+public:
+  EntityTable() = default;
+  ~EntityTable();
+  EntityTable(const EntityTable&) = delete;
+  EntityTable& operator=(const EntityTable&) = delete;
+
+  Entity* find(uint64 id) const {
+    if (id >= firstFarId) return findFar(id);
+    const Page* const pPage = page(id / pageSize);
+    Entity* const pEntity = pPage ? pPage->entities[id % pageSize].load(std::memory_order_acquire) : nullptr;
+    // An emptied page is used again for other ids, and a reader may still hold it.
+    return pEntity && pEntity->id() == id ? pEntity : nullptr;
+  }
+  unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
+
+  bool enter(Entity* pEntity);   // false: the id is taken
+  bool remove(Entity* pEntity);  // false: the entity wasn't there
+  template <class Function> void forEach(Function&& function) const;  // by ascending id
+
+private:
+  static constexpr std::size_t pageSize = 256;
+  static constexpr std::size_t directories = 22;
+  static constexpr uint64 firstFarId = ((1ull << directories) - 1) * pageSize;
+  struct Page {
+    unsigned int used = 0;
+    std::array<std::atomic<Entity*>, pageSize> entities{};
+  };
+  using Slot = std::atomic<Page*>;
+
+  // Directory n has 2^n slots: the first pages are found at once, and nothing ever has to move.
+  static std::pair<std::size_t, std::size_t> place(uint64 pageIndex) {
+    const std::size_t directory = std::bit_width(pageIndex + 1) - 1;
+    return {directory, pageIndex + 1 - (1ull << directory)};
+  }
+  const Page* page(uint64 pageIndex) const {
+    const auto [directory, slot] = place(pageIndex);
+    const Slot* const pSlots = m_directories[directory].load(std::memory_order_acquire);
+    return pSlots ? pSlots[slot].load(std::memory_order_acquire) : nullptr;
+  }
+  Slot& slotToChange(uint64 pageIndex);
+  Entity* findFar(uint64 id) const;
+
+  std::array<std::atomic<Slot*>, directories> m_directories{};
+  std::vector<std::unique_ptr<Page>> m_sparePages;
+  std::map<uint64, Entity*> m_farEntities;
+  mutable tbb::spin_rw_mutex m_farMutex;
+  std::atomic<unsigned int> m_size = 0;
+};
+
+template <class Function> void EntityTable::forEach(Function&& function) const {
+  for (std::size_t directory = 0; directory < directories; ++directory) {
+    const Slot* const pSlots = m_directories[directory].load(std::memory_order_acquire);
+    for (std::size_t slot = 0; pSlots && slot < (1ull << directory); ++slot)
+      if (const Page* const pPage = pSlots[slot].load(std::memory_order_acquire))
+        for (const auto& entity : pPage->entities)
+          if (Entity* const pEntity = entity.load(std::memory_order_acquire)) function(pEntity);
+  }
+  for (const auto& [id, pEntity] : m_farEntities) function(pEntity);
+}
+}

@@ -1,0 +1,17 @@
+#pragma once
+// A meta type as it was when a segment was stored.
+#include "Platform/Base/UniqueString.h"
+#include "Platform/Streams/Streams.h"
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace Qv {
+struct MetaTypeRecord {
+  const UniqueString* identifier = nullptr;
+  const UniqueString* baseIdentifier = nullptr;  // null: no base
+  std::uint32_t version = 0;
+  std::string addInIdentifier;
+  std::vector<uint64> entityIds;  // of exactly this class, ascending
+};
+}

@@ -1,0 +1,301 @@
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/SegmentAdapter.h"
+#include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/entity/Impl/EntityBulletin.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/AddIn.h"
+#include <algorithm>
+#include <deque>
+
+namespace Qv {
+// ---- all segments of the process ----
+
+struct SegmentImpl::Registry {
+  LockWord lock;
+  std::deque<Segment> facades;  // for ever: references may ask a segment of long ago whether it lives
+  std::vector<Segment*> standalone;
+  std::map<std::string, Segment*> standaloneByName;  // the first of each name
+  unsigned int nextStandaloneId = 0;
+
+  Segment* newFacade() {
+    const ScopedLock guard(lock, ScopedLockBase::eWriter, 0, 0);
+    return &facades.emplace_back();
+  }
+};
+
+SegmentImpl::Registry& SegmentImpl::registry() {
+  static auto& registry = *new Registry;
+  return registry;
+}
+
+unsigned int SegmentImpl::standaloneSegments() {
+  const ScopedLock guard(registry().lock, ScopedLockBase::eReader, 0, 0);
+  return static_cast<unsigned int>(registry().standalone.size());
+}
+
+Segment* SegmentImpl::standaloneSegment(unsigned int index) {
+  const ScopedLock guard(registry().lock, ScopedLockBase::eReader, 0, 0);
+  const auto& segments = registry().standalone;
+  return QV_CHECK(index < segments.size()) ? segments[index] : nullptr;
+}
+
+Segment* SegmentImpl::standaloneSegment(const std::string& name) {
+  const ScopedLock guard(registry().lock, ScopedLockBase::eReader, 0, 0);
+  const auto found = registry().standaloneByName.find(name);
+  return found == registry().standaloneByName.end() ? nullptr : found->second;
+}
+
+// ---- construction ----
+
+SegmentImpl::SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pType)
+    : m_pInterface(registry().newFacade()),
+      m_pAsset(pAsset),
+      m_userName(name),
+      m_pType(pType),
+      m_bTransient(!pType || pType->transient()),
+      m_bStandalone(!pAsset) {
+  m_entityEventSource.segment(m_pInterface);
+  m_pInterface->m_pImpl.store(this, std::memory_order_release);
+  m_pInterface->m_bLive.store(true, std::memory_order_release);
+}
+
+void SegmentImpl::enterAsset() {
+  if (m_pAsset) {
+    m_pAsset->impl()->_add(m_pInterface);
+    m_bTransactable = TransactionOptionGroup::get()->entityTxnEnable() && m_pType->transacting();
+  }
+  m_handle = TextCommandsContext::get().registerPointer(UniqueString::find("segment", true), m_pInterface);
+}
+
+Segment* SegmentImpl::create(Asset* pAsset, const std::string& name, SegmentType* pType) {
+  auto* const pSegment = new SegmentImpl(pAsset, name, pType);
+  pSegment->m_id = pAsset->impl()->nextAvailableSegmentId(true);
+  pSegment->enterAsset();
+  return initializedByAddIn(pSegment);
+}
+
+Segment* SegmentImpl::create(Asset* pAsset, unsigned int id, const std::string& name, SegmentType* pType) {
+  auto* const pSegment = new SegmentImpl(pAsset, name, pType);
+  pSegment->m_id = id;
+  pSegment->m_bMetaLoaded = pSegment->m_bBulkLoaded = false;
+  pSegment->m_bExistsOnDisk = true;
+  QV_CHECK(pAsset->impl()->segmentWithId(id) == NULL);
+  pSegment->enterAsset();
+  return initializedByAddIn(pSegment);
+}
+
+Segment* SegmentImpl::createStandalone(const std::string& name) {
+  auto* const pSegment = new SegmentImpl(nullptr, name, nullptr);
+  pSegment->m_uniqueName = ToIString(name);
+  pSegment->enterAsset();
+  const ScopedLock guard(registry().lock, ScopedLockBase::eWriter, 0, 0);
+  registry().standalone.push_back(pSegment->m_pInterface);
+  registry().standaloneByName.emplace(name, pSegment->m_pInterface);
+  pSegment->m_id = registry().nextStandaloneId++;
+  return pSegment->m_pInterface;
+}
+
+Segment* SegmentImpl::initializedByAddIn(SegmentImpl* pSegment) {
+  Segment* const pInterface = pSegment->m_pInterface;
+  const SegmentType& type = *pSegment->m_pType;
+  AddIn* const pAddIn =
+      SegmentType::isTempSegmentType(type.velkornType()) ? nullptr : AddInMgr::get()->addIn(type.addIn());
+  if (!pAddIn) return pInterface;
+  Status status;  // the add-in's own affair
+  if (!pAddIn->serverAddInInterface()) pAddIn->loadInterface(status, true);
+  Object* const pObject = pAddIn->addInInterface();
+  if (void* const p = pObject ? pObject->queryInterface(IAddInInitializeSegment::interfaceId()) : nullptr)
+    static_cast<IAddInInitializeSegment*>(p)->postCreateSegment(pInterface, status);
+  return pInterface;
+}
+
+void SegmentImpl::unregister() {
+  m_pInterface->m_bLive.store(false, std::memory_order_release);
+  m_bClosing = true;
+  TextCommandsContext::get().unregisterPointer(m_handle);
+  if (!m_bStandalone) return;
+  const ScopedLock guard(registry().lock, ScopedLockBase::eWriter, 0, 0);
+  std::erase(registry().standalone, m_pInterface);
+  const auto byName = registry().standaloneByName.find(m_userName);
+  if (byName != registry().standaloneByName.end() && byName->second == m_pInterface)
+    registry().standaloneByName.erase(byName);
+}
+
+// ---- identity and state ----
+
+bool SegmentImpl::isTransacting() const { return m_bTransactable && QV_CHECK(m_pAsset != NULL) && m_pAsset->isTransacting(); }
+
+void SegmentImpl::adapter(SegmentAdapter* pAdapter) {
+  if (m_pAdapter && m_pAdapter != pAdapter) m_pAdapter->destroy();
+  m_pAdapter = pAdapter;
+}
+
+const std::wstring& SegmentImpl::uniqueName() {
+  if (!m_uniqueName.empty() || !m_pAsset) return m_uniqueName;
+  unsigned int number = 0;
+  for (unsigned int i = 0; i < m_pAsset->segments(); ++i) {
+    const Segment* const pSegment = m_pAsset->segment(i);
+    if (pSegment->userName() == m_userName) ++number;
+    if (pSegment == m_pInterface) break;
+  }
+  return m_uniqueName = ToIString(m_userName) + std::to_wstring(number);
+}
+
+std::wstring SegmentImpl::toString() const {
+  return formatText(std::wstring(L"Segment name: %1%, type: %2%, Bulk Loaded: %3%, On disk: %4%, Transient: %5%, "
+                                 L"Migrating: %6%, Next Available ID: %7%"),
+                    m_uniqueName, m_pType ? m_pType->identifier() : std::string("None"), m_bBulkLoaded, m_bExistsOnDisk,
+                    m_bTransient, m_bMigrating, getHighestId());
+}
+
+// An asset whose segments are all migrated must not go on as migrating, whatever set the mark.
+void SegmentImpl::markMigrated() {
+  m_bMigrating = false;
+  m_bMigrated = true;
+}
+
+// ---- entities ----
+
+void SegmentImpl::_add(Entity* pEntity) {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  QV_CHECK(pEntity->segment() == interface());
+  const bool isNewId = m_entities.enter(pEntity);
+  QV_CHECK(isNewId);
+}
+
+void SegmentImpl::_addAndResetHighestId(Entity* pEntity) {
+  _resetNextAvailableId(pEntity->id());
+  _add(pEntity);
+}
+
+void SegmentImpl::_remove(Entity* pEntity) {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const bool wasEntered = m_entities.remove(pEntity);
+  QV_CHECK(wasEntered);
+}
+
+void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  entities.reserve(entities.size() + m_entities.size());
+  m_entities.forEach([&](Entity* pEntity) { entities.emplace_back(pEntity); });
+}
+
+void SegmentImpl::_resetNextAvailableId(uint64 id) {
+  uint64 next = getHighestId();
+  if (id < next) return;
+  // A segment that is on disk and loaded has given away its ids already.
+  QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || m_nPersistedVersion < 2);
+  while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
+}
+
+void SegmentImpl::updatePersistedHighestId(uint64 id) {
+  uint64 highest = persistedHighestId();
+  while (id > highest && !m_persistedHighestId.compare_exchange_weak(highest, id, std::memory_order_relaxed)) {}
+}
+
+// ---- roots ----
+
+// The names that the entity has now are noted once, before the first change. They are what an undo gives back.
+void SegmentImpl::recordRootChange(Entity* pEntity) {
+  if (!pEntity || !pEntity->isTransacting() || pEntity->isDoingUndoRedoOrAbort()) return;
+  pEntity->transactChange(DataChange::eAll);
+  if (EntityBulletin* const pBulletin = pEntity->bulletin()) pBulletin->noteRootNames();
+}
+
+void SegmentImpl::forgetRootName(uint64 id, const std::string& name) {
+  const auto names = m_rootNames.find(id);
+  if (names == m_rootNames.end()) return;
+  std::erase(names->second, name);
+  if (names->second.empty()) m_rootNames.erase(names);
+}
+
+StrongRef<Entity> SegmentImpl::eraseRoot(Roots::iterator root) {
+  StrongRef<Entity> entity = std::move(root->second);
+  forgetRootName(entity->id(), root->first);
+  m_roots.erase(root);
+  return entity;
+}
+
+StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<Entity>& entity) {
+  StrongRef<Entity> replaced;
+  if (const auto root = m_roots.find(name); root != m_roots.end()) replaced = eraseRoot(root);
+  m_roots.emplace(name, entity);
+  std::vector<std::string>& names = m_rootNames[entity->id()];
+  names.insert(std::lower_bound(names.begin(), names.end(), name), name);
+  return replaced;
+}
+
+void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& name) {
+  Entity* const pRootEntity = entity.target();
+  if (!QV_CHECK(pRootEntity)) return;
+  QV_CHECK(pRootEntity->segment() == interface());
+  const StrongRef<Entity> former = rootEntity(name);
+  QV_CHECK(former.isNull());
+  recordRootChange(former.target());
+  recordRootChange(pRootEntity);
+  StrongRef<Entity> replaced;  // released after the lock, which a dying entity takes
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  replaced = setRoot(name, entity);
+}
+
+void SegmentImpl::removeRoot(const std::string& name) {
+  const StrongRef<Entity> pEntity = rootEntity(name);
+  if (!QV_CHECK(pEntity)) return;
+  recordRootChange(pEntity.target());
+  StrongRef<Entity> removed;
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  if (const auto root = m_roots.find(name); root != m_roots.end()) removed = eraseRoot(root);
+}
+
+StrongRef<Entity> SegmentImpl::rootEntity(const std::string& name) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const auto root = m_roots.find(name);
+  return root == m_roots.end() ? StrongRef<Entity>() : root->second;
+}
+
+unsigned int SegmentImpl::rootEntities() const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  return static_cast<unsigned int>(m_roots.size());
+}
+
+void SegmentImpl::rootEntities(std::vector<StrongRef<Entity>>& entities) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  entities.reserve(entities.size() + m_roots.size());
+  for (const auto& [name, entity] : m_roots) entities.push_back(entity);
+}
+
+void SegmentImpl::rootEntityIds(std::vector<std::string>& names) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  names.reserve(names.size() + m_roots.size());
+  for (const auto& [name, entity] : m_roots) names.push_back(name);
+}
+
+std::vector<std::string> SegmentImpl::rootNames(const Entity* pEntity) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const auto names = m_rootNames.find(pEntity->id());
+  return names == m_rootNames.end() ? std::vector<std::string>() : names->second;
+}
+
+std::vector<std::string> SegmentImpl::takeRootNames(Entity* pEntity) {
+  std::vector<std::string> names = rootNames(pEntity);
+  if (names.empty()) return names;
+  std::vector<StrongRef<Entity>> removed;
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  for (const std::string& name : names)
+    if (const auto root = m_roots.find(name); root != m_roots.end()) removed.push_back(eraseRoot(root));
+  return names;
+}
+
+void SegmentImpl::giveRootNames(Entity* pEntity, const std::vector<std::string>& names) {
+  std::vector<StrongRef<Entity>> replaced;
+  const StrongRef<Entity> entity(pEntity);
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  for (const std::string& name : names) replaced.push_back(setRoot(name, entity));
+}
+}

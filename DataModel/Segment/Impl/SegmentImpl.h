@@ -1,0 +1,191 @@
+#pragma once
+#include "DataModel/Segment/Impl/EntityTable.h"
+#include "DataModel/Segment/Impl/MetaTypeRecord.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/EntityEvents.h"
+#include "Platform/Base/SoftwareVersion.h"
+
+#include <boost/uuid/uuid.hpp>
+#include <map>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class SegmentDataLoader;
+class SegmentTestor;
+class ValueMetaType;
+
+class SegmentImpl : VelkornObjectsCounter<Segment> {
+public:
+  // A new segment, one with a stored id, a standalone one. Each gives its facade an implementation.
+  static Segment* create(Asset* pAsset, const std::string& name, SegmentType* pType);
+  static Segment* create(Asset* pAsset, unsigned int id, const std::string& name, SegmentType* pType);
+  static Segment* createStandalone(const std::string& name);
+  SegmentImpl(const SegmentImpl&) = delete;
+  SegmentImpl& operator=(const SegmentImpl&) = delete;
+
+  // May be asked about any address that was a segment's once; false from the start of its closing on.
+  static bool isLiveSegment(const Segment* pSegment) {
+    return pSegment && pSegment->m_bLive.load(std::memory_order_acquire);
+  }
+  static unsigned int standaloneSegments();
+  static Segment* standaloneSegment(unsigned int index);
+  static Segment* standaloneSegment(const std::string& name);
+
+  Segment* interface() const { return m_pInterface; }
+  Asset* asset() const { return m_pAsset; }
+  SegmentType* segmentType() const { return m_pType; }
+  unsigned int id() const { return m_id; }
+  unsigned int sessionWideID() const { return m_handle; }
+  const std::string& userName() const { return m_userName; }
+  void userName(const std::string& name) { m_userName = name; }  // as stored
+  const std::wstring& uniqueName();
+  std::wstring toString() const;
+  bool isTransient() const { return m_bTransient; }
+  bool isTransactable() const { return m_bTransactable; }
+  bool isTransacting() const;
+  bool isStandalone() const { return m_bStandalone; }
+  bool isMetaLoaded() const { return m_bMetaLoaded; }
+  bool isBulkLoaded() const { return m_bBulkLoaded; }
+  bool isBulkLoading() const { return m_bBulkLoading; }
+  bool existsOnDisk() const { return m_bExistsOnDisk; }
+  bool isClosing() const { return m_bClosing; }
+  SegmentAdapter* adapter() const { return m_pAdapter; }
+  void adapter(SegmentAdapter* pAdapter);
+  EntityEventSource& entityEventSource() { return m_entityEventSource; }
+  SegmentDataLoader* segmentDataLoader() const { return m_pSegmentDataLoader; }
+  void setSegmentDataLoader(SegmentDataLoader* pLoader) { m_pSegmentDataLoader = pLoader; }
+  SegmentTestor* segmentTestor() const { return m_pSegmentTestor; }
+  void setSegmentTestor(SegmentTestor* pTestor) { m_pSegmentTestor = pTestor; }
+
+  // Entities
+  void _add(Entity* pEntity);                   // a new one, under the id that it has taken
+  void _addAndResetHighestId(Entity* pEntity);  // one with an id of its own; the next id is above it
+  void _remove(Entity* pEntity);
+  Entity* _entity(uint64 id) const { return m_entities.find(id); }  // without a lock
+  unsigned int entities() const { return m_entities.size(); }
+  void entities(std::vector<StrongRef<Entity>>& entities) const;
+  uint64 _getAndIncrementNextAvailableId() { return m_nextAvailableId.fetch_add(1, std::memory_order_relaxed); }
+  uint64 getHighestId() const { return m_nextAvailableId.load(std::memory_order_relaxed); }
+  void _resetNextAvailableId(uint64 id);
+  uint64 persistedHighestId() const { return m_persistedHighestId.load(std::memory_order_relaxed); }
+  void updatePersistedHighestId(uint64 id);
+
+  // Roots. The first two record the change; the last two are for undo, redo and abort, which restore recorded names.
+  void addRoot(const StrongRef<Entity>& entity, const std::string& name);
+  void removeRoot(const std::string& name);
+  StrongRef<Entity> rootEntity(const std::string& name) const;
+  unsigned int rootEntities() const;
+  void rootEntities(std::vector<StrongRef<Entity>>& entities) const;
+  void rootEntityIds(std::vector<std::string>& names) const;
+  std::vector<std::string> rootNames(const Entity* pEntity) const;  // in byte order
+  std::vector<std::string> takeRootNames(Entity* pEntity);          // the entity is no root afterwards
+  void giveRootNames(Entity* pEntity, const std::vector<std::string>& names);
+
+  // Stored meta types. The record at position p has the index 256 + p.
+  static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
+  void buildMetaTypeRecords(const std::vector<Entity*>& entities, const std::set<ValueMetaType*>& valueTypes);
+  void clearPersistedMetaTypes();
+  void addPersistedMetaType(MetaTypeRecord record);                      // the next index
+  unsigned int persistedMetaTypeIndex(const MetaType* pMetaType) const;  // 0: none
+  bool isValidPersistedMetaTypeIndex(unsigned int index) const {
+    return index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX < m_persistedMetaTypes.size();
+  }
+  const MetaTypeRecord& persistedMetaType(unsigned int index) const;
+  const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_persistedMetaTypes; }
+  std::uint32_t persistedMetaTypeVersion(const MetaType* pMetaType) const;
+  const UniqueString* persistedBaseMetaTypeId(const MetaType* pMetaType) const;
+
+  // Where the entities' records start in the binary bulk stream, and those of their core base classes.
+  using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
+  void setEntityPosition(uint64 id, uint64 position) { setPosition(m_entityIdToPosition, id, position); }
+  void setCommonDataPosition(uint64 id, uint64 position) { setPosition(m_commonDataPositions, id, position); }
+  uint64 entityOffset(uint64 id) const;
+  uint64 commonDataPosition(uint64 id) const;  // 0: none
+  const Positions& entityPositions() const { return m_entityIdToPosition; }
+  const Positions& commonDataPositions() const { return m_commonDataPositions; }
+  void clearEntityPositions();
+
+  // What the meta stream carries besides
+  std::vector<boost::uuids::uuid>& previousSavedVersions() { return m_previousSavedVersions; }
+  boost::uuids::uuid currentVersion() const { return m_currentVersion; }
+  void currentVersion(const boost::uuids::uuid& version) { m_currentVersion = version; }
+  SoftwareVersion::VersionInfo lastSavedSoftwareVersion() const { return m_lastSavedSoftwareVersion; }
+  void lastSavedSoftwareVersion(SoftwareVersion::VersionInfo version) { m_lastSavedSoftwareVersion = version; }
+  std::uint32_t persistedVersion() const { return m_nPersistedVersion; }
+  void persistedVersion(std::uint32_t version) { m_nPersistedVersion = version; }
+
+  // Migration
+  bool isMigrating() const { return m_bMigrating; }
+  void markMigrating() { m_bMigrating = true; }
+  bool isMigrated() const { return m_bMigrated; }
+  void markMigrated();
+  void clearMigrated() { m_bMigrated = false; }
+
+  // Loading and closing
+  void holdEntity(const StrongRef<Entity>& entity);  // until releaseEntities
+  void releaseEntities();                            // roots and held ones; nothing counts as loaded any more
+  bool close();
+
+private:
+  struct Registry;
+  static Registry& registry();
+  SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pType);
+  ~SegmentImpl();
+  void enterAsset();  // the last steps of every construction
+  static Segment* initializedByAddIn(SegmentImpl* pSegment);
+
+  using Roots = std::map<std::string, StrongRef<Entity>>;
+  static void recordRootChange(Entity* pEntity);
+  StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these three without lock
+  StrongRef<Entity> eraseRoot(Roots::iterator root);
+  void forgetRootName(uint64 id, const std::string& name);
+  static void setPosition(Positions& positions, uint64 id, uint64 position);
+  void unregister();
+  void reportLeaks() const;
+
+  Segment* const m_pInterface;
+  Asset* const m_pAsset;
+  std::string m_userName;
+  SegmentType* const m_pType;
+  unsigned int m_id = 0;
+  bool m_bTransient;
+  bool m_bTransactable = false;
+  const bool m_bStandalone;
+  bool m_bMetaLoaded = true;
+  bool m_bBulkLoaded = true;
+  bool m_bExistsOnDisk = false;
+  bool m_bClosing = false;
+  bool m_bBulkLoading = false;
+  bool m_bMigrating = false;
+  bool m_bMigrated = false;
+  std::wstring m_uniqueName;
+  unsigned int m_handle = 0;
+  SegmentAdapter* m_pAdapter = nullptr;
+  EntityEventSource m_entityEventSource;
+  SegmentDataLoader* m_pSegmentDataLoader = nullptr;
+  SegmentTestor* m_pSegmentTestor = nullptr;
+
+  // Changed under the lock word; the table and the counters are read without it.
+  mutable LockWord m_lock;
+  EntityTable m_entities;
+  std::atomic<uint64> m_nextAvailableId = 0;
+  std::atomic<uint64> m_persistedHighestId = 0;
+  Roots m_roots;
+  std::unordered_map<uint64, std::vector<std::string>> m_rootNames;  // by entity id, in byte order
+  std::vector<StrongRef<Entity>> m_heldEntities;
+
+  // Written only by the one thread that saves or loads the segment
+  std::vector<MetaTypeRecord> m_persistedMetaTypes;
+  std::unordered_map<const UniqueString*, unsigned int> m_persistedMetaTypeIndices;
+  Positions m_entityIdToPosition;
+  Positions m_commonDataPositions;
+  std::vector<boost::uuids::uuid> m_previousSavedVersions;
+  boost::uuids::uuid m_currentVersion{};
+  SoftwareVersion::VersionInfo m_lastSavedSoftwareVersion;
+  std::uint32_t m_nPersistedVersion = 8;
+};
+}

@@ -1,0 +1,74 @@
+// The end of a segment: what it keeps alive is released, and what still lives then has leaked.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include <algorithm>
+
+namespace Qv {
+void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  m_heldEntities.push_back(entity);
+}
+
+// No entity may die while a container that holds it is half changed: its end looks into the segment.
+void SegmentImpl::releaseEntities() {
+  const std::vector<StrongRef<Entity>> held = std::move(m_heldEntities);
+  m_heldEntities.clear();
+  while (!m_roots.empty()) {
+    const StrongRef<Entity> root = eraseRoot(m_roots.begin());
+  }
+  m_bMetaLoaded = m_bBulkLoaded = m_bBulkLoading = false;
+}
+
+bool SegmentImpl::close() {
+  if (!m_bClosing) unregister();
+  if (m_bStandalone) releaseEntities();
+  if (m_entities.size() != 0) {
+    reportLeaks();
+    if (!GeneralOptionGroup::crashOrvidaWhenEntityLeaksFound()) return false;
+  }
+  if (m_pAsset) m_pAsset->impl()->_remove(m_pInterface);
+  Segment* const pInterface = m_pInterface;
+  delete this;
+  pInterface->m_pImpl.store(nullptr, std::memory_order_release);
+  return true;
+}
+
+SegmentImpl::~SegmentImpl() {
+  releaseEntities();
+  std::vector<Entity*> leaked;
+  m_entities.forEach([&](Entity* pEntity) { leaked.push_back(pEntity); });
+  for (Entity* const pEntity : leaked) pEntity->nullSegment();
+}
+
+void SegmentImpl::reportLeaks() const {
+  std::vector<Entity*> entities;
+  m_entities.forEach([&](Entity* pEntity) { entities.push_back(pEntity); });
+  std::map<std::string, int> counts;
+  for (const Entity* const pEntity : entities) ++counts[pEntity->metaType()->name()];
+  std::vector<std::pair<std::string, int>> largest(counts.begin(), counts.end());
+  std::stable_sort(largest.begin(), largest.end(), [](const auto& a, const auto& b) { return a.second > b.second; });
+  if (largest.size() > 5) largest.resize(5);
+
+  const Document* const pDocument = m_pAsset ? m_pAsset->document() : nullptr;
+  std::wstring message =
+      formatText(std::wstring(L"%1% %2% leaking in Segment %3%, Asset %4%, Document %5%:"), entities.size(),
+                 entities.size() == 1 ? L"entity" : L"entities", m_userName, m_pAsset ? m_pAsset->name() : std::wstring(),
+                 pDocument ? pDocument->displayName() : std::wstring());
+  for (const auto& [name, count] : largest) message += formatText(std::wstring(L"\r\n%1% x %2%"), count, name);
+  message += L"\r\nMore info on the leaking entities is dumped to the App log file";
+  bugAlertInternal(message, "Qv::SegmentImpl::close", __FILE__, __LINE__);
+
+  std::wstring line;
+  for (Entity* const pEntity : entities)
+    line += L"[" + pEntity->toString() + formatText(std::wstring(L". Ref count: %1%] "), pEntity->refCount());
+  AppLogMgr::appLog(AppLogMgr::eFailure, L"Actual leaking entities: " + line);
+}
+}

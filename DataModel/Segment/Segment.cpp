@@ -1,0 +1,74 @@
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+
+namespace Qv {
+std::atomic<std::int32_t> Segment::s_nObjectCount = 0;
+
+Segment* Segment::create(Asset* pAsset, const std::string& name, SegmentType* pType, bool) {
+  return SegmentImpl::create(pAsset, name, pType);
+}
+Segment* Segment::create(Asset* pAsset, const std::string& name, SegmentType::EVelkornType type, bool) {
+  return SegmentImpl::create(pAsset, name, SegmentTypeMgr::get()->segmentType(pAsset, type));
+}
+Segment* Segment::create(Asset* pAsset, SegmentType* pType, bool) {
+  return SegmentImpl::create(pAsset, pType->identifier(), pType);
+}
+Segment* Segment::create(Asset* pAsset, SegmentType::EVelkornType type, bool) {
+  return create(pAsset, SegmentTypeMgr::get()->segmentType(pAsset, type));
+}
+Segment* Segment::create(Asset* pAsset, unsigned int id, const std::string& name, SegmentType* pType) {
+  return SegmentImpl::create(pAsset, id, name, pType);
+}
+Segment* Segment::makeTransientStandalone(const std::string& name) { return SegmentImpl::createStandalone(name); }
+bool Segment::close() { return impl()->close(); }
+
+unsigned int Segment::standaloneSegments() { return SegmentImpl::standaloneSegments(); }
+Segment* Segment::standaloneSegment(unsigned int index) { return SegmentImpl::standaloneSegment(index); }
+Segment* Segment::standaloneSegment(const std::string& name) { return SegmentImpl::standaloneSegment(name); }
+
+Asset* Segment::asset() const { return impl()->asset(); }
+Document* Segment::document() const { return asset() ? asset()->document() : nullptr; }
+SegmentType* Segment::segmentType() const { return impl()->segmentType(); }
+unsigned int Segment::id() const { return impl()->id(); }
+unsigned int Segment::sessionWideID() const { return impl()->sessionWideID(); }
+const std::string& Segment::userName() const { return impl()->userName(); }
+const std::wstring& Segment::uniqueName() const { return impl()->uniqueName(); }
+std::wstring Segment::toString() const { return impl()->toString(); }
+bool Segment::isTransient() const { return impl()->isTransient(); }
+bool Segment::isTransactable() const { return impl()->isTransactable(); }
+bool Segment::isTransacting() const { return impl()->isTransacting(); }
+bool Segment::isStandalone() const { return impl()->isStandalone(); }
+bool Segment::isMetaLoaded() const { return impl()->isMetaLoaded(); }
+bool Segment::isBulkLoaded() const { return impl()->isBulkLoaded(); }
+bool Segment::isBulkLoading() const { return impl()->isBulkLoading(); }
+bool Segment::existsOnDisk() const { return impl()->existsOnDisk(); }
+SegmentAdapter* Segment::adapter() const { return impl()->adapter(); }
+void Segment::adapter(SegmentAdapter* pAdapter) { impl()->adapter(pAdapter); }
+EntityEventSource* Segment::entityEventSource() { return &impl()->entityEventSource(); }
+
+StrongRef<Entity> Segment::entity(uint64 id) const { return impl()->_entity(id); }
+unsigned int Segment::entities() const { return impl()->entities(); }
+void Segment::entities(std::vector<StrongRef<Entity>>& entities) const { impl()->entities(entities); }
+uint64 Segment::getHighestId() const { return impl()->getHighestId(); }
+void Segment::resetHighestId(uint64 id) { impl()->_resetNextAvailableId(id); }
+
+void Segment::addRoot(StrongRef<Entity> entity, const std::string& name) { impl()->addRoot(entity, name); }
+void Segment::removeRoot(const std::string& name) { impl()->removeRoot(name); }
+StrongRef<Entity> Segment::rootEntity(const std::string& name) const {
+  const SegmentImpl* const pImpl = impl();
+  return pImpl ? pImpl->rootEntity(name) : StrongRef<Entity>();
+}
+unsigned int Segment::rootEntities() const { return impl()->rootEntities(); }
+void Segment::rootEntities(std::vector<StrongRef<Entity>>& entities) const { impl()->rootEntities(entities); }
+void Segment::rootEntityIds(std::vector<std::string>& names) const { impl()->rootEntityIds(names); }
+
+bool Segment::isMigrating() const { return impl()->isMigrating(); }
+void Segment::markMigrating() { impl()->markMigrating(); }
+std::uint32_t Segment::persistedMetaTypeVersion(const MetaType* pMetaType) const {
+  return impl()->persistedMetaTypeVersion(pMetaType);
+}
+const UniqueString* Segment::persistedBaseMetaTypeId(const MetaType* pMetaType) const {
+  return impl()->persistedBaseMetaTypeId(pMetaType);
+}
+}

@@ -1,0 +1,13 @@
+#include "DataModel/Segment/SegmentAdapter.h"
+#include "DataModel/Segment/Segment.h"
+
+namespace Qv {
+QV_IMPLEMENT_INTERFACE(SegmentAdapter, "Qv::SegmentAdapter", Object)
+
+SegmentAdapter::SegmentAdapter(Segment* pSegment) : m_pSegment(pSegment) { pSegment->adapter(this); }
+SegmentAdapter::~SegmentAdapter() { onPreDeletion(); }
+void SegmentAdapter::onPreMigrate(const std::string&) {}
+void SegmentAdapter::onPostMigrate(const std::string&) {}
+void SegmentAdapter::onInitializeNewSegment() {}
+void SegmentAdapter::destroy() { delete this; }
+}

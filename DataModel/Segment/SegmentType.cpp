@@ -1,0 +1,109 @@
+#include "DataModel/Segment/SegmentType.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/Operations.h"
+
+namespace Qv {
+namespace {
+struct ServerMigrator {
+  SegmentType::EVelkornType type;
+  unsigned number;
+  const char* name;
+  const char* description;
+};
+constexpr ServerMigrator serverMigrators[] = {
+    {SegmentType::eDesign, 1, "CommonDataAssetSettingsMigrator", "Migrate drawing standard to PMI Settings"},
+    {SegmentType::eDesign, 2, "ZORRefSegmentMigrator", "Migrate ZORRef referenced entity"},
+    {SegmentType::eDesign, 3, "WireframeAnnotationSegmentMigrator",
+     "Migrate geometry from WireframeAnnotation to parent class PMIAnnotation"},
+    {SegmentType::eDesign, 4, "DCFACTMigratorToCI", "Migrate ZOR Instance to CI in Source Occurrence Filter"},
+    {SegmentType::eDesign, 5, "DCFACTMigratorToCorrectInstance",
+     "Migrate SOF's ZORRef so it points at ZOR structures"},
+    {SegmentType::eDesign, 6, "OrvidaComponentZORIdentifier",
+     "Migrate ZORIdentifier from OrvidaComponent to ZORComponent"},
+    {SegmentType::eBrowser, 1, "PersistBrowserRootMigrator", "Migrate legacy string entries"},
+};
+}
+
+SegmentType::SegmentType(const std::string& identifier, const std::string& addIn, bool transacting)
+    : m_identifier(identifier), m_addIn(addIn), m_velkornType(eAddIn), m_bTransacting(transacting) {
+  m_maxMigratorNumbers = {{SegmentMigrationInfo::appModuleName(), 1}, {SegmentMigrationInfo::serverModuleName(), 1}};
+  SegmentTypeMgr::get()->registerType(this);
+}
+
+SegmentType::SegmentType(const std::string& identifier, EVelkornType type, bool transacting)
+    : m_identifier(identifier),
+      m_velkornType(type),
+      m_bTransacting(transacting),
+      m_bTransient(type == eTransient || type == eTransientTransacted) {
+  SegmentTypeMgr::get()->registerType(this);
+  appendServerSegmentMigrators();
+}
+
+SegmentType::~SegmentType() {
+  if (!OperationContext::isOperationActive(OperationContext::eShutdown)) SegmentTypeMgr::get()->unregisterType(this);
+}
+
+std::wstring SegmentType::toString() const {
+  return formatText(std::wstring(L"SegmentType Identifier: %1%, Type: %2%, Add-in: %3%"), m_identifier, m_velkornType,
+                    m_addIn);
+}
+
+void SegmentType::appendSegmentMigrator(const std::string& name, unsigned number, const std::string& author,
+                                        const std::string& description, const std::string& module) {
+  m_maxMigratorNumbers.append(m_segmentMigrationInfos,
+                              SegmentMigrationInfo(name, number, author, description, /*server*/ false, module));
+}
+
+void SegmentType::insertSegmentMigrator(const std::string& name, unsigned number, const std::string& author,
+                                        const std::string& description, const std::string& anchor, bool after,
+                                        const std::string& module) {
+  m_maxMigratorNumbers.insert(m_segmentMigrationInfos,
+                              SegmentMigrationInfo(name, number, author, description, /*server*/ false, module), anchor,
+                              after);
+}
+
+void SegmentType::eraseSegmentMigrator(const std::string& name) {
+  m_maxMigratorNumbers.erase(m_segmentMigrationInfos, name);
+}
+
+void SegmentType::appendServerSegmentMigrator(const std::string& name, unsigned number, const std::string& author,
+                                              const std::string& description) {
+  m_maxMigratorNumbers.append(m_segmentMigrationInfos,
+                              SegmentMigrationInfo(name, number, author, description, /*server*/ true, {}));
+}
+
+void SegmentType::appendServerSegmentMigrators() {
+  for (const ServerMigrator& migrator : serverMigrators)
+    if (migrator.type == m_velkornType)
+      appendServerSegmentMigrator(migrator.name, migrator.number, "Data model", migrator.description);
+}
+
+// ---- the registry ----
+
+SegmentTypeMgr* SegmentTypeMgr::get() {
+  static auto& mgr = *new SegmentTypeMgr;
+  return &mgr;
+}
+
+void SegmentTypeMgr::registerType(SegmentType* pType) { m_types.emplace(pType->identifier(), pType); }
+
+// Only the type itself leaves: one whose identifier was taken never entered.
+void SegmentTypeMgr::unregisterType(SegmentType* pType) {
+  const auto found = m_types.find(pType->identifier());
+  if (found != m_types.end() && found->second == pType) m_types.erase(found);
+}
+
+SegmentType* SegmentTypeMgr::segmentType(const std::string& identifier) const {
+  const auto found = m_types.find(identifier);
+  return found == m_types.end() ? nullptr : found->second;
+}
+
+SegmentType* SegmentTypeMgr::getUnknownSegmentType() const { return segmentType("Unknown"); }
+SegmentType* SegmentTypeMgr::getTransientSegmentType() const { return segmentType("Transient"); }
+SegmentType* SegmentTypeMgr::getTransientTransactedSegmentType() const { return segmentType("TransientTransacted"); }
+
+void SegmentTypeMgr::types(std::vector<SegmentType*>& types) const {
+  if (types.capacity() < m_types.size()) types.reserve(m_types.size());
+  for (const auto& [identifier, pType] : m_types) types.push_back(pType);
+}
+}

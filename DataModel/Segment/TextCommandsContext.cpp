@@ -1,0 +1,64 @@
+#include "DataModel/Segment/TextCommandsContext.h"
+#include "Platform/Objects/Locks.h"
+#include <tuple>
+
+namespace Qv {
+// Documents, assets and segments register on any thread, and some of them as late as at the end of the process.
+TextCommandsContext& TextCommandsContext::get() {
+  static auto& context = *new TextCommandsContext;
+  return context;
+}
+
+unsigned int TextCommandsContext::registerPointer(const UniqueString* pType, void* pObject) {
+  const ScopedSpinLock guard(m_mutex, 0, 0);
+  m_handles.emplace(++m_lastHandle, std::pair(pType, pObject));
+  return m_lastHandle;
+}
+
+bool TextCommandsContext::getQualifiedPointer(unsigned int handle, const UniqueString*& pType, void*& pObject) const {
+  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const auto found = m_handles.find(handle);
+  const bool isKnown = found != m_handles.end();
+  std::tie(pType, pObject) = isKnown ? found->second : std::pair<const UniqueString*, void*>();
+  return isKnown;
+}
+
+void TextCommandsContext::unregisterPointer(unsigned int handle) {
+  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const auto found = m_handles.find(handle);
+  if (found == m_handles.end()) return;
+  const auto [pType, pObject] = found->second;
+  m_handles.erase(found);
+  for (auto& [workspace, objects] : m_workspaces)
+    if (const auto current = objects.find(pType); current != objects.end() && current->second == pObject)
+      current->second = nullptr;
+}
+
+void TextCommandsContext::setCurrentObject(const UniqueString* pType, void* pObject, int workspace) {
+  const ScopedSpinLock guard(m_mutex, 0, 0);
+  m_workspaces[resolved(workspace)][pType] = pObject;
+}
+
+void* TextCommandsContext::getCurrentObject(const UniqueString* pType, int workspace) const {
+  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const auto objects = m_workspaces.find(resolved(workspace));
+  if (objects == m_workspaces.end()) return nullptr;
+  const auto current = objects->second.find(pType);
+  return current == objects->second.end() ? nullptr : current->second;
+}
+
+bool TextCommandsContext::clearCurrentObject(const UniqueString* pType, void* pObject, int workspace) {
+  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const auto objects = m_workspaces.find(resolved(workspace));
+  if (objects == m_workspaces.end()) return false;
+  const auto current = objects->second.find(pType);
+  if (current == objects->second.end() || current->second != pObject) return false;
+  current->second = nullptr;
+  return true;
+}
+
+void TextCommandsContext::cleanupWorkspace(int workspace) {
+  const ScopedSpinLock guard(m_mutex, 0, 0);
+  m_workspaces.erase(workspace);
+}
+}
