@@ -1,6 +1,7 @@
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include <algorithm>
 #include <memory>
+#include "DataModel/Stream/ITempStream.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
@@ -28,6 +29,7 @@ TransactionMgrImpl::~TransactionMgrImpl() {
   trimRedo();
   for (ITransactor* transactor : m_itransactors) transactor->destroy();
   if (m_pSessionTransaction) m_pSessionTransaction->destroy();
+  if (m_pTxnState) m_pTxnState->destroy();
 }
 
 void TransactionMgrImpl::startTransacting() {

@@ -1,0 +1,29 @@
+#pragma once
+// Reads what BinaryBulkSaveVisitor wrote.
+#include "DataModel/Visitor/Visitor.h"
+#include "Platform/Streams/Streams.h"
+
+namespace Qv {
+class Status;
+
+class BinaryBulkLoadVisitor : public Visitor {
+public:
+  BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream);  // gives one entity back the state that starts here
+  ~BinaryBulkLoadVisitor() override = default;
+  void load(Status& status);
+
+  bool wantsIntrinsicCollectionElementVisits() const override { return false; }
+  bool needVisitedCheck() const override { return false; }
+
+private:
+  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
+  VisitorResult onVisit(NameValueMap* pMap, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
+  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+
+  Entity* const m_pEntityBeingLoaded;
+  IBinaryReadStream* const m_pStream;
+};
+}

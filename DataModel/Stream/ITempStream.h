@@ -1,0 +1,45 @@
+#pragma once
+// A scratch package with one part, which holds states of entities for as long as it lives. It is never saved.
+#include "Platform/Streams/Streams.h"
+#include <memory>
+#include <string>
+
+namespace Qv {
+class Object;
+class Segment;
+class ZipPackage;
+class ZipPart;
+
+class ITempStream {
+protected:
+  ITempStream(const std::wstring& packagePath, const std::wstring& partName);
+  virtual ~ITempStream();
+
+private:
+  virtual bool onCache(const Object* pObject) = 0;
+  virtual bool onRestore(Segment* pSegment, uint64 position) = 0;
+  virtual bool onRestore(Object* pObject, uint64 position) = 0;
+
+public:
+  ITempStream(const ITempStream&) = delete;
+  ITempStream& operator=(const ITempStream&) = delete;
+  void destroy() { delete this; }
+
+  // Appends what the object is now. Whoever wants it back remembers the position before.
+  bool cache(const Object* pObject) { return onCache(pObject); }
+  bool restore(Segment* pSegment, uint64 position) { return onRestore(pSegment, position); }
+  bool restore(Object* pObject, uint64 position) { return onRestore(pObject, position); }
+
+  uint64 currentPosition() const;
+  int64 seek(int64 position);
+  bool seekToEnd();  // false: the stream is empty
+  void mergeFrom(ITempStream* pOther);
+
+protected:
+  ZipPart* part() const { return m_pPart; }
+
+private:
+  std::unique_ptr<ZipPackage> m_pPackage;
+  ZipPart* m_pPart;
+};
+}
