@@ -150,6 +150,7 @@ protected:
   EMigrationStatus postMigrate(std::uint32_t version);
 
 private:
+  friend class DataModelTransactor;
   friend class EntityBulletin;
   friend class EntityChange;
   friend class EntityMetaType;
@@ -177,7 +178,7 @@ private:
   bool _addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
   void* _getValue(const std::string& name, MemberMetaType* pMetaType) const;
   void _setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);
-  NameValueMap* nameValuePair(bool create) const;
+  NameValueMap* nameValuePair(bool create);
   void destroyNameValuePair();
 
   static std::atomic<std::int32_t> s_nObjectCount;
@@ -192,9 +193,10 @@ private:
   bool m_bCreating = false;
   bool m_bDestroying = false;
   bool m_bAddinMissing = false;
-  bool m_bMigrating = false;
+  bool m_bMigrating : 1 = false;
+  bool m_bHeldByTransactor : 1 = false;
   EntityChange* m_pOuterChange = nullptr;
-  mutable NameValueMap* m_pNameValueMap = nullptr;
+  NameValueMap* m_pNameValueMap = nullptr;
   Rare* m_pRare = nullptr;
 };
 }

@@ -2,11 +2,9 @@
 // Describes an entity class: its member sets, its callback, and how its entities are made and stored.
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Base/Status.h"
-#include "Platform/Objects/Locks.h"
 #include "Platform/Objects/MetaType.h"
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <string>
 
@@ -100,16 +98,17 @@ private:
     std::atomic<bool> known = false;
     std::atomic<bool> value = false;
   };
+  struct OlderMemberSet;
   bool hasCallbacks() const;  // in the whole chain
   std::uint32_t storedVersion(const Entity* pEntity) const;
-  template <class Should, class Ask> bool cached(CachedAnswer& answer, Should should, Ask ask) const;
+  bool cached(CachedAnswer& answer, bool (DataModelCallback::*should)() const,
+              bool (EntityMetaType::*ask)() const) const;
 
   std::unique_ptr<MemberSet> m_pMemberSet;
-  std::map<std::uint32_t, std::unique_ptr<MemberSet>> m_migratingMemberSets;  // guarded by the current set's mutex
+  std::atomic<OlderMemberSet*> m_pOlderMemberSets = nullptr;  // a list that only grows; read without a lock
   std::atomic<std::uint32_t> m_type;
   DataModelCallback* m_pCallback = nullptr;
   mutable CachedAnswer m_preSaveSegment, m_postLoadSegment, m_preCloneCopy, m_postClonePaste, m_callbacks;
-  mutable LockWord m_cacheMutex;
   mutable std::atomic<EntityMetaType*> m_pBaseType = nullptr;  // found once
 };
 }

@@ -3,6 +3,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Objects/Object.h"
+#include <atomic>
 
 namespace Qv {
 class Entity;
@@ -27,15 +28,15 @@ public:
   class Impl;
 
 protected:
-  IEntityObserver();
-  IEntityObserver(const IEntityObserver&);  // subscriptions are not copied
+  IEntityObserver() = default;
+  IEntityObserver(const IEntityObserver&) {}  // subscriptions are not copied
   IEntityObserver& operator=(const IEntityObserver&) { return *this; }
 
 private:
   friend class Entity;
   friend class EntityObservers;
-  Impl* impl() const { return m_pImpl; }
-  Impl* const m_pImpl;
+  Impl& impl();  // made for the first subscription
+  std::atomic<Impl*> m_pImpl = nullptr;
 };
 
 // Observers that are no entities. They stay subscribed through undo, redo and abort, until they are destroyed.

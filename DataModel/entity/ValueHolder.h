@@ -23,8 +23,10 @@ public:
   MemberMetaType* meta() const { return m_pMeta; }
   MemberMetaType* elementMeta() const { return m_pElementMeta; }  // of a vector, else null
 
+  // With name and member types, which decide how the value is read. An unknown type ends the load with an exception.
   void load(const IReadStreamBase* pStream, const VisitorContext& context);
   void save(IWriteStreamBase* pStream, const VisitorContext& context);
+  std::wstring toString() const;
 
   VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
   void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
@@ -33,6 +35,8 @@ public:
   TemplatizedFunctions* templatizedFunctions() const override { return m_pTemplatizedFunctions; }
 
 private:
+  void destroyValue();
+
   std::string m_name;
   void* m_pValue = nullptr;
   MemberMetaType* m_pMeta = nullptr;

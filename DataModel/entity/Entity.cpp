@@ -1,0 +1,365 @@
+#include "DataModel/entity/Entity.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Transactions/Transaction.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactor/DataModelTransactor.h"
+#include "DataModel/entity/EntityChange.h"
+#include "DataModel/entity/EntityEvents.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/EntityBulletin.h"
+#include "DataModel/entity/Impl/EntityObservers.h"
+#include "DataModel/entity/Impl/EntityRare.h"
+#include "DataModel/entity/Impl/EntitySubjects.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
+#include "DataModel/entity/NameValueMap.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/Tasks.h"
+#include <cstdlib>
+
+namespace Qv {
+QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)
+constinit std::atomic<std::int32_t> Entity::s_nObjectCount{0};
+
+namespace {
+constexpr std::uint32_t liveDeletion = ~0u;  // the mark of a deletion outside of any replay
+
+// Changes made inside a preview say so.
+DataChange::ETransact withPreview(DataChange::ETransact transact, const TransactionMgr* pMgr) {
+  const Transaction* const pTransaction = pMgr ? pMgr->currentTransaction() : nullptr;
+  if (pTransaction && pTransaction->isPreviewOrPreviewDescendant()) DataChange::set(transact, DataChange::ePreview);
+  return transact;
+}
+}
+
+// ---- construction and destruction ----
+
+Entity::Entity(Segment* pSegment)
+    : m_id(pSegment->impl()->_getAndIncrementNextAvailableId()), m_pSegment(pSegment), m_bCreating(true) {
+  pSegment->impl()->_add(this);
+  if (!pSegment->isTransient() && !pSegment->isBulkLoading()) AutoSaveController::cancelAutoSaveFor(this);
+  makeBulletin(Bulletin::eCreate);
+}
+
+Entity::Entity(Segment* pSegment, uint64 id) : m_id(id), m_pSegment(pSegment) {
+  pSegment->impl()->_addAndResetHighestId(this);
+  if (!pSegment->isTransient() && !pSegment->isBulkLoading()) AutoSaveController::cancelAutoSaveFor(this);
+  makeBulletin(Bulletin::eCreate);
+}
+
+Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
+  bugAlertInternal(std::string("The marker constructor makes no entities"), "Qv::Entity::Entity", __FILE__, __LINE__);
+  std::abort();
+}
+
+Entity::~Entity() {
+  QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()));
+  dropObservers("Qv::Entity::~Entity");
+  delete m_pNameValueMap;
+  delete m_pRare;
+  if (m_pSegment) m_pSegment->impl()->_remove(this);
+}
+
+// Both records are empty by now: the pre-deletion step has ended the subscriptions.
+void Entity::dropObservers(const char* function) {
+  if (m_pSubscribedObservers) {
+    m_pSubscribedObservers->compressGaps(true);
+    if (m_pSubscribedObservers->observers() != 0)
+      bugAlertInternal(std::string("m_pSubscribedObservers->observers() == 0"), function, __FILE__, __LINE__);
+    delete std::exchange(m_pSubscribedObservers, nullptr);
+  }
+  if (m_pSubjects) {
+    if (isHasEntitySubjects())
+      bugAlertInternal(std::string("false == isHasEntitySubjects()"), function, __FILE__, __LINE__);
+    delete std::exchange(m_pSubjects, nullptr);
+  }
+}
+
+void Entity::nullSegment() {
+  QV_CHECK(m_pSegment->impl()->isClosing());
+  QV_CHECK(metaType()->identifier() &&
+           metaType()->identifier()->name() != _DNGH("7A424A2A-352D-4091-B1F7-247794F5F001"));
+  dropObservers("Qv::Entity::nullSegment");
+  m_pSegment = nullptr;
+}
+
+// ---- identity and state ----
+
+Asset* Entity::asset() const { return m_pSegment ? m_pSegment->asset() : nullptr; }
+
+DataModelTransactor* Entity::owningTransactor() const {
+  const TransactionMgr* const pMgr = transactionMgr();
+  return pMgr ? static_cast<DataModelTransactor*>(pMgr->findTransactor(DataModelTransactor::staticIdentifier(), nullptr))
+              : nullptr;
+}
+
+TransactionMgr* Entity::transactionMgr() const {
+  const Asset* const pAsset = asset();
+  const Document* const pDocument = pAsset ? pAsset->document() : nullptr;
+  return pDocument ? pDocument->transactionMgr() : nullptr;
+}
+
+bool Entity::isTransacting() const { return m_pSegment && m_pSegment->impl()->isTransacting(); }
+
+bool Entity::isDoingUndoRedoOrAbort() const {
+  const TransactionMgr* const pMgr = transactionMgr();
+  return pMgr && pMgr->isDoingUndoRedoOrAbort();
+}
+
+std::pair<bool, std::string> Entity::isRoot() const {
+  if (!m_pSegment) return {};
+  const std::vector<std::string> names = m_pSegment->impl()->rootNames(this);
+  return names.empty() ? std::pair(false, std::string()) : std::pair(true, names.front());
+}
+
+MemberSet* Entity::outerMemberSet() const {
+  return metaType()->memberSet(m_bMigrating ? version() : NOT_MIGRATING_VERSION);
+}
+
+void Entity::setDestroying() {
+  if (m_pSegment && !m_pSegment->isTransient()) AutoSaveController::cancelAutoSaveFor(this);
+  QV_CHECK(!m_bDestroying);
+  m_bDestroying = true;
+}
+
+void Entity::setScheduledForDeletion() {
+  QV_CHECK(!m_scheduledForDeletion);
+  m_scheduledForDeletion = isDoingUndoRedoOrAbort() ? owningTransactor()->replay() : liveDeletion;
+}
+
+void Entity::addinMissing(bool missing) {
+  m_bAddinMissing = missing;
+  if (Asset* const pAsset = asset()) pAsset->impl()->isAddInMissing(true);
+}
+
+std::wstring Entity::toString() {
+  const std::wstring text = onToString();
+  return text.empty() ? Entity::onToString() : text;
+}
+
+std::wstring Entity::onToString() {
+  std::wstring text = formatText(std::wstring(L"Entity type %1% id: %2% %3%"), metaType()->name(), m_id,
+                                 m_pSegment ? L"" : L"Leaked after segment close");
+  if (m_pSubjects) text += m_pSubjects->toString();
+  if (m_pSubscribedObservers) text += m_pSubscribedObservers->toString();
+  return text;
+}
+
+bool Entity::onIsValid(Status& status) const {
+  if (!SegmentImpl::isLiveSegment(m_pSegment)) {
+    status.addError(L"Invalid Entity: Segment is invalid");
+    return false;
+  }
+  const uint64 highestId = m_pSegment->getHighestId();
+  if (m_id > highestId) {
+    status.addError(formatText(std::wstring(L"Invalid Entity: Segment %1%'s highest id is %2%, but entity id is %3%."),
+                               m_pSegment->userName(), highestId, m_id));
+    return false;
+  }
+  return !m_pBulletin || !m_pBulletin->toString().empty();
+}
+
+// ---- defaults of the other hooks ----
+
+void* Entity::queryMTInterface(const MetaType* pMetaType) { return pMetaType == metaType() ? this : nullptr; }
+std::uint64_t Entity::onSizeInBytes() const { return metaType()->sizeInBytes(); }
+void Entity::onPostMigrate() {}
+void Entity::doInitializeMigrationHelpers() {}
+void Entity::doUninitializeMigrationHelpers() {}
+std::uint32_t Entity::version() const { return NOT_MIGRATING_VERSION; }
+void Entity::onPostCreation(DataChange::ETransact) {}
+void Entity::onPostTransactChange(DataChange::ETransact, const DataChange::EChangeType&, DataChange*) {}
+void Entity::onPostTransactCreation(DataChange::ETransact) {}
+void Entity::onPreDeletion(DataChange::ETransact) {
+  if (m_pNameValueMap) m_pNameValueMap->clear();
+}
+bool Entity::onFinalizeInitialization() {
+  QV_CHECK(false);
+  return true;
+}
+
+// ---- creation and changes ----
+
+EntityBulletin* Entity::makeBulletin(int action) {
+  if (!isTransacting() || isDoingUndoRedoOrAbort()) return m_pBulletin;
+  return m_pBulletin = new EntityBulletin(owningTransactor(), this, static_cast<Bulletin::EAction>(action),
+                                          Change::eIdentified, DataChange::eNone);
+}
+
+void Entity::transactChange(const DataChange::EChangeType& type) {
+  if (!m_pBulletin) makeBulletin(Bulletin::eModify);
+  if (m_pBulletin) m_pBulletin->addChangeType(type);
+}
+
+void Entity::postCreation(DataChange::ETransact transact) {
+  m_bCreating = false;
+  m_scheduledForDeletion = 0;
+  transact = withPreview(transact, transactionMgr());
+  onPostCreation(transact);
+  firePostCreation(transact);
+}
+
+void Entity::firePostCreation(DataChange::ETransact transact) {
+  EntityEventSource& source = m_pSegment->impl()->entityEventSource();
+  if (!source.hasSubscriptions()) return;
+  EntityEvent event(this, transact);
+  source.firePostCreate(&event);
+}
+
+void Entity::preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
+  onPreChange(transact, type, pDetails);
+}
+
+void Entity::onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
+  if (DataChange::test(transact, DataChange::eTransacted)) {
+    const TransactionMgr* const pMgr = transactionMgr();
+    if (pMgr && !pMgr->isDoingUndoRedoOrAbort()) transactChange(type);
+  }
+  if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); source.hasSubscriptions()) {
+    EntityChangeEvent event(StrongRef<Entity>(this), transact, type, pDetails);
+    source.firePreChange(&event);
+  }
+  IIdleHandler::tick();
+  if (m_pSubscribedObservers) m_pSubscribedObservers->notifyPreChange(this, transact, type, pDetails);
+}
+
+void Entity::postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
+  onPostChange(transact, type, pDetails);
+  IIdleHandler::tick();
+}
+
+void Entity::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
+  if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); source.hasSubscriptions()) {
+    EntityChangeEvent event(StrongRef<Entity>(this), transact, type, pDetails);
+    source.firePostChange(&event);
+  }
+  if (m_pSubscribedObservers) m_pSubscribedObservers->notifyPostChange(this, transact, type, pDetails);
+}
+
+void Entity::postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
+                                DataChange* pDetails) {
+  onPostTransactChange(transact, type, pDetails);
+}
+void Entity::postTransactCreation(DataChange::ETransact transact) { onPostTransactCreation(transact); }
+
+// ---- deletion ----
+
+bool Entity::canDelete() const {
+  const TransactionMgr* const pMgr = transactionMgr();
+  return !pMgr || !pMgr->isDoingUndoRedoOrAbort() || owningTransactor()->canDeleteEntity();
+}
+
+// Called when the last reference is gone. The count is 1 meanwhile, which keeps the references that hooks take and
+// release from coming here again.
+void Entity::destroy() {
+  if (!m_pSegment) {
+    delete this;
+  } else if (canDelete()) {
+    transactDelete();
+  } else {
+    const StrongRef<Entity> self(this);
+    rawDecRef();
+    owningTransactor()->registerEntity(self);
+  }
+}
+
+void Entity::transactDelete() {
+  TransactionMgr* const pMgr = transactionMgr();
+  EntityBulletin* const pFormerBulletin = m_pBulletin;
+  const Bulletin::EAction formerAction = m_pBulletin ? m_pBulletin->action() : Bulletin::eModify;
+  const bool isReplaying = pMgr && pMgr->isDoingUndoRedoOrAbort();
+  if (!isTransacting()) {
+    if (!isScheduledForDeletion()) preDeletion(DataChange::eTransacted);
+  } else if (isReplaying) {
+    // What this replay has scheduled, its bulletins can bring back. Anything else died with the member that owned it.
+    if (m_scheduledForDeletion != owningTransactor()->replay()) {
+      if (auto* const pStream = static_cast<EntityTxnStream*>(pMgr->txnState())) pStream->keepLostEntity(this);
+      if (!isScheduledForDeletion()) preDeletion(DataChange::eReplay);
+    }
+  } else {
+    if (!m_pBulletin)
+      makeBulletin(Bulletin::eDelete);
+    else if (formerAction == Bulletin::eCreate)
+      m_pBulletin->action(Bulletin::eZombie);
+    else if (QV_CHECK(formerAction == Bulletin::eModify))
+      m_pBulletin->action(Bulletin::eDelete);
+    if (m_pBulletin) m_pBulletin->postCreate(this);
+    if (!isScheduledForDeletion()) preDeletion(DataChange::eTransacted);
+  }
+
+  if (!QV_CHECK(unique())) {  // a hook has kept a reference: the entity lives on, and its last release comes here again
+    if (m_pBulletin && !isReplaying) m_pBulletin->action(pFormerBulletin ? formerAction : Bulletin::eModify);
+    m_scheduledForDeletion = 0;
+    rawDecRef();
+    return;
+  }
+  setDestroying();
+  delete this;
+}
+
+void Entity::preDeletion(DataChange::ETransact transact) {
+  setScheduledForDeletion();
+  transact = withPreview(transact, transactionMgr());
+  firePreDeletion(transact);
+  const Asset* const pAsset = asset();
+  if (!pAsset || !pAsset->isLeaked())
+    onPreDeletion(transact);
+  else if (m_pNameValueMap)
+    m_pNameValueMap->clear();
+}
+
+void Entity::firePreDeletion(DataChange::ETransact transact) {
+  const Asset* const pAsset = asset();
+  const bool isLeaked = pAsset && pAsset->isLeaked();
+  if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); !isLeaked && source.hasSubscriptions()) {
+    EntityEvent event(this, transact);
+    source.firePreDelete(&event);
+  }
+  // Observers may subscribe others meanwhile, so the first one is looked for anew each time.
+  while (m_pSubscribedObservers) {
+    IEntityObserver* const pObserver = m_pSubscribedObservers->firstObserver();
+    if (!pObserver) break;
+    unsubscribe(pObserver);
+    if (!isLeaked) EntityObservers::tellPreDeletion(pObserver, this, transact);
+  }
+  if (m_pSubjects) m_pSubjects->removeAll();
+}
+
+// ---- named values ----
+
+NameValueMap* Entity::nameValuePair(bool create) {
+  if (!m_pNameValueMap && create) m_pNameValueMap = new NameValueMap;
+  return m_pNameValueMap;
+}
+
+void Entity::destroyNameValuePair() { delete std::exchange(m_pNameValueMap, nullptr); }
+
+bool Entity::_addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
+  const EntityChange change(this, DataChange::eNone);
+  return nameValuePair(true)->addValue(name, pMetaType, pValue);
+}
+
+bool Entity::_addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector) {
+  const EntityChange change(this, DataChange::eNone);
+  return nameValuePair(true)->addValue(name, pCollection, pElement, pVector);
+}
+
+void* Entity::_getValue(const std::string& name, MemberMetaType* pMetaType) const {
+  return m_pNameValueMap ? m_pNameValueMap->getValue(name, pMetaType) : nullptr;
+}
+
+void Entity::_setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
+  const EntityChange change(this, DataChange::eNone);
+  nameValuePair(true)->setValue(name, pMetaType, pValue);
+}
+
+bool Entity::deleteValue(const std::string& name) {
+  const EntityChange change(this, DataChange::eNone);
+  return nameValuePair(true)->deleteValue(name);
+}
+}

@@ -1,0 +1,37 @@
+#include "DataModel/entity/IEntityObserver.h"
+#include "DataModel/entity/Impl/EntityObservers.h"
+#include "DataModel/entity/Impl/EntitySubjects.h"
+#include <memory>
+
+namespace Qv {
+QV_IMPLEMENT_INTERFACE(IEntityObserver, "Qv::IEntityObserver")
+
+// An observer that is still subscribed leaves gaps behind.
+IEntityObserver::~IEntityObserver() {
+  const std::unique_ptr<Impl> pImpl(m_pImpl.exchange(nullptr));
+  if (!pImpl) return;
+  for (EntityObservers* const pList : pImpl->lists) pList->forget(this);
+}
+
+IEntityObserver::Impl& IEntityObserver::impl() {
+  if (Impl* const pImpl = m_pImpl.load(std::memory_order_acquire)) return *pImpl;
+  auto pNew = std::make_unique<Impl>();
+  Impl* pExpected = nullptr;
+  return m_pImpl.compare_exchange_strong(pExpected, pNew.get()) ? *pNew.release() : *pExpected;
+}
+
+void IEntityObserver::onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
+                                                DataChange*) {}
+void IEntityObserver::onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact,
+                                                 const DataChange::EChangeType&, DataChange*) {}
+void IEntityObserver::onObservedEntityPreDeletion(StrongRef<Entity>, DataChange::ETransact) {}
+bool IEntityObserver::isTransactedObserver() const { return true; }
+
+QV_IMPLEMENT_INTERFACE(INonTxdEntityObserver, "Qv::INonTxdEntityObserver", IEntityObserver)
+bool INonTxdEntityObserver::isTransactedObserver() const { return false; }
+INonTxdEntityObserver::~INonTxdEntityObserver() {
+  if (!m_pSubjects) return;
+  m_pSubjects->unsubscribeAll();
+  delete m_pSubjects;
+}
+}

@@ -1,0 +1,237 @@
+#include "DataModel/entity/Impl/EntityBulletin.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Transactions/Impl/TransactionImpl.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactor/DataModelTransactor.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+EntityBulletin::EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
+                               const DataChange::EChangeType& type)
+    : Bulletin(pTransactor, action, kind, pEntity->segment(), pEntity->id()),
+      m_beforePosition(EntityTxnStream::noPosition),
+      m_afterPosition(EntityTxnStream::noPosition),
+      m_changeType(type) {
+  AutoSaveController::cancelAutoSaveFor(pEntity);
+  EntityTxnStream* const pTxnStream = entityTxnStream();
+  if (!QV_CHECK(pTxnStream)) return;
+  pTxnStream->addBulletin();
+  if (action == eCreate) return;  // the entity isn't complete yet, and nothing was before
+  postCreate(pEntity);
+  m_beforePosition = pTxnStream->append(pEntity);
+}
+
+EntityBulletin::~EntityBulletin() {
+  detach();
+  if (EntityTxnStream* const pTxnStream = entityTxnStream()) pTxnStream->removeBulletin();
+}
+
+EntityTxnStream* EntityBulletin::entityTxnStream() const { return static_cast<EntityTxnStream*>(mgr()->txnState()); }
+
+Entity* EntityBulletin::entity() const {
+  return SegmentImpl::isLiveSegment(segment()) ? segment()->impl()->_entity(entityId()) : nullptr;
+}
+
+void EntityBulletin::detach() {
+  if (!std::exchange(m_bAttached, false)) return;
+  Entity* const pEntity = entity();
+  if (pEntity && pEntity->bulletin() == this) pEntity->bulletin(nullptr);
+}
+
+void EntityBulletin::postCreate(const Entity* pEntity) {
+  if (QV_CHECK(pEntity)) m_pMetaTypeId = pEntity->metaType()->identifier();
+}
+
+// ---- root names ----
+// The pre hooks of a replay take away the names of all entities that it touches; only then do the post hooks give names.
+
+void EntityBulletin::noteRootNames() {
+  if (m_pRootNames || action() == eCreate) return;
+  m_pRootNames = std::make_unique<RootNames>();
+  m_pRootNames->before = segment()->impl()->rootNames(entity());
+}
+
+void EntityBulletin::takeRootNames(bool remember) {
+  if (!m_pRootNames && action() != eCreate) return;
+  Entity* const pEntity = entity();
+  std::vector<std::string> names = pEntity ? segment()->impl()->takeRootNames(pEntity) : std::vector<std::string>();
+  if (!remember) return;
+  if (!m_pRootNames && !names.empty()) m_pRootNames = std::make_unique<RootNames>();
+  if (m_pRootNames) m_pRootNames->after = std::move(names);
+}
+
+void EntityBulletin::giveRootNames(Entity* pEntity, std::vector<std::string> RootNames::* names) {
+  if (m_pRootNames && !((*m_pRootNames).*names).empty())
+    segment()->impl()->giveRootNames(pEntity, (*m_pRootNames).*names);
+}
+
+// ---- steps of a replay ----
+
+Entity* EntityBulletin::entityOfReplay() const {
+  if (Entity* const pEntity = entity()) return pEntity;
+  return SegmentImpl::isLiveSegment(segment()) ? entityTxnStream()->makeLostEntity(segment(), entityId()) : nullptr;
+}
+
+// Somebody may have held the entity all the time; then it is the one.
+void EntityBulletin::makeAgain() {
+  StrongRef<Entity> rEntity = entity();
+  if (rEntity) {
+    rEntity->m_scheduledForDeletion = 0;
+  } else if (auto* const pMetaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(m_pMetaTypeId))) {
+    rEntity = pMetaType->create(segment(), entityId());
+  }
+  if (rEntity) rEntity->owningTransactor()->registerEntity(rEntity);
+}
+
+void EntityBulletin::restore(Entity* pEntity, uint64 position) {
+  const bool isKnown = position != EntityTxnStream::noPosition;
+  if (QV_CHECK(isKnown)) entityTxnStream()->restore(pEntity, position);
+}
+
+void EntityBulletin::scheduleDeletion(Entity* pEntity) {
+  if (!pEntity->isScheduledForDeletion()) pEntity->preDeletion(DataChange::eReplay);
+}
+
+void EntityBulletin::markChanged() {
+  if (SegmentImpl::isLiveSegment(segment())) entityTxnStream()->markChanged(segment()->asset());
+}
+
+void EntityBulletin::revert() {
+  if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
+  const StrongRef<Entity> pEntity = entityOfReplay();
+  if (!QV_CHECK(pEntity)) return;
+  if (action() == eCreate) {
+    scheduleDeletion(pEntity.target());
+  } else {
+    restore(pEntity.target(), m_beforePosition);
+    giveRootNames(pEntity.target(), &RootNames::before);
+  }
+  detach();
+}
+
+// ---- hooks of the transaction ----
+
+void EntityBulletin::onPreCommit(Transaction*) {
+  if (action() != eCreate && action() != eModify) return;
+  if (const Entity* const pEntity = m_pMetaTypeId ? nullptr : entity()) postCreate(pEntity);
+  detach();
+}
+
+void EntityBulletin::onPreAbort(Transaction*) {
+  if (!SegmentImpl::isLiveSegment(segment())) return;
+  takeRootNames(/*remember*/ false);
+  if (action() == eDelete) makeAgain();
+}
+
+void EntityBulletin::onPostAbort(Transaction*) { revert(); }
+
+void EntityBulletin::onPreUndo(Transaction*) {
+  if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
+  if (action() == eDelete) {
+    makeAgain();
+  } else if (Entity* const pEntity = entityOfReplay(); QV_CHECK(pEntity)) {
+    postCreate(pEntity);
+    m_afterPosition = entityTxnStream()->append(pEntity);
+  }
+  takeRootNames(/*remember*/ true);
+}
+
+void EntityBulletin::onPostUndo(Transaction*) {
+  revert();
+  markChanged();
+}
+
+void EntityBulletin::onPreRedo(Transaction*) {
+  if (!SegmentImpl::isLiveSegment(segment())) return;
+  takeRootNames(/*remember*/ false);
+  if (action() == eCreate) makeAgain();
+}
+
+void EntityBulletin::onPostRedo(Transaction*) {
+  markChanged();
+  if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
+  const StrongRef<Entity> pEntity = entityOfReplay();
+  if (!QV_CHECK(pEntity)) return;
+  if (action() == eDelete) return scheduleDeletion(pEntity.target());
+  restore(pEntity.target(), m_afterPosition);
+  giveRootNames(pEntity.target(), &RootNames::after);
+}
+
+bool EntityBulletin::onHandleAssetDelete(Asset* pAsset) {
+  if (segment() && (!SegmentImpl::isLiveSegment(segment()) || segment()->asset() == pAsset)) {
+    detach();
+    forgetSegment();
+  }
+  return true;
+}
+
+// ---- notifications ----
+
+DataChange::ETransact EntityBulletin::replayFlags() const {
+  DataChange::ETransact transact = DataChange::eReplay;
+  if (transaction()->isPreviewOrPreviewDescendant()) DataChange::set(transact, DataChange::ePreview);
+  if (transaction()->impl()->isAbortingForRestart()) DataChange::set(transact, DataChange::eAbortForRestart);
+  return transact;
+}
+
+void EntityBulletin::onPreNotifyChange(bool) {
+  if (action() != eModify) return;
+  Entity* const pEntity = entity();
+  m_bPreChangeTold = pEntity != nullptr;
+  if (pEntity) pEntity->preChange(replayFlags(), m_changeType, nullptr);
+}
+
+void EntityBulletin::onPostNotifyChange(bool undoing) {
+  Entity* const pEntity = action() == eZombie ? nullptr : entity();
+  if (!pEntity) return;
+  if (action() == eModify) {
+    if (m_bPreChangeTold) pEntity->postChange(replayFlags(), m_changeType, nullptr);
+  } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
+    pEntity->postCreation(replayFlags());
+  }
+}
+
+void EntityBulletin::onPostTransactNotifyChange(bool undoing) {
+  Entity* const pEntity = action() == eZombie ? nullptr : entity();
+  if (!pEntity) return;
+  if (action() == eModify) {
+    if (m_bPreChangeTold) pEntity->postTransactChange(replayFlags(), m_changeType, nullptr);
+  } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
+    pEntity->postTransactCreation(replayFlags());
+  }
+}
+
+// ---- compression ----
+
+bool EntityBulletin::onIsSameObject(Bulletin* pDestination) const {
+  return QV_CHECK(pDestination) && pDestination->entityId() == entityId() && pDestination->segment() == segment();
+}
+
+bool EntityBulletin::onIsSameTypeChange(Bulletin* pDestination) const {
+  return onIsSameObject(pDestination) && pDestination->action() == action();
+}
+
+// A modification absorbs a later one, a deletion an earlier one. What was before the first of them counts.
+void EntityBulletin::onMergeBulletin(Bulletin* pOther) {
+  if (!QV_CHECK(onIsSameObject(pOther) && pOther->action() == Bulletin::eModify)) return;
+  auto& other = static_cast<EntityBulletin&>(*pOther);
+  if (action() == eModify) {
+    addChangeType(other.m_changeType);
+    if (!m_pRootNames) m_pRootNames = std::move(other.m_pRootNames);
+  } else if (QV_CHECK(action() == eDelete)) {
+    m_beforePosition = other.m_beforePosition;
+    if (other.m_pRootNames) m_pRootNames = std::move(other.m_pRootNames);
+  }
+}
+
+std::wstring EntityBulletin::onToString() const {
+  static constexpr const wchar_t* names[] = {L"Created", L"Modify", L"Delete", L"Zombie"};
+  return formatText(std::wstring(L"EntityBulletin action: %1%, EntityId: %2%, MetaTypeId: %3% address: %4%"),
+                    action() <= eZombie ? names[action()] : L"Invalid value", entityId(),
+                    m_pMetaTypeId ? m_pMetaTypeId->name() : std::string(), static_cast<const void*>(this));
+}
+}

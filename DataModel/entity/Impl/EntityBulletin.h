@@ -1,0 +1,75 @@
+#pragma once
+// Records one entity in one transaction and takes it back and forth in an abort, undo or redo.
+#include "DataModel/Transactions/Bulletin.h"
+#include "Platform/Objects/DataChange.h"
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Entity;
+class EntityTxnStream;
+class UniqueString;
+
+// It knows its entity by segment and id, since the entity may die and be made again. States lie in the manager's
+// temporary stream, and a replay writes whole states back. The entity points to the one bulletin that records it now;
+// that pointer goes when a transaction starts or ends, so that the next change makes a new bulletin.
+class EntityBulletin : public Bulletin {
+public:
+  EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
+                 const DataChange::EChangeType& type);
+
+  Entity* entity() const;  // null while it doesn't exist
+  EntityTxnStream* entityTxnStream() const;
+  void addChangeType(const DataChange::EChangeType& type) { DataChange::set(m_changeType, type); }
+  void postCreate(const Entity* pEntity);  // notes its class: the entity may have to be made again
+  void noteRootNames();                    // before the first change of them
+
+protected:
+  ~EntityBulletin() override;
+
+private:
+  // The names of the entity as a root, before the transaction and before it was undone.
+  struct RootNames {
+    std::vector<std::string> before, after;
+  };
+
+  void onPreStart(Transaction*) override { detach(); }
+  void onPostStart(Transaction*) override {}
+  void onPreCommit(Transaction* pTransaction) override;
+  void onPostCommit(Transaction*) override {}
+  void onPreAbort(Transaction* pTransaction) override;
+  void onPostAbort(Transaction* pTransaction) override;
+  void onPreUndo(Transaction* pTransaction) override;
+  void onPostUndo(Transaction* pTransaction) override;
+  void onPreRedo(Transaction* pTransaction) override;
+  void onPostRedo(Transaction* pTransaction) override;
+  void onPreNotifyChange(bool undoing) override;
+  void onPostNotifyChange(bool undoing) override;
+  void onPostTransactNotifyChange(bool undoing) override;
+  bool onIsSameTypeChange(Bulletin* pOther) const override;
+  std::wstring onToString() const override;
+  bool onIsSameObject(Bulletin* pOther) const override;
+  void onMergeBulletin(Bulletin* pOther) override;
+  bool onHandleAssetDelete(Asset* pAsset) override;
+
+  void detach();
+  DataChange::ETransact replayFlags() const;
+  Entity* entityOfReplay() const;  // also one that an earlier replay has lost
+  void makeAgain();
+  void revert();                           // to the state before the transaction
+  void restore(Entity* pEntity, uint64 position);
+  void scheduleDeletion(Entity* pEntity);  // at the end of the replay, unless somebody holds it
+  void markChanged();                      // the asset, at the end of the replay
+  void takeRootNames(bool remember);
+  void giveRootNames(Entity* pEntity, std::vector<std::string> RootNames::* names);
+
+  const UniqueString* m_pMetaTypeId = nullptr;
+  uint64 m_beforePosition;  // of the state before the transaction
+  uint64 m_afterPosition;   // of the state before the last undo
+  std::unique_ptr<RootNames> m_pRootNames;  // hardly any bulletin has them
+  DataChange::EChangeType m_changeType;
+  bool m_bAttached = true;  // the entity may point here
+  bool m_bPreChangeTold = false;
+};
+}

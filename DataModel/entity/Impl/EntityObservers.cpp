@@ -1,0 +1,232 @@
+#include "DataModel/entity/Impl/EntityObservers.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include "DataModel/entity/Impl/EntitySubjects.h"
+#include "Platform/Base/BugAlert.h"
+#include <algorithm>
+
+namespace Qv {
+namespace {
+struct Reader : ScopedLock {
+  explicit Reader(LockWord& lock) : ScopedLock(lock, eReader, 0, 0) {}
+};
+struct Writer : ScopedLock {
+  explicit Writer(LockWord& lock) : ScopedLock(lock, eWriter, 0, 0) {}
+};
+Entity* asEntity(const IEntityObserver* pObserver) {
+  return pObserver ? static_cast<Entity*>(pObserver->queryInterface(Entity::interfaceId())) : nullptr;
+}
+}
+
+EntityObservers::~EntityObservers() {
+  QV_CHECK(m_countNotifying == 0);
+  for (IEntityObserver* const pObserver : m_observers)
+    if (pObserver) unlink(this, pObserver);
+}
+
+bool EntityObservers::link(EntityObservers* pList, IEntityObserver* pObserver) {
+  IEntityObserver::Impl& impl = pObserver->impl();
+  const Writer lock(impl.lock);
+  return impl.lists.insert(pList).second;
+}
+
+bool EntityObservers::unlink(EntityObservers* pList, IEntityObserver* pObserver) {
+  IEntityObserver::Impl& impl = pObserver->impl();
+  const Writer lock(impl.lock);
+  return impl.lists.erase(pList) != 0;
+}
+
+// ---- subscribing ----
+
+void EntityObservers::add(IEntityObserver* pObserver, int& indexInObserverVec) {
+  if (!QV_CHECK(pObserver != NULL)) return;
+  const Writer lock(m_lock);
+  if (!link(this, pObserver)) {
+    const auto place = std::find(m_observers.begin(), m_observers.end(), pObserver);
+    indexInObserverVec = static_cast<int>(place - m_observers.begin());
+    return;
+  }
+  const auto size = static_cast<int>(m_observers.size());
+  if (indexInObserverVec < 0) indexInObserverVec = size;
+  if (indexInObserverVec >= size) {
+    m_observers.resize(indexInObserverVec + 1);
+  } else if (m_observers[indexInObserverVec]) {
+    // A running notification counts positions, so none may move now.
+    if (isNotifying()) indexInObserverVec = size;
+    m_observers.insert(m_observers.begin() + indexInObserverVec, nullptr);
+  }
+  m_observers[indexInObserverVec] = pObserver;
+}
+
+bool EntityObservers::remove(IEntityObserver* pObserver, bool bCompressVector) {
+  if (bCompressVector && isNotifying()) {
+    bugAlertInternal(std::wstring(L"bCompressVector is true when notifying observers."), "Qv::EntityObservers::remove",
+                     __FILE__, __LINE__);
+    bCompressVector = false;
+  }
+  if (!pObserver) return compressGaps(bCompressVector);
+  const Writer lock(m_lock);
+  if (!unlink(this, pObserver)) return false;
+  const auto place = std::find(m_observers.begin(), m_observers.end(), pObserver);
+  if (bCompressVector)
+    m_observers.erase(place);
+  else
+    *place = nullptr;
+  return true;
+}
+
+void EntityObservers::forget(IEntityObserver* pObserver) {
+  const Writer lock(m_lock);
+  std::replace(m_observers.begin(), m_observers.end(), pObserver, static_cast<IEntityObserver*>(nullptr));
+}
+
+void EntityObservers::update(int indexInObserverVec, IEntityObserver* pObserver) {
+  if (!QV_CHECK(pObserver != NULL)) return;
+  const Writer lock(m_lock);
+  if (!QV_CHECK(indexInObserverVec >= 0) || !QV_CHECK(indexInObserverVec < static_cast<int>(m_observers.size()))) return;
+  if (!QV_CHECK(link(this, pObserver))) return;
+  if (IEntityObserver* const pDisplaced = std::exchange(m_observers[indexInObserverVec], pObserver))
+    unlink(this, pDisplaced);
+}
+
+bool EntityObservers::compressGaps(bool bCompress) {
+  const Writer lock(m_lock);
+  if (bCompress) return std::erase(m_observers, nullptr), true;
+  return std::count(m_observers.begin(), m_observers.end(), nullptr) != 0;
+}
+
+// ---- looks ----
+
+bool EntityObservers::contains(IEntityObserver* pObserver) const {
+  if (!pObserver) {
+    bugAlertInternal(std::wstring(L"Gaps are internal implementation and should not be checked."),
+                     "Qv::EntityObservers::contains", __FILE__, __LINE__);
+    return false;
+  }
+  IEntityObserver::Impl& impl = pObserver->impl();
+  const Reader lock(impl.lock);
+  return impl.lists.count(const_cast<EntityObservers*>(this)) != 0;
+}
+
+IEntityObserver* EntityObservers::observer(unsigned int index) const {
+  const Reader lock(m_lock);
+  return QV_CHECK(index < m_observers.size()) ? m_observers[index] : nullptr;
+}
+
+IEntityObserver* EntityObservers::firstObserver() const {
+  const Reader lock(m_lock);
+  const auto place = std::find_if(m_observers.begin(), m_observers.end(), [](auto* pObserver) { return pObserver; });
+  return place == m_observers.end() ? nullptr : *place;
+}
+
+unsigned int EntityObservers::observers() const {
+  const Reader lock(m_lock);
+  return static_cast<unsigned int>(m_observers.size());
+}
+
+void EntityObservers::collectObservers(std::vector<IEntityObserver*>& observers) const {
+  const Reader lock(m_lock);
+  observers = m_observers;
+}
+
+// ---- notifying ----
+
+void EntityObservers::notify(Handler handler, Entity* pEntity, DataChange::ETransact transact,
+                             const DataChange::EChangeType& type, DataChange* pDetails) {
+  struct Counted {
+    explicit Counted(std::atomic<int>& count) : count(count) { ++count; }
+    ~Counted() { --count; }
+    std::atomic<int>& count;
+  } const counted(m_countNotifying);
+  const unsigned int numObservers = observers();  // who subscribes from now on hears of the next change
+  for (unsigned int i = 0; i < numObservers; ++i)
+    if (IEntityObserver* const pObserver = observer(i))
+      (pObserver->*handler)(StrongRef<Entity>(pEntity), transact, type, pDetails);
+}
+
+void EntityObservers::notifyPreChange(Entity* pEntity, DataChange::ETransact transact,
+                                      const DataChange::EChangeType& type, DataChange* pDetails) {
+  notify(&IEntityObserver::onObservedEntityPreChange, pEntity, transact, type, pDetails);
+}
+
+void EntityObservers::notifyPostChange(Entity* pEntity, DataChange::ETransact transact,
+                                       const DataChange::EChangeType& type, DataChange* pDetails) {
+  notify(&IEntityObserver::onObservedEntityPostChange, pEntity, transact, type, pDetails);
+}
+
+// ---- undo, redo and abort ----
+
+// The observers that are entities go; what is left has gaps in their places.
+void EntityObservers::replace(Entity* pEntity, const std::vector<IEntityObserver*>& entityObservers) {
+  std::vector<IEntityObserver*> former;
+  collectObservers(former);
+  std::vector<IEntityObserver*> now = entityObservers;
+  now.resize(std::max(now.size(), former.size()));
+  for (std::size_t i = 0; i < former.size(); ++i) {
+    IEntityObserver* const pObserver = former[i];
+    Entity* const pObservingEntity = asEntity(pObserver);
+    if (pObservingEntity) {
+      if (pObservingEntity->m_pSubjects) pObservingEntity->m_pSubjects->remove(pEntity);
+      unlink(this, pObserver);
+    } else if (pObserver) {
+      // Others keep their places as far as the entities leave them free.
+      const auto place = std::find(now.begin() + i, now.end(), nullptr);
+      place == now.end() ? now.push_back(pObserver) : void(*place = pObserver);
+    }
+  }
+  for (std::size_t i = 0; i < entityObservers.size(); ++i) {
+    Entity* const pObservingEntity = asEntity(entityObservers[i]);
+    if (!pObservingEntity) continue;
+    if (!QV_CHECK(link(this, entityObservers[i]))) {
+      now[i] = nullptr;
+      continue;
+    }
+    if (!pObservingEntity->m_pSubjects) pObservingEntity->m_pSubjects = new EntitySubjects(pObservingEntity);
+    pObservingEntity->m_pSubjects->add(pEntity, static_cast<int>(i));
+  }
+  const Writer lock(m_lock);
+  m_observers = std::move(now);
+  if (!isNotifying()) std::erase(m_observers, nullptr);
+}
+
+void EntityObservers::clear(Entity* pEntity, bool keepNonTransacted) {
+  replace(pEntity, {});
+  if (keepNonTransacted) return;
+  const Writer lock(m_lock);
+  for (IEntityObserver* const pObserver : m_observers)
+    if (pObserver) unlink(this, pObserver);
+  m_observers.clear();
+}
+
+void EntityObservers::save(IWriteStreamBase* pStream, const VisitorContext& context) const {
+  QV_CHECK(context.isUndoRedoOrAbort());
+  std::vector<IEntityObserver*> observers;
+  collectObservers(observers);
+  pStream->write(static_cast<unsigned int>(observers.size()));
+  for (const IEntityObserver* const pObserver : observers) {
+    Entity* const pObservingEntity = asEntity(pObserver);
+    pStream->write(pObservingEntity != nullptr);
+    if (!pObservingEntity) continue;
+    const PassiveRef<Entity> reference(pObservingEntity);
+    passiveRefMemberType()->save(&reference, pStream, context);
+  }
+}
+
+void EntityObservers::load(const IReadStreamBase* pStream, Entity* pEntity, const VisitorContext& context) {
+  QV_CHECK(context.isUndoRedoOrAbort());
+  unsigned int count = 0;
+  pStream->read(count);
+  std::vector<IEntityObserver*> observers;
+  for (unsigned int i = 0; i < count; ++i) {
+    bool isEntity = false;
+    if (!pStream->read(isEntity)) break;
+    PassiveRef<Entity> reference;
+    if (isEntity) passiveRefMemberType()->load(&reference, pStream, context);
+    Entity* const pObservingEntity = reference.getTarget();
+    void* const p = pObservingEntity ? pObservingEntity->queryInterface(IEntityObserver::interfaceId()) : nullptr;
+    observers.push_back(static_cast<IEntityObserver*>(p));
+  }
+  replace(pEntity, observers);
+}
+}

@@ -1,0 +1,162 @@
+#include "DataModel/entity/Impl/EntitySubjects.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include "DataModel/entity/IEntityObserver.h"
+#include "DataModel/entity/Impl/EntityObservers.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+#include <algorithm>
+
+namespace Qv {
+namespace {
+IEntityObserver* asObserver(Entity* pEntity) {
+  return static_cast<IEntityObserver*>(pEntity->queryInterface(IEntityObserver::interfaceId()));
+}
+}
+
+void EntitySubjects::add(Entity* pSubject, int indexInObserverVec) {
+  if (!QV_CHECK(pSubject) || !QV_CHECK(pSubject != m_pObservingEntity)) return;
+  const std::lock_guard lock(m_mutex);
+  m_subjects[PassiveRef<Entity>(pSubject)] = indexInObserverVec;
+}
+
+void EntitySubjects::remove(Entity* pSubject) {
+  const std::lock_guard lock(m_mutex);
+  m_subjects.erase(PassiveRef<Entity>(pSubject));
+}
+
+// Each subject leaves the record first, so this ends even when its entity knows nothing of the subscription.
+void EntitySubjects::removeAll() {
+  IEntityObserver* const pObserver = asObserver(m_pObservingEntity);
+  if (!pObserver) {
+    QV_CHECK(m_pObservingEntity->addinMissing());
+    m_subjects.clear();
+    return;
+  }
+  while (true) {
+    PassiveRef<Entity> subject;
+    {
+      const std::lock_guard lock(m_mutex);
+      if (m_subjects.empty()) return;
+      subject = m_subjects.extract(m_subjects.begin()).key();
+    }
+    if (Entity* const pSubject = subject.getTarget()) pSubject->unsubscribe(pObserver);
+  }
+}
+
+bool EntitySubjects::isObserving(const Entity* pSubject) const {
+  const std::lock_guard lock(m_mutex);
+  return m_subjects.count(PassiveRef<Entity>(pSubject)) != 0;
+}
+
+int EntitySubjects::position(Entity* pSubject) const {
+  std::vector<IEntityObserver*> observers;
+  if (pSubject) pSubject->entityObservers(observers);
+  const auto place = std::find(observers.begin(), observers.end(), asObserver(m_pObservingEntity));
+  return place == observers.end() ? -1 : static_cast<int>(place - observers.begin());
+}
+
+// ---- streams ----
+
+void EntitySubjects::save(IWriteStreamBase* pStream, const VisitorContext& context) const {
+  QV_CHECK(!context.isUndoRedoOrAbort());
+  std::vector<const PassiveRef<Entity>*> subjects;  // without those that are gone for good
+  for (const auto& [subject, index] : m_subjects)
+    if (subject.isNotNull() || !subject.isTargetLoaded()) subjects.push_back(&subject);
+  pStream->write(static_cast<unsigned int>(subjects.size()));
+  for (const PassiveRef<Entity>* const pSubject : subjects) {
+    passiveRefMemberType()->save(pSubject, pStream, context);
+    if (context.isCloning()) pStream->write(false);
+    pStream->write(position(pSubject->getTarget()));
+  }
+}
+
+void EntitySubjects::load(const IReadStreamBase* pStream, const VisitorContext& context) {
+  QV_CHECK(!context.isUndoRedoOrAbort());
+  const SegmentImpl& segment = *m_pObservingEntity->segment()->impl();
+  Subjects loaded;
+  unsigned int count = 0;
+  pStream->read(count);
+  for (unsigned int i = 0; i < count; ++i) {
+    PassiveRef<Entity> subject;
+    passiveRefMemberType()->load(&subject, pStream, context);
+    bool isReplaced = false;
+    if (context.isCloning() && !pStream->read(isReplaced)) break;
+    if (isReplaced) continue;
+    int index = -1;
+    if ((context.isCloning() || segment.persistedVersion() >= 1) && !pStream->read(index)) break;
+    if (context.isCloning() && subject.isNull() && subject.isTargetLoaded()) continue;
+    loaded[subject] = index;
+  }
+  if (context.isCloning()) return replaceInClone(std::move(loaded));
+  m_subjects = std::move(loaded);
+  if (m_subjects.empty() || !segment.segmentDataLoader()) return;
+  m_pObservingEntity->segment()->addPostSegmentLoadCallback(m_pObservingEntity);
+  m_bPending = true;
+}
+
+// A clone is subscribed at once; subjects that both records have keep the position they had.
+void EntitySubjects::replaceInClone(Subjects loaded) {
+  IEntityObserver* const pObserver = asObserver(m_pObservingEntity);
+  if (!QV_CHECK(pObserver)) return;
+  for (const auto& [subject, index] : m_subjects) {
+    Entity* const pSubject = subject.getTarget();
+    if (!pSubject || loaded.count(subject)) continue;
+    pSubject->transactChange(DataChange::eNone);
+    if (pSubject->m_pSubscribedObservers) pSubject->m_pSubscribedObservers->remove(pObserver, /*compress*/ true);
+  }
+  for (auto& [subject, index] : loaded) {
+    Entity* const pSubject = subject.getTarget();
+    if (!pSubject || m_subjects.count(subject)) continue;
+    pSubject->transactChange(DataChange::eNone);
+    pSubject->addSubscribedObserver(m_pObservingEntity, index);
+  }
+  m_subjects = std::move(loaded);
+}
+
+void EntitySubjects::restoreSubscriptions() {
+  for (auto& [subject, index] : m_subjects)
+    if (Entity* const pSubject = subject.getTarget()) pSubject->addSubscribedObserver(m_pObservingEntity, index);
+  m_bPending = false;
+}
+
+std::wstring EntitySubjects::toString() const {
+  std::wstring text = formatText(std::wstring(L"Subject count: %1% "), m_subjects.size());
+  for (const auto& [subject, index] : m_subjects)
+    if (subject.isNotNull()) text += formatText(std::wstring(L"[EntityId: %1%] "), subject.getEntityId());
+  return text;
+}
+
+// ---- observers that are no entities ----
+
+void NonEntitySubjects_Debug::subscribe(Entity* pEntity) {
+  const ScopedSpinLock lock(m_mutex, 0, 0);
+  m_subjects.insert(PassiveRef<Entity>(pEntity));
+}
+
+void NonEntitySubjects_Debug::unsubscribe(Entity* pEntity) {
+  const ScopedSpinLock lock(m_mutex, 0, 0);
+  m_subjects.erase(PassiveRef<Entity>(pEntity));
+}
+
+bool NonEntitySubjects_Debug::contains(Entity* pEntity) const {
+  const ScopedSpinLock lock(m_mutex, 0, 0);
+  return m_subjects.count(PassiveRef<Entity>(pEntity)) != 0;
+}
+
+void NonEntitySubjects_Debug::unsubscribeAll() {
+  std::set<PassiveRef<Entity>> subjects;
+  {
+    const ScopedSpinLock lock(m_mutex, 0, 0);
+    subjects.swap(m_subjects);
+  }
+  if (subjects.empty()) return;
+  AppLogMgr::appLogEx(AppLogMgr::eFailure,
+                      formatText(std::wstring(L"We're still subscribed to %1% subject Entities"), subjects.size()),
+                      "Qv::NonEntitySubjects_Debug::unsubscribeAll");
+  for (const PassiveRef<Entity>& subject : subjects)
+    if (Entity* const pSubject = subject.getTarget()) pSubject->unsubscribe(m_pOwner);
+}
+}

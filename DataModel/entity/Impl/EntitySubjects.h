@@ -1,0 +1,55 @@
+#pragma once
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/entity/Entity.h"
+#include <map>
+#include <mutex>
+#include <set>
+#include <tbb/spin_mutex.h>
+
+namespace Qv {
+class INonTxdEntityObserver;
+
+// The entities that an entity observes, each with the observer's position in its list. Saved with the observer; the
+// subscriptions are made again after loading.
+//   subjects = n u32, (passiveRef, [clone: replaced bool, ends the item when true], [V>=1 or clone: index i32]){n}
+class EntitySubjects {
+public:
+  explicit EntitySubjects(Entity* pObservingEntity) : m_pObservingEntity(pObservingEntity) {}
+
+  void add(Entity* pSubject, int indexInObserverVec);
+  void remove(Entity* pSubject);
+  void removeAll();  // unsubscribes the observing entity from all of them
+  bool isEmpty() const { return m_subjects.empty(); }
+  bool isObserving(const Entity* pSubject) const;
+  void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
+  void load(const IReadStreamBase* pStream, const VisitorContext& context);
+  bool isRestorationPending() const { return m_bPending; }
+  void restoreSubscriptions();  // after the segment has been loaded
+  std::wstring toString() const;
+
+private:
+  using Subjects = std::map<PassiveRef<Entity>, int>;
+  void replaceInClone(Subjects loaded);
+  int position(Entity* pSubject) const;  // of the observing entity in the subject's list; -1: none
+
+  mutable std::recursive_mutex m_mutex;
+  Subjects m_subjects;
+  Entity* const m_pObservingEntity;
+  bool m_bPending = false;
+};
+
+// The same for an observer that is no entity: its destructor ends what is left.
+class NonEntitySubjects_Debug {
+public:
+  explicit NonEntitySubjects_Debug(INonTxdEntityObserver* pOwner) : m_pOwner(pOwner) {}
+  void subscribe(Entity* pEntity);
+  void unsubscribe(Entity* pEntity);
+  bool contains(Entity* pEntity) const;
+  void unsubscribeAll();
+
+private:
+  std::set<PassiveRef<Entity>> m_subjects;
+  INonTxdEntityObserver* const m_pOwner;
+  mutable tbb::spin_mutex m_mutex;
+};
+}

@@ -1,0 +1,72 @@
+#pragma once
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Stream/ITempStream.h"
+#include <memory>
+#include <tbb/spin_mutex.h>
+#include <unordered_map>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class EntityMetaType;
+
+// The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
+// only when a transaction is aborted, and empty when the history is.
+class EntityTxnStream : public ITempStream {
+public:
+  static constexpr uint64 noPosition = ~0ull;
+  EntityTxnStream();
+  ~EntityTxnStream() override;
+
+  uint64 append(Entity* pEntity);  // where its state stands now; noPosition: it could not be written
+  uint64 end() const { return m_end; }
+  void shorten(uint64 end);  // unless a state that is still needed stands behind
+
+  // Bulletins say when they come and go.
+  void addBulletin() { ++m_bulletins; }
+  void removeBulletin();
+
+  // An entity that dies in a replay without a bulletin of its own: only a member that was just restored owned it. When a
+  // later replay looks for it, it is made again. Its state follows as soon as no other state is being read.
+  void keepLostEntity(Entity* pEntity);
+  Entity* makeLostEntity(Segment* pSegment, uint64 id);  // null: there was none
+  static Entity* findLostEntity(Segment* pSegment, uint64 id);  // the same, in the stream of the segment's document
+
+  void markChanged(Asset* pAsset);  // smudged at the end of the replay
+  void finishReplay();
+
+private:
+  struct Lost {
+    uint64 position;
+    EntityMetaType* pMetaType;
+  };
+  struct Key {
+    const Segment* pSegment;
+    uint64 id;
+    bool operator==(const Key&) const = default;
+  };
+  struct Hash {
+    std::size_t operator()(const Key& key) const {
+      return std::hash<const void*>()(key.pSegment) ^ (key.id * 0x9e3779b97f4a7c15ull);
+    }
+  };
+  class Record;
+
+  bool onCache(const Object* pObject) override;
+  bool onRestore(Segment*, uint64) override { return false; }
+  bool onRestore(Object* pObject, uint64 position) override;
+  bool load(Entity* pEntity, uint64 position);
+
+  tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state
+  uint64 m_end = 0;
+  std::size_t m_bulletins = 0;
+  std::vector<std::unique_ptr<Record>> m_records;  // being written; they can nest
+  std::size_t m_nWriting = 0;
+  bool m_bLoading = false;
+  std::unordered_map<Key, Lost, Hash> m_lostEntities;
+  uint64 m_lastLostPosition = 0;
+  std::vector<std::pair<StrongRef<Entity>, uint64>> m_toLoad;
+  std::vector<StrongRef<Entity>> m_madeAgain;
+  std::vector<Asset*> m_changedAssets;
+};
+}

@@ -1,0 +1,70 @@
+#include "DataModel/entity/NameValueMap.h"
+#include "DataModel/MemberSet/PersistenceTrace.h"
+#include "DataModel/Visitor/Visitor.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/Streams.h"
+
+namespace Qv {
+namespace {
+constexpr unsigned int maxValues = 100000;
+}
+
+bool NameValueMap::addValue(const std::string& name, MemberMetaType* pMeta, void* pValue) {
+  if (m_values.count(name)) return false;
+  m_values.emplace(name, std::make_unique<ValueHolder>(name, pMeta, pValue));
+  return true;
+}
+
+bool NameValueMap::addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement,
+                            void* pVector) {
+  if (m_values.count(name)) return false;
+  m_values.emplace(name, std::make_unique<ValueHolder>(name, pCollection, pElement, pVector));
+  return true;
+}
+
+void NameValueMap::setValue(const std::string& name, MemberMetaType* pMeta, void* pValue) {
+  m_values[name] = std::make_unique<ValueHolder>(name, pMeta, pValue);
+}
+
+void* NameValueMap::getValue(const std::string& name, const MemberMetaType* pMeta) const {
+  const auto found = m_values.find(name);
+  return found != m_values.end() && found->second->meta() == pMeta ? found->second->value() : nullptr;
+}
+
+bool NameValueMap::deleteValue(const std::string& name) { return m_values.erase(name) != 0; }
+
+void NameValueMap::load(const IReadStreamBase* pStream, const VisitorContext&) {
+  unsigned int count = 0;
+  pStream->read(count);
+  if (!QV_CHECK(count <= maxValues)) throwCorrupt("Read some ridiculous large elements name value map");
+  m_loading.clear();
+  for (unsigned int i = 0; i < count; ++i)
+    m_loading.push_back(std::make_unique<ValueHolder>(std::string(), nullptr, nullptr));
+}
+
+// Of two values with one name the first stays.
+void NameValueMap::rekeyByName() {
+  for (auto& pHolder : m_loading) {
+    const std::string& name = pHolder->name();
+    m_values.emplace(name, std::move(pHolder));
+  }
+  m_loading.clear();
+}
+
+void NameValueMap::save(IWriteStreamBase* pStream, const VisitorContext&) { pStream->write(size()); }
+
+std::wstring NameValueMap::toString() const { return formatText(std::wstring(L"NameValueMap size: %1%"), size()); }
+
+VisitorResult NameValueMap::accept(Visitor* pVisitor, bool returnPass) {
+  if (!returnPass) tracePersistence(pVisitor->visitorContext(), *this);
+  return pVisitor->visit(this, returnPass);
+}
+
+void NameValueMap::visitChildren(Visitor* pVisitor, const VisitorContext&) {
+  for (const auto& pHolder : m_loading) pVisitor->visit(pHolder.get());
+  if (m_loading.empty())
+    for (const auto& [name, pHolder] : m_values) pVisitor->visit(pHolder.get());
+}
+}

@@ -1,0 +1,12 @@
+#include "Tests/DataModel/entity/Node.h"
+
+namespace Qv::EntityTests {
+QV_IMPLEMENT_ENTITY_CLASS(Node, Entity, "", "EntityTests.Node", 0)
+
+void Node::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+  pSet->addNewMember("name", &m_name);
+  pSet->addNewMember("number", &m_number);
+  pSet->addNewMember("size", &m_size);
+
+}
+}

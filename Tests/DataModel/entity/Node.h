@@ -1,0 +1,47 @@
+#pragma once
+// The entity class of these tests.
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+#include "DataModel/entity/EntityChange.h"
+#include "DataModel/entity/IEntityObserver.h"
+
+namespace Qv::EntityTests {
+class Node : public Entity {
+  QV_ENTITY_CLASS(Node)
+
+public:
+  static StrongRefCreator<Node> make(Segment* pSegment, const std::wstring& name = {}) {
+    Node* const pNode = new Node(pSegment, name);
+    pNode->postCreation(DataChange::eTransacted);
+    return StrongRefCreator<Node>(pNode);
+  }
+  Node(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+
+  const std::wstring& name() const { return m_name; }
+  void name(const std::wstring& name) {
+    const EntityChange change(this);
+    m_name = name;
+  }
+  int64 number() const { return m_number; }
+  void number(int64 number) {
+    const EntityChange change(this);
+    m_number = number;
+  }
+  const StrongRef<Node>& child() const { return m_child; }
+  void child(const StrongRef<Node>& child) {
+    const EntityChange change(this);
+    m_child = child;
+  }
+  using Entity::subscribe;
+
+protected:
+  Node(Segment* pSegment, const std::wstring& name) : Entity(pSegment), m_name(name) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return {}; }
+
+private:
+  std::wstring m_name;
+  int64 m_number = 0;
+  double m_size = 1.5;
+  StrongRef<Node> m_child;
+};
+}
