@@ -13,7 +13,10 @@
 namespace Qv {
 struct PackageFixture : testing::Test {
   PackageFixture() {
-    std::string pattern = (std::filesystem::temp_directory_path() / "qvtests-XXXXXX").string();
+    // In memory where there is such a folder: flushing a busy disk can take minutes.
+    const std::filesystem::path memory = "/dev/shm";
+    const auto parent = ::access(memory.c_str(), W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
+    std::string pattern = (parent / "qvtests-XXXXXX").string();
     m_folder = ::mkdtemp(pattern.data());
   }
   ~PackageFixture() override { std::filesystem::remove_all(m_folder); }
@@ -41,11 +44,16 @@ struct PackageFixture : testing::Test {
     if (!text.empty()) part->read(text.data(), static_cast<unsigned int>(text.size()));
     return text;
   }
-  // "part=text folder{...} ", in order
+  // "part=text folder{...} ", in order; "part=! " when it can't be read
   static std::string dump(const ZipFolder* folder) {
     std::string text;
     for (unsigned int i = 0; i < folder->parts(); ++i) {
-      text += ToHString(folder->part(i)->getName()) + "=" + read(folder->part(i)) + " ";
+      text += ToHString(folder->part(i)->getName()) + "=";
+      try {
+        text += read(folder->part(i)) + " ";
+      } catch (const Exception&) {
+        text += "! ";
+      }
     }
     for (unsigned int i = 0; i < folder->folders(); ++i) {
       text += ToHString(folder->folder(i)->getName()) + "{" + dump(folder->folder(i)) + "} ";

@@ -1,0 +1,135 @@
+// Saves that fail or are cut off never harm the file that is there.
+#include "Tests/Platform/Streams/PackageFixture.h"
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <chrono>
+#include <random>
+#include <thread>
+
+namespace Qv {
+struct PackageSaveTest : PackageFixture {
+  static constexpr int parts = 12;
+
+  // All parts of one version have the same text.
+  static void fill(ZipFolder* root, int version) {
+    const std::string text(20000, static_cast<char>('a' + version % 26));
+    for (int i = 0; i < parts; ++i) write(root->createFolder(std::to_wstring(i % 3)), std::to_wstring(i), text);
+  }
+  // The version of a whole package, or -1.
+  int version() const {
+    const std::string tree = dumpFile();
+    const int version = tree[std::min(tree.find('=') + 1, tree.size() - 1)] - 'a';
+    Status status;
+    const auto expected = ZipPackage::create({}, status);
+    fill(expected->getRoot(), version);
+    return dump(expected->getRoot()) == tree ? version : -1;
+  }
+
+  // In a process of its own, which has no threads yet: a fork would lose them.
+  void killWhileSaving() {
+    std::mt19937 random(1);
+    Status status;
+    auto package = ZipPackage::create(path(), status);
+    fill(package->getRoot(), 0);
+    int interrupted = 0;
+    for (int round = 0; round < 200; ++round) {
+      const pid_t child = ::fork();
+      if (child == 0) {
+        for (int version = round;; ++version) {
+          fill(package->getRoot(), version);
+          package->save(status);
+        }
+      }
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 8000));
+      ::kill(child, SIGKILL);
+      ::waitpid(child, nullptr, 0);
+      interrupted += filesInFolder() > 1;
+      if (std::filesystem::exists(file("a.zip")) && version() < 0) std::_Exit(1);
+    }
+    const bool saved = interrupted > 10 && package->save(status);
+    std::_Exit(saved && version() == 0 && filesInFolder() == 1 ? 0 : 2);  // what the killed ones left is gone
+  }
+};
+
+TEST_F(PackageSaveTest, KilledAtAnyMoment) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(killWhileSaving(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
+  Status status;
+  auto package = ZipPackage::create(path(), status);
+  fill(package->getRoot(), 1);
+  ASSERT_TRUE(package->save(status));
+  const std::string old = load(file("a.zip"));
+  package = ZipPackage::open(path(), status);
+  write(package->getRoot(), L"new", std::string(5000, 'n'));
+  const std::string tree = dump(package->getRoot());
+
+  const auto fails = [&](const char* why, const char* reason) {
+    status.clear();
+    EXPECT_FALSE(package->save(status)) << why;
+    EXPECT_EQ(status.topLevelStatusCodes().size(), 1u) << why;
+    EXPECT_NE(ToHString(status.toString()).find(reason), std::string::npos) << ToHString(status.toString());
+    EXPECT_TRUE(load(file("a.zip")) == old) << why;
+    EXPECT_EQ(dump(package->getRoot()), tree) << why;
+    EXPECT_EQ(filesInFolder(), 1) << why;
+  };
+  std::filesystem::permissions(file("a.zip"), std::filesystem::perms::owner_read);
+  fails("read-only file", "read-only");
+  std::filesystem::permissions(file("a.zip"), std::filesystem::perms::owner_all);
+
+  const auto oldHandler = ::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit;
+  ::getrlimit(RLIMIT_FSIZE, &limit);
+  for (rlim_t room : {std::size_t{0}, std::size_t{500}, old.size() / 2, old.size()}) {  // the new file is longer
+    const rlimit small{room, limit.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    const bool saved = package->save(status);
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_FALSE(saved) << room;
+    EXPECT_TRUE(load(file("a.zip")) == old) << room;
+    EXPECT_EQ(filesInFolder(), 1) << room;
+  }
+  ::signal(SIGXFSZ, oldHandler);
+
+  package->setFilePath(nullptr);
+  fails("no path", "path");
+  package->setFilePath(path("missing/a.zip"));
+  fails("no folder", "No such file");
+  package->setFilePath(ToIString(m_folder.string()));
+  fails("a folder", "no file");
+  package->setFilePath(path());
+  package->getRoot()->getPart(L"new")->fail();
+  fails("no memory for a write", "memory");
+
+  write(package->getRoot(), L"new", std::string(5000, 'n'));
+  status.clear();
+  EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
+  EXPECT_EQ(dumpFile(), tree);
+}
+
+// Somebody writes into the file while it is open: what it held is checked before it is saved anew.
+TEST_F(PackageSaveTest, FileChangedByOthers) {
+  Status status;
+  auto package = ZipPackage::create(path(), status);
+  fill(package->getRoot(), 1);
+  ASSERT_TRUE(package->save(status));
+  const std::string good = load(file("a.zip"));
+  const std::string tree = dump(package->getRoot());
+  std::filesystem::last_write_time(file("a.zip"), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  package->setFilePath(path("b.zip"));
+  EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
+  EXPECT_EQ(dumpFile("b.zip"), tree);
+
+  package = ZipPackage::open(path(), status);
+  std::string damaged = good;
+  damaged[40] = static_cast<char>(damaged[40] + 1);
+  store(file("a.zip"), damaged);
+  std::filesystem::last_write_time(file("a.zip"), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  package->setFilePath(path("b.zip"));
+  EXPECT_FALSE(package->save(status));
+  EXPECT_EQ(dumpFile("b.zip"), tree);
+}
+}
