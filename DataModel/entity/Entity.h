@@ -110,7 +110,12 @@ public:
   bool isObserving(const Entity* pSubject) const;
   bool isHasEntitySubjects() const;
 
-  // Named values
+  // Named values: numbers, texts, uuids, value structs, references to Entity, and vectors of all but the structs. Their
+  // types are found by NamedValues.h. The values are heap objects.
+  template <class T> bool addValue(const std::string& name, T* pValue);  // false: the name is in use, the value is yours
+  template <class T> void setValue(const std::string& name, T* pValue);  // no vectors
+  template <class T> T* getValue(const std::string& name) const;         // null also for a value of another type
+  template <class T> bool getValue(const std::string& name, T& value) const;
   bool deleteValue(const std::string& name);
 
   // Cloning and migration

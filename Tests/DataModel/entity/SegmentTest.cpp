@@ -12,7 +12,7 @@ namespace {
 struct SegmentTest : testing::Test {
   SegmentTest() : segment(Segment::makeTransientStandalone("scratch")) {}
   ~SegmentTest() override {
-    if (SegmentImpl::isLiveSegment(segment)) EXPECT_TRUE(segment->close());
+    EXPECT_TRUE(!SegmentImpl::isLiveSegment(segment) || segment->close());
     EXPECT_EQ(Entity::getObjectCount(), entitiesBefore);
     EXPECT_EQ(Segment::getObjectCount(), segmentsBefore);
   }

@@ -1,0 +1,152 @@
+// Who hears of the changes of an entity, when and in which order.
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/EntityEvents.h"
+#include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/Text.h"
+#include "Tests/Alerts.h"
+#include "Tests/DataModel/entity/Node.h"
+#include <functional>
+#include <gtest/gtest.h>
+#include <memory>
+
+namespace Qv::EntityTests {
+namespace {
+std::string kinds(const DataChange::EChangeType& type) { return type.id(); }
+
+// Everything that is heard, as one text.
+struct Log {
+  std::string text;
+  void add(const std::string& line) { text += line + "; "; }
+  std::string take() { return std::exchange(text, {}); }
+};
+
+class Listener : public INonTxdEntityObserver {
+public:
+  Listener(Log& log, std::string name) : m_log(log), m_name(std::move(name)) {}
+  std::function<void()> onChange;
+
+protected:
+  void onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType& type,
+                                 DataChange*) override {
+    m_log.add(m_name + " pre " + kinds(type));
+  }
+  void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType& type,
+                                  DataChange*) override {
+    m_log.add(m_name + " post " + kinds(type));
+    if (onChange) onChange();
+  }
+  void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact) override {
+    m_log.add(m_name + (entity->hasEntityObserver(this) ? " still subscribed" : " deleted"));
+  }
+
+private:
+  Log& m_log;
+  const std::string m_name;
+};
+
+class EventLog : public EntityEventSite {
+public:
+  explicit EventLog(Log& log) : m_log(log) {}
+
+protected:
+  void postCreate(EntityEvent*) override { m_log.add("event created"); }
+  void preDelete(EntityEvent*) override { m_log.add("event deleted"); }
+  void preChange(EntityChangeEvent* pEvent) override { m_log.add("event pre " + kinds(pEvent->type())); }
+  void postChange(EntityChangeEvent* pEvent) override { m_log.add("event post " + kinds(pEvent->type())); }
+
+private:
+  Log& m_log;
+};
+
+struct ChangeTest : testing::Test {
+  ~ChangeTest() override { EXPECT_TRUE(segment->close()); }
+  Segment* const segment = Segment::makeTransientStandalone("changes");
+  Log log;
+  const DataChange::EChangeType color = DataChange::EChangeType::fromId("Color");
+  const DataChange::EChangeType shape = DataChange::EChangeType::fromId("Shape");
+};
+
+TEST_F(ChangeTest, NestedScopesTellOnceWhatTheOuterOneCovers) {
+  const StrongRef<Node> node = Node::make(segment);
+  Listener listener(log, "a");
+  node->subscribe(&listener);
+  {
+    const EntityChange outer(node.target(), color);
+    { const EntityChange covered(node.target(), color); }
+    EXPECT_EQ(log.take(), "a pre Color; ");
+    { const EntityChange further(node.target(), shape); }
+    EXPECT_EQ(log.take(), "a pre Shape; ");
+    {
+      const EntityChange independent(node.target(), DataChange::eTransacted, shape,
+                                     static_cast<DataChange::ETiming>(DataChange::ePreAndPost | DataChange::eIndependent),
+                                     nullptr, true);
+    }
+    EXPECT_EQ(log.take(), "a pre Shape; a post Shape; ");
+  }
+  EXPECT_EQ(log.take(), "a post Color, Shape; ");
+  { const EntityChange inert(node.target(), DataChange::eTransacted, color, DataChange::ePreAndPost, nullptr, false); }
+  EXPECT_EQ(log.take(), "");
+}
+
+TEST_F(ChangeTest, ObserversMayComeAndGoWhileTheyAreTold) {
+  const StrongRef<Node> node = Node::make(segment);
+  Listener a(log, "a"), b(log, "b"), c(log, "c"), late(log, "late");
+  for (Listener* const pListener : {&a, &b, &c}) node->subscribe(pListener);
+  a.onChange = [&] {
+    node->unsubscribe(&a);
+    node->unsubscribe(&b);
+    node->subscribe(&late);
+  };
+  node->number(1);
+  EXPECT_EQ(log.take(), "a pre All; b pre All; c pre All; a post All; c post All; ");
+  node->number(2);
+  EXPECT_EQ(log.take(), "c pre All; late pre All; c post All; late post All; ");
+}
+
+TEST_F(ChangeTest, EventsComeBeforeObservers) {
+  EventLog events(log);
+  EntityEventSource* const pSource = segment->entityEventSource();
+  pSource->subscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
+  StrongRef<Node> node = Node::make(segment);
+  Listener listener(log, "a");
+  node->subscribe(&listener);
+  node->number(1);
+  node = nullptr;
+  EXPECT_EQ(log.take(), "event created; event pre All; a pre All; event post All; a post All; event deleted; a deleted; ");
+  pSource->unsubscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
+  Node::make(segment);
+  EXPECT_EQ(log.take(), "");
+}
+
+TEST_F(ChangeTest, ADyingObserverLeavesAllItsSubjects) {
+  const StrongRef<Node> nodes[] = {Node::make(segment), Node::make(segment)};
+  {
+    Listener listener(log, "a");
+    for (const StrongRef<Node>& node : nodes) node->subscribe(&listener);
+  }
+  std::vector<IEntityObserver*> observers;
+  for (const StrongRef<Node>& node : nodes) {
+    node->entityObservers(observers);
+    EXPECT_TRUE(observers.empty());
+    node->number(1);
+  }
+}
+
+TEST_F(ChangeTest, NamedValuesBelongToTheEntity) {
+  const StrongRef<Node> node = Node::make(segment);
+  const auto pRefused = std::make_unique<int>(3);
+  EXPECT_TRUE(node->addValue("width", new double(2.5)));
+  EXPECT_FALSE(node->addValue("width", pRefused.get()));
+  EXPECT_TRUE(node->addValue("names", new std::vector<std::wstring>{L"a", L"b"}));
+  EXPECT_EQ(*node->getValue<double>("width"), 2.5);
+  EXPECT_EQ(node->getValue<int>("width"), nullptr);
+  EXPECT_EQ(node->getValue<std::vector<std::wstring>>("names")->size(), 2u);
+  node->setValue("width", new int(3));
+  int width = 0;
+  EXPECT_TRUE(node->getValue("width", width));
+  EXPECT_EQ(width, 3);
+  EXPECT_TRUE(node->deleteValue("width"));
+  EXPECT_FALSE(node->deleteValue("width"));
+}
+}
+}
