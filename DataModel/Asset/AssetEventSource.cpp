@@ -34,7 +34,8 @@ AssetEventSource* AssetEventSource::get() {
   }
 QV_ASSET_EVENTS(QV_FIRE, QV_FIRE_UNLESS_SILENT)
 
-void AssetEventSource::queue(void (AssetEventSite::*handler)(AssetEvent*), const AssetEvent& event) {
-  queueToSites(*this, handler, event);
+void AssetEventSource::queueRedone(const AssetEvent& event) {
+  queueToSites(*this, &AssetEventSite::assetHalfOpened, event);
+  queueToSites(*this, &AssetEventSite::assetActivated, event);
 }
 }

@@ -104,7 +104,7 @@ protected:
 #define QV_FIRE(handler, E, fire) void fire(E*);
   QV_ASSET_EVENTS(QV_FIRE, QV_FIRE)
 #undef QV_FIRE
-  void queue(void (AssetEventSite::*handler)(AssetEvent*), const AssetEvent&);  // delivered later, on any thread
+  void queueRedone(const AssetEvent&);  // half opened and activated, delivered later
 
 private:
   AssetEventSource();

@@ -1,5 +1,14 @@
 #include "DataModel/Registration.h"
 
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/AssetType.h"
+
 namespace Qv {
-void registerAsset() {}
+void registerAsset() {
+  static InterfaceRegister adapter("Qv::AssetAdapter", &AssetAdapter::queryInterfaceOrGetInterfaces);
+  AssetTypeSerializableObjectFactory::singleton();
+  static InterfaceRegister factory("AssetTypeSerializableObjectFactory",
+                                   &AssetTypeSerializableObjectFactory::queryInterfaceOrGetInterfaces);
+  static InterfaceRegister type("Qv::AssetType", &AssetType::queryInterfaceOrGetInterfaces);
+}
 }

@@ -1,6 +1,6 @@
 #pragma once
 // A document: one open design file, or a new one that was never saved. It belongs to the UI thread.
-#include "DataModel/Links/LinkMgmtType.h"
+#include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Graph/Cloud.h"
 #include "Platform/Graph/Graph.h"
@@ -26,14 +26,6 @@ class DocumentType;
 class JSONNode;
 class Status;
 class TransactionMgr;
-
-enum class ROType : std::uint32_t {  // why a document is read-only; 1 and 2 are the application's
-  eFileSystem = 0,
-  eCloudFile = 1,
-  eCloudPermission = 2,
-  eParentContext = 3,
-  eHistoricalTime = 5
-};
 
 class Document : public VelkornObjectsCounter<Document>, public Jf::imp::IJoinface {
 public:

@@ -1,5 +1,6 @@
 #pragma once
 #include "DataModel/Asset/Asset.h"
+#include "Platform/Events/Event.h"
 
 #include <map>
 #include <set>
@@ -67,10 +68,10 @@ public:
   void markMigrating();
   bool isDirty(bool askAdapter) const;
   bool canMarkDirty();
-  bool needsAutoSave() const;
-  void clearNeedsAutoSave();
-  bool isPendingSave() const;
-  void pendingSave(bool);
+  bool needsAutoSave() const { return m_bNeedsAutoSave; }
+  void clearNeedsAutoSave() { m_bNeedsAutoSave = false; }
+  bool isPendingSave() const { return m_bPendingSave; }
+  void pendingSave(bool pending) { m_bPendingSave = pending; }
 
   // Hidden assets
   bool isHidden() const { return m_bHidden; }
@@ -193,13 +194,16 @@ private:
   using MigratorMap = std::map<std::string, std::pair<unsigned, AssetMigrator*>>;
 
   LockWord& lockWord() const;  // the save context's while one is attached
-  AddIn* addIn() const;  // of the sub-type, else of the type
+  AddIn* addIn() const;        // of the sub-type, else of the type
   boost::uuids::uuid newRevision();
+  void fireDeleting(Event::ETiming);
   void unlinkFromDocument();
   void relinkToDocument();
+  void releaseRef(XAssetRef*);
   void resetDocTransactorEntityIfHere();
   std::vector<Segment*> segmentsToClose() const;
   bool closeSegments();
+  void dropMigrators();
 
   Asset* const m_pAsset;
   const AssetType* const m_pAssetType;
@@ -216,7 +220,7 @@ private:
   std::wstring m_name;
   EChangeType m_changeType = EChangeType::eClean;
   int m_nLockCount = 0;
-  bool m_bNeedsAutoSave = false;
+  std::atomic<bool> m_bNeedsAutoSave = false;
   bool m_bMarkedForDelete = false;
   bool m_bOnDisk = false;
   const bool m_bSilent;
@@ -228,7 +232,7 @@ private:
   bool m_bLoadingCopiedAsset = false;
   bool m_bClosing = false;
   bool m_bLeaked = false;
-  bool m_bPendingSave = false;
+  std::atomic<bool> m_bPendingSave = false;
   bool m_bMigrating = false;
   bool m_bMigrated = false;
   bool m_bIgnoreSubType = false;

@@ -1,0 +1,229 @@
+#include "DataModel/Asset/Asset.h"
+
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "Platform/Base/BugAlert.h"
+
+namespace Qv {
+namespace {
+bool mayEdit(Document* document) {
+  return IDocMgmtHandler::notifyEditingReadOnlyDocuments({document}, L"") != IDocMgmtHandler::eCancel;
+}
+
+boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
+  return generator ? generator->identifier() : UuidGenerator::generateRandomUuid();
+}
+}
+
+std::atomic<std::int32_t> Asset::s_nObjectCount = 0;
+int Asset::getObjectCount() { return s_nObjectCount; }
+
+// Creation
+
+Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
+                     DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
+  if (!mayEdit(document)) return nullptr;
+  Asset* const asset =
+      new Asset(document, name, type, newGuid(generator), /*hidden*/ false, generator, std::move(subType));
+  asset->impl()->postCreate();
+  return asset;
+}
+
+Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
+                           DataModelUuidGenerator* generator) {
+  if (!QV_CHECK(parent) || !mayEdit(document)) return nullptr;
+  Asset* const asset = new Asset(document, name, type, newGuid(generator), /*hidden*/ true, generator,
+                                 AssetSubTypeMgr::get().defaultSubType());
+  parent->impl()->_addHiddenChild(asset);
+  asset->impl()->postCreate();
+  return asset;
+}
+
+Asset* Asset::load(Document* document, const std::wstring& name, const AssetType* type,
+                   std::shared_ptr<const AssetSubType> subType, const boost::uuids::uuid& guid, bool hidden) {
+  Asset* const asset = new Asset(document, name, type, guid, hidden, nullptr, std::move(subType));
+  asset->impl()->loaded();
+  return asset;
+}
+
+Asset::Asset(Document* document, const std::wstring& name, const AssetType* type, const boost::uuids::uuid& guid,
+             bool hidden, DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType)
+    : m_pImpl(new AssetImpl(this, document, name, type, guid, hidden, generator, std::move(subType))) {
+  DocumentMgr::get()->impl()->addAsset(this);
+}
+
+Asset::~Asset() {
+  DocumentMgr::get()->impl()->removeAsset(this);
+  DocumentMgr::get()->impl()->removeLeakedAsset(this);
+  delete m_pImpl;
+}
+
+// Identity and type
+
+Document* Asset::document() const { return m_pImpl->document(); }
+const std::wstring& Asset::name() const { return m_pImpl->name(); }
+const boost::uuids::uuid& Asset::guid() const { return m_pImpl->guid(); }
+const boost::uuids::uuid& Asset::revisionGuid() const { return m_pImpl->revisionGuid(); }
+void Asset::revisionGuid(const boost::uuids::uuid& guid) { m_pImpl->revisionGuid(guid); }
+unsigned Asset::sessionWideID() const { return m_pImpl->sessionWideID(); }
+const AssetType* Asset::assetType() const { return m_pImpl->assetType(); }
+const std::string& Asset::assetTypeIdentifier() const { return assetType()->identifier(); }
+const std::wstring& Asset::assetTypeName() const { return assetType()->name(); }
+std::shared_ptr<const AssetSubType> Asset::assetSubType() const { return m_pImpl->assetSubType(); }
+void Asset::assetSubType(std::shared_ptr<const AssetSubType> subType) { m_pImpl->assetSubType(std::move(subType)); }
+bool Asset::ignoreSubType() const { return m_pImpl->ignoreSubType(); }
+void Asset::ignoreSubType(bool ignore) { m_pImpl->ignoreSubType(ignore); }
+bool Asset::matchesAssetType(const std::string& type, const std::string& subType) const {
+  const auto own = assetSubType();
+  if (subType.empty() != (own == AssetSubTypeMgr::get().defaultSubType())) return false;
+  if (!assetType() || assetTypeIdentifier() != type) return false;
+  return !own || own->identifier() == subType;
+}
+bool Asset::matchesAssetType(const AssetType* type, std::shared_ptr<const AssetSubType> subType) const {
+  return assetType() == type && assetSubType() == subType;
+}
+std::wstring Asset::toString() { return m_pImpl->toString(); }
+const std::wstring& Asset::activeSuffix() {
+  static const std::wstring suffix = L"[Active]";
+  return suffix;
+}
+const std::wstring& Asset::folderExtension() {
+  static const std::wstring extension;
+  return extension;
+}
+AssetAdapter* Asset::adapter() const { return m_pImpl->adapter(); }
+void Asset::adapter(AssetAdapter* adapter) { m_pImpl->adapter(adapter); }
+
+// Hidden assets
+
+bool Asset::isVisible() const { return !m_pImpl->isHidden(); }
+void Asset::makeVisible() { m_pImpl->makeVisible(); }
+Asset* Asset::parentAsset() const { return m_pImpl->parentAsset(); }
+void Asset::parentAsset(Asset* parent) { m_pImpl->parentAsset(parent); }
+const std::vector<Asset*>& Asset::hiddenChildAssets() const { return m_pImpl->hiddenChildAssets(); }
+
+// Life cycle
+
+void Asset::notifyOfHalfOpen() { m_pImpl->notifyOfHalfOpen(); }
+bool Asset::isOnDisk() const { return m_pImpl->isOnDisk(); }
+void Asset::fullyInitializeIfNeeded(Status& status) { m_pImpl->fullyInitializeIfNeeded(status); }
+bool Asset::fullyInitialized() const { return m_pImpl->fullyInitialized(); }
+void Asset::finalizeInitialization() { m_pImpl->finalizeInitialization(); }
+void Asset::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
+  m_pImpl->addEntityToInitializeLater(entity);
+}
+bool Asset::isAddInMissing() const { return m_pImpl->isAddInMissing(); }
+bool Asset::close() { return m_pImpl->close(); }
+void Asset::erase(Status& status) { m_pImpl->erase(status); }
+void Asset::markForDelete(Status& status) { m_pImpl->markForDelete(status); }
+bool Asset::isMarkedForDelete() const { return m_pImpl->isMarkedForDelete(); }
+bool Asset::undone() const { return m_pImpl->undone(); }
+bool Asset::isClosing() const { return m_pImpl->isClosing(); }
+bool Asset::isLeaked() const { return m_pImpl->isLeaked(); }
+
+// Change state and saving
+
+EChangeType Asset::changeType() { return m_pImpl->changeType(); }
+void Asset::clearChange() { m_pImpl->clearChange(); }
+void Asset::markChange(EChangeType type, bool newRevision) { m_pImpl->markChange(type, newRevision); }
+void Asset::markDirty(bool newRevision) { m_pImpl->markChange(EChangeType::eDirty, newRevision); }
+void Asset::markSmudge() { m_pImpl->markChange(EChangeType::eSmudge, /*newRevision*/ false); }
+void Asset::markHardSmudge() { m_pImpl->markHardSmudge(); }
+bool Asset::isSmudge() const { return m_pImpl->changeType() == EChangeType::eSmudge; }
+bool Asset::isDirty(bool askAdapter) const { return m_pImpl->isDirty(askAdapter); }
+bool Asset::canMarkDirty() { return m_pImpl->canMarkDirty(); }
+bool Asset::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
+bool Asset::needAudit() const { return m_pImpl->needAudit(); }
+bool Asset::isAutoSaving() const { return m_pImpl->saveContext() && m_pImpl->saveContext()->isAutoSaving(); }
+bool Asset::isCopyingToDocument() const {
+  return m_pImpl->saveContext() && m_pImpl->saveContext()->isCopyingAssetToDocument();
+}
+
+// State of the document
+
+bool Asset::isReadOnly() const { return document()->isReadOnlyOnDisk(); }
+TransactionMgr* Asset::transactionMgr() const {
+  if (document()) return document()->transactionMgr();
+  bugAlertInternal(std::wstring(L"Transaction Mgr queried on a null or invalid document. Please check the workflow."),
+                   __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  return nullptr;
+}
+void Asset::startTransacting() { document()->startTransacting(); }
+void Asset::stopTransacting() { document()->stopTransacting(); }
+bool Asset::isTransacting() const { return !isClosing() && fullyInitialized() && document()->isTransacting(); }
+
+// Segments
+
+Segment* Asset::segment(const std::string& name) const { return m_pImpl->segment(name); }
+Segment* Asset::segment(unsigned index) const { return m_pImpl->segment(index); }
+Segment* Asset::segment(SegmentType* type) const { return m_pImpl->segment(type); }
+Segment* Asset::segment(SegmentType::EVelkornType type) const { return m_pImpl->segment(type); }
+Segment* Asset::segmentWithId(unsigned id) const { return m_pImpl->segmentWithId(id); }
+unsigned Asset::segments() const { return m_pImpl->segments(); }
+std::vector<Segment*> Asset::segmentsInOrder() { return m_pImpl->segmentsInOrder(); }
+const std::vector<SegmentType::EVelkornType>& Asset::segmentTypesInOrder() const {
+  return assetType()->segmentTypesInOrder();
+}
+bool Asset::contains(Segment* segment) const { return m_pImpl->contains(segment); }
+bool Asset::segmentsLoaded() const { return m_pImpl->segmentsLoaded(); }
+void Asset::initDefaultSegments() { m_pImpl->initDefaultSegments(); }
+bool Asset::isLoadingCopiedAsset() const { return m_pImpl->isLoadingCopiedAsset(); }
+
+// Migration
+
+MigrationStateValidator* Asset::getMigrationStateValidator() const { return m_pImpl->getMigrationStateValidator(); }
+bool Asset::isMigrating() const { return m_pImpl->isMigrating(); }
+void Asset::markMigrating() { m_pImpl->markMigrating(); }
+
+// References to other assets
+
+XAssetRef* Asset::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
+                              LinkMgmtType::EPathType pathType) {
+  return m_pImpl->addAssetRef(target, linkName, linkType, pathType);
+}
+XAssetRef* Asset::addAssetRef(Asset* target, LinkMgmtType::ELinkType linkType, LinkMgmtType::EPathType pathType) {
+  std::wstring linkName;
+  return m_pImpl->addAssetRef(target, linkName, linkType, pathType);
+}
+bool Asset::removeAssetRef(const std::wstring& linkName) { return m_pImpl->removeAssetRef(linkName); }
+bool Asset::removeAssetRef(const Asset* target) { return m_pImpl->removeAssetRef(target); }
+bool Asset::removeAssetRef(const XAssetRef* ref, bool force) { return m_pImpl->removeAssetRef(ref, force); }
+void Asset::clearAssetRefs() { m_pImpl->clearAssetRefs(); }
+XAssetRef* Asset::xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const {
+  return m_pImpl->xAssetRef(targetAsset, linkName);
+}
+XAssetRef* Asset::xAssetRef(unsigned index) const { return m_pImpl->xAssetRef(index); }
+XAssetRef* Asset::xAssetRef(const Asset* target) const { return m_pImpl->xAssetRef(target); }
+Asset* Asset::refdAsset(unsigned index) const { return m_pImpl->refdAsset(index); }
+unsigned Asset::refdAssets() const { return m_pImpl->refdAssets(); }
+void Asset::refdAssets(std::vector<Asset*>& assets, bool direct, bool includeSelf, bool skipAuxiliary) const {
+  m_pImpl->refdAssets(assets, direct, includeSelf, skipAuxiliary);
+}
+bool Asset::isAssetRefdOnly(const Asset* asset, bool directOnly) const {
+  return m_pImpl->isAssetRefdOnly(asset, directOnly);
+}
+
+// Locks, name and properties
+
+void Asset::addLock(const std::wstring&) { m_pImpl->addLock(); }
+void Asset::releaseLock(const std::wstring&) { m_pImpl->releaseLock(); }
+int Asset::lockCount() const { return m_pImpl->lockCount(); }
+bool Asset::rename(Status& status, const std::wstring& name) { return m_pImpl->rename(status, name); }
+std::unordered_map<std::string, std::wstring> Asset::properties() const { return m_pImpl->properties(); }
+void Asset::properties(const std::unordered_map<std::string, std::wstring>& properties) {
+  m_pImpl->properties() = properties;
+}
+std::optional<std::wstring> Asset::property(const std::string& key) const {
+  const auto found = m_pImpl->properties().find(key);
+  return found == m_pImpl->properties().end() ? std::nullopt : std::optional(found->second);
+}
+void Asset::property(const std::string& key, const std::wstring& value) { m_pImpl->properties()[key] = value; }
+bool Asset::hasProperty(const std::string& key) const { return m_pImpl->properties().count(key) != 0; }
+}

@@ -1,0 +1,159 @@
+#include "DataModel/Asset/AssetDependencyMgr.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+namespace {
+// All that edges lead to from an asset; the asset itself only when a cycle does.
+template <class Edges>
+AssetDependencyMgr::Assets walk(const Edges& edges, const Asset* from) {
+  AssetDependencyMgr::Assets reached;
+  std::vector<const Asset*> toVisit{from};
+  while (!toVisit.empty()) {
+    const auto found = edges.find(toVisit.back());
+    toVisit.pop_back();
+    if (found == edges.end()) continue;
+    for (const auto& [next, count] : found->second)
+      if (reached.insert(next).second) toVisit.push_back(next);
+  }
+  return reached;
+}
+
+template <class Edges>
+AssetDependencyMgr::Assets step(const Edges& edges, const Asset* from) {
+  AssetDependencyMgr::Assets next;
+  if (const auto found = edges.find(from); found != edges.end())
+    for (const auto& [asset, count] : found->second) next.insert(asset);
+  return next;
+}
+
+template <class Question>
+AssetDependencyMgr::Documents documentsOf(const Document* document, Question question) {
+  AssetDependencyMgr::Documents documents;
+  std::vector<Asset*> assets;
+  document->impl()->collectAllAssets(assets);
+  for (const Asset* const asset : assets)
+    for (const Asset* const other : question(asset)) documents.insert(other->document());
+  return documents;
+}
+}
+
+AssetDependencyMgr& AssetDependencyMgr::get() {
+  static AssetDependencyMgr mgr;
+  return mgr;
+}
+
+void AssetDependencyMgr::change(Edges& edges, const Asset* from, const Asset* to, int by) {
+  auto& targets = edges[from];
+  if ((targets[to] += by) == 0) targets.erase(to);
+  if (targets.empty()) edges.erase(from);
+}
+
+void AssetDependencyMgr::addDependency(const Asset* reffing, const Asset* refd) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  change(m_assetToRefdAssets, reffing, refd, +1);
+  change(m_assetToReffingAssets, refd, reffing, +1);
+  m_reached.clear();
+}
+
+void AssetDependencyMgr::removeDependency(const Asset* reffing, const Asset* refd) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto found = m_assetToRefdAssets.find(reffing);
+  if (found == m_assetToRefdAssets.end() || !found->second.count(refd)) return;
+  change(m_assetToRefdAssets, reffing, refd, -1);
+  change(m_assetToReffingAssets, refd, reffing, -1);
+  m_reached.clear();
+}
+
+AssetDependencyMgr::SharedAssets AssetDependencyMgr::reached(const Asset* asset) const {
+  {
+    const tbb::spin_mutex::scoped_lock lock(m_reachedLock);
+    if (const auto found = m_reached.find(asset); found != m_reached.end()) return found->second;
+  }
+  auto answer = std::make_shared<const Assets>(walk(m_assetToRefdAssets, asset));
+  const tbb::spin_mutex::scoped_lock lock(m_reachedLock);
+  return m_reached.emplace(asset, std::move(answer)).first->second;
+}
+
+AssetDependencyMgr::Assets AssetDependencyMgr::refdAssetsAll(const Asset* asset) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return *reached(asset);
+}
+
+AssetDependencyMgr::Assets AssetDependencyMgr::refdAssetsDirect(const Asset* asset) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return step(m_assetToRefdAssets, asset);
+}
+
+AssetDependencyMgr::Assets AssetDependencyMgr::reffingAssets(const Asset* asset, bool all) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return all ? walk(m_assetToReffingAssets, asset) : step(m_assetToReffingAssets, asset);
+}
+
+AssetDependencyMgr::Documents AssetDependencyMgr::refdDocumentsAll(const Document* document) const {
+  return documentsOf(document, [this](const Asset* asset) { return refdAssetsAll(asset); });
+}
+
+AssetDependencyMgr::Documents AssetDependencyMgr::reffingDocuments(const Document* document, bool all) const {
+  return documentsOf(document, [&](const Asset* asset) { return reffingAssets(asset, all); });
+}
+
+bool AssetDependencyMgr::isAssetReferenced(const Asset* asset, const Asset* other) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_assetToRefdAssets.count(asset) && reached(asset)->count(other);
+}
+
+bool AssetDependencyMgr::isAssetReferencing(const Asset* asset, const Asset* other) const {
+  return isAssetReferenced(other, asset);
+}
+
+bool AssetDependencyMgr::isDocReferenced(const Document* document, const Document* other) const {
+  return refdDocumentsAll(document).count(other) != 0;
+}
+
+bool AssetDependencyMgr::isDocReferencing(const Document* document, const Document* other) const {
+  return isDocReferenced(other, document);
+}
+
+bool AssetDependencyMgr::isInConeOfReference(const Asset* a, const Asset* b) const {
+  return a == b || isAssetReferenced(a, b) || isAssetReferenced(b, a);
+}
+
+// A document that is edited in a context is reached from there.
+bool AssetDependencyMgr::isInConeOfReference(const Document* a, const Document* b) const {
+  if (a == b) return true;
+  const Document* const context = a->contextDocumentForRWOpen();
+  return isDocReferenced(context ? context : a, b) || isDocReferenced(b, a);
+}
+
+bool AssetDependencyMgr::hasDependencies(const Asset* asset) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_assetToRefdAssets.count(asset) || m_assetToReffingAssets.count(asset);
+}
+
+bool AssetDependencyMgr::validateAssetDependencies(std::wstring& report) const {
+  bool valid = true;
+  const auto missing = [&](const wchar_t* text, const Asset* from, const Asset* to) {
+    valid = QV_CHECK(false);
+    report += formatText(std::wstring(text), const_cast<Asset*>(from)->toString(), const_cast<Asset*>(to)->toString()) +
+              L"\r\n";
+  };
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  for (const auto& [asset, targets] : m_assetToRefdAssets) {
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (const Asset* const target = asset->refdAsset(i); target && !targets.count(target))
+        missing(L"Missing dependency!! Reffing Asset: %1%, Refd Asset: %2%", asset, target);
+    for (const auto& [target, count] : targets) {
+      const auto back = m_assetToReffingAssets.find(target);
+      if (back == m_assetToReffingAssets.end() || !back->second.count(asset))
+        missing(L"Missing back dependency!! Reffing Asset: %1%, Refd Asset: %2%", asset, target);
+    }
+  }
+  return valid;
+}
+}

@@ -1,0 +1,56 @@
+#pragma once
+// Which assets reference which others, in all open documents. The references keep it current; they never form a cycle.
+#include "Platform/Objects/Locks.h"
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace Qv {
+class Asset;
+class Document;
+
+class AssetDependencyMgr {
+public:
+  using Assets = std::unordered_set<const Asset*>;
+  using Documents = std::unordered_set<const Document*>;
+
+  static AssetDependencyMgr& get();
+
+  Assets refdAssetsAll(const Asset*) const;  // directly or through others
+  Assets refdAssetsDirect(const Asset*) const;
+  Assets reffingAssets(const Asset*, bool all) const;
+  Documents refdDocumentsAll(const Document*) const;
+  Documents reffingDocuments(const Document*, bool all) const;
+
+  bool isAssetReferenced(const Asset*, const Asset* other) const;   // the first reaches the other
+  bool isAssetReferencing(const Asset*, const Asset* other) const;  // the other reaches the first
+  bool isDocReferenced(const Document*, const Document* other) const;
+  bool isDocReferencing(const Document*, const Document* other) const;
+  bool isInConeOfReference(const Asset*, const Asset*) const;  // the same, or one reaches the other
+  bool isInConeOfReference(const Document*, const Document*) const;
+  bool hasDependencies(const Asset*) const;  // it references or is referenced
+
+  bool validateAssetDependencies(std::wstring& report) const;
+
+protected:
+  friend class XAssetRef;
+  void addDependency(const Asset* reffing, const Asset* refd);
+  void removeDependency(const Asset* reffing, const Asset* refd);
+
+private:
+  using Edges = std::unordered_map<const Asset*, std::unordered_map<const Asset*, unsigned>>;  // how many references
+  using SharedAssets = std::shared_ptr<const Assets>;
+
+  AssetDependencyMgr() = default;
+  SharedAssets reached(const Asset*) const;  // the caller holds the lock
+  static void change(Edges&, const Asset* from, const Asset* to, int by);
+
+  mutable LockWord m_lock;
+  Edges m_assetToRefdAssets;
+  Edges m_assetToReffingAssets;
+  mutable tbb::spin_mutex m_reachedLock;
+  mutable std::unordered_map<const Asset*, SharedAssets> m_reached;  // answers until an edge changes
+};
+}

@@ -1,0 +1,20 @@
+#pragma once
+// The entity that holds an asset's settings: a root of one of its segments. Derived classes add the settings.
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+
+namespace Qv {
+class AssetSettings : public Entity {
+  QV_ENTITY_CLASS(AssetSettings)
+
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  static StrongRef<AssetSettings> find(Segment*);  // null when the segment has none
+  static const std::string& segmentRootId();       // "AssetSettings"
+
+protected:
+  explicit AssetSettings(Segment*);  // becomes the segment's root
+  AssetSettings(Segment*, uint64 id);
+  std::wstring onToString() override;
+};
+}

@@ -1,0 +1,239 @@
+#include "DataModel/Asset/Impl/AssetImpl.h"
+
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Samples/SilentAssetScope.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/AddIn.h"
+#include "Platform/Streams/ZipPackage.h"
+
+namespace Qv {
+struct AssetImpl::DeferredEntities {
+  std::set<PassiveRef<Entity>> entities;
+};
+
+AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name, const AssetType* type,
+                     const boost::uuids::uuid& guid, bool hidden, DataModelUuidGenerator* generator,
+                     std::shared_ptr<const AssetSubType> subType)
+    : m_pAsset(asset),
+      m_pAssetType(type),
+      m_pAssetSubType(std::move(subType)),
+      m_pDocument(document),
+      m_guid(guid),
+      m_name(name),
+      m_bSilent(SilentAssetScope::isActive()),
+      m_bHidden(hidden),
+      m_persistedVersion(Document::latestPersistedVersion()),
+      m_pUuidGenerator(generator) {
+  QV_CHECK(m_pAssetType);
+  QV_CHECK((m_bHidden ? document->hiddenAsset(name) : document->asset(name)) == nullptr);
+  m_revisionGuid = newRevision();
+  document->impl()->addAsset(asset, hidden);
+  m_bAddInMissing = type && (type == AssetType::defaultCommonDataServerAssetType() ||
+                             type == AssetType::defaultComponentServerAssetType());
+  m_sessionWideID = TextCommandsContext::get().registerPointer(UniqueString::find("asset", true), asset);
+}
+
+AssetImpl::~AssetImpl() {
+  DocumentImpl* const document = m_pDocument->impl();
+  for (Asset* const child : std::vector<Asset*>(m_hiddenChildAssets)) {
+    child->makeVisible();
+    if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // the file holds it as hidden
+  }
+  document->removeAsset(m_pAsset);
+  document->reattachAsset(m_pAsset);
+  if (m_pAdapter) m_pAdapter->destroy();
+  delete m_pUuidGenerator;
+  delete m_pDetachedFolder;
+}
+
+boost::uuids::uuid AssetImpl::newRevision() {
+  return m_pUuidGenerator ? m_pUuidGenerator->newRevisionIdentifier() : UuidGenerator::generateRandomUuid();
+}
+
+AddIn* AssetImpl::addIn() const {
+  const std::string ofSubType = m_pAssetSubType ? m_pAssetSubType->addIn() : std::string();
+  return AddInMgr::get()->addIn(ofSubType.empty() ? m_pAssetType->addIn() : ofSubType);
+}
+
+namespace {
+// The add-in's part in the life of an asset; what it reports is its own affair.
+template <class Step>
+void callAddIn(AddIn* addIn, Object* (AddIn::*loaded)() const, Step step) {
+  if (!addIn) return;
+  Status status;
+  if (!(addIn->*loaded)()) addIn->loadInterface(status, /*server*/ true);
+  Object* const object = addIn->addInInterface();
+  if (void* const answer = object ? object->isSameOrDerivedFrom(IAddInInitializeAsset::interfaceId()) : nullptr)
+    step(static_cast<IAddInInitializeAsset*>(answer), status);
+}
+}
+
+void AssetImpl::postCreate() {
+  if (!m_bSilent) {
+    callAddIn(addIn(), &AddIn::addInInterface,
+              [&](IAddInInitializeAsset* hook, Status& status) { hook->postCreateAsset(m_pAsset, status); });
+    if (m_pAdapter) m_pAdapter->createSpecialSerializers();
+    m_bInitialized = true;
+    m_pDocument->startTransacting();
+    if (m_pAdapter) m_pAdapter->postStartTransacting(m_pDocument->transactionMgr());
+    AssetEvent event(m_pAsset, Event::eAfter);
+    AssetEventSource::get()->fireAssetCreated(&event);
+  }
+  for (const auto& [module, number] : m_pAssetType->maxMigratorNumbers()) m_maxMigratorNumbers[module] = number;
+  m_bFullyInitialized = true;
+  m_bSegmentsLoaded = true;
+}
+
+void AssetImpl::loaded() {
+  clearChange();
+  m_bOnDisk = true;
+}
+
+void AssetImpl::notifyOfHalfOpen() {
+  if (m_bSilent) return;
+  if (m_bHidden && !m_pParentAsset)
+    if (Asset* const parent = m_pDocument->findInAllAsset(fromString(m_parentAssetGuid)))
+      parent->impl()->_addHiddenChild(m_pAsset);
+  callAddIn(addIn(), &AddIn::serverAddInInterface,
+            [&](IAddInInitializeAsset* hook, Status& status) { hook->postLoadAsset(m_pAsset, status); });
+  m_bInitialized = true;
+  AssetEvent event(m_pAsset, Event::eAfter);
+  AssetEventSource::get()->fireAssetHalfOpened(&event);
+}
+
+void AssetImpl::adapter(AssetAdapter* adapter) {
+  if (m_pAdapter && m_pAdapter != adapter) m_pAdapter->destroy();
+  m_pAdapter = adapter;
+}
+
+std::wstring AssetImpl::toString() const {
+  return formatText(
+      L"Asset name: %1%, type: %2%, sub-type: %3%, segments: %4%, blobs: %5%, locks: %6%, fully initialized: %7%, "
+      L"hidden: %8%, migrating: %9%(",
+      m_name, m_pAssetType->identifier(), m_pAssetSubType ? m_pAssetSubType->identifier() : "None", m_segments.size(),
+      m_blobs.size(), m_nLockCount, m_bFullyInitialized, m_bHidden, m_bMigrating);
+}
+
+// Change state
+
+void AssetImpl::markChange(EChangeType type, bool newRevision) {
+  if (type == EChangeType::eClean) return clearChange();
+  if (type == EChangeType::eSmudge) {
+    if (m_changeType == EChangeType::eDirty) return;
+    newRevision = false;
+  } else {
+    if (m_pSaveContext) return;  // the change comes from writing the asset
+    if (canMarkDirty() && m_pAdapter && !m_pAdapter->canDirtyAsset()) {
+      type = EChangeType::eSmudge;
+      newRevision = false;
+    }
+  }
+  m_changeType = type;
+  m_bNeedsAutoSave = true;
+  if (newRevision) m_revisionGuid = this->newRevision();
+  if (m_pAdapter) m_pAdapter->markChange(type, newRevision);
+  m_pDocument->markChange(type, newRevision);
+}
+
+void AssetImpl::markHardSmudge() {
+  markChange(EChangeType::eSmudge, /*newRevision*/ false);
+  m_revisionGuid = UuidGenerator::generateRandomUuid();
+}
+
+void AssetImpl::markMigrating() {
+  markChange(EChangeType::eSmudge, /*newRevision*/ false);
+  m_bMigrating = true;
+}
+
+bool AssetImpl::isDirty(bool askAdapter) const {
+  return m_changeType == EChangeType::eDirty || (askAdapter && m_pAdapter && m_pAdapter->isAssetDirty());
+}
+
+bool AssetImpl::canMarkDirty() {
+  return m_changeType == EChangeType::eDirty ||
+         IDocMgmtHandler::notifyAssetDirtyFirstTime(m_pAsset) != IDocMgmtHandler::eCancel;
+}
+
+// Hidden assets
+
+bool AssetImpl::_addHiddenChild(Asset* child) {
+  if (std::find(m_hiddenChildAssets.begin(), m_hiddenChildAssets.end(), child) != m_hiddenChildAssets.end()) {
+    QV_CHECK(child->impl()->isHidden());
+    return false;
+  }
+  child->impl()->m_pParentAsset = m_pAsset;
+  m_hiddenChildAssets.push_back(child);
+  return true;
+}
+
+bool AssetImpl::_removeHiddenChild(Asset* child) {
+  if (std::erase(m_hiddenChildAssets, child) == 0) return false;
+  child->impl()->hidden(false);
+  return true;
+}
+
+void AssetImpl::hidden(bool hidden) {
+  m_bHidden = hidden;
+  if (!hidden) m_pParentAsset = nullptr;
+}
+
+void AssetImpl::parentAsset(Asset* parent) {
+  if (!parent || parent == m_pParentAsset) return;
+  if (m_pParentAsset) {
+    m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
+    hidden(true);
+  }
+  parent->impl()->_addHiddenChild(m_pAsset);
+}
+
+void AssetImpl::makeVisible() {
+  if (!m_bHidden) return;
+  m_pDocument->impl()->removeAsset(m_pAsset);
+  if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
+  hidden(false);
+  m_pDocument->impl()->addAsset(m_pAsset, /*hidden*/ false);
+}
+
+void AssetImpl::hiddenAssets(std::vector<Asset*>& assets, bool directOnly) const {
+  QV_CHECK(assets.empty());
+  std::vector<const AssetImpl*> parents{this};
+  for (std::size_t i = 0; i < parents.size(); ++i)
+    for (Asset* const child : parents[i]->m_hiddenChildAssets) {
+      assets.push_back(child);
+      if (!directOnly) parents.push_back(child->impl());
+    }
+}
+
+// Entities whose initialisation was put off
+
+void AssetImpl::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
+  ScopedLock lock(lockWord(), ScopedLock::eWriter, 0, 0);
+  if (!m_pEntitiesToInitializeLater) m_pEntitiesToInitializeLater = std::make_unique<DeferredEntities>();
+  m_pEntitiesToInitializeLater->entities.insert(entity);
+}
+
+void AssetImpl::finalizeInitialization() {
+  if (!m_pEntitiesToInitializeLater) return;
+  const std::unique_ptr<DeferredEntities> deferred = std::move(m_pEntitiesToInitializeLater);
+  std::vector<PassiveRef<Entity>> again;
+  for (const PassiveRef<Entity>& entity : deferred->entities)
+    if (entity && !entity->finalizeInitialization()) again.push_back(entity);
+  for (const PassiveRef<Entity>& entity : again)
+    if (entity && !entity->finalizeInitialization())
+      bugAlertInternal(std::string("Failed to finalize initialization of entity second time"), __PRETTY_FUNCTION__,
+                       __FILE__, __LINE__);
+}
+}

@@ -1,0 +1,49 @@
+// Locks, package folders and the name of an asset.
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+void AssetImpl::releaseLock() {
+  if (QV_CHECK(m_nLockCount > 0)) --m_nLockCount;
+}
+
+LockWord& AssetImpl::lockWord() const { return m_pSaveContext ? m_pSaveContext->lockWord() : m_lock; }
+
+void AssetImpl::saveContext(SaveContext* context) {
+  QV_CHECK(!m_pSaveContext || context == nullptr);
+  m_pSaveContext = context;
+}
+
+std::wstring AssetImpl::folderName() const {
+  return m_pDocument->activeAsset() == m_pAsset ? m_name + Asset::activeSuffix() + Asset::folderExtension()
+                                                : m_name + Asset::folderExtension();
+}
+
+ZipFolder* AssetImpl::assetFolder(bool create) {
+  return m_pSaveContext ? m_pSaveContext->assetFolder(m_pAsset)
+                        : m_pDocument->impl()->assetZipFolder(folderName(), create);
+}
+
+ZipFolder* AssetImpl::packageAssetFolder() const {
+  return m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ false);
+}
+
+bool AssetImpl::rename(Status& status, const std::wstring& name) {
+  if (m_pDocument->asset(name) || m_pDocument->hiddenAsset(name)) {
+    status.addError(formatText(StringTable::getLocalizedString("QvDataModel", "nameAlreadyExists",
+                                                               "The name %1% already exists in the document."),
+                               name));
+    return false;
+  }
+  ZipFolder* const folder = packageAssetFolder();
+  m_name = name;
+  if (folder) folder->setName(folderName());
+  return true;
+}
+}

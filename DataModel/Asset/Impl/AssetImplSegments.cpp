@@ -1,0 +1,79 @@
+// The segments of an asset. Each segment adds itself when it is made and removes itself when it closes.
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Streams/ZipPackage.h"
+
+#include <algorithm>
+
+namespace Qv {
+namespace {
+template <class Fits>
+Segment* findSegment(const std::vector<Segment*>& segments, Fits fits) {
+  const auto found = std::find_if(segments.begin(), segments.end(), fits);
+  return found == segments.end() ? nullptr : *found;
+}
+}
+
+void AssetImpl::_add(Segment* segment) { m_segments.push_back(segment); }
+
+void AssetImpl::_remove(Segment* segment) { QV_CHECK(std::erase(m_segments, segment) != 0); }
+
+bool AssetImpl::contains(const Segment* segment) const {
+  return std::find(m_segments.begin(), m_segments.end(), segment) != m_segments.end();
+}
+
+Segment* AssetImpl::segment(unsigned index) const {
+  return QV_CHECK(index < m_segments.size()) ? m_segments[index] : nullptr;
+}
+
+Segment* AssetImpl::segment(const std::string& name) const {
+  return findSegment(m_segments, [&](const Segment* segment) { return segment->userName() == name; });
+}
+
+Segment* AssetImpl::segment(const SegmentType* type) const {
+  return findSegment(m_segments, [&](const Segment* segment) { return segment->segmentType() == type; });
+}
+
+Segment* AssetImpl::segment(SegmentType::EVelkornType type) const {
+  return findSegment(m_segments, [&](const Segment* segment) { return segment->segmentType()->velkornType() == type; });
+}
+
+Segment* AssetImpl::segmentWithId(unsigned id) const {
+  return findSegment(m_segments, [&](const Segment* segment) { return segment->id() == id; });
+}
+
+std::vector<Segment*> AssetImpl::segmentsInOrder() const {
+  std::vector<Segment*> segments;
+  for (const SegmentType::EVelkornType type : m_pAssetType->segmentTypesInOrder())
+    if (Segment* const segment = this->segment(type)) segments.push_back(segment);
+  return segments;
+}
+
+void AssetImpl::initDefaultSegments() {
+  const SegmentTypeMgr* const types = SegmentTypeMgr::get();
+  const auto create = [&](SegmentType::EVelkornType kind, SegmentType* type) {
+    if (type && !segment(kind)) Segment::create(m_pAsset, type);
+  };
+  for (const auto kind : {SegmentType::eDesign, SegmentType::eZOR, SegmentType::eBrowser})
+    create(kind, types->segmentType(m_pAssetType, kind));
+  create(SegmentType::eTransient, types->getTransientSegmentType());
+  create(SegmentType::eTransientTransacted, types->getTransientTransactedSegmentType());
+}
+
+unsigned AssetImpl::nextAvailableSegmentId(bool increment) {
+  ScopedLock lock(lockWord(), increment ? ScopedLock::eWriter : ScopedLock::eReader, 0, 0);
+  return increment ? m_nextAvailableSegmentId++ : m_nextAvailableSegmentId;
+}
+
+ZipFolder* AssetImpl::segmentFolder(const std::wstring& name) {
+  ZipFolder* const assetFolder = this->assetFolder(/*create*/ true);
+  if (!QV_CHECK(assetFolder)) return nullptr;
+  ZipFolder* folder = assetFolder->getFolder(name);
+  if (!folder) folder = assetFolder->createFolder(name);
+  QV_CHECK(folder);
+  return folder;
+}
+}

@@ -1,0 +1,5 @@
+#include "DataModel/Asset/Samples/SilentAssetScope.h"
+
+namespace Qv {
+int SilentAssetScope::s_scopes = 0;
+}

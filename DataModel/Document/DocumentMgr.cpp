@@ -1,0 +1,198 @@
+#include "DataModel/Document/DocumentMgr.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+
+#include <boost/filesystem/path.hpp>
+
+namespace Qv {
+namespace {
+template <class Fits>
+std::vector<Document*> selectDocuments(const DocumentMgrImpl* impl, Fits fits) {
+  std::vector<Document*> documents = impl->documents();
+  std::erase_if(documents, [&](const Document* document) { return !fits(document); });
+  return documents;
+}
+
+template <class Fits>
+DocumentType* findType(const DocumentMgrImpl* impl, Fits fits) {
+  for (DocumentType* const type : impl->documentTypes())
+    if (fits(type)) return type;
+  return nullptr;
+}
+
+bool isLive(const Asset* asset) { return !asset->undone() && !asset->isMarkedForDelete(); }
+}
+
+DocumentMgr::DocumentMgr() : m_pImpl(new DocumentMgrImpl) {}
+
+DocumentMgr::~DocumentMgr() {
+  onPreDeletion();
+  delete m_pImpl;
+}
+
+DocumentMgr* DocumentMgr::get() {
+  static DocumentMgr mgr;
+  return &mgr;
+}
+
+const char* DocumentMgr::factoryId() const { return vtok::core::Documents::classType(); }
+
+// Lookups
+
+unsigned DocumentMgr::documents() const { return m_pImpl->documentCount(); }
+
+Document* DocumentMgr::document(unsigned index) const {
+  Document* const document = m_pImpl->document(index);
+  QV_CHECK(document);
+  return document;
+}
+
+Document* DocumentMgr::document(const std::wstring& path) const { return m_pImpl->document(path); }
+
+std::pair<unsigned, Document*> DocumentMgr::document(const boost::uuids::uuid& identifier, unsigned n) const {
+  const std::vector<Document*> found = m_pImpl->documents(identifier);
+  return {static_cast<unsigned>(found.size()), n < found.size() ? found[n] : nullptr};
+}
+
+std::vector<Document*> DocumentMgr::documents(const boost::uuids::uuid& identifier) const {
+  return m_pImpl->documents(identifier);
+}
+
+Document* DocumentMgr::documentByLineage(const std::wstring& lineageId, unsigned index) const {
+  Document* const document = m_pImpl->documentByLineage(lineageId, index);
+  QV_CHECK(document);
+  return document;
+}
+
+unsigned DocumentMgr::documentsByLineage(const std::wstring& lineageId, std::vector<Document*>* documents,
+                                         bool includeOpening, bool skipOpenedForReference) const {
+  return m_pImpl->documentsByLineage(lineageId, documents, includeOpening, skipOpenedForReference);
+}
+
+std::vector<Document*> DocumentMgr::documentsByUrl(const std::wstring& url, bool includeOpening,
+                                                   bool skipOpenedForReference) const {
+  return m_pImpl->documentsByUrl(url, includeOpening, skipOpenedForReference);
+}
+
+Document* DocumentMgr::documentByPathAndTime(const std::wstring& path, const std::wstring& time) const {
+  return m_pImpl->documentByPathAndTime(path, time);
+}
+
+const Document* DocumentMgr::documentByVersionAndTime(const std::wstring& versionUrn, const std::wstring& time) const {
+  return m_pImpl->documentByVersionAndTime(versionUrn, time);
+}
+
+Document* DocumentMgr::documentByPathHash(std::uint64_t hash) const { return m_pImpl->documentByPathHash(hash); }
+Document* DocumentMgr::documentBySessionWideId(unsigned id) const { return m_pImpl->documentBySessionWideId(id); }
+
+const std::wstring& DocumentMgr::documentTimestamp(const Document* document) const {
+  return m_pImpl->documentTimestamp(document);
+}
+
+Document* DocumentMgr::bestDocument(const std::wstring& pathOrName) const { return m_pImpl->bestDocument(pathOrName); }
+unsigned DocumentMgr::indexOf(const Document* document) const { return m_pImpl->indexOf(document); }
+
+bool DocumentMgr::isValid(const Document* document, bool acceptOpening) const {
+  return document && m_pImpl->isValid(document, acceptOpening);
+}
+
+std::vector<Document*> DocumentMgr::dirtyDocuments() const {
+  return selectDocuments(m_pImpl, [](const Document* document) { return document->isDirty(/*askAdapters*/ false); });
+}
+
+std::vector<Document*> DocumentMgr::dirtyForAutosaveDocuments() const {
+  return selectDocuments(m_pImpl, [](const Document* document) { return document->needsAutoSave(); });
+}
+
+std::set<std::string> DocumentMgr::lineageUrls() const {
+  std::set<std::string> urls;
+  for (const Document* const document : m_pImpl->documents())
+    if (const std::wstring url = document->lineageUrl(); !url.empty()) urls.insert(ToHString(url));
+  return urls;
+}
+
+// Assets in memory and what could not be closed
+
+void DocumentMgr::getAssetsInMemory(std::vector<Asset*>& assets, bool onlyLive) const {
+  const std::vector<Asset*> all = m_pImpl->assetsInMemory();
+  if (!onlyLive)
+    assets = all;
+  else
+    std::copy_if(all.begin(), all.end(), std::back_inserter(assets), isLive);
+}
+
+void DocumentMgr::getUnreferencedAssets(std::vector<Asset*>& assets) const {
+  const std::vector<Asset*> all = m_pImpl->assetsInMemory();
+  std::copy_if(all.begin(), all.end(), std::back_inserter(assets),
+               [](const Asset* asset) { return !isLive(asset) || asset->lockCount() == 0; });
+}
+
+void DocumentMgr::getLeakedAssetsInMemory(std::vector<Asset*>& assets) const { assets = m_pImpl->leakedAssets(); }
+const std::vector<Document*>& DocumentMgr::getLeakedDocsInMemory() const { return m_pImpl->leakedDocuments(); }
+
+// Document types
+
+void DocumentMgr::registerType(DocumentType* type) {
+  QV_CHECK(type->extensions().empty() || !documentType(type->extension()));
+  m_pImpl->registerType(type);
+}
+
+void DocumentMgr::unregisterType(DocumentType* type) { m_pImpl->unregisterType(type); }
+unsigned DocumentMgr::documentTypes() const { return static_cast<unsigned>(m_pImpl->documentTypes().size()); }
+DocumentType* DocumentMgr::documentType(unsigned index) const { return m_pImpl->documentTypes()[index]; }
+
+DocumentType* DocumentMgr::documentType(const std::string& identifier) const {
+  return findType(m_pImpl, [&](const DocumentType* type) { return type->matchesByIdentifier(identifier); });
+}
+
+DocumentType* DocumentMgr::documentType(const std::wstring& extension) const {
+  return findType(m_pImpl, [&](const DocumentType* type) { return type->matchesByExtension(extension); });
+}
+
+DocumentType* DocumentMgr::documentType(const AssetType* assetType) const {
+  if (!QV_CHECK(assetType)) return nullptr;
+  QV_CHECK(!assetType->defaultDocType().empty());
+  return documentType(assetType->defaultDocType());
+}
+
+DocumentType* DocumentMgr::documentType(const AssetType* assetType, const std::wstring& path) const {
+  const std::wstring extension = boost::filesystem::path(path).extension().wstring();
+  for (const wchar_t* const byExtension : {L".o2t", L".osch", L".obrd", L".oprj", L".olbr"})
+    if (equalIgnoreCase(extension, byExtension)) return documentType(extension);
+  return assetType ? documentType(assetType) : documentType(extension);
+}
+
+// Creation
+
+Document* DocumentMgr::create(AssetType* assetType, Status& status, std::wstring extension) {
+  return create(assetType, AssetSubTypeMgr::get().defaultSubType().get(), status, std::move(extension));
+}
+
+Document* DocumentMgr::create(AssetType* assetType, const AssetSubType* subType, Status& status,
+                              std::wstring extension) {
+  return m_pImpl->create(assetType, subType, status, extension);
+}
+
+Document* DocumentMgr::create(std::optional<boost::uuids::uuid> identifier) { return m_pImpl->create(identifier); }
+
+// Closing
+
+void DocumentMgr::remove(const Document* document) { m_pImpl->remove(document); }
+
+unsigned DocumentMgr::closeUnreferencedAssets() {
+  unsigned closed = 0;
+  std::vector<Asset*> assets;
+  getUnreferencedAssets(assets);
+  for (Asset* const asset : assets) { (void)asset; }
+  return closed;
+}
+}

@@ -1,0 +1,166 @@
+#include "DataModel/Document/Impl/DocumentImpl.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/ICollaborationDataStore.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Offline/ROInspectors.h"
+#include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/Operations.h"
+
+#include <boost/filesystem/path.hpp>
+
+namespace Qv {
+DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::wstring& path)
+    : m_pDocument(document),
+      m_pDocumentType(type),
+      m_path(path),
+      m_identifier(UuidGenerator::generateRandomUuid()),
+      m_currentVersion(UuidGenerator::generateRandomUuid()),
+      m_bOnDisk(!path.empty()),
+      m_nPersistedVersion(Document::latestPersistedVersion()) {
+  if (path.empty()) {
+    m_documentName = StringTable::getLocalizedString("QvDataModel", "lclzDefaultDocumentName", "Untitled");
+    m_description = Document::defaultDescription();
+  } else {
+    const boost::filesystem::path file(path);
+    m_documentName = file.filename().generic_wstring();
+    if (!type) m_pDocumentType = DocumentMgr::get()->documentType(file.extension().generic_wstring());
+  }
+  m_nSessionWideID = TextCommandsContext::get().registerPointer(UniqueString::find("document", true), document);
+  syncFromMetaData(path);
+  createTransactionMgr();
+}
+
+DocumentImpl::~DocumentImpl() {
+  stopTransacting();  // a document whose open failed is deleted without a close
+  DocumentMgr::get()->impl()->removeLeakedDocument(m_pDocument);
+  if (m_bDocumentClosing.exchange(false))
+    OperationContext::endOperation(
+        OperationContext::eDocumentClosing,
+        StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."),
+        /*failed*/ false, m_pDocument);
+}
+
+// Its lineage id follows while it is the text of the identifier.
+void DocumentImpl::identifier(const boost::uuids::uuid& identifier, bool updateRegistry) {
+  const bool lineageFollows = lineageId() == fromUuid(m_identifier);
+  m_identifier = identifier;
+  if (updateRegistry) DocumentMgr::get()->impl()->fixDocumentByIdentifier(m_pDocument, identifier);
+  if (lineageFollows) lineageId(fromUuid(identifier));
+}
+
+bool DocumentImpl::isBinary() const {
+  if (!m_bOnDisk || !m_pZipPackage) return PersistenceOptionGroup::binaryPersistence();
+  return m_pZipPackage->getRoot()->getPart(L"Manifest.dat") != nullptr;
+}
+
+std::wstring DocumentImpl::toString(bool trimmed) const {
+  const auto shown = [&](const std::wstring& path) { return trimmed ? LinkUtility::trimmedPath(path) : path; };
+  if (m_path.empty()) QV_CHECK(!m_bOnDisk);
+  const std::wstring gated =
+      m_pDocument->isGated() ? L"Yes " + ToIString(get(&Guarded::resolutionTime)) : std::wstring(L"No");
+  return formatText(
+      L"Document Display Name: %1%, Path: %2%, Original Path: %3%, Guid: %4%, LineageId: %5%, Version URN: %6%, "
+      L"Composition: %7%, Gated: %8%, ChangeType: %9%, Needs Autosave: %10%, Migrated: %11%, Locks: %12%, "
+      L"ReadOnly:%13%, Reserved By: %14%, Opened for %15%, Open Context: %16%, Local VerNum: %17%",
+      displayName(), m_path.empty() ? std::wstring(L"unsaved") : shown(m_path), shown(m_originalPath),
+      fromUuid(m_identifier), lineageId(), url(), GDXUtility::getCompositionStr(get(&Guarded::composition)), gated,
+      Utility::ChangeTypeToString(m_eChangeType), needsAutoSave(), isMigrated(), m_nLockCount, isReadOnly(),
+      ICollaborationDataStore::get()->getUserLumivoIdForReservedLineage(ToHString(lineageUrl())),
+      openedForEdit() ? L"edit" : L"read-only", m_contextFolderName,
+      DocumentMetaDataMgr::get()->localFileVersion(m_path));
+}
+
+// Change state
+
+void DocumentImpl::markChange(EChangeType type, bool newVersion) {
+  const EChangeType before = m_eChangeType;
+  if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
+  DocumentEventSource* const source = DocumentEventSource::get();
+  const bool told = source->hasSubscriptions();
+  if (type != before) {
+    if (newVersion) m_currentVersion = UuidGenerator::generateRandomUuid();
+    if (told) {
+      DocumentChangeEvent event(m_pDocument, before, Event::eBefore);
+      source->fireDocumentChangeEvent(&event);
+    }
+  }
+  markNeedsAutoSave();
+  if (type == EChangeType::eDirty && told) {
+    DocumentChangeEvent event(m_pDocument, before, Event::eAfter);
+    source->fireDocumentDirtyFlagChanging(&event);
+  }
+  if (type == EChangeType::eClean && before == EChangeType::eDirty) {
+    m_bNeedsAutoSave = false;
+    std::vector<Asset*> assets;
+    collectAllAssets(assets);
+    for (Asset* const asset : assets) {
+      // A change that is declared clean without a save is still written by the next one.
+      if (asset->changeType() != EChangeType::eClean) asset->impl()->pendingSave(true);
+      asset->clearChange();
+    }
+  }
+  m_eChangeType = type;
+  forgetDirtyAnswers();
+  if (type != before && told) {
+    DocumentChangeEvent event(m_pDocument, before, type, Event::eAfter);
+    source->fireDocumentChangeEvent(&event);
+  }
+}
+
+void DocumentImpl::clearChange(bool newVersion) {
+  if (m_eChangeType == EChangeType::eDirty)
+    markChange(EChangeType::eClean, newVersion);
+  else if (m_eChangeType == EChangeType::eSmudge)
+    markChange(EChangeType::eClean, /*newVersion*/ true);
+  QV_CHECK(m_eChangeType == EChangeType::eClean);
+}
+
+void DocumentImpl::markUpdatedFromOlderVersion() {
+  m_bUpdatedFromOlderVersion = true;
+  m_eChangeType = EChangeType::eSmudge;
+}
+
+bool DocumentImpl::isDirty(bool askAdapters) const {
+  return m_eChangeType == EChangeType::eDirty || hasDirtyAsset(askAdapters);
+}
+
+bool DocumentImpl::isSmudge() const { return m_eChangeType == EChangeType::eSmudge && !isDirty(/*askAdapters*/ false); }
+
+bool DocumentImpl::isMigrated() const {
+  const auto migrated = [](Asset* asset) { return asset->impl()->isMigrated(); };
+  m_bMigrated = m_bMigrated || std::any_of(m_assets.begin(), m_assets.end(), migrated) ||
+                std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), migrated);
+  return m_bMigrated;
+}
+
+void DocumentImpl::clearNeedsAutoSave() {
+  m_bNeedsAutoSave = false;
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (Asset* const asset : assets) asset->impl()->clearNeedsAutoSave();
+}
+
+bool DocumentImpl::needsAutoSave() const { return m_bNeedsAutoSave && !m_bDocumentClosing && !m_bDocumentSaving; }
+
+// References
+
+bool DocumentImpl::openedForReferenceinXA() const { return !LinkUtility::getContextFolderFilePath(m_path).empty(); }
+
+void DocumentImpl::addEntityWithXRef(Entity* entity) {
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  m_entitiesWithXRefs.emplace(entity);
+}
+}

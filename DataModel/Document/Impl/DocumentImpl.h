@@ -1,0 +1,284 @@
+#pragma once
+#include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Refs/PassiveRef.h"
+#include "Platform/Streams/Json.h"
+#include "Platform/Streams/ZipPackage.h"
+
+#include <array>
+#include <atomic>
+#include <list>
+#include <optional>
+
+namespace Qv {
+class DataModelTransactor;
+class DocTransactorEntity;
+class IROInspector;
+class LinkMgr;
+
+class DocumentImpl {
+public:
+  DocumentImpl(Document*, DocumentType*, const std::wstring& path);
+  ~DocumentImpl();
+  DocumentImpl(const DocumentImpl&) = delete;
+  DocumentImpl& operator=(const DocumentImpl&) = delete;
+
+  // New documents, not registered yet; null without a type or sub-type.
+  static Document* make(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
+  static Document* make();
+
+  // Identity and state
+  DocumentType* documentType() const { return m_pDocumentType; }
+  void documentType(DocumentType* type) { m_pDocumentType = type; }
+  const boost::uuids::uuid& identifier() const { return m_identifier; }
+  void identifier(const boost::uuids::uuid&, bool updateRegistry);
+  const boost::uuids::uuid& currentVersion() const { return m_currentVersion; }
+  void currentVersion(const boost::uuids::uuid& version) { m_currentVersion = version; }
+  std::vector<boost::uuids::uuid>& previouslySavedVersions() { return m_previouslySavedVersions; }
+  unsigned persistedVersion() const { return m_nPersistedVersion; }
+  void persistedVersion(unsigned version) { m_nPersistedVersion = version; }
+  std::uint64_t lastSavedSoftwareVersion() const { return m_nLastSavedSoftwareVersion; }
+  void lastSavedSoftwareVersion(std::uint64_t version) { m_nLastSavedSoftwareVersion = version; }
+  const std::string& geLibVersion() const { return m_geLibVersion; }
+  void geLibVersion(const std::string& version) { m_geLibVersion = version; }
+  unsigned sessionWideID() const { return m_nSessionWideID; }
+  bool isBinary() const;
+  bool isOnDisk() const { return m_bOnDisk; }
+  void onDisk(bool onDisk) { m_bOnDisk = onDisk; }
+  bool isRecoveredFile() const { return m_bRecovered; }
+  void isRecoveredFile(bool recovered) { m_bRecovered = recovered; }
+  bool documentOpening() const { return m_bDocumentOpening; }
+  void documentOpening(bool opening) { m_bDocumentOpening = opening; }
+  bool isClosing() const { return m_bDocumentClosing; }
+  bool documentSaving() const { return m_bDocumentSaving; }
+  bool preSaveEventRunning() const { return m_bPreSaveEventRunning; }
+  const std::wstring& description() const { return m_description; }
+  void description(const std::wstring& description) { m_description = description; }
+  std::wstring toString(bool trimmed) const;
+
+  struct Flags {  // kept for the application and for other parts of the library
+    bool allowEditsToReadOnly = false;
+    bool needsManualAutoSave = false;
+    bool supportsMultiWindow = false;
+    bool managedByCommand = false;
+    bool openedForTranslation = false;
+    bool openedFromArchive = false;
+    bool skipLoadingRefedAssetInfo = false;
+    bool unlockNeeded = false;
+    bool noUI = false;
+    bool noGraphics = false;
+  };
+  Flags& flags() { return m_flags; }
+  const Flags& flags() const { return m_flags; }
+
+  // Change state
+  EChangeType changeType() const { return m_eChangeType; }
+  void markChange(EChangeType, bool newVersion);
+  void clearChange(bool newVersion);
+  void markUpdatedFromOlderVersion();  // smudged, without events
+  bool updatedFromOlderVersion() const { return m_bUpdatedFromOlderVersion; }
+  bool isDirty(bool askAdapters) const;
+  bool isSmudge() const;
+  bool isMigrated() const;
+  void markNeedsAutoSave() { m_bNeedsAutoSave = true; }
+  void clearNeedsAutoSave();  // with its assets'
+  bool needsAutoSave() const;
+
+  // Named locks and closing
+  void addLock() { ++m_nLockCount; }
+  void releaseLock();
+  unsigned lockCount() const { return m_nLockCount; }
+  bool close();
+  bool addCloseDelay();  // false: it is closing already
+  void removeCloseDelay();
+
+  // Transactions
+  TransactionMgr* transactionMgr() const { return m_pTxnMgr; }
+  DataModelTransactor* dataModelTransactor() const { return m_pDataModelTransactor; }
+  bool isTransacting() const;
+  bool startTransacting();
+  bool stopTransacting();
+  void resetDocTransactorEntity();  // moves it to another visible asset
+  const StrongRef<DocTransactorEntity>& docTransactorEntity() const { return m_docTransactorEntity; }
+  void docTransactorEntity(const StrongRef<DocTransactorEntity>& entity) { m_docTransactorEntity = entity; }
+
+  // Assets
+  const std::vector<Asset*>& assets() const { return m_assets; }
+  const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
+  void collectAllAssets(std::vector<Asset*>&) const;  // appends the visible ones, then the hidden ones
+  Asset* allAsset(unsigned index) const;
+  Asset* activeAsset() const { return m_pActiveAsset; }
+  bool activeAsset(Asset*);
+  void addAsset(Asset*, bool hidden);
+  void removeAsset(Asset*);
+  void detachAsset(Asset*);    // its creation was undone, or it is marked for delete: kept for the transactions
+  void reattachAsset(Asset*);  // brought back, or gone for good
+  std::vector<Asset*> findAssets(const AssetType*, const AssetSubType*, bool includeSubTypes) const;
+  Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
+  bool hasDirtyAsset(bool askAdapters) const;
+  bool hasSmudgeAsset() const;
+  std::wstring uniqueAssetName(std::wstring name) const;
+  ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
+  void zipPackage(std::unique_ptr<ZipPackage> package) { m_pZipPackage = std::move(package); }
+  ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
+
+  // Cloud identity and properties
+  std::wstring lineageId() const;
+  void lineageId(const std::wstring&);  // files the document under it and tells receivers
+  std::wstring lineageUrl() const;
+  void lineageUrl(const std::wstring&);
+  std::wstring url() const;
+  void url(const std::wstring&);
+  bool isCloud() const { return m_bCloud; }
+  void isCloud(bool cloud) { m_bCloud = cloud; }
+  std::wstring parentFolderUrn() const;
+  void parentFolderUrn(const std::wstring&);
+  void syncCloudDocProperties(const std::wstring& path);
+  NonOrvidaDocumentType nonOrvidaCADFileType() const { return m_eNonOrvidaCADFileType; }
+  const std::string& nonOrvidaCADFileMimeType() const { return m_nonOrvidaCADFileMimeType; }
+  std::map<std::string, std::string>& customFlags() { return m_customFlags; }
+  JSONNode& properties() { return m_properties; }
+  const JSONNode& componentReferenceData() const { return m_componentReferenceData; }
+  void setComponentReferenceData(const JSONNode&);
+  void resetComponentReferenceData();
+
+  // Values under the document's lock
+  struct Guarded {
+    std::string sourceVersionUrn;
+    std::string sourceLineageUrn;
+    std::string newRootPartNumber;
+    std::string resolutionTime = "NOW";
+    eComposition composition = eComposition::eAsSaved;
+    bool configMember = false;
+    bool gated = false;
+  };
+  template <class T>
+  T get(T Guarded::*value) const {
+    ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+    return m_guarded.*value;
+  }
+  template <class T>
+  void set(T Guarded::*value, const std::type_identity_t<T>& newValue) {
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    m_guarded.*value = newValue;
+  }
+
+  // Read-only status
+  std::list<std::unique_ptr<IROInspector>>& readOnlyInspectors() { return m_readOnlyInspectors; }
+  bool isReadOnly() const;
+  bool isReadOnly(ROType) const;  // by the first inspector of that type
+  std::map<ROType, bool> getReadOnlyStatus() const;
+  void updateReadOnlyFlag();
+  bool openedForEdit() const;
+
+  // Names and paths
+  const std::wstring& documentName() const { return m_documentName; }
+  void documentName(const std::wstring&);
+  void setDocumentNameSilently(const std::wstring&);
+  bool nameFromPath() const { return m_bNameFromPath; }
+  void nameFromPath(bool follows) { m_bNameFromPath = follows; }
+  std::wstring displayName() const;
+  std::wstring displayNameWithoutVersion() const;
+  std::wstring displayVersion() const;
+  const std::wstring& path() const { return m_path; }
+  void path(const std::wstring&, bool dirtying);
+  void clearPath();
+  const std::wstring& originalPath() const { return openedForReference() ? m_originalPath : m_path; }
+  void originalPath(const std::wstring&);
+  const std::wstring& previousSavePath() const { return m_previousSavePath; }
+  void previousSavePath(const std::wstring& path) { m_previousSavePath = path; }
+  void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
+
+  // References and contexts
+  bool openedForReference() const { return !m_originalPath.empty() || !m_contextFolderName.empty(); }
+  bool openedForReferenceinXA() const;
+  Document* contextDocumentForRWOpen() const { return m_pContextDocumentForRWOpen; }
+  const std::wstring& contextFolderName() const { return m_contextFolderName; }
+  const std::set<Document*>& topLevelDocumentsContext() const { return m_topLevelDocumentsContext; }
+  LinkMgr* linkMgr() const { return m_pLinkMgr; }
+  void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
+  void addEntityWithXRef(Entity*);
+
+  // Migration
+  std::map<std::string, unsigned>& maxMigratorNumbers() { return m_maxMigratorNumbers; }
+  const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
+
+private:
+  struct DirtyAnswer {
+    bool valid = false;
+    bool dirty = false;
+  };
+
+  void createTransactionMgr();
+  void syncFromMetaData(const std::wstring& path);
+  void forgetDirtyAnswers() { m_dirtyAssetCache = {}; }
+  bool startClosing();
+  void waitForCloseDelays();
+  bool finalClose();
+  bool closeAssets();
+  void leaked();
+
+  Document* const m_pDocument;
+  DocumentType* m_pDocumentType;
+  StrongRef<DocTransactorEntity> m_docTransactorEntity;
+  Document* m_pContextDocumentForRWOpen = nullptr;
+  std::wstring m_contextFolderName;
+  std::set<Document*> m_topLevelDocumentsContext;
+  std::wstring m_path;
+  std::wstring m_originalPath;  // what a document opened for reference stands for
+  std::wstring m_previousSavePath;
+  std::wstring m_documentName;
+  std::wstring m_description;
+  bool m_bRecovered = false;  // from a crash-recovery copy
+  bool m_bNameFromPath = true;
+  boost::uuids::uuid m_identifier;
+  boost::uuids::uuid m_currentVersion;
+  std::vector<boost::uuids::uuid> m_previouslySavedVersions;
+  EChangeType m_eChangeType = EChangeType::eClean;
+  bool m_bOnDisk;
+  mutable bool m_bMigrated = false;
+  bool m_bUpdatedFromOlderVersion = false;
+  std::uint64_t m_nLastSavedSoftwareVersion = 0;
+  unsigned m_nPersistedVersion;
+  std::string m_geLibVersion;
+  unsigned m_nSessionWideID;
+  std::atomic<bool> m_bNeedsAutoSave = false;
+  unsigned m_nLockCount = 0;
+  Flags m_flags;
+
+  std::vector<Asset*> m_assets;
+  std::vector<Asset*> m_hiddenAssets;
+  std::set<Asset*> m_detachedAssets;
+  Asset* m_pActiveAsset = nullptr;
+  mutable std::array<DirtyAnswer, 2> m_dirtyAssetCache;  // without and with the adapters
+  std::unique_ptr<ZipPackage> m_pZipPackage;
+
+  bool m_bDocumentOpening = false;
+  std::atomic<bool> m_bDocumentClosing = false;
+  bool m_bPreSaveEventRunning = false;
+  bool m_bDocumentSaving = false;
+
+  TransactionMgr* m_pTxnMgr = nullptr;
+  DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager
+  LinkMgr* m_pLinkMgr = nullptr;                          // owned
+  std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;
+
+  bool m_bCloud = false;
+  std::wstring m_parentFolderUrn;
+  NonOrvidaDocumentType m_eNonOrvidaCADFileType{};
+  std::string m_nonOrvidaCADFileMimeType;
+  std::map<std::string, std::string> m_customFlags;
+  JSONNode m_properties;
+  std::map<std::string, unsigned> m_maxMigratorNumbers;  // by module, as the stored file was written with
+  std::vector<std::string> m_executedMigrators;
+
+  mutable LockWord m_lockWord;  // guards what follows
+  unsigned m_nActiveUses = 0;   // a close waits for them
+  std::wstring m_lineageUrl;
+  std::wstring m_lineageId;
+  std::wstring m_url;
+  Guarded m_guarded;
+  JSONNode m_componentReferenceData;
+  std::set<PassiveRef<Entity>> m_entitiesWithXRefs;
+};
+}

@@ -1,0 +1,154 @@
+// The assets of a document.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+
+#include <unordered_set>
+
+namespace Qv {
+namespace {
+bool isIn(const std::vector<Asset*>& assets, const Asset* asset) {
+  return std::find(assets.begin(), assets.end(), asset) != assets.end();
+}
+
+bool isNamed(const std::vector<Asset*>& assets, const std::wstring& name) {
+  return std::any_of(assets.begin(), assets.end(),
+                     [&](const Asset* asset) { return equalIgnoreCase(asset->name(), name); });
+}
+
+// Body, Body_2, Body_3; Part_7, Part_8. A text after the last underscore that is no number belongs to the name.
+std::wstring nextName(const std::wstring& name) {
+  const auto underscore = name.rfind(L'_');
+  if (underscore != std::wstring::npos) try {
+      const unsigned number = Utility::toUnsigned(ToHString(name.substr(underscore + 1)));
+      return name.substr(0, underscore + 1) + std::to_wstring(number + 1);
+    } catch (const std::exception&) {}
+  return name + L"_2";
+}
+
+Asset* findBelow(const Asset* asset, const boost::uuids::uuid& guid, std::unordered_set<const Document*>& visited) {
+  for (unsigned i = 0; i < asset->refdAssets(); ++i) {
+    const Asset* const target = asset->refdAsset(i);
+    if (!target) {
+      QV_CHECK(asset->xAssetRef(i)->linkType() == LinkMgmtType::ELinkType::eDerived);
+      continue;
+    }
+    if (!visited.insert(target->document()).second) continue;
+    if (Asset* const found = target->document()->asset(guid)) return found;
+    if (Asset* const found = findBelow(target, guid, visited)) return found;
+  }
+  return nullptr;
+}
+}
+
+void DocumentImpl::collectAllAssets(std::vector<Asset*>& assets) const {
+  assets.insert(assets.end(), m_assets.begin(), m_assets.end());
+  assets.insert(assets.end(), m_hiddenAssets.begin(), m_hiddenAssets.end());
+}
+
+Asset* DocumentImpl::allAsset(unsigned index) const {
+  if (index < m_assets.size()) return m_assets[index];
+  index -= static_cast<unsigned>(m_assets.size());
+  return QV_CHECK(index < m_hiddenAssets.size()) ? m_hiddenAssets[index] : nullptr;
+}
+
+// The package folder of the active asset carries a suffix.
+bool DocumentImpl::activeAsset(Asset* asset) {
+  if (asset == m_pActiveAsset) return true;
+  QV_CHECK(!asset || isIn(m_assets, asset) || isIn(m_hiddenAssets, asset));
+  Asset* const before = m_pActiveAsset;
+  ZipFolder* const folderBefore = before ? before->impl()->packageAssetFolder() : nullptr;
+  ZipFolder* const folder = asset ? asset->impl()->packageAssetFolder() : nullptr;
+  m_pActiveAsset = asset;
+  if (folderBefore) folderBefore->setName(before->impl()->folderName());
+  if (folder) folder->setName(asset->impl()->folderName());
+  return true;
+}
+
+void DocumentImpl::addAsset(Asset* asset, bool hidden) {
+  (hidden ? m_hiddenAssets : m_assets).push_back(asset);
+  forgetDirtyAnswers();
+}
+
+void DocumentImpl::removeAsset(Asset* asset) {
+  if (asset->undone() || asset->isMarkedForDelete()) return;
+  if (asset->impl()->isHidden()) {
+    std::erase(m_hiddenAssets, asset);
+  } else {
+    const bool wasActive = asset == m_pActiveAsset;
+    if (wasActive) activeAsset(nullptr);
+    std::erase(m_assets, asset);
+    if (!m_pActiveAsset) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
+  }
+  forgetDirtyAnswers();
+}
+
+void DocumentImpl::detachAsset(Asset* asset) {
+  removeAsset(asset);
+  m_detachedAssets.insert(asset);
+}
+
+void DocumentImpl::reattachAsset(Asset* asset) { m_detachedAssets.erase(asset); }
+
+std::vector<Asset*> DocumentImpl::findAssets(const AssetType* type, const AssetSubType* subType,
+                                             bool includeSubTypes) const {
+  std::vector<Asset*> found;
+  if (!type || !subType) return found;
+  const auto byDefault = AssetSubTypeMgr::get().defaultSubType();
+  QV_CHECK(includeSubTypes || subType == byDefault.get());
+  for (Asset* const asset : m_assets) {
+    const auto own = asset->assetSubType();
+    if (!includeSubTypes && own != byDefault) continue;
+    if (asset->assetType() == type && (subType == byDefault.get() || own.get() == subType)) found.push_back(asset);
+  }
+  return found;
+}
+
+Asset* DocumentImpl::findAssetInRefdDocuments(const boost::uuids::uuid& guid) const {
+  if (Asset* const asset = m_pDocument->asset(guid)) return asset;
+  std::unordered_set<const Document*> visited{m_pDocument};
+  for (const Asset* const asset : m_assets)
+    if (Asset* const found = findBelow(asset, guid, visited)) return found;
+  return nullptr;
+}
+
+bool DocumentImpl::hasDirtyAsset(bool askAdapters) const {
+  DirtyAnswer& answer = m_dirtyAssetCache[askAdapters];
+  if (answer.valid) return answer.dirty;
+  const auto isDirty = [&](const Asset* asset) { return !asset->isAddInMissing() && asset->isDirty(askAdapters); };
+  answer.dirty = std::any_of(m_assets.begin(), m_assets.end(), isDirty) ||
+                 std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isDirty);
+  answer.valid = true;
+  return answer.dirty;
+}
+
+bool DocumentImpl::hasSmudgeAsset() const {
+  const auto isSmudge = [](const Asset* asset) { return asset->isSmudge(); };
+  return std::any_of(m_assets.begin(), m_assets.end(), isSmudge) ||
+         std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isSmudge);
+}
+
+std::wstring DocumentImpl::uniqueAssetName(std::wstring name) const {
+  while (isNamed(m_assets, name) || isNamed(m_hiddenAssets, name)) name = nextName(name);
+  return name;
+}
+
+// A folder of the name with or without the suffix of the active asset gets the name that it should have.
+ZipFolder* DocumentImpl::assetZipFolder(const std::wstring& name, bool create) const {
+  if (!m_pZipPackage) return nullptr;
+  ZipFolder* const root = m_pZipPackage->getRoot();
+  ZipFolder* folder = root->getFolder(name);
+  if (folder || !create) return folder;
+  const std::wstring& suffix = Asset::activeSuffix();
+  folder = root->getFolder(name.ends_with(suffix) ? name.substr(0, name.size() - suffix.size()) : name + suffix);
+  if (!folder) return root->createFolder(name);
+  folder->setName(name);
+  return folder;
+}
+}

@@ -1,0 +1,123 @@
+// Closing a document, and what holds it open.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Segment/TextCommandsContext.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/Operations.h"
+
+#include <chrono>
+#include <thread>
+
+namespace Qv {
+namespace {
+constexpr std::chrono::seconds longestCloseDelay{22};
+}
+
+void DocumentImpl::releaseLock() {
+  if (!QV_CHECK(m_nLockCount > 0)) return;
+  if (--m_nLockCount == 0) close();
+}
+
+bool DocumentImpl::addCloseDelay() {
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  if (m_bDocumentClosing) return false;
+  ++m_nActiveUses;
+  return true;
+}
+
+void DocumentImpl::removeCloseDelay() {
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  --m_nActiveUses;
+}
+
+bool DocumentImpl::close() {
+  if (!startClosing()) return false;
+  const AutoSaveDisabler noAutoSave(m_pDocument);
+  waitForCloseDelays();
+  stopTransacting();
+  OperationContext::startOperation(
+      OperationContext::eDocumentClosing,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosing", "Document is closing..."), m_pDocument);
+  DocumentMgr::get()->impl()->remove(m_pDocument);
+  DelayedEventMgr::get()->updateForInvalidEvents();
+  if (m_pDocumentType) {
+    DocumentEvent event(m_pDocument, Event::eBefore);
+    event.immediateFiringOnNonUIThread(true);
+    DocumentEventSource::get()->fireDocumentClosed(&event);
+  }
+  return finalClose();
+}
+
+bool DocumentImpl::startClosing() {
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  const bool closing = m_bDocumentClosing;
+  if (!closing && m_nLockCount == 0) {
+    m_bDocumentClosing = true;
+    return true;
+  }
+  lock.release();
+  if (QV_CHECK(!closing))
+    bugAlertInternal(
+        formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), m_nLockCount),
+        __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  return false;
+}
+
+void DocumentImpl::waitForCloseDelays() {
+  const auto inUse = [this] {
+    ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+    return m_nActiveUses != 0;
+  };
+  const auto end = std::chrono::steady_clock::now() + longestCloseDelay;
+  while (inUse()) {
+    if (!QV_CHECK(std::chrono::steady_clock::now() < end)) return;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
+bool DocumentImpl::finalClose() {
+  TextCommandsContext::get().unregisterPointer(m_nSessionWideID);
+  stopTransacting();
+  if (!closeAssets()) {
+    leaked();
+    return false;
+  }
+  delete m_pDocument;
+  return true;
+}
+
+// Deleted and undone assets first. What references others goes before them: it holds locks on them.
+bool DocumentImpl::closeAssets() {
+  bool closed = true;
+  for (Asset* const asset : AssetUtil::sortedForClose({m_detachedAssets.begin(), m_detachedAssets.end()})) {
+    QV_CHECK(asset->lockCount() == 0);
+    closed &= asset->close();
+  }
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (Asset* const asset : DocumentMgr::get()->impl()->leakedAssets())  // of an earlier close
+    if (asset->document() == m_pDocument) assets.push_back(asset);
+  for (Asset* const asset : AssetUtil::sortedForClose(std::move(assets))) closed &= asset->close();
+  return closed;
+}
+
+// Some of its entities are still referenced: it stays in memory, out of the registry.
+void DocumentImpl::leaked() {
+  DocumentMgr::get()->impl()->addLeakedDocument(m_pDocument);
+  m_bDocumentClosing = false;
+  OperationContext::endOperation(
+      OperationContext::eDocumentClosing,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."), /*failed*/ true,
+      m_pDocument);
+  DocumentEvent event(m_pDocument, Event::eAfter);
+  event.immediateFiringOnNonUIThread(true);
+  DocumentEventSource::get()->fireDocumentLeaked(&event);
+}
+}

@@ -1,0 +1,142 @@
+// Read-only status, names and paths of a document.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Offline/ROInspectors.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Events/OptionGroups.h"
+
+#include <boost/filesystem/path.hpp>
+
+namespace Qv {
+namespace {
+std::wstring fileName(const std::wstring& path) { return boost::filesystem::path(path).filename().generic_wstring(); }
+}
+
+// Read-only status
+
+bool DocumentImpl::isReadOnly() const {
+  return std::any_of(m_readOnlyInspectors.begin(), m_readOnlyInspectors.end(),
+                     [](const auto& inspector) { return inspector->isReadOnly(); });
+}
+
+bool DocumentImpl::isReadOnly(ROType type) const {
+  for (const auto& inspector : m_readOnlyInspectors)
+    if (inspector->roType() == type) return inspector->isReadOnly();
+  return false;
+}
+
+std::map<ROType, bool> DocumentImpl::getReadOnlyStatus() const {
+  std::map<ROType, bool> status;
+  for (const auto& inspector : m_readOnlyInspectors)
+    if (!status.count(inspector->roType())) status.emplace(inspector->roType(), inspector->isReadOnly());
+  return status;
+}
+
+void DocumentImpl::updateReadOnlyFlag() {
+  for (const auto& inspector : m_readOnlyInspectors) inspector->refresh();
+}
+
+bool DocumentImpl::openedForEdit() const {
+  if (!m_bOnDisk) return true;
+  if (m_pDocument->isReadOnlyOnDisk()) return false;
+  return !openedForReference() || openedForReferenceinXA();
+}
+
+// Names
+
+void DocumentImpl::setDocumentNameSilently(const std::wstring& name) {
+  m_bNameFromPath = false;
+  if (name == m_documentName) return;
+  m_documentName = name;
+  if (OS::platformIsUIThread() || !m_bCloud) return;
+  // A rename on a worker comes from the cloud, with a new version.
+  const std::wstring versionUri = DocumentMetaDataMgr::get()->versionUri(m_path);
+  const std::wstring lineageUri = DocumentMetaDataMgr::get()->lineageUri(m_path);
+  {
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    m_url = versionUri;
+  }
+  lineageUrl(lineageUri);
+}
+
+void DocumentImpl::documentName(const std::wstring& name) {
+  const bool renamed = name != m_documentName;
+  setDocumentNameSilently(name);
+  if (!renamed) return;
+  DocumentEvent event(m_pDocument, Event::eAfter);
+  DocumentEventSource::get()->fireDocumentRenamed(&event);
+}
+
+std::wstring DocumentImpl::displayName() const {
+  if (m_bCloud && !m_path.empty() && !Utility::isVersionRebrandingEnabled()) {
+    const std::wstring version = DocumentMetaDataMgr::get()->fileVersion(m_path);
+    if (!version.empty())
+      return formatText(m_bRecovered ? L"%1% (v%2%~recovered)" : L"%1% v%2%", m_documentName, version);
+  }
+  return displayNameWithoutVersion();
+}
+
+std::wstring DocumentImpl::displayNameWithoutVersion() const {
+  return m_bRecovered ? formatText(L"%1% (~recovered)", m_documentName) : m_documentName;
+}
+
+std::wstring DocumentImpl::displayVersion() const {
+  const std::wstring version = m_bCloud && !m_path.empty() ? DocumentMetaDataMgr::get()->fileVersion(m_path) : L"";
+  return version.empty() ? version : formatText(m_bRecovered ? L"(v%1%~recovered)" : L"v%1%", version);
+}
+
+// Paths
+
+void DocumentImpl::path(const std::wstring& path, bool dirtying) {
+  QV_CHECK(!path.empty());
+  if (path == m_path) return;
+  const std::wstring newName = fileName(path);
+  const bool renamed = newName != fileName(m_path);
+  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
+  m_path = path;
+  if (m_bNameFromPath && renamed) m_documentName = newName;
+  if (!path.empty()) syncFromMetaData(path);
+  if (m_pZipPackage) m_pZipPackage->setFilePath(path);
+  if (dirtying) {
+    markChange(EChangeType::eDirty, /*newVersion*/ true);
+    std::vector<Asset*> assets;
+    collectAllAssets(assets);
+    for (Asset* const asset : assets) asset->markDirty(/*newRevision*/ true);
+  }
+  if (!renamed) return;
+  DocumentEvent event(m_pDocument, Event::eAfter);
+  event.renamedDueToPathChange(true);
+  DocumentEventSource::get()->fireDocumentRenamed(&event);
+}
+
+void DocumentImpl::clearPath() {
+  m_previousSavePath = m_path;
+  if (!m_path.empty()) m_currentVersion = UuidGenerator::generateRandomUuid();
+  m_path.clear();
+  m_originalPath.clear();
+  m_bOnDisk = false;
+  m_eChangeType = EChangeType::eDirty;
+  m_description = Document::defaultDescription();
+  if (m_pZipPackage) m_pZipPackage->setFilePath(nullptr);
+  markNeedsAutoSave();
+}
+
+void DocumentImpl::originalPath(const std::wstring& path) {
+  QV_CHECK(!PersistenceOptionGroup::get()->referenceSpecificVersion() || m_path != path);
+  m_originalPath = path;
+}
+
+void DocumentImpl::updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying) {
+  QV_CHECK(originalPath != path);
+  m_originalPath = originalPath;
+  this->path(path, dirtying);
+}
+}

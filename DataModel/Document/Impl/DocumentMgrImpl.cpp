@@ -1,0 +1,369 @@
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Offline/ROInspectors.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Uuid.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+// Forward slashes, each run of separators made one.
+std::wstring genericKey(const std::wstring& path) {
+  std::wstring key;
+  key.reserve(path.size());
+  for (const wchar_t c : path) {
+    const wchar_t generic = c == L'\\' ? L'/' : c;
+    if (generic != L'/' || key.empty() || key.back() != L'/') key.push_back(generic);
+  }
+  return key;
+}
+
+template <class Map, class Key>
+void eraseEntry(Map& map, const Key& key, const Document* document) {
+  for (auto [at, end] = map.equal_range(key); at != end; ++at)
+    if (at->second == document) {
+      map.erase(at);
+      return;
+    }
+}
+
+// Whether the file of that spelling is not the one that is open under another.
+bool isAnotherFile(const std::wstring& path, const std::wstring& openPath) {
+  boost::system::error_code error;
+  return boost::filesystem::exists(path, error) && !boost::filesystem::equivalent(path, openPath, error);
+}
+}
+
+DocumentMgrImpl::DocumentMgrImpl() {
+  DocumentEventSource::get();  // outlives the documents
+  FSBasedDocROStatusEvalFactory::get()->registerToFactoryManager();
+}
+
+DocumentMgrImpl::~DocumentMgrImpl() { FSBasedDocROStatusEvalFactory::get()->unRegisterFromFactoryManager(); }
+
+// Registration
+
+void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, bool newIdentity,
+                                  const std::wstring& timeStamp) {
+  removeOpeningDocument(document);
+  DocumentImpl* const impl = document->impl();
+  if (newIdentity) {
+    impl->clearPath();
+    impl->onDisk(false);
+    impl->identifier(UuidGenerator::generateRandomUuid(), /*updateRegistry*/ false);
+  }
+  Filed filed;
+  filed.timeStamp = timeStamp;
+  filed.identifier = impl->identifier();
+  filed.lineageId = impl->lineageId();
+  filed.sessionWideId = impl->sessionWideID();
+
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_documents.push_back(document);
+  if (path && !newIdentity) filePath(document, filed, genericKey(*path));
+  m_documentsByUuid.emplace(filed.identifier, document);
+  m_documentsByLineageId.emplace(filed.lineageId, document);
+  m_documentsBySessionWideId.emplace(filed.sessionWideId, document);
+  m_filed.insert_or_assign(document, std::move(filed));
+}
+
+void DocumentMgrImpl::remove(const Document* document) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto found = m_filed.find(document);
+  if (found == m_filed.end()) return;
+  Filed& filed = found->second;
+  unfilePath(document, filed);
+  eraseEntry(m_documentsByUuid, filed.identifier, document);
+  eraseEntry(m_documentsByLineageId, filed.lineageId, document);
+  m_documentsBySessionWideId.erase(filed.sessionWideId);
+  m_documents.erase(std::find(m_documents.begin(), m_documents.end(), document));
+  m_filed.erase(found);
+}
+
+void DocumentMgrImpl::addOpeningDocument(Document* document) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_openingDocuments.insert(document);
+}
+
+void DocumentMgrImpl::removeOpeningDocument(Document* document) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_openingDocuments.erase(document);
+}
+
+// The first document of a path keeps it.
+void DocumentMgrImpl::filePath(Document* document, Filed& filed, const std::wstring& key) {
+  if (key.empty() || !m_documentsByPath.emplace(key, document).second) return;
+  filed.pathKey = key;
+  filed.pathHash = LinkUtility::filePathHash(key);
+  m_documentsByPathHash.emplace(filed.pathHash, document);
+}
+
+void DocumentMgrImpl::unfilePath(const Document* document, Filed& filed) {
+  if (filed.pathKey.empty()) return;
+  m_documentsByPath.erase(filed.pathKey);
+  eraseEntry(m_documentsByPathHash, filed.pathHash, document);
+  filed.pathKey.clear();
+}
+
+void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& newPath) {
+  const std::wstring key = genericKey(newPath);
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto found = m_filed.find(document);
+  if (found == m_filed.end() || found->second.pathKey == key) return;
+  unfilePath(document, found->second);
+  found->second.timeStamp.clear();
+  filePath(document, found->second, key);
+  const bool isFiled = found->second.pathKey == key;
+  lock.release();
+  QV_CHECK(isFiled);  // another document has the path
+}
+
+void DocumentMgrImpl::fixDocumentByLineageId(Document* document, const std::wstring& newId) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto found = m_filed.find(document);
+  if (found == m_filed.end() || found->second.lineageId == newId) return;
+  eraseEntry(m_documentsByLineageId, found->second.lineageId, document);
+  found->second.lineageId = newId;
+  if (!newId.empty()) m_documentsByLineageId.emplace(newId, document);
+}
+
+void DocumentMgrImpl::fixDocumentByIdentifier(Document* document, const boost::uuids::uuid& newIdentifier) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto found = m_filed.find(document);
+  if (found == m_filed.end()) return;
+  eraseEntry(m_documentsByUuid, found->second.identifier, document);
+  found->second.identifier = newIdentifier;
+  m_documentsByUuid.emplace(newIdentifier, document);
+}
+
+// Lookups
+
+std::vector<Document*> DocumentMgrImpl::documents() const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_documents;
+}
+
+unsigned DocumentMgrImpl::documentCount() const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return static_cast<unsigned>(m_documents.size());
+}
+
+Document* DocumentMgrImpl::document(unsigned index) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return index < m_documents.size() ? m_documents[index] : nullptr;
+}
+
+// A path in another letter case finds the document only when no file of its own has that spelling.
+Document* DocumentMgrImpl::document(const std::wstring& path) const {
+  if (path.empty()) return nullptr;
+  const std::wstring key = genericKey(path);
+  Document* otherSpelling = nullptr;
+  std::wstring openPath;
+  {
+    ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    const auto found = m_documentsByPath.find(key);
+    if (found != m_documentsByPath.end()) return found->second;
+    for (auto [at, end] = m_documentsByPathHash.equal_range(LinkUtility::filePathHash(key)); at != end; ++at) {
+      const std::wstring& filedKey = m_filed.at(at->second).pathKey;
+      if (!equalIgnoreCase(filedKey, key)) continue;
+      otherSpelling = at->second;
+      openPath = filedKey;
+      break;
+    }
+  }
+  return otherSpelling && !isAnotherFile(key, openPath) ? otherSpelling : nullptr;
+}
+
+std::vector<Document*> DocumentMgrImpl::documents(const boost::uuids::uuid& identifier) const {
+  std::vector<Document*> documents;
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  for (auto [at, end] = m_documentsByUuid.equal_range(identifier); at != end; ++at) documents.push_back(at->second);
+  return documents;
+}
+
+Document* DocumentMgrImpl::documentByLineage(const std::wstring& lineageId, unsigned index) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  auto [at, end] = m_documentsByLineageId.equal_range(lineageId);
+  for (; at != end; ++at)
+    if (index-- == 0) return at->second;
+  return nullptr;
+}
+
+unsigned DocumentMgrImpl::documentsByLineage(const std::wstring& lineageId, std::vector<Document*>* documents,
+                                             bool includeOpening, bool skipOpenedForReference) const {
+  const auto fits = [&](const Document* document) {
+    return document->lineageId() == lineageId && !(skipOpenedForReference && document->openedForReference());
+  };
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  if (!documents) return static_cast<unsigned>(m_documentsByLineageId.count(lineageId));
+  for (auto [at, end] = m_documentsByLineageId.equal_range(lineageId); at != end; ++at)
+    if (fits(at->second)) documents->push_back(at->second);
+  if (includeOpening)
+    std::copy_if(m_openingDocuments.begin(), m_openingDocuments.end(), std::back_inserter(*documents), fits);
+  return static_cast<unsigned>(documents->size());
+}
+
+std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, bool includeOpening,
+                                                       bool skipOpenedForReference) const {
+  const auto fits = [&](const Document* document) {
+    return document->url() == url && !(skipOpenedForReference && document->openedForReference());
+  };
+  std::vector<Document*> documents;
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  std::copy_if(m_documents.begin(), m_documents.end(), std::back_inserter(documents), fits);
+  if (includeOpening)
+    std::copy_if(m_openingDocuments.begin(), m_openingDocuments.end(), std::back_inserter(documents), fits);
+  return documents;
+}
+
+Document* DocumentMgrImpl::documentByPathAndTime(const std::wstring& path, const std::wstring& time) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  for (Document* const document : m_documents)
+    if (m_filed.at(document).timeStamp == time && document->path() == path) return document;
+  return nullptr;
+}
+
+const Document* DocumentMgrImpl::documentByVersionAndTime(const std::wstring& versionUrn,
+                                                          const std::wstring& time) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  for (const Document* const document : m_documents)
+    if (m_filed.at(document).timeStamp == time && document->url() == versionUrn) return document;
+  return nullptr;
+}
+
+Document* DocumentMgrImpl::documentByPathHash(std::uint64_t hash) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = m_documentsByPathHash.find(hash);
+  return found == m_documentsByPathHash.end() ? nullptr : found->second;
+}
+
+Document* DocumentMgrImpl::documentBySessionWideId(unsigned id) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = m_documentsBySessionWideId.find(id);
+  return found == m_documentsBySessionWideId.end() ? nullptr : found->second;
+}
+
+const std::wstring& DocumentMgrImpl::documentTimestamp(const Document* document) const {
+  static const std::wstring none;
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = m_filed.find(document);
+  return found == m_filed.end() ? none : found->second.timeStamp;
+}
+
+Document* DocumentMgrImpl::bestDocument(const std::wstring& pathOrName) const {
+  if (Document* const document = this->document(pathOrName)) return document;
+  const std::vector<Document*> all = documents();
+  for (Document* const document : all)
+    if (!document->path().empty() && equalIgnoreCase(document->path(), pathOrName)) return document;
+
+  std::vector<Document*> named, begun;
+  for (Document* const document : all) {
+    const std::wstring name = document->displayName();
+    if (name.empty() || !startsWithIgnoreCase(name, pathOrName)) continue;
+    begun.push_back(document);
+    if (name.size() == pathOrName.size()) named.push_back(document);
+  }
+  if (named.size() == 1) return named.front();
+  return begun.size() == 1 ? begun.front() : nullptr;
+}
+
+unsigned DocumentMgrImpl::indexOf(const Document* document) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = std::find(m_documents.begin(), m_documents.end(), document);
+  return found == m_documents.end() ? 0xFFFFFFFF : static_cast<unsigned>(found - m_documents.begin());
+}
+
+bool DocumentMgrImpl::isValid(const Document* document, bool acceptOpening) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_filed.count(document) || (acceptOpening && m_openingDocuments.count(const_cast<Document*>(document)));
+}
+
+// Assets and what could not be closed
+
+void DocumentMgrImpl::addAsset(Asset* asset) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_assetsInMemory.insert(asset);
+}
+
+void DocumentMgrImpl::removeAsset(const Asset* asset) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_assetsInMemory.erase(asset);
+}
+
+void DocumentMgrImpl::addLeakedAsset(Asset* asset) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_leakedAssets.insert(asset);
+}
+
+void DocumentMgrImpl::removeLeakedAsset(const Asset* asset) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_leakedAssets.erase(asset);
+}
+
+bool DocumentMgrImpl::isAssetInMemory(const Asset* asset) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_assetsInMemory.contains(asset);
+}
+
+std::vector<Asset*> DocumentMgrImpl::assetsInMemory() const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return {m_assetsInMemory.order().begin(), m_assetsInMemory.order().end()};
+}
+
+std::vector<Asset*> DocumentMgrImpl::leakedAssets() const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return {m_leakedAssets.order().begin(), m_leakedAssets.order().end()};
+}
+
+void DocumentMgrImpl::addLeakedDocument(Document* document) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  if (std::find(m_leakedDocuments.begin(), m_leakedDocuments.end(), document) == m_leakedDocuments.end())
+    m_leakedDocuments.push_back(document);
+}
+
+void DocumentMgrImpl::removeLeakedDocument(const Document* document) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  std::erase(m_leakedDocuments, document);
+}
+
+// Document types
+
+void DocumentMgrImpl::registerType(DocumentType* type) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_documentTypes.push_back(type);
+}
+
+void DocumentMgrImpl::unregisterType(DocumentType* type) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  std::erase(m_documentTypes, type);
+}
+
+std::vector<DocumentType*> DocumentMgrImpl::documentTypes() const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_documentTypes;
+}
+
+// Creation
+
+Document* DocumentMgrImpl::create(const AssetType* assetType, const AssetSubType* subType, Status& status,
+                                  const std::wstring& extension) {
+  Document* const document = DocumentImpl::make(assetType, subType, status, extension);
+  if (document) addDocument(document, nullptr, /*newIdentity*/ false, {});
+  return document;
+}
+
+Document* DocumentMgrImpl::create(const std::optional<boost::uuids::uuid>& identifier) {
+  Document* const document = DocumentImpl::make();
+  if (identifier) document->identifier(*identifier, /*updateRegistry*/ false);
+  addDocument(document, nullptr, /*newIdentity*/ false, {});
+  return document;
+}
+}

@@ -1,0 +1,120 @@
+#pragma once
+#include "DataModel/Document/DocumentMgr.h"
+#include "Platform/Objects/Locks.h"
+
+#include <list>
+#include <map>
+#include <unordered_map>
+
+namespace Qv {
+// Distinct pointers in the order of their insertion. Only a walk costs more the more there are.
+template <class T>
+class OrderedPointers {
+public:
+  bool insert(T* pointer) {
+    const auto [place, isNew] = m_places.try_emplace(pointer);
+    if (isNew) place->second = m_order.insert(m_order.end(), pointer);
+    return isNew;
+  }
+  bool erase(const T* pointer) {
+    const auto found = m_places.find(pointer);
+    if (found == m_places.end()) return false;
+    m_order.erase(found->second);
+    m_places.erase(found);
+    return true;
+  }
+  bool contains(const T* pointer) const { return m_places.count(pointer) != 0; }
+  const std::list<T*>& order() const { return m_order; }
+
+private:
+  std::list<T*> m_order;
+  std::unordered_map<const T*, typename std::list<T*>::iterator> m_places;
+};
+
+// One lock guards everything. It is taken before a document's and never held while an event is fired, a file is
+// touched or a document is asked something that may lead back here.
+class DocumentMgrImpl {
+public:
+  DocumentMgrImpl();
+  ~DocumentMgrImpl();
+  DocumentMgrImpl(const DocumentMgrImpl&) = delete;
+  DocumentMgrImpl& operator=(const DocumentMgrImpl&) = delete;
+
+  // Registration. A new identity makes it an unsaved document without a path.
+  void addDocument(Document*, const std::wstring* path, bool newIdentity, const std::wstring& timeStamp);
+  void remove(const Document*);
+  void addOpeningDocument(Document*);
+  void removeOpeningDocument(Document*);
+  void fixDocumentByPath(Document*, const std::wstring& newPath);  // empty: out of the index
+  void fixDocumentByLineageId(Document*, const std::wstring& newId);
+  void fixDocumentByIdentifier(Document*, const boost::uuids::uuid& newIdentifier);
+
+  // Lookups
+  std::vector<Document*> documents() const;
+  unsigned documentCount() const;
+  Document* document(unsigned index) const;
+  Document* document(const std::wstring& path) const;
+  std::vector<Document*> documents(const boost::uuids::uuid&) const;
+  Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
+  unsigned documentsByLineage(const std::wstring& lineageId, std::vector<Document*>*, bool includeOpening,
+                              bool skipOpenedForReference) const;
+  std::vector<Document*> documentsByUrl(const std::wstring& url, bool includeOpening,
+                                        bool skipOpenedForReference) const;
+  Document* documentByPathAndTime(const std::wstring& path, const std::wstring& time) const;
+  const Document* documentByVersionAndTime(const std::wstring& versionUrn, const std::wstring& time) const;
+  Document* documentByPathHash(std::uint64_t) const;
+  Document* documentBySessionWideId(unsigned) const;
+  const std::wstring& documentTimestamp(const Document*) const;
+  Document* bestDocument(const std::wstring& pathOrName) const;
+  unsigned indexOf(const Document*) const;
+  bool isValid(const Document*, bool acceptOpening) const;
+
+  // Assets
+  void addAsset(Asset*);
+  void removeAsset(const Asset*);
+  void addLeakedAsset(Asset*);
+  void removeLeakedAsset(const Asset*);
+  bool isAssetInMemory(const Asset*) const;
+  std::vector<Asset*> assetsInMemory() const;
+  std::vector<Asset*> leakedAssets() const;
+  void addLeakedDocument(Document*);
+  void removeLeakedDocument(const Document*);
+  const std::vector<Document*>& leakedDocuments() const { return m_leakedDocuments; }
+
+  // Document types
+  void registerType(DocumentType*);
+  void unregisterType(DocumentType*);
+  std::vector<DocumentType*> documentTypes() const;
+
+  // Creation
+  Document* create(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
+  Document* create(const std::optional<boost::uuids::uuid>&);
+
+private:
+  struct Filed {  // under which keys a document can be found
+    std::wstring pathKey;
+    std::uint64_t pathHash = 0;
+    std::wstring timeStamp;
+    boost::uuids::uuid identifier{};
+    std::wstring lineageId;
+    unsigned sessionWideId = 0;
+  };
+
+  void filePath(Document*, Filed&, const std::wstring& path);
+  void unfilePath(const Document*, Filed&);
+
+  mutable LockWord m_lock;
+  std::vector<Document*> m_documents;  // in the order of registration; owned
+  std::unordered_map<const Document*, Filed> m_filed;
+  std::set<Document*> m_openingDocuments;
+  std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
+  std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
+  std::unordered_map<unsigned, Document*> m_documentsBySessionWideId;
+  std::multimap<boost::uuids::uuid, Document*> m_documentsByUuid;
+  std::multimap<std::wstring, Document*> m_documentsByLineageId;
+  OrderedPointers<Asset> m_assetsInMemory;
+  OrderedPointers<Asset> m_leakedAssets;
+  std::vector<Document*> m_leakedDocuments;
+  std::vector<DocumentType*> m_documentTypes;
+};
+}

@@ -1,0 +1,25 @@
+#pragma once
+// Open or make the zip package of a document.
+#include <memory>
+
+namespace Qv {
+class Document;
+class Status;
+class ZipPackage;
+
+class IPackageCreator {
+public:
+  virtual ~IPackageCreator();
+  virtual std::unique_ptr<ZipPackage> create(Document*, Status&) = 0;  // empty on failure
+};
+
+class OpenPackageCreator : public IPackageCreator {
+public:
+  std::unique_ptr<ZipPackage> create(Document*, Status&) override;
+};
+
+class SavePackageCreator : public IPackageCreator {
+public:
+  std::unique_ptr<ZipPackage> create(Document*, Status&) override;
+};
+}

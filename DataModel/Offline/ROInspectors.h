@@ -1,0 +1,54 @@
+#pragma once
+// Why a document is read-only: one inspector for each reason, attached when the document is made.
+#include "DataModel/Document/ROType.h"
+
+#include <list>
+#include <memory>
+#include <shared_mutex>
+#include <vector>
+
+namespace Qv {
+class Document;
+
+class IROInspector {
+public:
+  virtual ~IROInspector();
+  virtual bool isReadOnly() const = 0;
+  virtual ROType roType() const = 0;
+  virtual void refresh() = 0;  // looks again at what it caches
+};
+
+class IReadOnlyStatusInspectorFactory {
+public:
+  virtual bool createROInspectors(Document*) = 0;
+  virtual bool isApplicable(Document*) = 0;
+  virtual void registerToFactoryManager();
+  virtual void unRegisterFromFactoryManager();
+  virtual ~IReadOnlyStatusInspectorFactory();
+
+protected:
+  std::list<std::unique_ptr<IROInspector>>& getROInspectors(Document*);
+};
+
+class FSBasedDocROStatusEvalFactory : public IReadOnlyStatusInspectorFactory {  // the library's own inspectors
+public:
+  static FSBasedDocROStatusEvalFactory* get();
+  bool createROInspectors(Document*) override;
+  bool isApplicable(Document*) override { return true; }
+};
+
+class ROInspectorFactoryManager {
+public:
+  static ROInspectorFactoryManager* get();
+  virtual void registerFactory(IReadOnlyStatusInspectorFactory*);  // not owned
+  virtual void unRegisterFactory(IReadOnlyStatusInspectorFactory*);
+  virtual ~ROInspectorFactoryManager();
+  void createROInspectorsForDocument(Document*);  // factories must not register others meanwhile
+
+private:
+  ROInspectorFactoryManager() = default;
+
+  std::shared_mutex m_mutex;
+  std::vector<IReadOnlyStatusInspectorFactory*> m_factories;
+};
+}

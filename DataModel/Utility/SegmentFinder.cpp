@@ -1,0 +1,95 @@
+#include "DataModel/Utility/SegmentFinder.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Samples/SilentAssetScope.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/PackageCreators.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+
+namespace Qv {
+Segment* SegmentFinder::c_pLastPrimarySegment = nullptr;
+Asset* SegmentFinder::c_pExistingAsset = nullptr;
+
+void SegmentFinder::useExistingAsset(Asset* asset) {
+  c_pExistingAsset = asset;
+  c_pLastPrimarySegment = nullptr;
+}
+
+SegmentFinder::SegmentFinder(const SegmentFinderData& data) : m_data(data) {
+  if (data.makeNew)
+    c_pLastPrimarySegment = makeSegment();
+  else if (!c_pLastPrimarySegment || !c_pLastPrimarySegment->impl())  // its document may have been closed
+    c_pLastPrimarySegment = findSegment();
+  m_pSegment = c_pLastPrimarySegment;
+}
+
+SegmentFinder::~SegmentFinder() {
+  c_pLastPrimarySegment = m_data.closeAtEnd ? nullptr : m_pSegment;
+  if (m_data.closeAtEnd && m_pSegment) document()->close();
+}
+
+Segment* SegmentFinder::makeSegment() {
+  Document* const document = DocumentMgr::get()->create();
+  const SilentAssetScope silent;
+  Asset* const asset = Asset::create(document, L"VelkornAssetTesting", AssetType::unitTestAssetType(), nullptr,
+                                     AssetSubTypeMgr::get().defaultSubType());
+  if (!asset) return nullptr;
+  if (!asset->isDirty(/*askAdapter*/ false)) asset->markDirty(/*newRevision*/ true);
+  return Segment::create(asset, SegmentType::eDesign, false);
+}
+
+Segment* SegmentFinder::findSegment() {
+  if (AssetUtil::isValidAsset(c_pExistingAsset, /*inUseOnly*/ true))
+    return c_pExistingAsset->segment(SegmentType::eDesign);
+  const unsigned documents = DocumentMgr::get()->documents();
+  const Document* const document = documents ? DocumentMgr::get()->document(documents - 1) : nullptr;
+  if (!document) return nullptr;
+  const Asset* asset = document->activeAsset();
+  if (!asset && document->assets()) asset = document->asset(document->assets() - 1);
+  return asset ? asset->segment(SegmentType::eDesign) : nullptr;
+}
+
+Asset* SegmentFinder::asset() const { return m_pSegment->asset(); }
+Document* SegmentFinder::document() const { return m_pSegment->document(); }
+
+DocumentTypeFinder::DocumentTypeFinder(const TextCommandParameters& parameters, unsigned index)
+    : DocumentTypeFinder(ToHString(parameters.parameter(index))) {}
+
+DocumentTypeFinder::DocumentTypeFinder(const std::string& name) {
+  DocumentMgr* const mgr = DocumentMgr::get();
+  if (!name.empty())
+    m_pDocumentType = mgr->documentType(name);
+  else
+    m_pDocumentType = mgr->documentTypes() == 1 ? mgr->documentType(0u) : nullptr;
+  if (m_pDocumentType || !(name.empty() || name == "VelkornDocument")) return;
+  m_pOwned = std::make_shared<DocumentType>("VelkornDocumentTesting", L"vkn", L"Velkorn Model",
+                                            L"Velkorn default document type for testing", "Velkorn Document Testing",
+                                            "VelkornAssetTesting", nullptr, nullptr);
+  m_pDocumentType = m_pOwned.get();
+}
+
+DocumentPackageScope::DocumentPackageScope(Document* document, bool readOnly)
+    : m_pDocument(document), m_bReadOnly(readOnly) {
+  DocumentImpl* const impl = document->impl();
+  if (impl->zipPackage()) return;
+  Status status;
+  impl->zipPackage(readOnly ? OpenPackageCreator().create(document, status)
+                            : SavePackageCreator().create(document, status));
+  m_bOpened = true;
+}
+
+DocumentPackageScope::~DocumentPackageScope() {
+  if (!m_bOpened) return;
+  DocumentImpl* const impl = m_pDocument->impl();
+  Status status;
+  if (!m_bReadOnly && impl->zipPackage()) impl->zipPackage()->save(status);
+  impl->zipPackage(nullptr);
+}
+}
