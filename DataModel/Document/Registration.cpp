@@ -1,6 +1,7 @@
 #include "DataModel/Registration.h"
 
 #include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 
@@ -9,5 +10,6 @@ void registerDocument() {
   static InterfaceRegister document("Qv::Document", &Document::queryInterfaceOrGetInterfaces);
   static InterfaceRegister event("Qv::DocumentEvent", &DocumentEvent::queryInterfaceOrGetInterfaces);
   static DocMgmtServerHandler handler;
+  DocTransactorEntity::staticMetaType();
 }
 }

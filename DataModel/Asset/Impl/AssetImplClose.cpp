@@ -1,0 +1,211 @@
+// How an asset leaves its document: closed, erased, or set aside so that an undo can bring it back.
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Segment/SegmentEvents.h"
+#include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/Transcripts.h"
+#include "Platform/Objects/Operations.h"
+
+namespace Qv {
+namespace {
+bool isApplicationEnding() {
+  return OperationContext::isOperationActive(OperationContext::eApplicationClosing) ||
+         (TranscriptMgr::replaying() && TranscriptMgr::applicationClosing());
+}
+
+void addActiveAssetError(Status& status, const char* key, const char* text, const std::wstring& name) {
+  status.addError(formatText(StringTable::getLocalizedString("QvDataModel", key, std::string(text)), name));
+}
+}
+
+bool AssetImpl::close() {
+  if (m_bClosing) return false;
+  if (m_nLockCount != 0) {
+    bugAlertInternal(formatText(L"Asset %1% in Document %2% is locked, and cannot be closed. Lock count: %3%", m_name,
+                                m_pDocument->displayName(), m_nLockCount),
+                     __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    return false;
+  }
+  if (isApplicationEnding()) {
+    clearAssetRefs();
+    return true;
+  }
+  m_bClosing = true;
+  if (m_bInitialized && !m_bMarkedForDelete && !m_bUndone && !m_bLeaked) {
+    AssetEvent event(m_pAsset, Event::eAfter);
+    AssetEventSource::get()->fireAssetClosing(&event);
+  }
+  if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) {
+    mgr->trimUndo();
+    mgr->trimRedo();
+  }
+  TextCommandsContext::get().unregisterPointer(m_sessionWideID);
+  if (m_pAdapter) m_pAdapter->releaseSpecialSerializers();
+  dropMigrators();
+  resetDocTransactorEntityIfHere();
+
+  const bool closed = closeSegments();
+  clearAssetRefs();
+  QV_CHECK(!AssetDependencyMgr::get().hasDependencies(m_pAsset));
+  DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
+  if (closed) {
+    delete m_pAsset;
+    return true;
+  }
+  m_pDocument->impl()->removeAsset(m_pAsset);
+  m_pDocument->impl()->reattachAsset(m_pAsset);
+  mgr->removeAsset(m_pAsset);
+  mgr->addLeakedAsset(m_pAsset);
+  m_bClosing = false;
+  m_bLeaked = true;
+  return false;
+}
+
+// The document's own entity moves to another asset; without one it goes with this asset.
+void AssetImpl::resetDocTransactorEntityIfHere() {
+  const auto entity = m_pDocument->impl()->docTransactorEntity();
+  if (!entity || entity->asset() != m_pAsset) return;
+  const TransactionMgr* const mgr = m_pDocument->transactionMgr();
+  if (!mgr || !mgr->isDoingUndoRedoOrAbort()) m_pDocument->impl()->resetDocTransactorEntity();
+}
+
+// Those that the type doesn't list come first, the last made before the others.
+std::vector<Segment*> AssetImpl::segmentsToClose() const {
+  const std::vector<Segment*> ordered = segmentsInOrder();
+  std::vector<Segment*> segments;
+  for (auto segment = m_segments.rbegin(); segment != m_segments.rend(); ++segment)
+    if (std::find(ordered.begin(), ordered.end(), *segment) == ordered.end()) segments.push_back(*segment);
+  segments.insert(segments.end(), ordered.begin(), ordered.end());
+  return segments;
+}
+
+// All are told, then all let their entities go, then all close: references run between them.
+bool AssetImpl::closeSegments() {
+  const std::vector<Segment*> segments = segmentsToClose();
+  for (Segment* const segment : segments) {
+    SegmentEvent event(segment, Event::eBefore);
+    event.immediateFiringOnNonUIThread(true);
+    SegmentEventSource::get().fireSegmentClosing(&event);
+  }
+  for (Segment* const segment : segments) segment->impl()->releaseEntities();
+  bool closed = true;
+  for (Segment* const segment : segments) closed &= segment->close();
+  return closed;
+}
+
+void AssetImpl::erase(Status& status) {
+  if (m_pDocument->activeAsset() == m_pAsset)
+    return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
+  if (m_nLockCount != 0) {
+    close();  // reports the lock; the folder stays
+    return;
+  }
+  ZipFolder* const folder = packageAssetFolder();
+  ZipPackage* const package = m_pDocument->impl()->zipPackage();
+  makeVisible();
+  if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) mgr->handleAssetDelete(m_pAsset);
+  close();
+  if (folder) package->getRoot()->removeFolder(folder, /*deleteIt*/ true);
+}
+
+// Set aside for the transactions
+
+void AssetImpl::unlinkFromDocument() {
+  DocumentImpl* const document = m_pDocument->impl();
+  document->detachAsset(m_pAsset);
+  if (m_bHidden) {
+    Asset* const parent = m_pParentAsset;
+    if (parent) parent->impl()->_removeHiddenChild(m_pAsset);
+    m_bHidden = true;  // remembered for the way back
+    m_pParentAsset = parent;
+  }
+  m_pDetachedFolder = document->assetZipFolder(folderName(), /*create*/ false);
+  if (m_pDetachedFolder)
+    QV_CHECK(document->zipPackage()->getRoot()->removeFolder(m_pDetachedFolder, /*deleteIt*/ false));
+}
+
+void AssetImpl::relinkToDocument() {
+  DocumentImpl* const document = m_pDocument->impl();
+  if (m_bHidden && m_pParentAsset) m_pParentAsset->impl()->_addHiddenChild(m_pAsset);
+  document->reattachAsset(m_pAsset);
+  document->addAsset(m_pAsset, m_bHidden);
+  if (!m_pDetachedFolder) return;
+  QV_CHECK(document->zipPackage()->getRoot()->addFolder(m_pDetachedFolder));
+  m_pDetachedFolder = nullptr;
+}
+
+void AssetImpl::markForDelete(Status& status) {
+  QV_CHECK(OS::platformIsUIThread());
+  QV_CHECK(!m_bMarkedForDelete);
+  if (m_pDocument->activeAsset() == m_pAsset)
+    return addActiveAssetError(status, "CannotMarkActiveAssetAsDeleted",
+                               "The active asset %1% cannot be marked for delete!", m_name);
+  resetDocTransactorEntityIfHere();
+  fireDeleting(Event::eBefore);
+  unlinkFromDocument();
+  m_bMarkedForDelete = true;
+  fireDeleting(Event::eAfter);
+}
+
+void AssetImpl::fireDeleting(Event::ETiming timing) {
+  if (!m_bInitialized) return;
+  AssetEvent event(m_pAsset, timing);
+  AssetEventSource::get()->fireAssetDeleting(&event);
+}
+
+void AssetImpl::clearMarkedForDelete() {
+  QV_CHECK(m_bMarkedForDelete);
+  relinkToDocument();
+  m_bMarkedForDelete = false;
+  if (!m_bInitialized) return;
+  AssetEvent event(m_pAsset, Event::eAfter);
+  AssetEventSource::get()->fireAssetHalfOpened(&event);
+}
+
+bool AssetImpl::setUndone() {
+  if (m_bUndone || m_bMarkedForDelete) {
+    bugAlertInternal(std::string("Cannot undo an Asset that has been marked as undone or deleted"), __PRETTY_FUNCTION__,
+                     __FILE__, __LINE__);
+    return false;
+  }
+  QV_CHECK(OS::platformIsUIThread());
+  fireDeleting(Event::eBefore);
+  if (m_pDocument->activeAsset() == m_pAsset) {
+    const auto& assets = m_pDocument->impl()->assets();
+    const auto next = std::find_if(assets.begin(), assets.end(), [&](const Asset* asset) { return asset != m_pAsset; });
+    if (QV_CHECK(next != assets.end())) {
+      AssetEvent event(*next, Event::eAfter);
+      m_pDocument->activeAsset(*next);
+      AssetEventSource::get()->fireAssetActivated(&event);
+    }
+  }
+  unlinkFromDocument();
+  m_bUndone = true;
+  fireDeleting(Event::eAfter);
+  return true;
+}
+
+void AssetImpl::clearUndone() {
+  relinkToDocument();
+  m_bUndone = false;
+  if (!m_bInitialized) return;
+  AssetEventSource::get()->queueRedone({m_pAsset, Event::eAfter});
+}
+}

@@ -1,0 +1,189 @@
+#include "DataModel/Document/DocTransactorEntity.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/EntityChange.h"
+#include "Platform/Base/BugAlert.h"
+
+#include <algorithm>
+
+namespace Qv {
+QV_IMPLEMENT_ENTITY_CLASS(DocTransactorEntity, Entity, "", "60927A6B-07AB-4179-8E13-EB27A0F2D138", 0)
+
+namespace {
+using Chain = std::vector<Document*>;
+using Chains = DocTransactorEntity::Chains;
+
+bool isPartOf(const Chain& part, const Chain& chain) {
+  return std::search(chain.begin(), chain.end(), part.begin(), part.end()) != chain.end();
+}
+
+// Where the chain goes from the parent to the document, else its end.
+Chain::const_iterator findLink(const Chain& chain, const Document* document, const Document* parent) {
+  const auto at = std::find(chain.begin(), chain.end(), parent);
+  return at != chain.end() && at + 1 != chain.end() && *(at + 1) == document ? at : chain.end();
+}
+
+bool joinsChains(const Document* document) { return document->openedForReferenceinXA() || !document->isOnDisk(); }
+
+bool isReplaying(const Document* document) {
+  const TransactionMgr* const mgr = document->transactionMgr();
+  return mgr && mgr->isDoingUndoRedoOrAbort();
+}
+
+void tellDirtyDocument(Document* document, const Chain& chain) {
+  DirtyDocAddedToRWChainEvent event(document, chain, Event::eAfter);
+  DocumentEventSource::get()->fireDirtyDocumentAddedtoRWChain(&event);
+}
+
+// The last dirty document after the parent, with the chain that leads to it.
+void tellDirtySuffix(const Chain& chain, std::size_t suffixSize) {
+  const auto isDirty = [](const Document* document) { return document->isDirty(/*askAdapters*/ false); };
+  const auto last = std::find_if(chain.rbegin(), chain.rbegin() + suffixSize, isDirty);
+  if (last != chain.rbegin() + suffixSize)
+    tellDirtyDocument(*last, Chain(chain.begin(), std::find(chain.begin(), chain.end(), *last) + 1));
+}
+}
+
+DocTransactorEntity::DocTransactorEntity(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+
+DocTransactorEntity::DocTransactorEntity(Segment* segment, uint64 id) : Entity(segment, id) {
+  initializeMemberSetIfNeeded();
+}
+
+StrongRef<DocTransactorEntity> DocTransactorEntity::create(Segment* segment) {
+  StrongRefCreator<DocTransactorEntity> entity(new DocTransactorEntity(segment));
+  entity->postCreation(DataChange::eTransacted);
+  return entity;
+}
+
+// Only the streams of undo, redo and abort carry the members; document pointers mean nothing beyond the process.
+void DocTransactorEntity::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  for (Member* const member :
+       {set->addNewMember("refdRWDocChains", &m_refdRWDocChains), set->addNewMember("XRefMissing", &m_bXRefMissing),
+        set->addNewMember("BUComputeNeeded", &m_bBUComputeNeeded)})
+    member->clear(Member::ePersist | Member::eClone);
+}
+
+void DocTransactorEntity::refdRWDocChains(const Chains& chains) {
+  if (chains == m_refdRWDocChains) return;
+  const EntityChange change(this);
+  m_refdRWDocChains = chains;
+  DocChainUtil::validateChains(m_refdRWDocChains);
+}
+
+void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* parent) {
+  if (!QV_CHECK(joinsChains(document)) || isReplaying(document)) return;
+  for (const Chain& chain : m_refdRWDocChains)
+    if (findLink(chain, document, parent) != chain.end()) return;
+  Document* const context = asset()->document();
+  QV_CHECK(context->contextDocumentForRWOpen() == nullptr);
+  QV_CHECK(document->contextDocumentForRWOpen() == context);
+  QV_CHECK(parent->contextDocumentForRWOpen() == context || !parent->contextDocumentForRWOpen());
+
+  const EntityChange change(this);
+  Chains toParent, fromDocument;
+  for (const Chain& chain : m_refdRWDocChains) {
+    if (const auto at = std::find(chain.begin(), chain.end(), parent); at != chain.end())
+      toParent.emplace(chain.begin(), at + 1);
+    if (const auto at = std::find(chain.begin(), chain.end(), document); at != chain.end())
+      fromDocument.emplace(at, chain.end());
+  }
+  if (toParent.empty()) {
+    QV_CHECK(parent == context);
+    QV_CHECK(m_refdRWDocChains.empty());
+    const Chain chain{context, document};
+    m_refdRWDocChains.insert(chain);
+    if (document->isDirty(/*askAdapters*/ false)) tellDirtyDocument(document, chain);
+    return;
+  }
+  if (fromDocument.empty()) fromDocument.insert({document});
+  std::erase_if(m_refdRWDocChains, [&](const Chain& chain) { return chain.back() == parent; });
+  for (const Chain& prefix : toParent)
+    for (const Chain& suffix : fromDocument) {
+      Chain chain = prefix;
+      chain.insert(chain.end(), suffix.begin(), suffix.end());
+      m_refdRWDocChains.insert(chain);
+      tellDirtySuffix(chain, suffix.size());
+    }
+}
+
+void DocTransactorEntity::removeFromRefdRWDocChain(Document* document, Document* parent) {
+  if (!joinsChains(document) || isReplaying(document)) return;
+  QV_CHECK(asset()->document()->contextDocumentForRWOpen() == nullptr);
+  const EntityChange change(this);
+  Chains cut;
+  std::erase_if(m_refdRWDocChains, [&](const Chain& chain) {
+    const auto at = findLink(chain, document, parent);
+    if (at == chain.end()) return false;
+    if (at != chain.begin()) cut.emplace(chain.begin(), at + 1);
+    return true;
+  });
+  for (const Chain& chain : cut) addRefdRWDocChain(chain);
+}
+
+void DocTransactorEntity::addRefdRWDocChain(const Chain& chain) {
+  if (!QV_CHECK(chain.size() >= 2)) return;
+  if (std::none_of(m_refdRWDocChains.begin(), m_refdRWDocChains.end(),
+                   [&](const Chain& other) { return isPartOf(chain, other); })) {
+    const EntityChange change(this);
+    m_refdRWDocChains.insert(chain);
+  }
+  DocChainUtil::validateChains(m_refdRWDocChains);
+}
+
+void DocTransactorEntity::xrefMissing(bool missing) {
+  const EntityChange change(this);
+  m_bXRefMissing |= missing;
+}
+
+void DocTransactorEntity::resetXRefMissing() {
+  const EntityChange change(this);
+  m_bXRefMissing = false;
+}
+
+void DocTransactorEntity::buComputeNeeded(bool needed) {
+  const EntityChange change(this);
+  m_bBUComputeNeeded |= needed;
+}
+
+void DocTransactorEntity::resetBUComputeNeeded() {
+  const EntityChange change(this);
+  m_bBUComputeNeeded = false;
+}
+
+void DocTransactorEntity::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
+                                       DataChange* details) {
+  Entity::onPostChange(transact, type, details);
+  if (transact != DataChange::eReplay) return;
+  DocTransactorEntityTxnChangeEvent event(asset()->document(), Event::eNone);
+  DocumentEventSource::get()->fireDocTransactorEntityTxnChange(&event);
+}
+
+std::wstring DocTransactorEntity::onToString() {
+  std::wstring text = L"\tNumber of Chains: " + std::to_wstring(m_refdRWDocChains.size()) + L"\r\n";
+  for (const Chain& chain : m_refdRWDocChains) {
+    text += L"\t\t{";
+    for (const Document* const document : chain)
+      text += (document == chain.front() ? L"" : L", ") + document->displayName();
+    text += L"}\r\n";
+  }
+  text += L"\tXRef Missing: " + std::to_wstring(m_bXRefMissing) + L"\r\n";
+  text += L"\tBU Computed Needed: " + std::to_wstring(m_bBUComputeNeeded) + L"\r\n";
+  return text;
+}
+
+void DocChainUtil::validateChains(const Chains& chains) {
+  for (const Chain& chain : chains)
+    for (const Chain& other : chains)
+      if (&other != &chain && isPartOf(other, chain)) {
+        bugAlertInternal(std::wstring(L"Doc Chains contain a chain which is a sub-chain of the other. "
+                                      L"We don't need such sub-chain."),
+                         __PRETTY_FUNCTION__, __FILE__, __LINE__);
+        return;
+      }
+}
+}

@@ -1,0 +1,108 @@
+// New documents, and the transactions of a document.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/PackageCreators.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactor/DataModelTransactor.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Commands/UnitTest.h"
+
+namespace Qv {
+namespace {
+void fireDocumentCreated(Document* document) {
+  DocumentEvent event(document, Event::eAfter);
+  DocumentEventSource::get()->fireDocumentCreated(&event);
+}
+}
+
+Document* DocumentImpl::make(const AssetType* assetType, const AssetSubType* subType, Status& status,
+                             const std::wstring& extension) {
+  if (!assetType || !subType) return nullptr;
+  DocumentMgr* const mgr = DocumentMgr::get();
+  DocumentType* const type =
+      extension.empty() ? mgr->documentType(assetType->defaultDocType()) : mgr->documentType(extension);
+  QV_CHECK(type || extension.empty());
+  Document* const document = new Document(type);
+  DocumentImpl* const impl = document->impl();
+  Asset* const asset = Asset::create(document, assetType->name(), assetType, nullptr,
+                                     AssetSubTypeMgr::get().assetSubType(subType->identifier()));
+  impl->activeAsset(asset);
+  QV_CHECK(!document->isDirty(/*askAdapters*/ false));
+  QV_CHECK(!document->isSmudge());
+  impl->zipPackage(SavePackageCreator().create(document, status));
+  if (type)
+    for (const auto& [module, number] : type->maxMigratorNumbers()) impl->maxMigratorNumbers()[module] = number;
+  document->setComposition(Utility::getDefaultComposition());
+  fireDocumentCreated(document);
+  return document;
+}
+
+Document* DocumentImpl::make() {
+  Document* const document = new Document;
+  Status status;
+  document->impl()->zipPackage(SavePackageCreator().create(document, status));
+  document->documentType(DocumentType::defaultDocumentType());
+  fireDocumentCreated(document);
+  return document;
+}
+
+// Transactions
+
+void DocumentImpl::createTransactionMgr() {
+  m_pTxnMgr = TransactionMgr::make(m_pDocument);
+  m_pDataModelTransactor = new DataModelTransactor(m_pTxnMgr);
+}
+
+bool DocumentImpl::isTransacting() const { return m_pTxnMgr && m_pTxnMgr->isTransacting(); }
+
+bool DocumentImpl::startTransacting() {
+  if (isTransacting()) return true;
+  if (!m_pTxnMgr) createTransactionMgr();
+  m_pTxnMgr->startTransacting();
+  if (!m_pTxnMgr->txnState()) m_pTxnMgr->txnState(new EntityTxnStream);
+  resetDocTransactorEntity();
+  return true;
+}
+
+// The second call lets the entity go that the first one's history may still have held.
+bool DocumentImpl::stopTransacting() {
+  if (!m_pTxnMgr) {
+    m_docTransactorEntity.reset();
+    return false;
+  }
+  m_pTxnMgr->stopTransacting();
+  m_pTxnMgr->destroy();
+  m_pTxnMgr = nullptr;
+  m_pDataModelTransactor = nullptr;
+  return true;
+}
+
+void DocumentImpl::resetDocTransactorEntity() {
+  if (openedForReference() || m_pContextDocumentForRWOpen) {
+    m_docTransactorEntity.reset();
+    return;
+  }
+  const StrongRef<DocTransactorEntity> before = m_docTransactorEntity;
+  const Asset* const assetBefore = before ? before->asset() : nullptr;
+  const auto found = std::find_if(m_assets.begin(), m_assets.end(), [&](const Asset* a) { return a != assetBefore; });
+  if (found == m_assets.end() || (*found)->segments() == 0) {
+    QV_CHECK(Test::TestMgr::get()->testing());
+    return;
+  }
+  (*found)->initDefaultSegments();
+  m_docTransactorEntity = DocTransactorEntity::create((*found)->segment(SegmentType::eTransientTransacted));
+  if (!before) return;
+  m_docTransactorEntity->refdRWDocChains(before->refdRWDocChains());
+  if (before->xrefMissing()) m_docTransactorEntity->xrefMissing(true);
+  if (before->buComputeNeeded()) m_docTransactorEntity->buComputeNeeded(true);
+}
+}
