@@ -1,5 +1,7 @@
 #include "Host/Application.h"
 
+#include "Host/DocumentCommands.h"
+#include "Host/Types.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
 
@@ -23,7 +25,11 @@ protected:
 };
 }
 
-void startApplication() { static TextCmdOptionsRepairMode repairMode; }
+void startApplication() {
+  registerTypes();
+  registerDocumentCommands();
+  static TextCmdOptionsRepairMode repairMode;
+}
 
-void endApplication() {}
+void endApplication() { closeAllDocuments(); }
 }

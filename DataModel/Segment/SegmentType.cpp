@@ -1,4 +1,7 @@
 #include "DataModel/Segment/SegmentType.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetType.h"
+#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 
@@ -10,6 +13,25 @@ struct ServerMigrator {
   const char* name;
   const char* description;
 };
+const char* nativeName(SegmentType::EVelkornType type) {
+  switch (type) {
+    case SegmentType::eDesign: return "Design";
+    case SegmentType::eZOR: return "ZOR";
+    case SegmentType::eBrowser: return "Browser";
+    default: return nullptr;
+  }
+}
+
+// OrvidaAssetType has the type OrvidaDesignSegmentType.
+std::string identifierFor(const AssetType* pAssetType, SegmentType::EVelkornType type) {
+  std::string identifier = pAssetType->identifier();
+  const char* const name = nativeName(type);
+  if (!name) return identifier;
+  const std::string replacement = std::string(name) + "SegmentType", part = "AssetType";
+  const auto at = identifier.find(part);
+  return at == identifier.npos ? identifier + replacement : identifier.replace(at, part.size(), replacement);
+}
+
 constexpr ServerMigrator serverMigrators[] = {
     {SegmentType::eDesign, 1, "CommonDataAssetSettingsMigrator", "Migrate drawing standard to PMI Settings"},
     {SegmentType::eDesign, 2, "ZORRefSegmentMigrator", "Migrate ZORRef referenced entity"},
@@ -35,6 +57,23 @@ SegmentType::SegmentType(const std::string& identifier, EVelkornType type, bool 
       m_velkornType(type),
       m_bTransacting(transacting),
       m_bTransient(type == eTransient || type == eTransientTransacted) {
+  SegmentTypeMgr::get()->registerType(this);
+  appendServerSegmentMigrators();
+}
+
+// Temporary kinds belong to no asset type: such an object stays unknown to the manager.
+SegmentType::SegmentType(const AssetType* pAssetType, EVelkornType type, bool transacting)
+    : m_addIn(pAssetType ? pAssetType->addIn() : std::string()), m_velkornType(type), m_bTransacting(transacting) {
+  if (!pAssetType || isTempSegmentType(type)) return;
+  m_identifier = identifierFor(pAssetType, type);
+  const auto& listed = pAssetType->segmentTypesInOrder();
+  if (std::find(listed.begin(), listed.end(), type) == listed.end())
+    bugAlertInternal(formatText(std::wstring(L"EVelkornType of SegmentType [%1%] is not present in AssetType [%2%]. "
+                                             L"Please include it in segmentTypeOrder, where the AssetType object is "
+                                             L"created."),
+                                m_identifier, pAssetType->identifier()),
+                     "Qv::SegmentType::SegmentType", __FILE__, __LINE__);
+  m_maxMigratorNumbers = {{SegmentMigrationInfo::appModuleName(), 1}, {SegmentMigrationInfo::serverModuleName(), 1}};
   SegmentTypeMgr::get()->registerType(this);
   appendServerSegmentMigrators();
 }
@@ -96,6 +135,14 @@ void SegmentTypeMgr::unregisterType(SegmentType* pType) {
 SegmentType* SegmentTypeMgr::segmentType(const std::string& identifier) const {
   const auto found = m_types.find(identifier);
   return found == m_types.end() ? nullptr : found->second;
+}
+
+SegmentType* SegmentTypeMgr::segmentType(const AssetType* pAssetType, SegmentType::EVelkornType type) const {
+  return pAssetType && nativeName(type) ? segmentType(identifierFor(pAssetType, type)) : nullptr;
+}
+
+SegmentType* SegmentTypeMgr::segmentType(const Asset* pAsset, SegmentType::EVelkornType type) const {
+  return segmentType(pAsset->assetType(), type);
 }
 
 SegmentType* SegmentTypeMgr::getUnknownSegmentType() const { return segmentType("Unknown"); }

@@ -1,10 +1,8 @@
 #include "DataModel/Document/Impl/PackageCreators.h"
 
-#include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Streams/ZipPackage.h"
 
 namespace Qv {
 IPackageCreator::~IPackageCreator() = default;
@@ -16,10 +14,6 @@ std::unique_ptr<ZipPackage> OpenPackageCreator::create(Document* document, Statu
 
 std::unique_ptr<ZipPackage> SavePackageCreator::create(Document* document, Status& status) {
   ScopedStatusMerger merger(status);
-  auto package = ZipPackage::create(document->path(), merger);
-  std::vector<Asset*> assets;
-  document->impl()->collectAllAssets(assets);
-  for (Asset* const asset : assets) asset->impl()->clearBlobFolderZipCaches();  // they name the replaced package
-  return package;
+  return ZipPackage::create(document->path(), merger);
 }
 }

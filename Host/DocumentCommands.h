@@ -1,0 +1,6 @@
+#pragma once
+
+namespace Host {
+void registerDocumentCommands();  // those of the application's own group "Document"
+void closeAllDocuments();
+}
