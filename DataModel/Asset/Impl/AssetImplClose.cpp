@@ -66,7 +66,8 @@ bool AssetImpl::close() {
   QV_CHECK(!AssetDependencyMgr::get().hasDependencies(m_pAsset));
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   if (closed) {
-    delete m_pAsset;
+    Asset* const asset = m_pAsset;  // this object goes with it
+    delete asset;
     return true;
   }
   m_pDocument->impl()->removeAsset(m_pAsset);

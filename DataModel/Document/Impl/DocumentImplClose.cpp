@@ -89,7 +89,8 @@ bool DocumentImpl::finalClose() {
     leaked();
     return false;
   }
-  delete m_pDocument;
+  Document* const document = m_pDocument;  // this object goes with it
+  delete document;
   return true;
 }
 
