@@ -1,6 +1,7 @@
 #include "DataModel/Transactions/Change.h"
 #include <algorithm>
 #include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
 
 namespace Qv {

@@ -1,5 +1,6 @@
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include <algorithm>
+#include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/TransactionPacket.h"
 #include "Platform/Base/BugAlert.h"
@@ -28,6 +29,7 @@ TransactionImpl::TransactionImpl(Transaction* facade, TransactionMgr* pMgr, cons
 }
 
 TransactionImpl::~TransactionImpl() {
+  if (m_globalTransaction) m_globalTransaction->impl()->removeTransaction(m_pInterface);
   destroyDone();
   destroyUndone();
   for (TransactionPacket* packet : m_packets) {

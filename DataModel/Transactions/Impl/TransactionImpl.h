@@ -1,6 +1,7 @@
 #pragma once
 #include <boost/container/devector.hpp>
 #include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Impl/StepCaches.h"
 #include "DataModel/Transactions/Transaction.h"
 
@@ -37,7 +38,8 @@ public:
   bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
   void clearDoneChanges();
   void clearUndoneChanges();
-  void remove(Transaction* child);  // from its list; it keeps its parent until it is destroyed
+  std::vector<Change> takeOut(Transaction* child);  // with all that can't be undone or redone without it
+  void remove(Transaction* child);                  // from its list; it keeps its parent until it is destroyed
   void moveChildTransactionsTo(Transaction* target);
   bool hasBulletins() const;  // of its own
 
@@ -73,8 +75,8 @@ public:
   bool isUnidentified() const { return m_type == Change::eUnidentified; }
   void setUnidentified() { m_type = Change::eUnidentified; }
   Change::EChangeType type() const { return m_type; }
-  GlobalTransaction* globalTransaction() const { return m_pGlobalTransaction; }
-  void globalTransaction(GlobalTransaction* global) { m_pGlobalTransaction = global; }
+  GlobalTransaction* globalTransaction() const { return m_globalTransaction.target(); }
+  void globalTransaction(GlobalTransaction* global) { m_globalTransaction.reset(global); }
 
   Transaction* interface() const { return m_pInterface; }
   TransactionMgr* mgr() const { return m_pTransactionMgr; }
@@ -95,7 +97,7 @@ public:
 private:
   enum class EPlace : std::uint8_t { eNowhere, eDone, eUndone };  // the parent's list that holds a transaction
   void appendDone(Change change);
-  void eraseDone(std::size_t index);
+  void eraseDone(std::size_t first, std::size_t count = 1);
   void truncateDone(std::size_t size);
   void destroyDone();
   void destroyUndone();
@@ -112,7 +114,7 @@ private:
   std::vector<Change> m_doneChanges;
   std::vector<std::uint32_t> m_doneChildren;  // where the child transactions are in it
   boost::container::devector<Change> m_undoneChanges;
-  GlobalTransaction* m_pGlobalTransaction = nullptr;
+  StrongRef<GlobalTransaction> m_globalTransaction;
   std::wstring m_clientEnvId, m_clientAssetName;
   uint64 m_id;
   std::vector<TransactionPacket*> m_packets;

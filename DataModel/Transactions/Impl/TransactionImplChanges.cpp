@@ -24,13 +24,15 @@ void TransactionImpl::appendDone(Change change) {
   m_doneChanges.push_back(change);
 }
 
-void TransactionImpl::eraseDone(std::size_t index) {
-  m_doneChanges.erase(m_doneChanges.begin() + index);
-  auto behind = std::lower_bound(m_doneChildren.begin(), m_doneChildren.end(), index);
-  if (behind != m_doneChildren.end() && *behind == index) behind = m_doneChildren.erase(behind);
-  for (; behind != m_doneChildren.end(); ++behind) --*behind;
-  if (m_nUnidentifiedBoundary >= static_cast<std::int32_t>(index)) --m_nUnidentifiedBoundary;
-  if (m_nStartTold > index) --m_nStartTold;
+void TransactionImpl::eraseDone(std::size_t first, std::size_t count) {
+  const auto begin = m_doneChanges.begin() + first;
+  m_doneChanges.erase(begin, begin + count);
+  const auto children = std::lower_bound(m_doneChildren.begin(), m_doneChildren.end(), first);
+  auto behind = m_doneChildren.erase(children, std::lower_bound(children, m_doneChildren.end(), first + count));
+  for (; behind != m_doneChildren.end(); ++behind) *behind -= count;
+  const auto remaining = [&](std::size_t size) { return size - std::min(std::max(size, first) - first, count); };
+  m_nUnidentifiedBoundary = static_cast<std::int32_t>(remaining(m_nUnidentifiedBoundary + 1)) - 1;
+  m_nStartTold = remaining(m_nStartTold);
 }
 
 void TransactionImpl::truncateDone(std::size_t size) {
@@ -121,6 +123,26 @@ void TransactionImpl::destroyUndone() {
     m_undoneChanges.pop_front();
     destroyEntry(next);
   }
+}
+
+// What is older than a done transaction, or was done after an undone one, builds on states that are lost with it.
+std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
+  std::vector<Change> taken;
+  const EPlace place = child->impl()->m_place;
+  if (place == EPlace::eDone) {
+    const std::size_t count = positionOfDoneChild(child) + 1;
+    taken.assign(m_doneChanges.begin(), m_doneChanges.begin() + count);
+    eraseDone(0, count);
+  }
+  if (place == EPlace::eUndone) {
+    const auto first = std::find(m_undoneChanges.begin(), m_undoneChanges.end(), Change(child));
+    taken.assign(first, m_undoneChanges.end());
+    m_undoneChanges.erase(first, m_undoneChanges.end());
+    if (m_undoneChanges.empty()) m_bTrackUnidentified = false;
+  }
+  for (const Change& change : taken)
+    if (change.transaction()) change.transaction()->impl()->m_place = EPlace::eNowhere;
+  return taken;
 }
 
 void TransactionImpl::clearDoneChanges() {

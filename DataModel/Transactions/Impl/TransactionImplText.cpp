@@ -61,6 +61,7 @@ std::wstring TransactionImpl::toDetailedString(unsigned level) const {
   }
   text += changesToString(doneChanges(), L"Done changes", L"No done changes", level);
   text += changesToString(undoneChanges(), L"Undone changes", L"No Undone changes", level);
+  if (m_globalTransaction) text += lineEnd + m_globalTransaction->toDetailedString(level);
   return text;
 }
 

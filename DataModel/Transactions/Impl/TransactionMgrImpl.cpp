@@ -1,8 +1,10 @@
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include <algorithm>
-#include <memory>
+#include "DataModel/Document/Events/DocumentEvent.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Stream/ITempStream.h"
 #include "DataModel/Transactions/ITransactor.h"
+#include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
 #include "Platform/Base/BugAlert.h"
@@ -11,10 +13,6 @@
 
 namespace Qv {
 namespace {
-struct DestroyTransaction {
-  void operator()(Transaction* transaction) const { transaction->destroy(); }
-};
-
 void clearStepCachesOfChildren(const Transaction* transaction) {
   for (const auto changes : {transaction->doneChanges(), transaction->undoneChanges()})
     for (const Change& change : changes)
@@ -82,22 +80,24 @@ void TransactionMgrImpl::commit(bool handOver) {
 
 void TransactionMgrImpl::abort(bool handOver) {
   if (!canEnd()) return;
-  std::unique_ptr<Transaction, DestroyTransaction> aborted;  // ends after the replay
-  FlagScope replay(m_bDoingUndoRedoOrAbort);
   Transaction* transaction = m_pCurrentTransaction;
   if (handOver && handOverChildren(transaction)) return;
-
-  compressBulletins(transaction);
-  preAbort(transaction);
-  abortOutsideEntities(transaction);
-  m_pCurrentTransaction = transaction->parent();
-  m_pCurrentTransaction->impl()->remove(transaction);
-  aborted.reset(transaction);
-  postAbort(transaction);
+  const Aborted aborted(transaction);  // ends after the replay
+  FlagScope replay(m_bDoingUndoRedoOrAbort);
+  for (const Phase phase : abortPhases) (this->*phase)(transaction);
   check(nullptr);
 }
 
+void TransactionMgrImpl::DestroyAborted::operator()(Transaction* transaction) const {
+  if (!transaction->parent()->impl()->isDoneChild(transaction)) transaction->destroy();
+}
+
+const TransactionMgrImpl::Phase TransactionMgrImpl::abortPhases[] = {
+    &TransactionMgrImpl::preAbort, &TransactionMgrImpl::abortOutsideEntities, &TransactionMgrImpl::leave,
+    &TransactionMgrImpl::postAbort};
+
 void TransactionMgrImpl::preAbort(Transaction* transaction) {
+  compressBulletins(transaction);
   tellTransactors(&ITransactor::preAbort);
   preNotify(transaction, /*undoing*/ true);
   tellBulletins(transaction, &Bulletin::preAbort, /*reverse*/ true);
@@ -109,6 +109,11 @@ void TransactionMgrImpl::abortOutsideEntities(Transaction* transaction) {
   else
     transaction->clearStepCache();
   tellTransactors(&ITransactor::abort);
+}
+
+void TransactionMgrImpl::leave(Transaction* transaction) {
+  m_pCurrentTransaction = transaction->parent();
+  m_pCurrentTransaction->impl()->remove(transaction);
 }
 
 void TransactionMgrImpl::postAbort(Transaction* transaction) {
@@ -180,14 +185,24 @@ void TransactionMgrImpl::postNotify(Transaction* transaction, bool undoing) {
 
 void TransactionMgrImpl::trimUndo() {
   if (!TransactionOptionGroup::transactionEnable()) return;
-  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks)) return;
-  if (m_pCurrentTransaction) m_pCurrentTransaction->impl()->clearDoneChanges();
+  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks) || !m_pCurrentTransaction) return;
+  if (m_pDocument) {
+    DocumentEvent event(m_pDocument, Event::eBefore);
+    DocumentEventSource::get()->firePreDocumentUndoTrimmed(&event);
+  }
+  if (GlobalTransaction* global = m_pCurrentTransaction->globalTransaction())
+    global->clearDoneChanges();
+  else
+    m_pCurrentTransaction->impl()->clearDoneChanges();
 }
 
 void TransactionMgrImpl::trimRedo() {
   if (!TransactionOptionGroup::transactionEnable()) return;
-  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks)) return;
-  if (m_pCurrentTransaction) m_pCurrentTransaction->impl()->clearUndoneChanges();
+  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks) || !m_pCurrentTransaction) return;
+  if (GlobalTransaction* global = m_pCurrentTransaction->globalTransaction())
+    global->clearUndoneChanges();
+  else
+    m_pCurrentTransaction->impl()->clearUndoneChanges();
 }
 
 void TransactionMgrImpl::handleAssetDelete(Asset* pAssetToBeDeleted) {
@@ -216,6 +231,11 @@ GlobalTransaction* TransactionMgrImpl::getActiveGlobalTransaction() {
   for (const Transaction* t = m_pCurrentTransaction; t && !t->isCommitted(); t = t->parent())
     if (t->globalTransaction()) return t->globalTransaction();
   return nullptr;
+}
+
+void TransactionMgrImpl::removeDocumentFromGlobalTransaction() {
+  GlobalTransaction* global = m_pCurrentTransaction ? m_pCurrentTransaction->globalTransaction() : nullptr;
+  if (global && QV_CHECK(m_pDocument)) global->impl()->removeDocument(m_pDocument);
 }
 
 void TransactionMgrImpl::check([[maybe_unused]] const Transaction* ended) const {

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -51,6 +52,24 @@ public:
   void txnState(ITempStream* stream) { m_pTxnState = stream; }
   Document* document() const { return m_pDocument; }
 
+  void removeDocumentFromGlobalTransaction();  // the document closes
+
+  // The phases of each replay. A global transaction takes all its documents through one before the next.
+  using Phase = void (TransactionMgrImpl::*)(Transaction*);
+  static const Phase abortPhases[4], undoPhases[4], redoPhases[4];
+  static void (TransactionMgrImpl::*const dropPhases[2])();  // what was recorded beside transactions since a replay
+
+  // Destroys a transaction at the end of an abort, unless a hook threw before it had left its parent.
+  struct DestroyAborted {
+    void operator()(Transaction* transaction) const;
+  };
+  using Aborted = std::unique_ptr<Transaction, DestroyAborted>;
+
+  // The child of the current transaction can be undone (redone) without touching what isn't newer (older).
+  bool canReach(const Transaction* child, bool undoing) const;
+  bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
+  bool handOverChildren(Transaction* transaction);          // false: it is nested or has bulletins of its own
+
   // One object is left with as few bulletins as possible; returns the ones that stay. The others become zombies, which
   // compressBulletins destroys.
   static std::vector<Bulletin*> compressBulletins(Transaction* transaction);
@@ -72,16 +91,23 @@ private:
   void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
   void postNotify(Transaction* transaction, bool undoing);
 
-  bool canEnd() const;                              // a transaction is open and no hook runs
-  bool handOverChildren(Transaction* transaction);  // false: it is nested or has bulletins of its own
+  bool canEnd() const;  // a transaction is open and no hook runs
+  Transaction* nextToReplay(bool undoing) const;
+  bool replayNext(bool undoing);  // false when a global transaction could not
   void preAbort(Transaction* transaction);
   void abortOutsideEntities(Transaction* transaction);
+  void leave(Transaction* transaction);
   void postAbort(Transaction* transaction);
-  void abortUnidentifiedChanges();
-  void undoOne(Transaction* transaction);
+  void preDrop();
+  void postDrop();
   void preUndo(Transaction* transaction);
-  void redoOne(Transaction* transaction);
+  void moveToUndone(Transaction* transaction);
+  void postUndo(Transaction* transaction);
+  void notifyUndone(Transaction* transaction);
   void preRedo(Transaction* transaction);
+  void moveToDone(Transaction* transaction);
+  void postRedo(Transaction* transaction);
+  void notifyRedone(Transaction* transaction);
   void check(const Transaction* ended) const;
 
   TransactionMgr* m_pInterface;

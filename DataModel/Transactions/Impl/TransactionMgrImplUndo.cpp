@@ -1,3 +1,4 @@
+#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
@@ -23,11 +24,10 @@ void TransactionMgrImpl::undo(Transaction* pDoneTxnToUndo) {
   QV_CHECK(!pDoneTxnToUndo->impl()->isUnidentified());
 
   FlagScope replay(m_bDoingUndoRedoOrAbort);
-  abortUnidentifiedChanges();
-  while (Transaction* next = m_pCurrentTransaction->transactionToUndo(/*allowUncommitted*/ false,
-                                                                      /*skipUnidentified*/ false)) {
-    undoOne(next);
-    if (next == pDoneTxnToUndo) break;
+  for (const auto phase : dropPhases) (this->*phase)();
+  for (Transaction* next = nullptr; next != pDoneTxnToUndo;) {
+    next = nextToReplay(/*undoing*/ true);
+    if (!next || !replayNext(/*undoing*/ true)) return;
   }
 }
 
@@ -37,33 +37,66 @@ void TransactionMgrImpl::redo(Transaction* pUndoneTxnToRedo) {
   if (!QV_CHECK(pUndoneTxnToRedo) || !canRedo(pUndoneTxnToRedo)) return;
 
   FlagScope replay(m_bDoingUndoRedoOrAbort);
-  abortUnidentifiedChanges();
+  for (const auto phase : dropPhases) (this->*phase)();
   bool targetIsRedone = false;
-  while (Transaction* next = m_pCurrentTransaction->transactionToRedo()) {
-    if (targetIsRedone && !next->impl()->isUnidentified()) break;
-    redoOne(next);
+  while (Transaction* next = nextToReplay(/*undoing*/ false)) {
+    if (targetIsRedone && !next->impl()->isUnidentified()) return;
+    if (!replayNext(/*undoing*/ false)) return;
     targetIsRedone = targetIsRedone || next == pUndoneTxnToRedo;
   }
 }
 
-// What was recorded beside transactions since the last undo or redo belongs to no transaction that could be undone.
-void TransactionMgrImpl::abortUnidentifiedChanges() {
-  tellTransactors(&ITransactor::preAbortUnidentifiedChanges);
-  {
-    FlagScope hooks(m_bInHooks);
-    m_pCurrentTransaction->impl()->abortUnidentifiedChanges();
-  }
-  tellTransactors(&ITransactor::postAbortUnidentifiedChanges);
+Transaction* TransactionMgrImpl::nextToReplay(bool undoing) const {
+  return undoing ? m_pCurrentTransaction->transactionToUndo(/*allowUncommitted*/ false, /*skipUnidentified*/ false)
+                 : m_pCurrentTransaction->transactionToRedo();
 }
 
-void TransactionMgrImpl::undoOne(Transaction* transaction) {
-  preUndo(transaction);
-  tellTransactors(&ITransactor::undo);
-  m_pCurrentTransaction->impl()->undoLastTransaction(transaction);
-  tellBulletins(transaction, &Bulletin::postUndo, /*reverse*/ true);
-  postNotify(transaction, /*undoing*/ true);
-  tellTransactors(&ITransactor::postUndo);
-  check(transaction);
+bool TransactionMgrImpl::replayNext(bool undoing) {
+  Transaction* next = nextToReplay(undoing);
+  if (GlobalTransaction* global = next->globalTransaction()) {
+    undoing ? global->undo() : global->redo();
+    return nextToReplay(undoing) != next;
+  }
+  for (const Phase phase : undoing ? undoPhases : redoPhases) (this->*phase)(next);
+  return true;
+}
+
+bool TransactionMgrImpl::canReach(const Transaction* child, bool undoing) const {
+  const TransactionImpl& current = *m_pCurrentTransaction->impl();
+  return undoing ? current.isDoneChild(child) && child->isCommitted() && child->undoable()
+                 : current.isUndoneChild(child);
+}
+
+bool TransactionMgrImpl::replayUpTo(const Transaction* child, bool undoing) {
+  Transaction* next = nextToReplay(undoing);
+  for (; next && next != child; next = nextToReplay(undoing))
+    if (!replayNext(undoing)) return false;
+  return next;
+}
+
+// --- Phases
+
+void (TransactionMgrImpl::*const TransactionMgrImpl::dropPhases[])() = {&TransactionMgrImpl::preDrop,
+                                                                        &TransactionMgrImpl::postDrop};
+const TransactionMgrImpl::Phase TransactionMgrImpl::undoPhases[] = {
+    &TransactionMgrImpl::preUndo, &TransactionMgrImpl::moveToUndone, &TransactionMgrImpl::postUndo,
+    &TransactionMgrImpl::notifyUndone};
+const TransactionMgrImpl::Phase TransactionMgrImpl::redoPhases[] = {
+    &TransactionMgrImpl::preRedo, &TransactionMgrImpl::moveToDone, &TransactionMgrImpl::postRedo,
+    &TransactionMgrImpl::notifyRedone};
+
+void TransactionMgrImpl::preDrop() {
+  tellTransactors(&ITransactor::preAbortUnidentifiedChanges);
+  FlagScope hooks(m_bInHooks);
+  m_pCurrentTransaction->impl()->preAbortUnidentifiedChanges();
+}
+
+void TransactionMgrImpl::postDrop() {
+  {
+    FlagScope hooks(m_bInHooks);
+    m_pCurrentTransaction->impl()->postAbortUnidentifiedChanges();
+  }
+  tellTransactors(&ITransactor::postAbortUnidentifiedChanges);
 }
 
 void TransactionMgrImpl::preUndo(Transaction* transaction) {
@@ -74,13 +107,18 @@ void TransactionMgrImpl::preUndo(Transaction* transaction) {
   tellBulletins(transaction, &Bulletin::preUndo, /*reverse*/ true);
 }
 
-void TransactionMgrImpl::redoOne(Transaction* transaction) {
-  preRedo(transaction);
-  tellTransactors(&ITransactor::redo);
-  m_pCurrentTransaction->impl()->redoNextTransaction();
-  tellBulletins(transaction, &Bulletin::postRedo, /*reverse*/ false);
-  postNotify(transaction, /*undoing*/ false);
-  tellTransactors(&ITransactor::postRedo);
+void TransactionMgrImpl::moveToUndone(Transaction* transaction) {
+  tellTransactors(&ITransactor::undo);
+  m_pCurrentTransaction->impl()->undoLastTransaction(transaction);
+}
+
+void TransactionMgrImpl::postUndo(Transaction* transaction) {
+  tellBulletins(transaction, &Bulletin::postUndo, /*reverse*/ true);
+}
+
+void TransactionMgrImpl::notifyUndone(Transaction* transaction) {
+  postNotify(transaction, /*undoing*/ true);
+  tellTransactors(&ITransactor::postUndo);
   check(transaction);
 }
 
@@ -88,6 +126,21 @@ void TransactionMgrImpl::preRedo(Transaction* transaction) {
   tellTransactors(&ITransactor::preRedo);
   preNotify(transaction, /*undoing*/ false);
   tellBulletins(transaction, &Bulletin::preRedo, /*reverse*/ false);
+}
+
+void TransactionMgrImpl::moveToDone(Transaction*) {
+  tellTransactors(&ITransactor::redo);
+  m_pCurrentTransaction->impl()->redoNextTransaction();
+}
+
+void TransactionMgrImpl::postRedo(Transaction* transaction) {
+  tellBulletins(transaction, &Bulletin::postRedo, /*reverse*/ false);
+}
+
+void TransactionMgrImpl::notifyRedone(Transaction* transaction) {
+  postNotify(transaction, /*undoing*/ false);
+  tellTransactors(&ITransactor::postRedo);
+  check(transaction);
 }
 
 void TransactionMgrImpl::setUnidentifiedForMerge(const std::vector<Transaction*>& transactions) {

@@ -1,0 +1,52 @@
+#pragma once
+// A transaction that spans several documents: a part in the manager of each, and all parts share their fate.
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Transactions/Change.h"
+#include "Platform/Objects/Locks.h"
+
+namespace Qv {
+class Document;
+class GlobalTransactionImpl;
+
+// Its parts keep it alive, and so does whoever made it.
+class GlobalTransaction : public RefCounted, public VelkornObjectsCounter<GlobalTransaction> {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  static StrongRefCreator<GlobalTransaction> make(const std::wstring& userName, const std::wstring& cmdKey,
+                                                  Change::EChangeType type);
+
+  // Documents first, then start, which opens a part in each. Parts may also be added one by one.
+  void addDocument(Document* document);
+  bool hasDocument(Document* document) const;
+  void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
+  void addDocumentTransaction(Transaction* transaction);
+
+  void commit(bool handOverChildren);
+  void abort(bool handOverChildren);
+  // With what is newer in each document (redo: older). Nothing happens when a document can't reach its part.
+  void undo();
+  void redo();
+
+  void clearDoneChanges();  // of the parts
+  void clearUndoneChanges();
+  void destroyTxns();  // the parts, out of the histories of all documents
+
+  bool isChanged() const;
+  const std::wstring& userName() const;
+  const std::wstring& cmdKey() const;
+  Change::EChangeType type() const;
+  std::wstring toString() const;
+  std::wstring toDetailedString(unsigned level) const;
+  GlobalTransactionImpl* impl() const { return m_pImpl; }
+  static int getObjectCount() { return s_nObjectCount; }
+
+private:
+  friend VelkornObjectsCounter<GlobalTransaction>;
+  static std::atomic<std::int32_t> s_nObjectCount;
+  GlobalTransaction(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type);
+  ~GlobalTransaction() override;
+
+  GlobalTransactionImpl* m_pImpl;
+};
+}

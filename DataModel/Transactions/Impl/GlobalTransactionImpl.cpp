@@ -1,0 +1,165 @@
+#include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
+#include <algorithm>
+#include "DataModel/Document/Document.h"
+#include "DataModel/Transactions/Impl/TransactionImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+// Scope of an operation on all parts: it keeps the global transaction alive, which may lose its last part meanwhile.
+class GlobalTransactionImpl::Process {
+public:
+  explicit Process(const GlobalTransactionImpl& impl)
+      : m_self(impl.m_pInterface), m_flag(impl.m_bInProcess), m_before(std::exchange(impl.m_bInProcess, true)) {}
+  ~Process() { m_flag = m_before; }
+  Process(const Process&) = delete;
+
+private:
+  const StrongRef<GlobalTransaction> m_self;
+  bool& m_flag;
+  const bool m_before;
+};
+
+namespace {
+// The managers of all parts replay.
+class Replay {
+public:
+  explicit Replay(const std::vector<Transaction*>& parts) {
+    for (const Transaction* part : parts) {
+      m_managers.emplace_back(part->mgr(), part->mgr()->isDoingUndoRedoOrAbort());
+      part->mgr()->isDoingUndoRedoOrAbort(true);
+    }
+  }
+  ~Replay() {
+    for (auto it = m_managers.rbegin(); it != m_managers.rend(); ++it) it->first->isDoingUndoRedoOrAbort(it->second);
+  }
+  Replay(const Replay&) = delete;
+
+private:
+  std::vector<std::pair<TransactionMgr*, bool>> m_managers;
+};
+
+const wchar_t* lineEnd = L"\r\n";
+}
+
+bool GlobalTransactionImpl::hasDocument(Document* pDocument) const {
+  return QV_CHECK(pDocument) && m_documents.contains(pDocument);
+}
+
+void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
+  for (const Document* document : m_documents) {
+    TransactionMgr* mgr = document->transactionMgr();
+    mgr->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName);
+    addDocumentTransaction(mgr->currentTransaction());
+  }
+}
+
+void GlobalTransactionImpl::addDocumentTransaction(Transaction* transaction) {
+  if (std::find(m_transactions.begin(), m_transactions.end(), transaction) != m_transactions.end()) return;
+  m_transactions.push_back(transaction);
+  transaction->globalTransaction(m_pInterface);
+}
+
+void GlobalTransactionImpl::removeTransaction(Transaction* transaction) { std::erase(m_transactions, transaction); }
+
+void GlobalTransactionImpl::removeDocument(Document* document) {
+  const StrongRef<GlobalTransaction> self(m_pInterface);
+  m_documents.erase(document);
+  const auto part = std::find_if(m_transactions.begin(), m_transactions.end(),
+                                 [&](const Transaction* t) { return t->mgr()->document() == document; });
+  if (part == m_transactions.end()) return;
+  Transaction* transaction = *part;
+  m_transactions.erase(part);
+  transaction->globalTransaction(nullptr);
+}
+
+void GlobalTransactionImpl::commit(bool handOver) {
+  Process process(*this);
+  for (Transaction* part : std::vector<Transaction*>(m_transactions)) {
+    QV_CHECK(part->mgr()->currentTransaction() == part);
+    part->mgr()->commit(handOver);
+  }
+  m_bCommitted = true;
+}
+
+void GlobalTransactionImpl::abort(bool handOver) {
+  Process process(*this);
+  std::vector<Transaction*> parts = newestFirst();
+  // What is still open inside a part goes first.
+  for (const Transaction* part : parts)
+    while (part->mgr()->currentTransaction() != part && part->mgr()->hasActiveTransaction()) part->mgr()->abort(false);
+  if (handOver) std::erase_if(parts, [](Transaction* part) { return part->mgr()->impl()->handOverChildren(part); });
+  const std::vector<TransactionMgrImpl::Aborted> aborted(parts.begin(), parts.end());
+  Replay replay(parts);
+  for (const auto phase : TransactionMgrImpl::abortPhases)
+    for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
+}
+
+void GlobalTransactionImpl::replay(bool undoing) {
+  const std::vector<Transaction*> parts = newestFirst();
+  const auto canReach = [&](const Transaction* part) { return part->mgr()->impl()->canReach(part, undoing); };
+  if (m_bInProcess || !QV_CHECK(!parts.empty() && std::all_of(parts.begin(), parts.end(), canReach))) return;
+  Process process(*this);
+  Replay replay(parts);
+  for (const auto phase : TransactionMgrImpl::dropPhases)
+    for (const Transaction* part : parts) (part->mgr()->impl()->*phase)();
+  for (const Transaction* part : parts)
+    if (!part->mgr()->impl()->replayUpTo(part, undoing)) return;
+  for (const auto phase : undoing ? TransactionMgrImpl::undoPhases : TransactionMgrImpl::redoPhases)
+    for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
+}
+
+void GlobalTransactionImpl::clearDoneChanges() {
+  Process process(*this);
+  for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearDoneChanges();
+}
+
+void GlobalTransactionImpl::clearUndoneChanges() {
+  Process process(*this);
+  for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearUndoneChanges();
+}
+
+void GlobalTransactionImpl::destroyTxns() {
+  const StrongRef<GlobalTransaction> self(m_pInterface);
+  // Each part takes others along out of its document's history, and those may have parts elsewhere.
+  std::set<Transaction*> lost;
+  std::vector<Bulletin*> lostBulletins;
+  std::vector<Transaction*> parts = m_transactions;
+  while (!parts.empty()) {
+    Transaction* part = parts.back();
+    parts.pop_back();
+    lost.insert(part);
+    for (const Change& change : part->parent()->impl()->takeOut(part)) {
+      if (change.bulletin()) lostBulletins.push_back(change.bulletin());
+      else if (lost.insert(change.transaction()).second && change.transaction()->globalTransaction())
+        std::ranges::copy(change.transaction()->globalTransaction()->impl()->m_transactions, std::back_inserter(parts));
+    }
+  }
+  for (Bulletin* bulletin : lostBulletins) bulletin->destroy(/*detach*/ false);
+  for (Transaction* transaction : lost) transaction->destroy();
+}
+
+bool GlobalTransactionImpl::isChanged() const {
+  return std::any_of(m_transactions.begin(), m_transactions.end(), [](const Transaction* t) { return t->isChanged(); });
+}
+
+std::wstring GlobalTransactionImpl::nameAndCommand(const std::wstring& pattern) const {
+  return formatText(pattern, m_userName.empty() ? std::wstring(L"(Unnamed)") : m_userName, m_cmdKey,
+                    m_bCommitted ? L"committed" : L"uncommitted", m_transactions.size());
+}
+
+std::wstring GlobalTransactionImpl::toString() const {
+  return m_bInProcess ? L"" : nameAndCommand(L"Transaction name: %1%, Command: %2%, %3%, Num child txns: %4%");
+}
+
+std::wstring GlobalTransactionImpl::toDetailedString(unsigned level) const {
+  if (m_bInProcess) return L"";
+  Process process(*this);
+  const std::wstring indent(2 * level, L' ');
+  std::wstring text = indent + nameAndCommand(L"Global Transaction name: %1%, %2% %3%") + lineEnd;
+  if (!m_transactions.empty()) text += indent + L"Child transactions" + lineEnd;
+  for (const Transaction* part : m_transactions) text += part->toDetailedString(level + 1) + lineEnd;
+  return text;
+}
+}

@@ -1,0 +1,50 @@
+#pragma once
+#include <set>
+#include "DataModel/Transactions/GlobalTransaction.h"
+
+namespace Qv {
+class TransactionMgrImpl;
+
+class GlobalTransactionImpl {
+public:
+  GlobalTransactionImpl(GlobalTransaction* facade, const std::wstring& userName, const std::wstring& cmdKey,
+                        Change::EChangeType type)
+      : m_pInterface(facade), m_userName(userName), m_cmdKey(cmdKey), m_type(type) {}
+
+  void addDocument(Document* document) { m_documents.insert(document); }
+  bool hasDocument(Document* document) const;
+  void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
+  void addDocumentTransaction(Transaction* transaction);
+  void removeTransaction(Transaction* transaction);  // which dies
+  void removeDocument(Document* document);           // its part lives on as a transaction of its own
+
+  void commit(bool handOver);
+  void abort(bool handOver);
+  void replay(bool undoing);
+  void clearDoneChanges();
+  void clearUndoneChanges();
+  void destroyTxns();
+
+  bool isInProcess() const { return m_bInProcess; }
+  bool isChanged() const;
+  const std::wstring& userName() const { return m_userName; }
+  const std::wstring& cmdKey() const { return m_cmdKey; }
+  Change::EChangeType type() const { return m_type; }
+  // Both empty while a part asks in turn.
+  std::wstring toString() const;
+  std::wstring toDetailedString(unsigned level) const;
+
+private:
+  class Process;
+  std::vector<Transaction*> newestFirst() const { return {m_transactions.rbegin(), m_transactions.rend()}; }
+  std::wstring nameAndCommand(const std::wstring& pattern) const;
+
+  GlobalTransaction* m_pInterface;
+  const std::wstring m_userName, m_cmdKey;
+  const Change::EChangeType m_type;
+  bool m_bCommitted = false;
+  std::set<Document*> m_documents;           // not owned
+  std::vector<Transaction*> m_transactions;  // the parts, each owned by its parent
+  mutable bool m_bInProcess = false;
+};
+}
