@@ -14,10 +14,10 @@ std::wstring Change::toDetailedString() const {
 }
 
 void Change::destroy() {
-  if (m_pBulletin)
-    m_pBulletin->destroy(/*detach*/ true);
-  else if (m_pTransaction)
-    m_pTransaction->destroy();
+  if (m_pBulletin) return m_pBulletin->destroy(/*detach*/ true);
+  GlobalTransaction* global = m_pTransaction ? m_pTransaction->globalTransaction() : nullptr;
+  if (global) return global->destroyTxns();
+  if (m_pTransaction) m_pTransaction->destroy();
 }
 
 bool Change::checkTransactionExists(std::span<const Change> list, const Transaction* transaction) {

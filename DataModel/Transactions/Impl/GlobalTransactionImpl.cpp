@@ -131,7 +131,8 @@ void GlobalTransactionImpl::destroyTxns() {
     parts.pop_back();
     lost.insert(part);
     for (const Change& change : part->parent()->impl()->takeOut(part)) {
-      if (change.bulletin()) lostBulletins.push_back(change.bulletin());
+      if (change.bulletin())
+        lostBulletins.push_back(change.bulletin());
       else if (lost.insert(change.transaction()).second && change.transaction()->globalTransaction())
         std::ranges::copy(change.transaction()->globalTransaction()->impl()->m_transactions, std::back_inserter(parts));
     }

@@ -1,8 +1,8 @@
 #pragma once
-#include <boost/container/devector.hpp>
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Impl/StepCaches.h"
+#include "DataModel/Transactions/Impl/UndoneChanges.h"
 #include "DataModel/Transactions/Transaction.h"
 
 namespace Qv {
@@ -30,7 +30,7 @@ public:
 
   // Lists
   std::span<const Change> doneChanges() const { return m_doneChanges; }
-  std::span<const Change> undoneChanges() const { return {m_undoneChanges.data(), m_undoneChanges.size()}; }
+  std::span<const Change> undoneChanges() const { return m_undoneChanges.all(); }
   Transaction* transactionToUndo(bool allowUncommitted, bool skipUnidentified) const;
   Transaction* transactionToRedo() const { return Change::findFirstTransaction(undoneChanges()); }
   // By address, the pointer may be stale.
@@ -113,7 +113,7 @@ private:
   Transaction* m_pParent = nullptr;
   std::vector<Change> m_doneChanges;
   std::vector<std::uint32_t> m_doneChildren;  // where the child transactions are in it
-  boost::container::devector<Change> m_undoneChanges;
+  UndoneChanges m_undoneChanges;
   StrongRef<GlobalTransaction> m_globalTransaction;
   std::wstring m_clientEnvId, m_clientAssetName;
   uint64 m_id;

@@ -63,8 +63,7 @@ void TransactionImpl::remove(Bulletin* pBulletin) {
   ListLock lock(m_lock);
   const auto done = std::find(m_doneChanges.rbegin(), m_doneChanges.rend(), Change(pBulletin));
   if (done != m_doneChanges.rend()) return eraseDone(std::next(done).base() - m_doneChanges.begin());
-  const auto undone = std::find(m_undoneChanges.rbegin(), m_undoneChanges.rend(), Change(pBulletin));
-  if (undone != m_undoneChanges.rend()) m_undoneChanges.erase(std::next(undone).base());
+  m_undoneChanges.remove(pBulletin);
 }
 
 void TransactionImpl::remove(Transaction* pChild) {
@@ -72,8 +71,7 @@ void TransactionImpl::remove(Transaction* pChild) {
   QV_CHECK(m_pTransactionMgr->isOwningThread());
   const EPlace place = std::exchange(pChild->impl()->m_place, EPlace::eNowhere);
   if (place == EPlace::eDone) eraseDone(positionOfDoneChild(pChild));
-  if (place == EPlace::eUndone)
-    m_undoneChanges.erase(std::find(m_undoneChanges.begin(), m_undoneChanges.end(), Change(pChild)));
+  if (place == EPlace::eUndone) m_undoneChanges.remove(pChild);
 }
 
 void TransactionImpl::removeZombieBulletins() {
@@ -118,11 +116,7 @@ void TransactionImpl::destroyDone() {
 }
 
 void TransactionImpl::destroyUndone() {
-  while (!m_undoneChanges.empty()) {
-    const Change next = m_undoneChanges.front();
-    m_undoneChanges.pop_front();
-    destroyEntry(next);
-  }
+  while (!m_undoneChanges.empty()) destroyEntry(m_undoneChanges.popFront());
 }
 
 // What is older than a done transaction, or was done after an undone one, builds on states that are lost with it.
@@ -135,9 +129,7 @@ std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
     eraseDone(0, count);
   }
   if (place == EPlace::eUndone) {
-    const auto first = std::find(m_undoneChanges.begin(), m_undoneChanges.end(), Change(child));
-    taken.assign(first, m_undoneChanges.end());
-    m_undoneChanges.erase(first, m_undoneChanges.end());
+    taken = m_undoneChanges.takeFrom(child);
     if (m_undoneChanges.empty()) m_bTrackUnidentified = false;
   }
   for (const Change& change : taken)
@@ -215,7 +207,7 @@ void TransactionImpl::undoLastTransaction(Transaction* child) {
     extractedChanges.push_back(change);
   }
   child->impl()->m_place = EPlace::eUndone;
-  for (std::size_t i = extractedChanges.size(); i-- > 0;) m_undoneChanges.push_front(extractedChanges[i]);
+  for (std::size_t i = extractedChanges.size(); i-- > 0;) m_undoneChanges.pushFront(extractedChanges[i]);
   trackUnidentifiedChanges();
 }
 
@@ -224,8 +216,7 @@ void TransactionImpl::redoNextTransaction() {
   if (!QV_CHECK(transactionToRedo())) return;
   Change next;
   do {
-    next = m_undoneChanges.front();
-    m_undoneChanges.pop_front();
+    next = m_undoneChanges.popFront();
     appendDone(next);
   } while (!next.transaction());
   trackUnidentifiedChanges();

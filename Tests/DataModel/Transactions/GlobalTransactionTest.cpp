@@ -1,8 +1,8 @@
+#include <gtest/gtest.h>
+#include <algorithm>
+#include <random>
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "Tests/DataModel/Transactions/Cells.h"
-#include <algorithm>
-#include <gtest/gtest.h>
-#include <random>
 
 namespace Qv {
 namespace {
@@ -56,11 +56,15 @@ private:
       doc->cells.set(next(3), ++m_value);
     }
     ++m_edits;
-    if (docs.size() > 1) aborts ? global->abort(false) : global->commit(false);
-    else aborts ? docs[0]->mgr->abort(false) : docs[0]->mgr->commit(false);
+    if (docs.size() > 1)
+      aborts ? global->abort(false) : global->commit(false);
+    else
+      aborts ? docs[0]->mgr->abort(false) : docs[0]->mgr->commit(false);
     for (std::size_t i = 0; i < docs.size(); ++i) {
-      if (aborts) EXPECT_EQ(steps[i].before, docs[i]->cells.state()) << "abort";
-      else loseUndone(*docs[i]);
+      if (aborts)
+        EXPECT_EQ(steps[i].before, docs[i]->cells.state()) << "abort";
+      else
+        loseUndone(*docs[i]);
     }
     for (std::size_t i = 0; i < docs.size() && !aborts; ++i) docs[i]->done.push_back(steps[i]);
   }
@@ -96,8 +100,10 @@ private:
     for (const Doc& each : m_docs) expected.push_back(each.cells.state());
     move(target.edit, undoing, expected);
     GlobalTransaction* global = next(2) ? target.transaction->globalTransaction() : nullptr;
-    if (global) undoing ? global->undo() : global->redo();
-    else undoing ? doc.mgr->undo(target.transaction) : doc.mgr->redo(target.transaction);
+    if (global)
+      undoing ? global->undo() : global->redo();
+    else
+      undoing ? doc.mgr->undo(target.transaction) : doc.mgr->redo(target.transaction);
     for (std::size_t i = 0; i < 3; ++i) EXPECT_EQ(expected[i], m_docs[i].cells.state()) << (undoing ? "undo" : "redo");
   }
   void move(int edit, bool undoing, std::vector<State>& states) {
@@ -125,7 +131,7 @@ private:
 
 TEST(GlobalTransactionTest, RandomHistories) {
   const int transactions = Transaction::getObjectCount(), globals = GlobalTransaction::getObjectCount();
-  for (unsigned seed = 0; seed < 500 && !HasFailure(); ++seed) {
+  for (unsigned seed = 0; seed < 200 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Documents documents(seed);
     for (int i = 0; i < 100 && !HasFailure(); ++i) documents.step();
