@@ -40,7 +40,14 @@ private:
   std::vector<std::pair<TransactionMgr*, bool>> m_managers;
 };
 
-const wchar_t* lineEnd = L"\r\n";
+// It can be ended now; what is still open inside it ends first.
+bool isOpen(const Transaction* part) {
+  const Transaction* open = part->mgr()->currentTransaction();
+  while (open && open != part) open = open->parent();
+  return open && part->mgr()->impl()->canEnd();
+}
+
+constexpr const wchar_t* lineEnd = L"\r\n";
 }
 
 bool GlobalTransactionImpl::hasDocument(Document* pDocument) const {
@@ -76,8 +83,10 @@ void GlobalTransactionImpl::removeDocument(Document* document) {
 
 void GlobalTransactionImpl::commit(bool handOver) {
   Process process(*this);
-  for (Transaction* part : std::vector<Transaction*>(m_transactions)) {
-    QV_CHECK(part->mgr()->currentTransaction() == part);
+  const std::vector<Transaction*> parts = m_transactions;
+  if (!QV_CHECK(std::all_of(parts.begin(), parts.end(), isOpen))) return;
+  for (Transaction* part : parts) {
+    while (part->mgr()->currentTransaction() != part) part->mgr()->commit(false);
     part->mgr()->commit(handOver);
   }
   m_bCommitted = true;
@@ -86,9 +95,9 @@ void GlobalTransactionImpl::commit(bool handOver) {
 void GlobalTransactionImpl::abort(bool handOver) {
   Process process(*this);
   std::vector<Transaction*> parts = newestFirst();
-  // What is still open inside a part goes first.
+  if (!QV_CHECK(std::all_of(parts.begin(), parts.end(), isOpen))) return;
   for (const Transaction* part : parts)
-    while (part->mgr()->currentTransaction() != part && part->mgr()->hasActiveTransaction()) part->mgr()->abort(false);
+    while (part->mgr()->currentTransaction() != part) part->mgr()->abort(false);
   if (handOver) std::erase_if(parts, [](Transaction* part) { return part->mgr()->impl()->handOverChildren(part); });
   const std::vector<TransactionMgrImpl::Aborted> aborted(parts.begin(), parts.end());
   Replay replay(parts);

@@ -54,6 +54,8 @@ public:
 
   void removeDocumentFromGlobalTransaction();  // the document closes
 
+  bool canEnd() const;  // a transaction is open and no hook runs
+
   // The phases of each replay. A global transaction takes all its documents through one before the next.
   using Phase = void (TransactionMgrImpl::*)(Transaction*);
   static const Phase abortPhases[4], undoPhases[4], redoPhases[4];
@@ -91,7 +93,6 @@ private:
   void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
   void postNotify(Transaction* transaction, bool undoing);
 
-  bool canEnd() const;  // a transaction is open and no hook runs
   Transaction* nextToReplay(bool undoing) const;
   bool replayNext(bool undoing);  // false when a global transaction could not
   void preAbort(Transaction* transaction);

@@ -62,6 +62,7 @@ bool TransactionMgrImpl::replayNext(bool undoing) {
 }
 
 bool TransactionMgrImpl::canReach(const Transaction* child, bool undoing) const {
+  if (m_bInHooks) return false;
   const TransactionImpl& current = *m_pCurrentTransaction->impl();
   return undoing ? current.isDoneChild(child) && child->isCommitted() && child->undoable()
                  : current.isUndoneChild(child);
