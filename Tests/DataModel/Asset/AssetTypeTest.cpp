@@ -1,0 +1,81 @@
+#include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "Platform/Base/Text.h"
+#include "Tests/DataModel/Documents.h"
+
+namespace Qv {
+using AssetTest = DocumentsTest;
+
+TEST_F(AssetTest, TypesAreFoundByTheStartOfTheirIdentifier) {
+  const AssetType plate(L"", "SheetPlate", "", "", "", {}, false, nullptr, false);
+  const AssetType pipe(L"", "SheetPipe", "", "", "", {}, false, nullptr, false);
+  const auto best = [](const char* start) { return AssetTypeMgr::get()->bestAssetType(start); };
+  EXPECT_EQ(best("sheetpl"), &plate);
+  EXPECT_EQ(best("SHEETPIPE"), &pipe);
+  EXPECT_EQ(best("SheetP"), nullptr);
+  EXPECT_EQ(best("SheetPipes"), nullptr);
+  EXPECT_EQ(AssetTypeMgr::get()->assetType("sheetpipe"), nullptr);
+}
+
+TEST_F(AssetTest, MigrationIsSwitchedOffForReleasesAndBuilds) {
+  struct Type : AssetType {
+    Type() : AssetType(L"", "VersionedType", "", "", "", {}, false, nullptr, false) {}
+    using AssetType::allowMigration;
+  } type;
+  const auto disallowed = [&] {
+    std::string versions;
+    for (const char* const version : {"2.1.0", "2.1.5", "2.1.6", "2.2.0", "3.0.1"})
+      if (type.migrationDisallowed(version)) versions += std::string(version) + " ";
+    return versions;
+  };
+  type.disallowMigration("2.1.5");
+  EXPECT_EQ(disallowed(), "2.1.5 ");
+  type.disallowMigration("2.1.0");
+  EXPECT_EQ(disallowed(), "2.1.0 2.1.5 2.1.6 ");
+  type.allowMigration("2.1.0");
+  type.disallowMigration("2.1.6", "3.0.0");
+  EXPECT_EQ(disallowed(), "2.1.5 2.1.6 2.2.0 3.0.1 ");
+  type.allowMigration("2.1.6");
+  EXPECT_EQ(disallowed(), "2.1.5 2.2.0 3.0.1 ");
+}
+
+// a > b > d, a > c > d: the references among assets and what follows from them.
+TEST_F(AssetTest, ReferencesOrderAssets) {
+  Document* const document = createDocument();
+  Asset* const a = createAsset(document, L"a");
+  Asset* const b = createAsset(document, L"b");
+  Asset* const c = createAsset(document, L"c");
+  Asset* const d = createAsset(document, L"d");
+  const auto refer = [](Asset* from, Asset* to) {
+    return from->addAssetRef(to, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  };
+  const auto names = [](const auto& assets) {
+    std::wstring names;
+    for (const Asset* const asset : assets) names += asset->name();
+    return names;
+  };
+  for (const auto& [from, to] : {std::pair(a, b), {a, c}, {b, d}, {c, d}, {a, b}}) ASSERT_TRUE(refer(from, to));
+  EXPECT_EQ(a->xAssetRef(b)->useCount(), 2u);
+  EXPECT_FALSE(refer(d, a));
+  EXPECT_FALSE(refer(a, a));
+
+  std::vector<Asset*> assets{d, b, a, c};
+  EXPECT_TRUE(AssetUtil::sortAssets(assets));
+  EXPECT_EQ(names(assets).front(), L'a');
+  EXPECT_EQ(names(assets).back(), L'd');
+  EXPECT_EQ(names(AssetUtil::sortedForClose({d, c, b, a})), L"acbd");
+  a->refdAssets(assets, /*direct*/ false, /*includeSelf*/ true, /*skipAuxiliary*/ true);
+  EXPECT_EQ(names(assets), L"abcd");
+  EXPECT_EQ(names(AssetVisitor(a, true, true).referencedAssets()), L"dbca");
+
+  const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
+  EXPECT_TRUE(dependencies.isAssetReferenced(a, d) && dependencies.isInConeOfReference(d, a));
+  EXPECT_FALSE(dependencies.isInConeOfReference(b, c));
+  a->removeAssetRef(a->xAssetRef(b), /*force*/ true);
+  EXPECT_TRUE(dependencies.isAssetReferenced(a, d));  // still through c
+  EXPECT_FALSE(dependencies.isAssetReferenced(a, b));
+  std::wstring report;
+  EXPECT_TRUE(dependencies.validateAssetDependencies(report)) << report.c_str();
+}
+}

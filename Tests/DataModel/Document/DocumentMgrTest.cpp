@@ -1,0 +1,61 @@
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Tests/DataModel/Documents.h"
+
+#include <boost/filesystem.hpp>
+#include <fstream>
+
+namespace Qv {
+namespace fs = boost::filesystem;
+using DocumentMgrTest = DocumentsTest;
+
+TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
+  DocumentMgr* const mgr = DocumentMgr::get();
+  Document* const first = createDocument();
+  Document* const second = createDocument();
+  EXPECT_TRUE(first->path(L"/nowhere/Parts//Axle.design"));
+  EXPECT_EQ(first->documentName(), L"Axle.design");
+  for (const wchar_t* const path : {L"/nowhere/Parts/Axle.design", L"\\nowhere\\parts\\AXLE.design"})
+    EXPECT_EQ(mgr->document(path), first) << ToHString(path);
+  EXPECT_EQ(mgr->documentByPathHash(LinkUtility::filePathHash(L"/nowhere/parts/axle.design")), first);
+  EXPECT_FALSE(second->path(L"/nowhere/Parts/Axle.design"));
+  EXPECT_EQ(second->path(), L"");
+  EXPECT_TRUE(first->path(L"/nowhere/Wheel.design"));
+  EXPECT_EQ(mgr->document(L"/nowhere/Parts/Axle.design"), nullptr);
+
+  const auto identifier = first->identifier();
+  const std::wstring lineage = first->lineageId();
+  second->identifier(identifier, /*updateRegistry*/ true);
+  EXPECT_EQ(mgr->documents(identifier), (std::vector{first, second}));
+  EXPECT_EQ(mgr->documentsByLineage(lineage, nullptr, false, false), 2u);  // it follows the identifier
+  second->lineageUrl(L"urn:lineage");
+  EXPECT_EQ(mgr->documentsByLineage(lineage, nullptr, false, false), 1u);
+  EXPECT_EQ(mgr->documentByLineage(L"urn:lineage", 0), second);
+  EXPECT_EQ(mgr->documentBySessionWideId(second->sessionWideID()), second);
+
+  EXPECT_EQ(mgr->bestDocument(L"whe"), first);
+  EXPECT_EQ(mgr->bestDocument(L"untitled"), second);
+  EXPECT_EQ(mgr->bestDocument(L""), nullptr);  // fits both
+  first->clearPath();
+  EXPECT_EQ(mgr->document(L"/nowhere/Wheel.design"), nullptr);
+  EXPECT_TRUE(first->close());
+  EXPECT_EQ(mgr->documents(identifier), std::vector{second});
+  EXPECT_EQ(mgr->indexOf(second), 0u);
+}
+
+TEST_F(DocumentMgrTest, FilesThatDifferInLetterCaseAreTwo) {
+  const fs::path folder = fs::temp_directory_path() / fs::unique_path();
+  fs::create_directories(folder);
+  for (const char* const name : {"a.design", "A.design"}) std::ofstream((folder / name).string()) << "x";
+  Document* const lower = createDocument();
+  Document* const upper = createDocument();
+  lower->path((folder / "a.design").wstring());
+  EXPECT_EQ(DocumentMgr::get()->document((folder / "A.design").wstring()), nullptr);
+  EXPECT_TRUE(upper->path((folder / "A.design").wstring()));
+  EXPECT_EQ(DocumentMgr::get()->document((folder / "A.design").wstring()), upper);
+  EXPECT_EQ(DocumentMgr::get()->document((folder / "a.DESIGN").wstring()) != nullptr, true);  // no file of its own
+  fs::remove_all(folder);
+}
+}

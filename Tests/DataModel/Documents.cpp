@@ -1,0 +1,90 @@
+#include "Tests/DataModel/Documents.h"
+
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Objects/AddIn.h"
+
+namespace Qv {
+namespace {
+class Adapter : public AssetAdapter {
+public:
+  explicit Adapter(Asset* asset) : AssetAdapter(asset) {}
+
+protected:
+  void onSavePreview() override {}
+  bool onSaveThumbnail(const std::wstring&, bool) override { return false; }
+};
+
+class TestAddIn : public Object, public IAddInInitializeAsset {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  void postCreateAsset(Asset* asset, Status&) override {
+    new Adapter(asset);
+    asset->initDefaultSegments();
+  }
+  void postLoadAsset(Asset* asset, Status&) override { new Adapter(asset); }
+};
+QV_IMPLEMENT_INTERFACE(TestAddIn, "Test::AddIn", Object, IAddInInitializeAsset)
+
+struct Types {
+  Types() {
+    AddInMgr::get()->setDefaultServerAddIns(&server, nullptr);
+    AddInMgr::get()->registerAddIn(&addIn);
+  }
+  TestAddIn object;
+  AddIn server{{.identifier = "VeBase",
+                .docTypeId = "VelkornDocument",
+                .assetTypeId = "VelkornAsset",
+                .assetTypeAddinId = "VeBase",
+                .defaultDocType = "VelkornDocument",
+                .docTypeExt = L".vkn",
+                .assetTypeName = L"VelkornAsset"}};
+  AddIn addIn{{.identifier = "TestAddIn"}, [this](Status&) -> Object* { return &object; }};
+  DocumentType document{"DesignDocType", L".design", L"Design", L"", "TestAddIn", "DesignAssetType", nullptr, nullptr};
+  AssetType asset{L"Design",   "DesignAssetType", "VelkornAsset",
+                  "TestAddIn", "DesignDocType",   {SegmentType::eBrowser, SegmentType::eDesign, SegmentType::eZOR},
+                  false,       nullptr,           false};
+  SegmentType design{&asset, SegmentType::eDesign, true};
+  SegmentType browser{&asset, SegmentType::eBrowser, true};
+  SegmentType zor{&asset, SegmentType::eZOR, true};
+};
+
+Types& types() {
+  static Types types;
+  return types;
+}
+}
+
+DocumentsTest::DocumentsTest()
+    : m_documentsBefore(Document::getObjectCount()),
+      m_assetsBefore(Asset::getObjectCount()),
+      m_segmentsBefore(Segment::getObjectCount()),
+      m_entitiesBefore(Entity::getObjectCount()) {
+  types();
+}
+
+DocumentsTest::~DocumentsTest() {
+  for (unsigned i = DocumentMgr::get()->documents(); i-- > 0;) DocumentMgr::get()->document(i)->close();
+  EXPECT_EQ(Document::getObjectCount(), m_documentsBefore);
+  EXPECT_EQ(Asset::getObjectCount(), m_assetsBefore);
+  EXPECT_EQ(Segment::getObjectCount(), m_segmentsBefore);
+  EXPECT_EQ(Entity::getObjectCount(), m_entitiesBefore);
+}
+
+AssetType* DocumentsTest::assetType() { return &types().asset; }
+
+Document* DocumentsTest::createDocument() {
+  Status status;
+  Document* const document = DocumentMgr::get()->create(assetType(), status, L"");
+  EXPECT_TRUE(status.isOk()) << status.toString().c_str();
+  return document;
+}
+
+Asset* DocumentsTest::createAsset(Document* document, const std::wstring& name) {
+  return Asset::create(document, name, assetType(), nullptr, AssetSubTypeMgr::get().defaultSubType());
+}
+}

@@ -1,0 +1,28 @@
+#pragma once
+// Documents for tests. Whatever a test leaves in memory after its documents are closed fails it.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "Platform/Base/Status.h"
+#include "Tests/Alerts.h"
+
+#include <gtest/gtest.h>
+
+namespace Qv {
+class DocumentsTest : public testing::Test {
+protected:
+  DocumentsTest();
+  ~DocumentsTest() override;
+
+  static AssetType* assetType();  // its assets get an adapter and the default segments
+  static Document* createDocument();
+  static Asset* createAsset(Document*, const std::wstring& name);
+
+private:
+  const int m_documentsBefore;
+  const int m_assetsBefore;
+  const int m_segmentsBefore;
+  const int m_entitiesBefore;
+};
+}
