@@ -9,7 +9,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
-#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
@@ -79,6 +79,7 @@ bool DocumentImpl::stopTransacting() {
     m_docTransactorEntity.reset();
     return false;
   }
+  m_pTxnMgr->impl()->removeDocumentFromGlobalTransaction();
   m_pTxnMgr->stopTransacting();
   m_pTxnMgr->destroy();
   m_pTxnMgr = nullptr;
