@@ -55,9 +55,10 @@ void MemberSet::initialize(void* pBase, const char* className) {
 }
 
 void MemberSet::meta(MetaType* pMeta) {
+  QV_CHECK((dynamic_cast<EntityMetaType*>(pMeta) != NULL) || (dynamic_cast<ValueMetaType*>(pMeta) != NULL));
   m_pMeta = pMeta;
+  m_pEntityMetaType = dynamic_cast<EntityMetaType*>(pMeta);
   m_pValueMetaType = dynamic_cast<ValueMetaType*>(pMeta);
-  m_pEntityMetaType = m_pValueMetaType ? nullptr : static_cast<EntityMetaType*>(pMeta);
 }
 
 Member* MemberSet::addNewMember(const std::string& id, void* pField, const char* typeName, MemberMetaType* pMeta,
@@ -204,8 +205,7 @@ void MemberSet::visitChildren(Visitor* pVisitor, const VisitorContext& context) 
   const auto& steps = m_walks[purpose];
   if (steps.empty()) return;
   if (pVisitor->visitsDirectly()) return visitDirectly(steps, pVisitor, context);
-  for (const Step& step : steps)
-    if (!step.isPlain || !pVisitor->m_bSkipsPlainMembers) pVisitor->visit(step.pMember);
+  for (const Step& step : steps) pVisitor->visit(step.pMember);
 }
 
 inline void* MemberSet::Step::data(void* pObject) const {
@@ -217,6 +217,7 @@ inline void* MemberSet::Step::data(void* pObject) const {
 void MemberSet::visitDirectly(const std::vector<Step>& steps, Visitor* pVisitor, const VisitorContext& context) {
   void* const pHolder = holderAddress(context);
   for (const Step& step : steps) {
+    if (step.isPlain && pVisitor->m_bFindsStrongRefs) continue;
     if (step.kind == eWhole) {
       pVisitor->visitDirectly(step.pMember, step.data(pHolder), step.pMember->meta());
     } else if (step.kind != eVisit) {

@@ -32,12 +32,20 @@ private:
 };
 }
 
+Visitor::Visitor(Segment* pSegment) {
+  std::vector<StrongRef<Entity>> roots;
+  pSegment->rootEntities(roots);
+  m_visitables.reserve(roots.size());
+  for (const auto& rRoot : roots) m_visitables.push_back(Entity::extractIVisitable(rRoot.target()));
+  m_visitorContext.segment(pSegment);
+}
+
 Visitor::Visitor(Visitor& other, tbb::split)
     : m_visitables(other.m_visitables),
       m_visitorContext(other.m_visitorContext, tbb::split()),
       m_bWasCreatedBySplit(true),
       m_bVisited(other.m_bVisited),
-      m_bSkipsPlainMembers(other.m_bSkipsPlainMembers) {}
+      m_bFindsStrongRefs(other.m_bFindsStrongRefs) {}
 
 template <class Walk>
 bool Visitor::guarded(Walk&& walk) {
@@ -65,10 +73,7 @@ void Visitor::visit() {
   m_bVisited = true;
   const bool isComplete = guarded([this] {
     m_visitorContext.reinitializeIfRequired();
-    for (IVisitable* pVisitable : m_visitables) {
-      if (stopAutoSave()) break;
-      visit(pVisitable);
-    }
+    for (std::size_t i = 0; i < m_visitables.size() && !stopAutoSave(); ++i) visit(m_visitables[i]);
     completeTheVisit();
   });
   if (!isComplete) m_visitorContext.markForReinitialization();
@@ -76,19 +81,25 @@ void Visitor::visit() {
 
 void Visitor::visit(IVisitable* pNode) {
   m_visitorContext.push(pNode);
-  VisitorResult result = pNode->accept(this, false);
+  const VisitorResult result = pNode->accept(this, false);
   // Only now, so that a node's first visit finds it not yet visited.
   if (pNode->needVisitedCheck() && needVisitedCheck()) m_visitorContext.addToVisitedSet(pNode);
   if (!result.isSet(VisitorResult::eSkipChildren) && !m_status.isError()) {
     pNode->visitChildren(this, m_visitorContext);
-    const VisitorResult back = pNode->accept(this, true);
-    if (result.isSet(VisitorResult::eRevisit) || back.isSet(VisitorResult::eRevisit))
-      m_visitorContext.markCurrentTargetForRevisit();
+    if (!m_status.isError()) {  // a node whose children failed isn't finished
+      const VisitorResult back = pNode->accept(this, true);
+      if (result.isSet(VisitorResult::eRevisit) || back.isSet(VisitorResult::eRevisit))
+        m_visitorContext.markCurrentTargetForRevisit();
+    }
   }
   m_visitorContext.pop();
 }
 
 void Visitor::visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta) {
+  if (m_bFindsStrongRefs) {
+    if (pMeta->isStrongRef()) onStrongRef(static_cast<StrongRefBase*>(pData), pNode);
+    return;
+  }
   m_visitorContext.enter(pNode);
   m_visitorContext.pushRealAddress(pNode, pData);
   if (m_pReadStream)
@@ -159,4 +170,5 @@ VisitorResult Visitor::visit(ValueHolder* pHolder, bool returnPass) {
 
 VisitorResult Visitor::onVisit(ValueHolder*, bool) { return {}; }
 VisitorResult Visitor::onVisit(NameValueMap*, bool) { return {}; }
+void Visitor::onStrongRef(StrongRefBase*, IVisitable*) {}
 }

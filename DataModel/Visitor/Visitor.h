@@ -19,6 +19,7 @@ class MemberSet;
 class NameValueMap;
 class NestedMember;
 class Segment;
+class StrongRefBase;
 class ValueHolder;
 
 // No exception leaves a walk: it ends up in the status, and an error in the status stops the descent.
@@ -41,6 +42,12 @@ private:
 public:
   // Whether the walk notes which entities it has visited (VisitorContext::hasVisited).
   virtual bool needVisitedCheck() const { return true; }
+
+private:
+  // Called after findsStrongRefs(); the node is the member or the element that holds the reference.
+  virtual void onStrongRef(StrongRefBase* pRef, IVisitable* pNode);
+
+public:
 
   // A body of a parallel walk; a visitor class that takes part has a split constructor that calls this one.
   Visitor(Visitor& other, tbb::split);
@@ -73,8 +80,9 @@ public:
   bool visited() const { return m_bVisited; }
   bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
 
-  // For the nodes, when the visitor has named a stream: reads or writes the node's value in place of a visit.
-  bool visitsDirectly() const { return m_pReadStream || m_pWriteStream; }
+  // For the nodes: handles a single value, a reference or a block of numbers in place of a visit, when the visitor has
+  // chosen one of the three ways below.
+  bool visitsDirectly() const { return m_pReadStream || m_pWriteStream || m_bFindsStrongRefs; }
   void visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta);
 
 protected:
@@ -94,8 +102,9 @@ protected:
   // onVisit sees only the others. References must not be followed. Null: every member is visited.
   void readsDirectlyFrom(const IBinaryReadStream* pStream) { m_pReadStream = pStream; }
   void writesDirectlyTo(IBinaryWriteStream* pStream) { m_pWriteStream = pStream; }
-  // For walks that only look for references and value structs: members that can't hold any are left out.
-  void skipsPlainMembers(bool skips) { m_bSkipsPlainMembers = skips; }
+  // For walks that look for references and value structs: strong references go to onStrongRef, and what can hold neither
+  // is left out.
+  void findsStrongRefs() { m_bFindsStrongRefs = true; }
 
 private:
   friend class MemberSet;
@@ -110,6 +119,6 @@ private:
   Status m_status;
   const IBinaryReadStream* m_pReadStream = nullptr;
   IBinaryWriteStream* m_pWriteStream = nullptr;
-  bool m_bSkipsPlainMembers = false;
+  bool m_bFindsStrongRefs = false;
 };
 }

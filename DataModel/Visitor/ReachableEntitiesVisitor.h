@@ -1,0 +1,54 @@
+#pragma once
+// Finds the entities of a segment that strong references lead to, the value structs on the way, and the leaked entities.
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Visitor/Visitor.h"
+#include <set>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class ValueMetaType;
+
+// Keeps what it has found alive. Targets of named values are recorded even when they are in another segment.
+class ReachableEntitiesVisitor : public Visitor {
+public:
+  explicit ReachableEntitiesVisitor(Segment* pSegment);  // from the segment's roots
+  ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities);
+  ~ReachableEntitiesVisitor() override = default;
+
+  void calculateResults(bool withLeaked);  // walks anew at each call
+  // By ascending id, each entity once.
+  const std::vector<StrongRef<Entity>>& reachableEntities() const { return m_reachableEntities; }
+  const std::vector<StrongRef<Entity>>& leakedEntities() const { return m_leakedEntities; }
+  const std::set<ValueMetaType*>& reachableValueTypes() const { return m_reachableValueTypes; }
+  // A line for each entity, made when first asked for.
+  const std::wstring& reachableEntitiesTraversed();
+  const std::wstring& leakedEntitiesTraversed();
+
+  bool needVisitedCheck() const override { return false; }  // m_seen and m_others know
+
+private:
+  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* pNested, bool returnPass) override;
+  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  void onStrongRef(StrongRefBase* pRef, IVisitable* pNode) override;
+  void follow(Entity* pEntity);
+  void findLeaked();
+  bool isNew(Entity* pEntity);
+  void found(MemberMetaType* pMeta);
+
+  std::vector<StrongRef<Entity>> m_reachableEntities;
+  std::vector<StrongRef<Entity>> m_leakedEntities;
+  std::set<ValueMetaType*> m_reachableValueTypes;
+  Segment* m_pSegment;
+  std::wstring m_reachableEntitiesTraversed;
+  std::wstring m_leakedEntitiesTraversed;
+
+  std::vector<IVisitable*> m_starts;
+  std::vector<bool> m_seen;          // entities of the segment, by id
+  std::set<const Entity*> m_others;  // entities of other segments
+  MemberMetaType* m_pLastValueType = nullptr;
+};
+}

@@ -1,0 +1,38 @@
+#pragma once
+// Finds the values of one type in one member of an entity, for hooks that have to wait until sets and maps are built.
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Visitor/Visitor.h"
+#include <functional>
+#include <string>
+
+namespace Qv {
+class ValueMetaType;
+
+class SetMapVisitorWithLambda : public Visitor {
+public:
+  // What the callbacks answer is not used.
+  using CollectionCallback = std::function<bool(void* pData, MemberMetaType*, const VisitorContext&)>;
+  using ValueCallback = std::function<bool(void* pValue, ValueMetaType*, const VisitorContext&)>;
+
+  // A collection gets the value callback for each of its elements, then the collection callback. While the visitor
+  // lives, the entity's asset counts as migrated.
+  SetMapVisitorWithLambda(const PassiveRef<Entity>& entity, const std::string& memberId, ValueMetaType* pValueType,
+                          CollectionCallback collectionCallback, ValueCallback valueCallback);
+  ~SetMapVisitorWithLambda() override;
+
+private:
+  VisitorResult onVisit(NestedMember* pNested, bool returnPass) override;
+  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity*, bool) override { return {}; }
+  bool isWanted(const MemberMetaType* pMeta) const;
+
+  PassiveRef<Entity> m_entity;
+  bool m_bAssetWasMigrating = false;
+  std::string m_memberId;
+  ValueMetaType* m_pValueType;
+  CollectionCallback m_collectionCallback;
+  ValueCallback m_valueCallback;
+  int m_nInSetMap = 0;  // 1 inside the member
+};
+}
