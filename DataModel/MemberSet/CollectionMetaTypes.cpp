@@ -68,7 +68,7 @@ void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, cons
     if (count > 1) throwCorrupt("Read more than one element for a pointer");
   } else if (functions.fixedArraySize() != 0) {
     if (count != functions.fixedArraySize()) throwCorrupt("Read another number of elements than the array has");
-  } else if (!functions.countId().empty()) {
+  } else if (!functions.countId().empty() && count != 0) {  // 0: the array was not there, whatever its count
     // Members are read in the order of their ids, so the count may still be to come.
     const Member* const pMember = std::get<1>(MemberMetaType::currentTarget(context));
     if (pMember && functions.countId() < pMember->id() && count != functions.arraySize(context))

@@ -4,6 +4,7 @@
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/Alerts.h"
 #include <cmath>
@@ -303,9 +304,12 @@ TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
   Alerts alerts;
   EXPECT_TRUE(read(value, large, true).isError());
   EXPECT_EQ(alerts.take().size(), 1u);
-  CollectionMetaTypeBase::allowLoadingOfLargeCollections(true);
+  const std::wstring command = L"Options.AllowLoadingOfLargeCollections ";
+  EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(command + L"true").message,
+            L"Allow loading of designs, which has collection size beyond 33M Enabled");
   EXPECT_TRUE(read(value, large, true).isOk());
-  CollectionMetaTypeBase::allowLoadingOfLargeCollections(false);
+  TextCommandMgr::get()->executeCommandWithoutOutput(command + L"True");  // any other text switches it off
+  EXPECT_FALSE(CollectionMetaTypeBase::allowLoadingOfLargeCollections());
   EXPECT_EQ(value.value.size(), tooMany);
 }
 }

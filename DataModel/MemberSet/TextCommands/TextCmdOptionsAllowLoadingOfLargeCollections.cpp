@@ -1,0 +1,17 @@
+#include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
+#include "DataModel/MemberSet/CollectionMetaTypes.h"
+
+namespace Qv {
+TextCmdOptionsAllowLoadingOfLargeCollections::TextCmdOptionsAllowLoadingOfLargeCollections()
+    : TextCommand(L"Options", L"AllowLoadingOfLargeCollections",
+                  L" [/true] [/false] Allow loading a file even it exceeds expected collection size i.e. 33 Millions ",
+                  "", true, true, MCPCmdType(0)) {}
+
+TextCommandResult TextCmdOptionsAllowLoadingOfLargeCollections::onExecute(const TextCommandParameters& parameters) {
+  if (parameters.parameters() == 1)
+    CollectionMetaTypeBase::allowLoadingOfLargeCollections(parameters.parameter(0) == L"true");
+  const bool allowed = CollectionMetaTypeBase::allowLoadingOfLargeCollections();
+  return {0, std::wstring(L"Allow loading of designs, which has collection size beyond 33M ") +
+                 (allowed ? L"Enabled" : L"Disabled")};
+}
+}
