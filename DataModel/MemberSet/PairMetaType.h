@@ -1,5 +1,5 @@
 #pragma once
-// The member type of key-value pairs. It shows key and value to the visitor; both are read and written by their own types.
+// The member type of key-value pairs. It shows key and value to the visitor; their own types read and write them.
 #include "DataModel/MemberSet/MemberMetaType.h"
 
 namespace Qv {

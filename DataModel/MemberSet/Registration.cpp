@@ -2,6 +2,15 @@
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/PairMetaType.h"
+#include "DataModel/MemberSet/Samples/EmployeeNode.h"
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/MemberSet/Samples/MockEntity.h"
+#include "DataModel/MemberSet/Samples/NameValueMapTestor.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/MemberSet/Samples/Student.h"
+#include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
+#include "Platform/Commands/Scripting.h"
 
 namespace Qv {
 namespace {
@@ -11,6 +20,7 @@ void registerIntrinsics() {
 }
 
 void registerCollections() {
+  static TextCmdOptionsAllowLoadingOfLargeCollections allowLoadingOfLargeCollections;
   CollectionMetaTypeVector::Get();
   CollectionMetaTypeList::Get();
   CollectionMetaTypeArray::Get();
@@ -29,6 +39,33 @@ void registerCollections() {
   CollectionMetaTypeUnorderedMultiSet::Get();
   CollectionMetaTypeUnorderedMultiMap::Get();
 }
+
+void registerSamples() {
+  Employee::staticMetaType();
+  static InterfaceRegister employee("Qv::Employee", &Employee::queryInterfaceOrGetInterfaces);
+  Manager::staticMetaType();
+  static InterfaceRegister managerObserver("Qv::IManagerObserver", &IManagerObserver::queryInterfaceOrGetInterfaces);
+  static InterfaceRegister manager("Qv::Manager", &Manager::queryInterfaceOrGetInterfaces);
+  Date::s_metaType();
+  PersonInfo::s_metaType();
+  Person::staticMetaType();
+  Raise::s_metaType();
+  Raises::s_metaType();
+  SimplePerson::staticMetaType();
+  Student::staticMetaType();
+  static InterfaceRegister student("Qv::Student", &Student::queryInterfaceOrGetInterfaces);
+  StudentInfo::s_metaType();
+  Worker::staticMetaType();
+  static InterfaceRegister worker("Qv::Worker", &Worker::queryInterfaceOrGetInterfaces);
+  EmployeeNode::staticMetaType();
+  MockEntity::staticMetaType();
+
+  NameValueMapTestor::staticMetaType();
+  static InterfaceRegister testor("Qv::NameValueMapTestor", &NameValueMapTestor::queryInterfaceOrGetInterfaces);
+  static TextCmdTestHelperCreateNameValueMapTestor createTestor;
+  static PythonTextCommandInfo createTestorInfo(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  createTestorInfo.bind(createTestor, "vkn_unittest", "create_name_value_map_testor");
+}
 }
 
 void registerMemberSet() {
@@ -36,5 +73,6 @@ void registerMemberSet() {
                      float, double, std::string, std::wstring, boost::uuids::uuid, void*>();
   registerCollections();
   PairMetaType::get();
+  registerSamples();
 }
 }

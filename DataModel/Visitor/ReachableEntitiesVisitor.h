@@ -1,5 +1,5 @@
 #pragma once
-// Finds the entities of a segment that strong references lead to, the value structs on the way, and the leaked entities.
+// Finds the entities of a segment that strong references lead to, the value structs on the way, and leaked entities.
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Visitor/Visitor.h"
 #include <set>

@@ -1,6 +1,6 @@
 #pragma once
-// The engine behind every walk over persisted data: each node gets a visit on the way down, its children, and a visit on
-// the way back up.
+// The engine behind every walk over persisted data: each node gets a visit on the way down, its children, and a visit
+// on the way back up.
 #include "DataModel/Visitor/IVisitable.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "Platform/Base/Status.h"
@@ -102,8 +102,8 @@ protected:
   // onVisit sees only the others. References must not be followed. Null: every member is visited.
   void readsDirectlyFrom(const IBinaryReadStream* pStream) { m_pReadStream = pStream; }
   void writesDirectlyTo(IBinaryWriteStream* pStream) { m_pWriteStream = pStream; }
-  // For walks that look for references and value structs: strong references go to onStrongRef, and what can hold neither
-  // is left out.
+  // For walks that look for references and value structs: strong references go to onStrongRef, and what can hold
+  // neither is left out.
   void findsStrongRefs() { m_bFindsStrongRefs = true; }
 
 private:

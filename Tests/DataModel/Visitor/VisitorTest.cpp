@@ -55,7 +55,9 @@ private:
   VisitorResult onVisit(Entity*, bool) override { return {}; }
 };
 
-VisitorResult Node::accept(Visitor* pVisitor, bool back) { return static_cast<Recorder*>(pVisitor)->record(this, back); }
+VisitorResult Node::accept(Visitor* pVisitor, bool back) {
+  return static_cast<Recorder*>(pVisitor)->record(this, back);
+}
 
 TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
   Node shared("E", IVisitable::eEntity);

@@ -1,0 +1,24 @@
+#pragma once
+// Sample entity that an employee owns and that refers back to it.
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+
+namespace Qv {
+class Employee;
+
+class EmployeeNode : public Entity {
+public:
+  static StrongRefCreator<EmployeeNode> make(Segment* pSegment, const StrongRef<Employee>& employee);
+  const PassiveRef<Employee>& employee() const { return m_rEmployee; }
+
+protected:
+  EmployeeNode(Segment* pSegment, const StrongRef<Employee>& employee);
+  EmployeeNode(Segment* pSegment, uint64 id);
+  ~EmployeeNode() override = default;
+  std::wstring onToString() override;  // the employee's
+  QV_ENTITY_CLASS(EmployeeNode)
+
+private:
+  PassiveRef<Employee> m_rEmployee;
+};
+}

@@ -1,0 +1,143 @@
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/Samples/IManagerObserver.h"
+#include "Platform/Base/Text.h"
+#include <algorithm>
+
+namespace Qv {
+struct Manager::ManagerData {
+  unsigned int salary = 0;
+  std::wstring dept;
+  std::vector<StrongRef<Employee>> manages;
+  std::list<StrongRef<Employee>> groups;
+};
+
+QV_IMPLEMENT_INTERFACE(IManagerObserver, "Qv::IManagerObserver", IEntityObserver)
+QV_IMPLEMENT_INTERFACE(Manager, "Qv::Manager", Employee)
+QV_IMPLEMENT_ENTITY_CLASS(Manager, Employee, "", "B7E8995A-707F-4096-B6E8-C6ECF4A6000D", 0)
+
+namespace {
+IEntityObserver* asObserver(const StrongRef<Employee>& employee) {
+  return static_cast<IEntityObserver*>(employee->queryInterface(IEntityObserver::interfaceId()));
+}
+}
+
+StrongRefCreator<Manager> Manager::make(Segment* pSegment, const std::wstring& name, const std::string& ssn,
+                                        bool isMale, unsigned short age, const Date& hireDate, unsigned int salary,
+                                        const std::wstring& dept, const StrongRef<Manager>& managedBy) {
+  auto* const pManager = new Manager(pSegment, name, ssn, isMale, age, hireDate, salary, dept, managedBy);
+  StrongRefCreator<Manager> rManager(pManager);
+  pManager->postCreation(DataChange::eTransacted);
+  return rManager;
+}
+
+Manager::Manager(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
+                 const Date& hireDate, unsigned int salary, const std::wstring& dept,
+                 const StrongRef<Manager>& managedBy)
+    : Employee(pSegment, name, std::move(ssn), isMale, age, hireDate, managedBy),
+      m_pData(new ManagerData{salary, dept, {}, {}}) {
+  initializeMemberSetIfNeeded();
+}
+
+Manager::Manager(Segment* pSegment, uint64 id) : Employee(pSegment, id), m_pData(new ManagerData) {
+  initializeMemberSetIfNeeded();
+}
+
+Manager::Manager(const DummyInternalClass& prototype) : Employee(prototype) {}
+
+Manager::~Manager() {
+  if (!m_pData) return;
+  for (const auto& rEmployee : m_pData->manages)
+    if (rEmployee) rEmployee->resetManagedBy();
+}
+
+void Manager::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+  auto** const ppData = reinterpret_cast<void**>(&m_pData);
+  pSet->addNewMember(s_salary, &m_pData->salary, {}, ppData);
+  pSet->addNewMember(s_dept, &m_pData->dept, {}, ppData);
+  pSet->addNewMember(s_manages, &m_pData->manages, {}, ppData)->set(Member::eRefToTransientAllowed);
+  pSet->addNewMember(s_groups, &m_pData->groups, {}, ppData);
+}
+
+MemberSet* Manager::memberSet() const { return staticMetaType()->memberSet(); }
+
+// Salary and department
+
+unsigned int Manager::salary() const { return m_pData->salary; }
+const std::wstring& Manager::dept() const { return m_pData->dept; }
+
+void Manager::salary(unsigned int salary) {
+  const EntityChange change(this);
+  m_pData->salary = salary;
+}
+
+unsigned int& Manager::salaryToChange() {
+  const EntityChange change(this);
+  return m_pData->salary;
+}
+
+void Manager::dept(const std::wstring& dept) {
+  const EntityChange change(this);
+  m_pData->dept = dept;
+}
+
+std::wstring& Manager::deptToChange() {
+  const EntityChange change(this);
+  return m_pData->dept;
+}
+
+// Employees
+
+const std::vector<StrongRef<Employee>>& Manager::manages() const { return m_pData->manages; }
+const std::list<StrongRef<Employee>>& Manager::groups() const { return m_pData->groups; }
+
+void Manager::addManages(StrongRef<Employee> employee) {
+  if (IEntityObserver* const pObserver = asObserver(employee)) subscribe(pObserver);
+  const EntityChange change(this);
+  m_pData->manages.push_back(employee);
+  employee->managedBy(PassiveRef<Manager>(this));
+}
+
+void Manager::removeManages(unsigned int index) {
+  auto& manages = m_pData->manages;
+  if (index >= manages.size()) return;
+  const EntityChange change(this);
+  if (IEntityObserver* const pObserver = asObserver(manages[index])) unsubscribe(pObserver);
+  manages.erase(manages.begin() + index);
+}
+
+void Manager::removeManages(StrongRef<Employee> employee) {
+  const EntityChange change(this);
+  auto& manages = m_pData->manages;
+  const auto found = std::find(manages.begin(), manages.end(), employee);
+  if (found != manages.end()) manages.erase(found);
+  employee->resetManagedBy();
+  if (IEntityObserver* const pObserver = asObserver(employee)) unsubscribe(pObserver);
+}
+
+void Manager::addGroups(const StrongRef<Employee>& employee) { m_pData->groups.push_back(employee); }
+
+void Manager::removeGroups(const StrongRef<Employee>& employee) {
+  auto& groups = m_pData->groups;
+  const auto found = std::find(groups.begin(), groups.end(), employee);
+  if (found != groups.end()) groups.erase(found);
+}
+
+void Manager::getAngry() {
+  std::vector<IEntityObserver*> observers;
+  entityObservers(observers);
+  const StrongRef<Manager> rThis(this);
+  const auto tell = [&](void (IManagerObserver::*handler)(StrongRef<Manager>)) {
+    for (IEntityObserver* pObserver : observers)
+      if (pObserver && pObserver->isSameOrDerivedFrom(IManagerObserver::interfaceId()))
+        (static_cast<IManagerObserver*>(pObserver)->*handler)(rThis);
+  };
+  tell(&IManagerObserver::onManagerAngry);
+  tell(&IManagerObserver::onManagerAngryDone);
+}
+
+std::wstring Manager::onToString() {
+  return formatText(L"Manager dept: %1% salary: %2% (Base %3%)", m_pData->dept, m_pData->salary,
+                    Employee::onToString());
+}
+}

@@ -1,0 +1,53 @@
+#pragma once
+// Sample entity whose members lie in an implementation object, and which manages employees that may observe it.
+#include "DataModel/MemberSet/Samples/Employee.h"
+#include <list>
+#include <memory>
+
+namespace Qv {
+class Manager : public Employee {
+public:
+  static constexpr const char *s_salary = "salary", *s_dept = "dept", *s_manages = "manages", *s_groups = "groups";
+  QV_INTERFACE_STATICS
+  const UniqueString* getInterfaceId() const override;
+  void* queryInterface(const UniqueString* id) const override;
+  void* isSameOrDerivedFrom(const UniqueString* id) const override;
+  void getInterfaces(InterfaceIds* ids, bool all) const override;
+
+  static StrongRefCreator<Manager> make(Segment* pSegment, const std::wstring& name, const std::string& ssn,
+                                        bool isMale, unsigned short age, const Date& hireDate, unsigned int salary,
+                                        const std::wstring& dept, const StrongRef<Manager>& managedBy);
+  explicit Manager(const DummyInternalClass& prototype);
+
+  unsigned int salary() const;
+  void salary(unsigned int salary);
+  unsigned int& salaryToChange();
+  const std::wstring& dept() const;
+  void dept(const std::wstring& dept);
+  std::wstring& deptToChange();
+
+  // A managed employee refers back to the manager and observes it when it can.
+  const std::vector<StrongRef<Employee>>& manages() const;
+  void addManages(StrongRef<Employee> employee);
+  void removeManages(unsigned int index);  // the employee keeps its reference back
+  void removeManages(StrongRef<Employee> employee);
+  const std::list<StrongRef<Employee>>& groups() const;
+  void addGroups(const StrongRef<Employee>& employee);
+  void removeGroups(const StrongRef<Employee>& employee);
+  void getAngry();  // tells the observers that are manager observers
+  MemberSet* memberSet() const;
+
+protected:
+  Manager(Segment* pSegment, uint64 id);
+  std::wstring onToString() override;
+  QV_ENTITY_CLASS(Manager)
+
+private:
+  Manager(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
+          const Date& hireDate, unsigned int salary, const std::wstring& dept, const StrongRef<Manager>& managedBy);
+  ~Manager() override;
+
+  struct ManagerData;
+  std::unique_ptr<ManagerData> m_pData;  // null in the prototype only
+};
+}

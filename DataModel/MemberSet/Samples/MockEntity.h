@@ -1,0 +1,21 @@
+#pragma once
+// The smallest complete entity class, for code that needs an entity without content of its own.
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+
+namespace Qv {
+class MockEntity : public Entity {
+public:
+  static StrongRefCreator<MockEntity> make(Segment* pSegment);
+  explicit MockEntity(const DummyInternalClass& prototype) : Entity(prototype) {}
+  ~MockEntity() override = default;
+  MemberSet* memberSet() const;
+  std::wstring onToString() override { return L"MockEntity"; }
+
+protected:
+  MockEntity(Segment* pSegment, uint64 id);
+  QV_ENTITY_CLASS(MockEntity)
+
+private:
+  explicit MockEntity(Segment* pSegment);
+};
+}

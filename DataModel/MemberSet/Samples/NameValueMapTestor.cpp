@@ -1,0 +1,58 @@
+#include "DataModel/MemberSet/Samples/NameValueMapTestor.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/NamedValues.h"
+
+namespace Qv {
+QV_IMPLEMENT_INTERFACE(NameValueMapTestor, "Qv::NameValueMapTestor", Entity)
+QV_IMPLEMENT_ENTITY_CLASS(NameValueMapTestor, Entity, "", "CD5E42C5-CC68-4CEC-B02C-197584BF8869", 0)
+
+NameValueMapTestor::NameValueMapTestor(Segment* pSegment) : Entity(pSegment), m_memberData("memberData") {
+  initializeMemberSetIfNeeded();
+}
+
+NameValueMapTestor::NameValueMapTestor(Segment* pSegment, uint64 id) : Entity(pSegment, id) {
+  initializeMemberSetIfNeeded();
+}
+
+void NameValueMapTestor::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+  pSet->addNewMember("memberData", &m_memberData);
+}
+
+namespace {
+Segment* activeDesignSegment() {
+  DocumentMgr* const pDocumentMgr = DocumentMgr::get();
+  if (pDocumentMgr->documents() == 0) return nullptr;
+  Asset* const pAsset = pDocumentMgr->document(pDocumentMgr->documents() - 1)->activeAsset();
+  return pAsset ? pAsset->segment(SegmentType::eDesign) : nullptr;
+}
+
+template <class T>
+void addValue(Entity& entity, const std::string& name, const T& value) {
+  auto* const pValue = new T(value);
+  if (!entity.addValue(name, pValue)) delete pValue;
+}
+}
+
+TextCmdTestHelperCreateNameValueMapTestor::TextCmdTestHelperCreateNameValueMapTestor()
+    : TextCommand(L"TestHelper", L"CreateNameValueMapTestor",
+                  L"Create an empty entity which contains some name value pairs in active asset", "", false, false,
+                  MCPCmdType(0)) {}
+
+TextCommandResult TextCmdTestHelperCreateNameValueMapTestor::onExecute(const TextCommandParameters&) {
+  Segment* const pSegment = activeDesignSegment();
+  if (!pSegment) return {1, L"Design segment does not exist!"};
+  StrongRefCreator<NameValueMapTestor> testors[3];
+  for (int i = 0; i < 3; ++i) {
+    testors[i] = StrongRefCreator<NameValueMapTestor>(new NameValueMapTestor(pSegment));
+    pSegment->addRoot(testors[i], "nameValuePairTestor" + std::to_string(i + 1));
+  }
+  addValue<int64>(*testors[0], "int64Value", 111456);
+  addValue<std::wstring>(*testors[0], "istringValue", L"IString");
+  addValue<StrongRef<Entity>>(*testors[0], "strongRefValue", testors[1]);
+  return {0, L""};
+}
+}

@@ -1,0 +1,35 @@
+#pragma once
+// Sample entity that carries named values, and the command that makes three of them.
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+#include "Platform/Commands/TextCommand.h"
+
+namespace Qv {
+class NameValueMapTestor : public Entity {
+public:
+  QV_INTERFACE_STATICS
+  const UniqueString* getInterfaceId() const override;
+  void* queryInterface(const UniqueString* id) const override;
+  void* isSameOrDerivedFrom(const UniqueString* id) const override;
+  void getInterfaces(InterfaceIds* ids, bool all) const override;
+
+  explicit NameValueMapTestor(Segment* pSegment);
+  const std::string& memberData() const { return m_memberData; }
+
+protected:
+  NameValueMapTestor(Segment* pSegment, uint64 id);
+  ~NameValueMapTestor() override = default;
+  std::wstring onToString() override { return L"NameValueMapTestor"; }
+  QV_ENTITY_CLASS(NameValueMapTestor)
+
+private:
+  std::string m_memberData;
+};
+
+class TextCmdTestHelperCreateNameValueMapTestor : public TextCommand {
+public:
+  TextCmdTestHelperCreateNameValueMapTestor();
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
+};
+}

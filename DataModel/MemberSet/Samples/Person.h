@@ -1,0 +1,85 @@
+#pragma once
+// Sample entity with a member of nearly every kind; the root of the small personnel model.
+#include "DataModel/MemberSet/Samples/Date.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+#include "DataModel/entity/EntityChange.h"
+#include <string>
+#include <vector>
+
+namespace Qv {
+struct Address {
+  unsigned int number = 0;
+  std::wstring street, town, state;
+  unsigned int zip = 99999;
+};
+
+class Person : public Entity {
+public:
+  enum ETitle : unsigned int { eNone, eMister, eMissis, eDoctor };
+  explicit Person(const DummyInternalClass& prototype);
+
+  // Setters and "ToChange" accessors record the change; a caller may write through the reference afterwards.
+  const std::wstring& name() const { return m_name; }
+  void name(const std::wstring& name);
+  const std::string& ssn() const { return m_ssn; }
+  bool isMale() const { return m_isMale; }
+  unsigned short age() const { return m_age; }
+  void age(unsigned short age);
+  unsigned short& ageToChange();
+  unsigned int title() const { return m_title; }
+  void title(unsigned int title);
+  const Address& address() const { return m_address; }
+  void address(const Address& address);
+  const std::vector<unsigned short>& childAges() const { return m_childAges; }
+  std::vector<unsigned short>& childAgesToChange();
+  const unsigned short* parentAges() const { return m_parentAges; }
+  void parentAges(unsigned short age, unsigned int index);
+  unsigned int arrayCount() const { return m_arrayCount; }
+  void arrayCount(unsigned int count);  // the array has to have as many elements
+  const float* arrayData() const { return m_pArrayData; }
+  void arrayData(float* pData);  // made by new[]; this and the next two take what they are given
+  float* arrayDataToChange();
+  const std::vector<unsigned int>* parentsPhoneNos() const { return m_parentsPhoneNos; }
+  void parentsPhoneNos(const std::vector<unsigned int>& numbers, unsigned int index);
+  const std::vector<unsigned int>* pPhoneNos() const { return m_pPhoneNos; }
+  void pPhoneNos(std::vector<unsigned int>* pNumbers);
+  const Date* pDateOfDeath() const { return m_pDateOfDeath; }
+  void pDateOfDeath(Date* pDate);
+
+  // Set by the class's callback.
+  bool personPreSaveCalled() const { return m_preSaveCalled; }
+  void personPreSaveCalled(bool called) { m_preSaveCalled = called; }
+  bool personPostSaveCalled() const { return m_postSaveCalled; }
+  void personPostSaveCalled(bool called) { m_postSaveCalled = called; }
+  bool personPreLoadCalled() const { return m_preLoadCalled; }
+  void personPreLoadCalled(bool called) { m_preLoadCalled = called; }
+  bool personPostLoadCalled() const { return m_postLoadCalled; }
+  void personPostLoadCalled(bool called) { m_postLoadCalled = called; }
+
+protected:
+  Person(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age);
+  Person(Segment* pSegment, uint64 id);
+  ~Person() override;
+  std::wstring onToString() override;
+  QV_ENTITY_CLASS(Person)
+
+private:
+  std::wstring m_name;
+  std::string m_ssn;
+  bool m_isMale = false;
+  unsigned short m_age = 0;
+  unsigned int m_title = eNone;
+  Address m_address;
+  std::vector<unsigned short> m_childAges;
+  unsigned short m_parentAges[2] = {0, 0};
+  unsigned int m_arrayCount = 0;
+  float* m_pArrayData = nullptr;  // owned, as are the next two pointers
+  std::vector<unsigned int> m_parentsPhoneNos[2];
+  std::vector<unsigned int>* m_pPhoneNos = nullptr;
+  Date* m_pDateOfDeath = nullptr;
+  bool m_preSaveCalled = false;
+  bool m_postSaveCalled = false;
+  bool m_preLoadCalled = false;
+  bool m_postLoadCalled = false;
+};
+}

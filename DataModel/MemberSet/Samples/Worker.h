@@ -1,0 +1,85 @@
+#pragma once
+// Sample entity paid by the hour, which observes its manager; its observer, and a visitor that raises everybody's pay.
+#include "DataModel/MemberSet/Samples/Employee.h"
+#include "DataModel/MemberSet/Samples/Raise.h"
+#include "DataModel/Visitor/Visitor.h"
+#include "DataModel/entity/EntityEvents.h"
+#include "DataModel/entity/IEntityObserver.h"
+
+namespace Qv {
+class Worker : public Employee, public IEntityObserver {
+public:
+  QV_INTERFACE_STATICS
+  const UniqueString* getInterfaceId() const override;
+  void* queryInterface(const UniqueString* id) const override;
+  void* isSameOrDerivedFrom(const UniqueString* id) const override;
+  void getInterfaces(InterfaceIds* ids, bool all) const override;
+
+  static StrongRefCreator<Worker> make(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale,
+                                       unsigned short age, const Date& hireDate, float wageRate,
+                                       const std::wstring& job, const StrongRef<Manager>& managedBy);
+
+  float wageRate() const { return m_wageRate; }
+  void wageRate(float rate);
+  const std::wstring& job() const { return m_job; }
+  const Raises& raises() const { return m_raises; }
+  void raises(const Raises& raises);
+  Raises& raisesToChange();
+  const std::vector<std::vector<unsigned short>>& hoursWorked() const { return m_hoursWorked; }
+  StrongRef<Entity> changeEntity() const { return StrongRef<Entity>(m_changeEntity.getTarget()); }  // changed last
+  void resetChangeEntity() { m_changeEntity.setNull(); }
+  MemberSet* memberSet() const;
+
+protected:
+  Worker(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale, unsigned short age,
+         const Date& hireDate, float wageRate, const std::wstring& job, const StrongRef<Manager>& managedBy);
+  Worker(Segment* pSegment, uint64 id);
+  ~Worker() override = default;
+  std::wstring onToString() override;
+  void onObservedEntityPreChange(StrongRef<Entity> entity, DataChange::ETransact transact,
+                                 const DataChange::EChangeType& type, DataChange* pDetails) override;
+  void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) override;
+  QV_ENTITY_CLASS(Worker)
+
+private:
+  float m_wageRate = 0;
+  std::wstring m_job;
+  Raises m_raises;
+  std::vector<std::vector<unsigned short>> m_hoursWorked;
+  PassiveRef<Entity> m_changeEntity;
+};
+
+// Notes which events have arrived.
+class WorkerObserver : public EntityEventSite {
+public:
+  static WorkerObserver* get();
+  void postCreate(EntityEvent*) override { m_result = postCreateResult(); }
+  void preDelete(EntityEvent*) override { m_result = preDeleteResult(); }
+  void preChange(EntityChangeEvent*) override { m_result = preChangeResult(); }
+  void postChange(EntityChangeEvent*) override { m_result += postChangeResult(); }
+  const std::wstring& result() const { return m_result; }
+  bool nullResult() const { return m_result.empty(); }
+  void clearResult() { m_result.clear(); }
+  static const wchar_t* postCreateResult() { return L"postCreate"; }
+  static const wchar_t* preDeleteResult() { return L"preDelete"; }
+  static const wchar_t* preChangeResult() { return L"preChange"; }
+  static const wchar_t* postChangeResult() { return L"postChange"; }
+
+private:
+  std::wstring m_result;
+};
+
+// Adds the raise to each worker of a segment and multiplies each manager's salary with its rate.
+class WorkerPayRaiseVisitor : public Visitor {
+public:
+  explicit WorkerPayRaiseVisitor(Segment* pSegment);
+  void raise(const Raise& raise);
+
+private:
+  VisitorResult onVisit(NestedMember*, bool) override { return {}; }
+  VisitorResult onVisit(Member*, bool) override { return {}; }
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  Raise m_raise;
+};
+}
