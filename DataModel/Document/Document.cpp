@@ -245,17 +245,21 @@ std::string Document::getCustomFlag(const std::string& key) const {
 }
 void Document::setCustomFlag(const std::string& key, const std::string& value) { m_pImpl->customFlags()[key] = value; }
 void Document::removeCustomFlag(const std::string& key) { m_pImpl->customFlags().erase(key); }
-const JSONNode& Document::getPropertiesData() const { return m_pImpl->properties(); }
+const JSONNode& Document::getPropertiesData() const { return *m_pImpl->properties(); }
 void Document::setPropertiesData(const JSONNode& data) {
-  if (!(data == m_pImpl->properties())) m_pImpl->properties() = data;
+  if (!(data == getPropertiesData())) m_pImpl->properties(data);
 }
-void Document::addPropertiesData(const JSONNode& data) { m_pImpl->properties().push_back(data); }
-const JSONNode& Document::getComponentReferenceData() const { return m_pImpl->componentReferenceData(); }
+void Document::addPropertiesData(const JSONNode& data) {
+  JSONNode all = getPropertiesData();
+  all.push_back(data);
+  m_pImpl->properties(std::move(all));
+}
+const JSONNode& Document::getComponentReferenceData() const { return *m_pImpl->componentReferenceData(); }
 void Document::setComponentReferenceData(const JSONNode& data) { m_pImpl->setComponentReferenceData(data); }
 void Document::resetComponentReferenceData() { m_pImpl->resetComponentReferenceData(); }
 std::vector<std::string> Document::getComponentReferencedUrns() const {
   std::vector<std::string> urns;
-  const JSONNode& data = m_pImpl->componentReferenceData();
+  const JSONNode& data = getComponentReferenceData();
   for (unsigned i = 0; i < data.objectSize(); ++i)
     if (const JSONRef item = data.objectItem(i); item.isValid() && item.exists("versionURN"))
       urns.push_back(item["versionURN"].asHString());

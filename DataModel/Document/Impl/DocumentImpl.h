@@ -137,8 +137,10 @@ public:
   NonOrvidaDocumentType nonOrvidaCADFileType() const { return m_eNonOrvidaCADFileType; }
   const std::string& nonOrvidaCADFileMimeType() const { return m_nonOrvidaCADFileMimeType; }
   std::map<std::string, std::string>& customFlags() { return m_customFlags; }
-  JSONNode& properties() { return m_properties; }
-  const JSONNode& componentReferenceData() const { return m_componentReferenceData; }
+  // These two are shared with the document's history: replaced, never changed.
+  const std::shared_ptr<const JSONNode>& properties() const { return m_pProperties; }
+  void properties(JSONNode data) { m_pProperties = std::make_shared<const JSONNode>(std::move(data)); }
+  const std::shared_ptr<const JSONNode>& componentReferenceData() const { return m_pComponentReferenceData; }
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();
 
@@ -268,7 +270,7 @@ private:
   NonOrvidaDocumentType m_eNonOrvidaCADFileType{};
   std::string m_nonOrvidaCADFileMimeType;
   std::map<std::string, std::string> m_customFlags;
-  JSONNode m_properties;
+  std::shared_ptr<const JSONNode> m_pProperties = std::make_shared<const JSONNode>();
   std::map<std::string, unsigned> m_maxMigratorNumbers;  // by module, as the stored file was written with
   std::vector<std::string> m_executedMigrators;
 
@@ -278,7 +280,7 @@ private:
   std::wstring m_lineageId;
   std::wstring m_url;
   Guarded m_guarded;
-  JSONNode m_componentReferenceData;
+  std::shared_ptr<const JSONNode> m_pComponentReferenceData = std::make_shared<const JSONNode>();
   std::set<PassiveRef<Entity>> m_entitiesWithXRefs;
 };
 }

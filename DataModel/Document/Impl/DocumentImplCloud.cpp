@@ -96,8 +96,8 @@ void DocumentImpl::syncFromMetaData(const std::wstring& path) {
 void DocumentImpl::setComponentReferenceData(const JSONNode& data) {
   {
     ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-    if (data == m_componentReferenceData) return;
-    m_componentReferenceData = data;
+    if (data == *m_pComponentReferenceData) return;
+    m_pComponentReferenceData = std::make_shared<const JSONNode>(data);
   }
   DocumentEvent event(m_pDocument, Event::eNone);
   DocumentEventSource::get()->fireDocumentLinksUpdated(&event);
@@ -106,7 +106,7 @@ void DocumentImpl::setComponentReferenceData(const JSONNode& data) {
 void DocumentImpl::resetComponentReferenceData() {
   {
     ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-    m_componentReferenceData.reset("{}");
+    m_pComponentReferenceData = std::make_shared<const JSONNode>();
   }
   DocumentEvent event(m_pDocument, Event::eNone);
   DocumentEventSource::get()->fireDocumentLinksUpdated(&event);

@@ -1,5 +1,6 @@
 // New documents, and the transactions of a document.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -66,10 +67,13 @@ bool DocumentImpl::isTransacting() const { return m_pTxnMgr && m_pTxnMgr->isTran
 
 bool DocumentImpl::startTransacting() {
   if (isTransacting()) return true;
-  if (!m_pTxnMgr) createTransactionMgr();
+  const bool isStartedAgain = !m_pTxnMgr;
+  if (isStartedAgain) createTransactionMgr();
   m_pTxnMgr->startTransacting();
   if (!m_pTxnMgr->txnState()) m_pTxnMgr->txnState(new EntityTxnStream);
   resetDocTransactorEntity();
+  for (const Asset* const asset : m_assets)
+    if (isStartedAgain && asset->adapter()) asset->adapter()->postStartTransacting(m_pTxnMgr);
   return true;
 }
 

@@ -30,7 +30,8 @@ public:
   LOG_HOOK(preStart)
   LOG_HOOK(postStart)
   LOG_HOOK(preCommit)
-  LOG_HOOK(postCommit) LOG_HOOK(preAbort) LOG_HOOK(abort) LOG_HOOK(postAbort) LOG_HOOK(preAbortUnidentifiedChanges)
+  LOG_HOOK(postCommit)
+  LOG_HOOK(preAbort) LOG_HOOK(abort) LOG_HOOK(postAbort) LOG_HOOK(preAbortUnidentifiedChanges)
       LOG_HOOK(postAbortUnidentifiedChanges) LOG_HOOK(preUndo) LOG_HOOK(undo) LOG_HOOK(postUndo) LOG_HOOK(preRedo)
           LOG_HOOK(redo) LOG_HOOK(postRedo)
 #undef LOG_HOOK
@@ -58,8 +59,9 @@ private:
   LOG_HOOK(onPreStart)
   LOG_HOOK(onPostStart)
   LOG_HOOK(onPreCommit)
-  LOG_HOOK(onPostCommit) LOG_HOOK(onPreAbort) LOG_HOOK(onPostAbort) LOG_HOOK(onPreUndo) LOG_HOOK(onPostUndo)
-      LOG_HOOK(onPreRedo) LOG_HOOK(onPostRedo)
+  LOG_HOOK(onPostCommit)
+  LOG_HOOK(onPreAbort) LOG_HOOK(onPostAbort) LOG_HOOK(onPreUndo) LOG_HOOK(onPostUndo) LOG_HOOK(onPreRedo)
+      LOG_HOOK(onPostRedo)
 #undef LOG_HOOK
 #define LOG_HOOK(hook) \
   void hook(bool undoing) override { m_log.add(m_name + "." #hook + (undoing ? "(true)" : "(false)")); }

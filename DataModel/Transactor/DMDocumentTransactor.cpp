@@ -1,0 +1,235 @@
+#include "DataModel/Transactor/DMDocumentTransactor.h"
+#include <algorithm>
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Transactions/Transaction.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionPacket.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/Tasks.h"
+
+namespace Qv {
+struct DocumentState {
+  explicit DocumentState(const Document* document)
+      : assets(document->impl()->assets()),
+        hiddenAssets(document->impl()->hiddenAssets()),
+        activeAsset(document->activeAsset()),
+        componentReferenceData(document->impl()->componentReferenceData()),
+        properties(document->impl()->properties()),
+        changeType(document->changeType()),
+        composition(document->composition()),
+        transactorEntity(document->impl()->docTransactorEntity()) {}
+  friend bool operator==(const DocumentState&, const DocumentState&) = default;
+
+  bool holds(const Asset* asset) const {
+    return std::ranges::count(assets, asset) > 0 || std::ranges::count(hiddenAssets, asset) > 0;
+  }
+
+  std::vector<Asset*> assets, hiddenAssets;  // they may have died since
+  Asset* activeAsset;
+  std::shared_ptr<const JSONNode> componentReferenceData, properties;
+  EChangeType changeType;
+  eComposition composition;
+  PassiveRef<DocTransactorEntity> transactorEntity;
+};
+
+class DMDocumentPacket : public TransactionPacket {
+public:
+  using State = std::shared_ptr<const DocumentState>;
+  DMDocumentPacket(const Document* document, State start)
+      : TransactionPacket(nullptr), m_pDocument(document), m_start(std::move(start)), m_fileVersion(fileVersion()) {}
+  static const std::string& kind() {
+    static const std::string& text = *new std::string("Document Packet");
+    return text;
+  }
+  const std::string& identifier() const override { return kind(); }
+  bool isChanged() const override;
+
+  const DocumentState& start() const { return *m_start; }
+  const DocumentState& end() const { return m_end ? *m_end : *m_start; }
+  void end(State end) { m_end = std::move(end); }
+  bool isSavedSince() const { return fileVersion() != m_fileVersion; }
+
+private:
+  // A local file always has version 0; its saves are counted by the versions that the document remembers.
+  std::pair<unsigned, std::size_t> fileVersion() const {
+    return {m_pDocument->localFileVersion(), m_pDocument->previouslySavedVersions().size()};
+  }
+  std::wstring onToString() const override;
+
+  const Document* m_pDocument;
+  State m_start, m_end;  // the end is null while the transaction is open
+  const std::pair<unsigned, std::size_t> m_fileVersion;
+};
+
+namespace {
+bool areEqual(const std::shared_ptr<const JSONNode>& a, const std::shared_ptr<const JSONNode>& b) {
+  return a == b || *a == *b;
+}
+
+std::vector<Asset*> allAssets(const DocumentState& state) {
+  std::vector<Asset*> all = state.assets;
+  all.insert(all.end(), state.hiddenAssets.begin(), state.hiddenAssets.end());
+  return all;
+}
+
+// Those of the one state that the other lacks and that are still in memory.
+std::vector<Asset*> assetsOnlyIn(const DocumentState& state, const DocumentState& other) {
+  std::vector<Asset*> assets = allAssets(state);
+  std::erase_if(assets, [&](const Asset* a) { return other.holds(a) || !AssetUtil::isValidAsset(a, false); });
+  return assets;
+}
+
+void bringBack(const std::vector<Asset*>& assets) {
+  for (const Asset* asset : assets) {
+    if (asset->impl()->undone())
+      asset->impl()->clearUndone();
+    else if (asset->isMarkedForDelete())
+      asset->impl()->clearMarkedForDelete();
+  }
+}
+
+void restoreData(Document* document, const DocumentState& state) {
+  if (!state.activeAsset || AssetUtil::isValidAsset(state.activeAsset, false)) document->activeAsset(state.activeAsset);
+  document->setComponentReferenceData(*state.componentReferenceData);
+  document->setPropertiesData(*state.properties);
+}
+
+// A document that was saved in between differs from its file now, whatever it was then.
+void restoreChangeState(Document* document, const DMDocumentPacket& packet, const DocumentState& state) {
+  if (packet.isSavedSince()) {
+    document->markDirty(/*newVersion*/ false);
+  } else if (state.changeType == EChangeType::eClean) {
+    document->clearChange(/*newVersion*/ false);
+  } else {
+    if (state.changeType == EChangeType::eSmudge) document->clearChange(/*newVersion*/ false);
+    document->markChange(state.changeType, /*newVersion*/ false);
+  }
+  document->setComposition(state.composition);
+}
+
+void restoreTransactorEntity(const Document* document, const DocumentState& state) {
+  document->impl()->docTransactorEntity(StrongRef<DocTransactorEntity>(state.transactorEntity));
+}
+
+DMDocumentPacket* packetOf(const Transaction* transaction) {
+  return transaction ? static_cast<DMDocumentPacket*>(transaction->findPacket(DMDocumentPacket::kind())) : nullptr;
+}
+}
+
+bool DMDocumentPacket::isChanged() const {
+  const DocumentState now = m_end ? *m_end : DocumentState(m_pDocument);
+  return m_start->activeAsset != now.activeAsset || m_start->assets != now.assets ||
+         !std::ranges::is_permutation(m_start->hiddenAssets, now.hiddenAssets) ||
+         !areEqual(m_start->componentReferenceData, now.componentReferenceData) ||
+         !areEqual(m_start->properties, now.properties);
+}
+
+std::wstring DMDocumentPacket::onToString() const {
+  static constexpr const wchar_t* tabs = L"\t\t\t\t\t\t\t\t\t\t\t";
+  const auto nameOf = [](const Asset* asset) {
+    return AssetUtil::isValidAsset(asset, false) ? asset->name() : std::wstring();
+  };
+  return formatText(
+      std::wstring(L"DMDocumentPacket: Num visible assets: [start] %1%, [end] %2%, ") + tabs +
+          L"Num hidden assets: [start] %3%, [end] %4%, " + tabs + L"Active Asset name: [start] %5%, [end] %6%, " +
+          tabs + L"ChangeState: [start] %7%, [end] %8%, " + tabs + L"Local VerNum: %9%",
+      start().assets.size(), end().assets.size(), start().hiddenAssets.size(), end().hiddenAssets.size(),
+      nameOf(start().activeAsset), nameOf(end().activeAsset), Utility::ChangeTypeToString(start().changeType),
+      Utility::ChangeTypeToString(end().changeType), m_fileVersion.first);
+}
+
+DMDocumentTransactor::~DMDocumentTransactor() = default;
+
+const std::string& DMDocumentTransactor::staticIdentifier() {
+  static const std::string& text = *new std::string("Document Transactor");
+  return text;
+}
+
+std::shared_ptr<const DocumentState> DMDocumentTransactor::presentState() {
+  DocumentState now(mgr()->document());
+  if (!m_pLastState || !(*m_pLastState == now)) m_pLastState = std::make_shared<const DocumentState>(std::move(now));
+  return m_pLastState;
+}
+
+DMDocumentPacket* DMDocumentTransactor::packetToUndo() const {
+  return packetOf(
+      mgr()->currentTransaction()->transactionToUndo(/*allowUncommitted*/ false, /*skipUnidentified*/ false));
+}
+
+DMDocumentPacket* DMDocumentTransactor::packetToRedo() const {
+  return packetOf(mgr()->currentTransaction()->transactionToRedo());
+}
+
+void DMDocumentTransactor::postStart() {
+  mgr()->currentTransaction()->add(new DMDocumentPacket(mgr()->document(), presentState()));
+}
+
+void DMDocumentTransactor::preCommit() {
+  if (DMDocumentPacket* packet = packetOf(mgr()->currentTransaction())) packet->end(presentState());
+}
+
+void DMDocumentTransactor::abort() {
+  const DMDocumentPacket* packet = packetOf(mgr()->currentTransaction());
+  if (!packet) return;
+  const DocumentState now(mgr()->document());
+  // New assets go when the abort is over.
+  for (Asset* asset : assetsOnlyIn(now, packet->start())) {
+    Application::get()->tasks().add(LambdaTask::make("", [asset, id = asset->sessionWideID()] {
+      if (!AssetUtil::isValidAsset(asset, false) || asset->sessionWideID() != id || asset->isMarkedForDelete())
+        return true;
+      Status status;
+      asset->markForDelete(status);
+      return status.isOk();
+    }));
+  }
+  bringBack(assetsOnlyIn(packet->start(), now));
+  restoreData(mgr()->document(), packet->start());
+}
+
+void DMDocumentTransactor::preUndo() {
+  const DMDocumentPacket* packet = packetToUndo();
+  if (packet) bringBack(assetsOnlyIn(packet->start(), DocumentState(mgr()->document())));
+}
+
+void DMDocumentTransactor::undo() {
+  if (const DMDocumentPacket* packet = packetToUndo()) restoreTransactorEntity(mgr()->document(), packet->start());
+}
+
+void DMDocumentTransactor::postUndo() {
+  const DMDocumentPacket* packet = packetToRedo();
+  if (!packet) return;
+  Document* document = mgr()->document();
+  for (const Asset* asset : assetsOnlyIn(DocumentState(document), packet->start())) asset->impl()->setUndone();
+  restoreData(document, packet->start());
+  restoreChangeState(document, *packet, packet->start());
+}
+
+void DMDocumentTransactor::preRedo() {
+  const DMDocumentPacket* packet = packetToRedo();
+  if (!packet) return;
+  bringBack(assetsOnlyIn(packet->end(), DocumentState(mgr()->document())));
+  restoreData(mgr()->document(), packet->end());
+}
+
+void DMDocumentTransactor::redo() {
+  if (const DMDocumentPacket* packet = packetToRedo()) restoreTransactorEntity(mgr()->document(), packet->end());
+}
+
+void DMDocumentTransactor::postRedo() {
+  const DMDocumentPacket* packet = packetToUndo();
+  if (!packet) return;
+  Document* document = mgr()->document();
+  for (Asset* asset : assetsOnlyIn(DocumentState(document), packet->end())) {
+    Status status;
+    asset->markForDelete(status);
+  }
+  restoreChangeState(document, *packet, packet->end());
+}
+}
