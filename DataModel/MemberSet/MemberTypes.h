@@ -6,8 +6,7 @@
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/PairMetaType.h"
-#include "DataModel/Refs/PassiveRef.h"
-#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/MemberSet/RefMetaTypes.h"
 #include <concepts>
 #include <typeinfo>
 
@@ -40,9 +39,6 @@ struct MemberType<T*> : PlainMemberType {  // stored as an address, for what sta
   static MemberMetaType* meta() { return IntrinsicVoidPtrMetaType::get(); }
 };
 
-MemberMetaType* strongRefMemberType();
-MemberMetaType* passiveRefMemberType();
-
 template <class T>
 struct ReferenceMemberType {
   static TemplatizedFunctions* functions() { return nullptr; }
@@ -56,11 +52,11 @@ struct ReferenceMemberType {
 };
 template <class T>
 struct MemberType<StrongRef<T>> : ReferenceMemberType<T> {
-  static MemberMetaType* meta() { return strongRefMemberType(); }
+  static MemberMetaType* meta() { return StrongRefMetaType::get(); }
 };
 template <class T>
 struct MemberType<PassiveRef<T>> : ReferenceMemberType<T> {
-  static MemberMetaType* meta() { return passiveRefMemberType(); }
+  static MemberMetaType* meta() { return PassiveRefMetaType::get(); }
 };
 
 // Containers. The element's description hangs below the container's.

@@ -2,6 +2,7 @@
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/PairMetaType.h"
+#include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MemberSet/Samples/EmployeeNode.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/MockEntity.h"
@@ -10,6 +11,7 @@
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
+#include "DataModel/MemberSet/TextCommands/TextCmdRefs.h"
 #include "Platform/Commands/Scripting.h"
 
 namespace Qv {
@@ -38,6 +40,14 @@ void registerCollections() {
   CollectionMetaTypeUnorderedMap::Get();
   CollectionMetaTypeUnorderedMultiSet::Get();
   CollectionMetaTypeUnorderedMultiMap::Get();
+}
+
+void registerReferences() {
+  StrongRefMetaType::get();
+  PassiveRefMetaType::get();
+  static TextCommandSubjectAreaRefs refs;
+  static TextCmdRefsResetMetrics resetMetrics;
+  static TextCmdRefsDumpMetrics dumpMetrics;
 }
 
 void registerSamples() {
@@ -73,6 +83,7 @@ void registerMemberSet() {
                      float, double, std::string, std::wstring, boost::uuids::uuid, void*>();
   registerCollections();
   PairMetaType::get();
+  registerReferences();
   registerSamples();
 }
 }

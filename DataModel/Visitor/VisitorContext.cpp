@@ -1,5 +1,6 @@
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/BugAlert.h"
 
@@ -22,7 +23,10 @@ VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
       m_pTempStream(other.m_pTempStream),
       m_migrating(other.m_migrating) {}
 
-VisitorContext::~VisitorContext() { clearStaging(); }
+VisitorContext::~VisitorContext() {
+  clearStaging();
+  if (m_refs[0] || m_refs[1]) RefMetrics::add({m_refs[1], m_refBytes[1], m_refs[0], m_refBytes[0]});
+}
 
 void VisitorContext::segment(Segment* pSegment) {
   m_pSegment = pSegment;

@@ -89,6 +89,12 @@ public:
   void* staging(const TemplatizedFunctions*, const void* pCollection) const;  // null: the collection isn't being read
   void popStaging(const TemplatizedFunctions*, const void* pCollection) const;
 
+  // References read from binary streams; added to the process's metrics when the walk's context goes.
+  void countRef(bool strong, std::uint64_t bytes) const {
+    ++m_refs[strong];
+    m_refBytes[strong] += bytes;
+  }
+
 private:
   friend class Visitor;
   friend class DirectVisit;
@@ -151,5 +157,6 @@ private:
   ITempStream* m_pTempStream = nullptr;
   mutable EMigrating m_migrating = eUnknown;
   mutable std::vector<Staging> m_staging;
+  mutable std::uint64_t m_refs[2] = {}, m_refBytes[2] = {};
 };
 }

@@ -1,5 +1,5 @@
 #include "DataModel/entity/Impl/EntityObservers.h"
-#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
@@ -209,7 +209,7 @@ void EntityObservers::save(IWriteStreamBase* pStream, const VisitorContext& cont
     pStream->write(pObservingEntity != nullptr);
     if (!pObservingEntity) continue;
     const PassiveRef<Entity> reference(pObservingEntity);
-    passiveRefMemberType()->save(&reference, pStream, context);
+    PassiveRefMetaType::get()->save(&reference, pStream, context);
   }
 }
 
@@ -222,7 +222,7 @@ void EntityObservers::load(const IReadStreamBase* pStream, Entity* pEntity, cons
     bool isEntity = false;
     if (!pStream->read(isEntity)) break;
     PassiveRef<Entity> reference;
-    if (isEntity) passiveRefMemberType()->load(&reference, pStream, context);
+    if (isEntity) PassiveRefMetaType::get()->load(&reference, pStream, context);
     Entity* const pObservingEntity = reference.getTarget();
     void* const p = pObservingEntity ? pObservingEntity->queryInterface(IEntityObserver::interfaceId()) : nullptr;
     observers.push_back(static_cast<IEntityObserver*>(p));

@@ -1,5 +1,5 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
-#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/IEntityObserver.h"
@@ -67,7 +67,7 @@ void EntitySubjects::save(IWriteStreamBase* pStream, const VisitorContext& conte
     if (subject.isNotNull() || !subject.isTargetLoaded()) subjects.push_back(&subject);
   pStream->write(static_cast<unsigned int>(subjects.size()));
   for (const PassiveRef<Entity>* const pSubject : subjects) {
-    passiveRefMemberType()->save(pSubject, pStream, context);
+    PassiveRefMetaType::get()->save(pSubject, pStream, context);
     if (context.isCloning()) pStream->write(false);
     pStream->write(position(pSubject->getTarget()));
   }
@@ -81,7 +81,7 @@ void EntitySubjects::load(const IReadStreamBase* pStream, const VisitorContext& 
   pStream->read(count);
   for (unsigned int i = 0; i < count; ++i) {
     PassiveRef<Entity> subject;
-    passiveRefMemberType()->load(&subject, pStream, context);
+    PassiveRefMetaType::get()->load(&subject, pStream, context);
     bool isReplaced = false;
     if (context.isCloning() && !pStream->read(isReplaced)) break;
     if (isReplaced) continue;

@@ -1,0 +1,36 @@
+#pragma once
+// The member types of strong and passive references.
+#include "DataModel/MemberSet/MemberMetaType.h"
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Refs/StrongRef.h"
+
+namespace Qv {
+template <class Ref>
+class RefMetaType : public MemberMetaType {
+public:
+  static RefMetaType* get();
+
+protected:
+  std::uint64_t doSizeInBytes(const VisitorContext&) override { return sizeof(Ref); }
+  void* doConstruct() override;
+  void* doConstruct(void* p, const VisitorContext& context) override;
+  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
+  void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;  // when refs are followed
+  std::wstring doToString(const void* p, const VisitorContext& context) override;
+  void doDestruct(void* p) override;
+
+private:
+  RefMetaType();
+};
+using StrongRefMetaType = RefMetaType<StrongRefBase>;
+using PassiveRefMetaType = RefMetaType<PassiveRefBase>;
+
+// What references have taken in binary streams since the start or the last reset.
+struct RefMetrics {
+  uint64 strongRefs = 0, strongBytes = 0, passiveRefs = 0, passiveBytes = 0;
+  static void add(const RefMetrics& read);
+  static void reset();
+  static std::wstring text();
+};
+}
