@@ -2,6 +2,8 @@
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/MultiThread/SegmentDataLoader.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
@@ -174,8 +176,17 @@ void ValueMetaType::onPostSave(const void* p, const VisitorContext& context) {
 
 void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context) {
   Segment* const pSegment = context.segment();
-  if (pSegment && !context.isCloning() && !context.visitingSetOrMapMetaType() && needsPostLoadSegment())
-    pSegment->addPostSegmentLoadCallback(p, this, pSegment);
+  SegmentDataLoader* const pLoader = pSegment ? pSegment->impl()->segmentDataLoader() : nullptr;
+  if (!pLoader || context.isCloning() || !needsPostLoadSegment()) return;
+  if (!context.visitingSetOrMapMetaType()) return pLoader->addValueInstanceCallback(p, this, pSegment);
+  // Inside a set or map the value is still to move.
+  IVisitable* const pOwner = context.lastVisited(IVisitable::eEntity);
+  IVisitable* const pTarget = context.currentTarget();
+  IVisitable* const pMember =
+      pTarget && pTarget->type() == IVisitable::eMember ? pTarget : context.lastVisited(IVisitable::eMember);
+  if (QV_CHECK(pOwner) && QV_CHECK(pMember))
+    pLoader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(static_cast<Entity*>(pOwner->identity())),
+                                              static_cast<Member*>(pMember)->id());
 }
 
 // Two threads may compute an answer at once; it is the same.

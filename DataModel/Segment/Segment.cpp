@@ -1,5 +1,6 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 
 namespace Qv {
@@ -70,5 +71,16 @@ std::uint32_t Segment::persistedMetaTypeVersion(const MetaType* pMetaType) const
 }
 const UniqueString* Segment::persistedBaseMetaTypeId(const MetaType* pMetaType) const {
   return impl()->persistedBaseMetaTypeId(pMetaType);
+}
+
+// ---- steps after a load ----
+
+void Segment::addPostSegmentLoadCallback(Entity* pEntity) {
+  if (SegmentDataLoader* const pLoader = impl()->segmentDataLoader()) pLoader->addEntityCallback(pEntity);
+}
+
+void Segment::addPostSegmentLoadCallback(void* pValue, ValueMetaType* pMetaType, Segment* pSegment) {
+  if (SegmentDataLoader* const pLoader = impl()->segmentDataLoader())
+    pLoader->addValueInstanceCallback(pValue, pMetaType, pSegment);
 }
 }

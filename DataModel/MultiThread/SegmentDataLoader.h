@@ -1,0 +1,56 @@
+#pragma once
+// Loads the entity data of a batch of segments and runs the steps that have to wait until all of it is there.
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Refs/StrongRef.h"
+#include "Platform/Base/Status.h"
+#include <string>
+#include <tbb/enumerable_thread_specific.h>
+#include <vector>
+
+namespace Qv {
+class Entity;
+class Segment;
+class ValueMetaType;
+
+class SegmentDataLoader {
+public:
+  explicit SegmentDataLoader(bool multiThreaded) : m_bMultiThreaded(multiThreaded) {}
+
+  // Called by whatever reads an entity or value of the batch, on any thread. Each runs once, however often registered.
+  void addEntityCallback(Entity* pEntity) { m_pending.local().entities.emplace_back(pEntity); }
+  void addValueInstanceCallback(void* pValue, ValueMetaType* pType, Segment* pSegment) {
+    m_pending.local().values.push_back({pValue, pType, pSegment});
+  }
+  // A value in a set or map has no lasting address yet; it is found again through its owner and the member.
+  void addValueInstanceCallbackInSetMap(void*, ValueMetaType* pType, const PassiveRef<Entity>& owner,
+                                        const std::string& memberId) {
+    m_pending.local().members.push_back({owner, memberId, pType});
+  }
+
+  // Entities, then values, then those in sets and maps, each until nothing is left. Ends at the first error.
+  void processCallbacks(Status& status);
+
+private:
+  struct Value {
+    void* pValue;
+    ValueMetaType* pType;
+    Segment* pSegment;
+  };
+  struct MemberOfEntity {
+    PassiveRef<Entity> owner;
+    std::string memberId;
+    ValueMetaType* pType;
+  };
+  struct Pending {
+    std::vector<StrongRef<Entity>> entities;
+    std::vector<Value> values;
+    std::vector<MemberOfEntity> members;
+  };
+  template <class Item> std::vector<Item> take(std::vector<Item> Pending::*items);
+  void processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const;
+  static void processMember(const MemberOfEntity& member);
+
+  const bool m_bMultiThreaded;
+  tbb::enumerable_thread_specific<Pending> m_pending;
+};
+}
