@@ -13,8 +13,8 @@ public:
 
   UniqueString* find(const std::string& text, bool create) {
     const std::size_t hash = std::hash<std::string>()(text);
-    Slot& slot = m_slots.load(std::memory_order_acquire)->slot(text, hash);
-    if (UniqueString* found = slot.load(std::memory_order_acquire)) return found;
+    std::size_t place;
+    if (UniqueString* found = m_slots.load(std::memory_order_acquire)->find(text, hash, place)) return found;
     return create ? add(text, hash) : nullptr;
   }
 
@@ -23,13 +23,15 @@ private:
   struct Slots {
     const std::size_t mask;
     const std::unique_ptr<Slot[]> slots;
-    explicit Slots(std::size_t size) : mask(size - 1), slots(new Slot[size]()) {}
+    const Slots* const outgrown;  // the table before
+    explicit Slots(std::size_t size, const Slots* before = nullptr)
+        : mask(size - 1), slots(new Slot[size]()), outgrown(before) {}
 
-    // The slot that holds the text, or the free one where it belongs.
-    Slot& slot(const std::string& text, std::size_t hash) const {
-      for (std::size_t i = hash;; ++i) {
-        const UniqueString* held = slots[i & mask].load(std::memory_order_acquire);
-        if (!held || (held->m_hash == hash && held->m_name == text)) return slots[i & mask];
+    // Null when the text is not here; it then belongs at the free place.
+    UniqueString* find(const std::string& text, std::size_t hash, std::size_t& place) const {
+      for (place = hash & mask;; place = (place + 1) & mask) {
+        UniqueString* held = slots[place].load(std::memory_order_acquire);
+        if (!held || (held->m_hash == hash && held->m_name == text)) return held;
       }
     }
   };
@@ -37,17 +39,25 @@ private:
   UniqueString* add(const std::string& text, std::size_t hash) {
     const std::lock_guard lock(m_mutex);
     const Slots* slots = m_slots;
-    if (UniqueString* found = slots->slot(text, hash)) return found;
-    if (2 * ++m_count > slots->mask) slots = grow(*slots);
+    std::size_t place;
+    if (UniqueString* found = slots->find(text, hash, place)) return found;
+    if (2 * ++m_count > slots->mask) {
+      slots = grow(*slots);
+      slots->find(text, hash, place);
+    }
     auto* made = new UniqueString(text, hash);
-    slots->slot(text, hash).store(made, std::memory_order_release);
+    slots->slots[place].store(made, std::memory_order_release);
     return made;
   }
 
   const Slots* grow(const Slots& old) {
-    auto* larger = new Slots(4 * (old.mask + 1));
-    for (std::size_t i = 0; i <= old.mask; ++i)
-      if (UniqueString* held = old.slots[i]) larger->slot(held->m_name, held->m_hash) = held;
+    auto* larger = new Slots(4 * (old.mask + 1), &old);
+    for (std::size_t i = 0, place; i <= old.mask; ++i) {
+      UniqueString* held = old.slots[i];
+      if (!held) continue;
+      larger->find(held->m_name, held->m_hash, place);
+      larger->slots[place] = held;
+    }
     m_slots.store(larger, std::memory_order_release);
     return larger;
   }

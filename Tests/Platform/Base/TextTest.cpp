@@ -97,17 +97,20 @@ TEST(StringTable, addedTextReplacesTheDefault) {
 
 TEST(UniqueString, oneObjectForEachTextOnAllThreads) {
   EXPECT_EQ(UniqueString::find("unique string test: unknown", false), nullptr);
-  constexpr int kTexts = 5000;
+  constexpr int kTexts = 10000;
   std::vector<std::vector<UniqueString*>> found(4, std::vector<UniqueString*>(kTexts));
   std::vector<std::thread> threads;
   for (auto& mine : found)
-    threads.emplace_back([&mine] {
-      for (int i = 0; i < kTexts; ++i) mine[i] = UniqueString::find("unique string test " + std::to_string(i), true);
+    threads.emplace_back([&mine, shift = threads.size()] {
+      for (int i = 0; i < kTexts; ++i) {
+        const auto text = (i + shift * kTexts / 4) % kTexts;  // the threads enter different texts at the same time
+        mine[text] = UniqueString::find("unique string test " + std::to_string(text), true);
+        EXPECT_EQ(mine[text]->name(), "unique string test " + std::to_string(text));
+      }
     });
   for (std::thread& thread : threads) thread.join();
   for (const auto& mine : found) EXPECT_EQ(mine, found[0]);
   EXPECT_EQ(std::set(found[0].begin(), found[0].end()).size(), kTexts);
-  EXPECT_EQ(found[0][17]->name(), "unique string test 17");
   EXPECT_EQ(UniqueString::find("unique string test 17", false), found[0][17]);
 }
 
