@@ -1,7 +1,11 @@
 #include "Platform/Streams/ZipFolder.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/Json.h"
+#include "Platform/Streams/Xml.h"
 #include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipBlock.h"
+#include <cstring>
 #include <utility>
 
 namespace Qv {
@@ -176,7 +180,6 @@ bool ZipFolder::takeOut(ZipPart* part) {
 }
 
 ZipPart* ZipFolder::createPartFromFile(const std::wstring& filePath, const std::wstring& name) {
-  if (name.empty()) return nullptr;
   ZipContent content;
   try {
     const Zip::File file = Zip::File::openToRead(ToHString(filePath));
@@ -186,6 +189,11 @@ ZipPart* ZipFolder::createPartFromFile(const std::wstring& filePath, const std::
   } catch (const std::exception&) {
     return nullptr;
   }
+  return createPart(name, std::move(content));
+}
+
+ZipPart* ZipFolder::createPart(const std::wstring& name, ZipContent content) {
+  if (name.empty()) return nullptr;
   std::lock_guard lock(*m_treeMutex);
   ZipPart* part = addPart(name);
   part->refill(std::move(content));
@@ -203,5 +211,49 @@ bool ZipFolder::extractPartToFile(const std::wstring& filePath, const std::wstri
   } catch (const std::exception&) {
     return false;
   }
+}
+
+// ---- parts that hold texts ----
+
+ZipPart* ZipFolder::createPartFromText(const std::wstring& name, const std::string& text) {
+  ZipContent content;
+  content.size = text.size();
+  content.block = std::make_shared<ZipBlock>(text.size());
+  std::memcpy(content.block->bytes(), text.data(), text.size());
+  return createPart(name, std::move(content));
+}
+
+bool ZipFolder::extractPartToText(const std::wstring& name, std::string& text) const {
+  const ZipPart* part = getPart(name);
+  if (!part) return false;
+  try {
+    const ZipContent content = part->content();
+    const auto bytes = content.bytes();
+    text.assign(bytes ? reinterpret_cast<const char*>(bytes->bytes()) : "", content.size);
+    return true;
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+ZipPart* ZipFolder::createPartFromXmlDoc(const XMLDocument& document, const std::wstring& name) {
+  return createPartFromText(name, document.toText());
+}
+
+bool ZipFolder::extractPartToXmlDoc(XMLDocument& document, const std::wstring& name) const {
+  std::string text;
+  Status status;
+  return extractPartToText(name, text) && document.parse(text, status);
+}
+
+ZipPart* ZipFolder::createPartFromJSONNode(const std::wstring& name, const JSONNode& node) {
+  return createPartFromText(name, node.stringify(/*indented*/ false));
+}
+
+bool ZipFolder::extractPartToJSONNode(const std::wstring& name, JSONNode& node) const {
+  std::string text;
+  if (!extractPartToText(name, text)) return false;
+  node.reset(text);
+  return node.isValid();
 }
 }

@@ -39,6 +39,9 @@ private:
   ZipFolder(std::shared_ptr<std::mutex> treeMutex, const std::wstring& name) : ZipData(std::move(treeMutex), name) {}
 
   std::unique_ptr<ZipFolder> copyFor(const std::shared_ptr<std::mutex>& treeMutex) const;
+  ZipPart* createPart(const std::wstring& name, ZipContent content);
+  ZipPart* createPartFromText(const std::wstring& name, const std::string& text);
+  bool extractPartToText(const std::wstring& name, std::string& text) const;
   ZipPart* addPart(const std::wstring& name);  // or the existing one; the caller holds the lock
   bool takeOut(ZipPart*);
   void belongTo(const std::shared_ptr<std::mutex>& treeMutex);

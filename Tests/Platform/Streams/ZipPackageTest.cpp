@@ -1,6 +1,8 @@
 #include <thread>
 #include <vector>
 #include "Platform/Streams/ZipPackage.h"
+#include "Platform/Streams/Json.h"
+#include "Platform/Streams/Xml.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
 namespace Qv {
@@ -114,6 +116,26 @@ TEST_F(ZipPackageTest, FilesAsParts) {
   EXPECT_EQ(load(file("copy")), "bytes");
   EXPECT_FALSE(root->extractPartToFile(path("copy"), L"missing"));
   EXPECT_FALSE(root->extractPartToFile(path("no folder/copy"), L"image"));
+}
+
+TEST_F(ZipPackageTest, DocumentsAsParts) {
+  XMLDocument xml;
+  xml.setRoot(xml.createNode(L"Manifest", L"gr\u00fcn"));
+  ASSERT_TRUE(root->createPartFromXmlDoc(xml, L"xml"));
+  ASSERT_TRUE(root->createPartFromJSONNode(L"json", JSONNode("{\"a\":[1,2]}")));
+  write(root, L"neither", "<a>{");
+  save();
+  reopen();
+  XMLDocument xmlRead;
+  JSONNode jsonRead;
+  EXPECT_TRUE(root->extractPartToXmlDoc(xmlRead, L"xml"));
+  EXPECT_EQ(xmlRead.root().text(), L"gr\u00fcn");
+  EXPECT_TRUE(root->extractPartToJSONNode(L"json", jsonRead));
+  EXPECT_EQ(jsonRead.stringify(false), "{\"a\":[1,2]}");
+  for (const wchar_t* name : {L"neither", L"missing"}) {
+    EXPECT_FALSE(root->extractPartToXmlDoc(xmlRead, name));
+    EXPECT_FALSE(root->extractPartToJSONNode(name, jsonRead));
+  }
 }
 
 TEST_F(ZipPackageTest, UnzipWritesNewFilesBelowItsFolder) {
