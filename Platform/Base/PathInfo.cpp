@@ -181,8 +181,10 @@ void PathInfo::root(const path& root) {
   folders().made.clear();
 }
 void PathInfo::userFolderId(const std::wstring& id) {
+  std::string name = ToHString(id);  // from the sign-in: it names one folder and leads nowhere else
+  std::replace(name.begin(), name.end(), '/', '_');
   const std::lock_guard lock(folders().mutex);
-  folders().userFolder = ToHString(id);
+  folders().userFolder = name == "." || name == ".." ? "_" : name;
 }
 void PathInfo::useCloudCacheDirectory(const path& folder) {
   const std::lock_guard lock(folders().mutex);

@@ -1,3 +1,4 @@
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Notifications.h"
 #include "Platform/Base/OS.h"
@@ -5,6 +6,7 @@
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
+#include "Platform/Base/UniqueString.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -70,6 +72,8 @@ TEST_F(TestFolder, foldersFollowTheUser) {
   EXPECT_EQ(PathInfo::optionsDirectoryOld(), folder / "velkorn/Options");
   EXPECT_EQ(PathInfo::cloudCacheDirectory(false), folder / "velkorn/cloud/U1");
   EXPECT_TRUE(fs::is_directory(PathInfo::cloudCacheDirectory(false)));
+  PathInfo::userFolderId(L"../U2");
+  EXPECT_EQ(PathInfo::userDataDirectory(), folder / "velkorn/orvida/.._U2");
   EXPECT_EQ(PathInfo::temporaryDirectory(), folder / "tmp");
   PathInfo::root({});
   struct stat info;
@@ -144,6 +148,28 @@ TEST(Time, localTimesFollowTheZone) {
   EXPECT_EQ(Iso8601DateTime::localTimeToUTCString("2024-07-01 12:00:00"), "2024-07-01T10:00:00Z");
   before.empty() ? ::unsetenv("TZ") : ::setenv("TZ", before.c_str(), 1);
   EXPECT_EQ(Iso8601DateTime::localTimeToUTCString(""), "");
+}
+
+TEST(Time, clocksAddUpByName) {
+  const UniqueString* name = UniqueString::find("Test::clock", true);
+  for (int i = 0; i < 3; ++i) const Clock clock(name);
+  EXPECT_NE(Clock::report().find(L"Test::clock: 3, "), std::wstring::npos);
+}
+
+TEST(Analytics, reportsFieldsInOrder) {
+  std::wstring text;
+  Analytics::receiver([&](const std::wstring& name, const Analytics::Fields& fields) {
+    text = name;
+    for (const auto& [key, value] : fields) text += L" " + key + L"=" + value;
+  });
+  Analytics::Report report(L"AutoSave");
+  report.add(L"key", L"first");
+  report.add(L"key", L"second");
+  report.setOption(2, L"b", L"B");
+  report.setOption(0, L"a", L"A");
+  Analytics::trackEvent(report);
+  Analytics::receiver({});
+  EXPECT_EQ(text, L"AutoSave A=a B=b key=first");
 }
 
 TEST(SoftwareVersion, packedForms) {
