@@ -30,7 +30,7 @@ unsigned long long ZipPart::seekToEnd() const { return seek(size()); }
 // ---- values ----
 
 inline bool ZipPart::readBytes(void* to, std::size_t count, const char* what) const {
-  if (m_position + count >= m_readEnd.load(relaxed)) return readSlowly(to, count, what);
+  if (count == 0 || m_position + count >= m_readEnd.load(relaxed)) return readSlowly(to, count, what);
   std::memcpy(to, m_bytes + m_position, count);
   m_position += count;
   return true;
@@ -38,7 +38,7 @@ inline bool ZipPart::readBytes(void* to, std::size_t count, const char* what) co
 
 inline bool ZipPart::writeBytes(const void* from, std::size_t count) {
   const unsigned long long end = m_position + count;
-  if (end > m_writeEnd.load(relaxed)) return writeSlowly(from, count);
+  if (count == 0 || end > m_writeEnd.load(relaxed)) return writeSlowly(from, count);
   std::memcpy(m_bytes + m_position, from, count);
   m_position = end;
   if (end > size()) m_size.store(end, std::memory_order_release);
