@@ -1,23 +1,10 @@
 #include "Platform/Objects/MetaType.h"
 #include "Platform/Base/BugAlert.h"
 #include <algorithm>
-#include <tbb/concurrent_unordered_map.h>
 
 namespace Qv {
-namespace {
-// Interned strings are aligned, so their low bits say nothing; the map looks at the low bits of the hash.
-struct AddressHash {
-  std::size_t operator()(const UniqueString* text) const noexcept {
-    return (reinterpret_cast<std::uintptr_t>(text) * 0x9E3779B97F4A7C15u) >> 32;
-  }
-};
-}
-
 struct MetaTypeMgr::Impl {
-  // Read without a lock, so an entry stays when its meta type goes, and then holds null.
-  tbb::concurrent_unordered_map<const UniqueString*, std::atomic<MetaType*>, AddressHash> byIdentifier;
-
-  std::mutex mutex;  // guards the one below, and changes above
+  std::mutex mutex;  // guards the one below, and changes of UniqueString::m_metaType
   std::vector<MetaType*> all;
 };
 
@@ -47,19 +34,14 @@ bool MetaType::migrationDisallowed(std::uint32_t version) const {
   return std::find(m_disallowedVersions.begin(), m_disallowedVersions.end(), version) != m_disallowedVersions.end();
 }
 
-const MetaType* MetaType::baseType() const {
-  if (!m_isDerived) return nullptr;
-  const MetaType* base = m_baseType.load(std::memory_order_acquire);
-  if (!base && (base = MetaTypeMgr::get()->metaType(m_baseIdentifier)))
-    m_baseType.store(base, std::memory_order_release);
-  return base;
-}
-
 bool MetaType::isBaseOrSame(const MetaType* base, const MetaType* type) {
   if (!base) return false;
+  const MetaTypeMgr& types = *MetaTypeMgr::get();
   // Nobody checks the registrations for a cycle.
-  for (int steps = 0; type && steps < 64; ++steps, type = type->baseType())
+  for (int steps = 0; type && steps < 64; ++steps) {
     if (type == base) return true;
+    type = type->m_isDerived ? types.metaType(type->m_baseIdentifier) : nullptr;
+  }
   return false;
 }
 
@@ -74,22 +56,14 @@ bool MetaTypeMgr::add(MetaType* type) {
   std::lock_guard lock(m_impl.mutex);
   m_impl.all.push_back(type);
   if (!type->identifier() || type->identifier()->name().empty()) return false;
-  auto& entry = m_impl.byIdentifier.emplace(type->identifier(), nullptr).first->second;
   MetaType* nobody = nullptr;
-  return entry.compare_exchange_strong(nobody, type);
+  return type->identifier()->m_metaType.compare_exchange_strong(nobody, type);
 }
 
 void MetaTypeMgr::remove(MetaType* type) {
   std::lock_guard lock(m_impl.mutex);
   m_impl.all.erase(std::find(m_impl.all.begin(), m_impl.all.end(), type));
-  if (type->isValid()) m_impl.byIdentifier.find(type->identifier())->second = nullptr;
-  for (const MetaType* other : m_impl.all)
-    if (other->m_baseType == type) other->m_baseType = nullptr;
-}
-
-MetaType* MetaTypeMgr::metaType(const UniqueString* identifier) const {
-  const auto found = m_impl.byIdentifier.find(identifier);
-  return found == m_impl.byIdentifier.end() ? nullptr : found->second.load(std::memory_order_acquire);
+  if (type->isValid()) type->identifier()->m_metaType = nullptr;
 }
 
 MetaType* MetaTypeMgr::metaTypeByName(const std::string& name) const {
