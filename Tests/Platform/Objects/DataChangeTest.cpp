@@ -1,4 +1,5 @@
 #include "Platform/Objects/DataChange.h"
+#include "Platform/Streams/Json.h"
 #include <gtest/gtest.h>
 
 using namespace Qv;
@@ -38,5 +39,13 @@ TEST(DataChange, CloneOutlivesWhatWasAdded) {
     copy.reset(outer.clone());
   }
   EXPECT_EQ(copy->toString(), "size 1, size 2, size 3");
+
+  JSONNode details, transact, kinds;
+  copy->asJSON(details);
+  DataChange::transactAsJSON(DataChange::ETransact(9), transact);
+  DataChange::changeTypeAsJSON(DataChange::eProperties, kinds);
+  EXPECT_EQ(details, JSONNode(R"({"text":"size 1","added":[{"text":"size 2"},{"text":"size 3"}]})"));
+  EXPECT_EQ(transact, JSONNode(R"({"transacted":true,"replay":false,"preview":true,"abortForRestart":false})"));
+  EXPECT_EQ(kinds, JSONNode(R"({"ids":["Properties"]})"));
 }
 }

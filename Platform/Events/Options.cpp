@@ -1,0 +1,229 @@
+// The file of options:
+//   <Options>
+//     <Group Name="AutoSaveOptionsGroup">
+//       <Option Id="CrashRecoveryOptionId" Value="1"/> ...
+//     </Group> ...
+//   </Options>
+// Values: bool 1 or 0, numbers in decimal. Groups and options that this program does not know stay in it.
+#include "Platform/Events/Options.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Xml.h"
+#include <algorithm>
+#include <boost/filesystem/operations.hpp>
+#include <charconv>
+
+namespace Qv {
+namespace {
+struct Groups {
+  std::mutex mutex;
+  std::vector<OptionGroup*> all;
+};
+Groups& groups() {
+  static auto& groups = *new Groups;
+  return groups;
+}
+
+// The first child with that attribute; with a document it is made when missing.
+XMLNode childWith(const XMLNode& parent, const wchar_t* attribute, const std::string& value,
+                  XMLDocument* document = nullptr, const wchar_t* element = nullptr) {
+  for (const XMLNode& child : parent.getChildren())
+    if (child[attribute].asHStr() == value) return child;
+  if (!document) return {};
+  XMLNode child = document->createNode(element);
+  child[attribute] = value;
+  XMLNode(parent).pushBack(child);
+  return child;
+}
+
+bool exists(const std::wstring& file) {
+  boost::system::error_code error;
+  return boost::filesystem::exists(file, error);
+}
+}
+
+// ---- options ----
+
+OptionBase::OptionBase(const std::string& id, const std::wstring& userName, const std::wstring& toolTip,
+                       OptionGroup* owner)
+    : m_userName(userName), m_toolTip(toolTip), m_id(id), m_owner(owner) {}
+
+OptionBase::~OptionBase() {
+  if (!m_owner) return;
+  std::lock_guard lock(m_owner->m_mutex);
+  std::erase(m_owner->m_options, this);
+}
+
+void OptionBase::joinOwner() {
+  if (!m_owner) return;
+  std::lock_guard lock(m_owner->m_mutex);
+  m_owner->m_options.push_back(this);
+  m_owner->takeStored(*this);
+}
+
+void OptionBase::changed() {
+  if (m_owner) m_owner->onOptionChanged(this);
+}
+
+template <class T> std::string Option<T>::toText() const {
+  if (std::is_same_v<T, bool>) return value() ? "1" : "0";
+  char text[32];
+  std::to_chars_result result{};
+  if constexpr (std::is_same_v<T, double>)
+    result = std::to_chars(text, std::end(text), value(), std::chars_format::general, 17);
+  else if constexpr (!std::is_same_v<T, bool>)
+    result = std::to_chars(text, std::end(text), value());
+  return {text, result.ptr};
+}
+
+template <class T> bool Option<T>::fromText(const std::string& text) {
+  if constexpr (std::is_same_v<T, bool>) {
+    const bool isOn = text == "1" || text == "true";
+    if (!isOn && text != "0" && text != "false") return false;
+    m_value = isOn;
+    return true;
+  } else {
+    T number{};
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size()) return false;
+    m_value = number;
+    return true;
+  }
+}
+
+template class Option<bool>;
+template class Option<int>;
+template class Option<unsigned int>;
+template class Option<double>;
+
+// ---- groups ----
+
+OptionGroup::OptionGroup(const std::string& name, const std::wstring& userName, const std::wstring& toolTip)
+    : m_name(name), m_userName(userName), m_toolTip(toolTip) {
+  std::lock_guard lock(groups().mutex);
+  groups().all.push_back(this);
+}
+
+OptionGroup::~OptionGroup() {
+  {
+    std::lock_guard lock(groups().mutex);
+    std::erase(groups().all, this);
+  }
+  for (OptionBase* option : m_options) option->m_owner = nullptr;
+}
+
+std::wstring OptionGroup::onPersistFile(std::vector<std::wstring>&) const {
+  return (PathInfo::optionsDirectory() / (globalOptionFileName() + L".xml")).generic_wstring();
+}
+
+bool OptionGroup::load(Status& status, bool) {
+  std::vector<std::wstring> files;
+  const std::wstring file = onPersistFile(files);
+  files.insert(files.begin(), file);
+
+  bool isReadable = true;
+  Texts stored, changed;
+  for (const std::wstring& candidate : files) {
+    XMLDocument document;
+    if (!exists(candidate)) continue;
+    if (!document.load(candidate, status)) isReadable = false;
+    const XMLNode group = childWith(document.root(), L"Name", m_name);
+    if (!group.exists()) continue;
+    for (const XMLNode& option : group.getChildren()) stored[option[L"Id"].asHStr()] = option[L"Value"].asHStr();
+    if (candidate != file) changed = stored;  // they move to the present file
+    break;
+  }
+
+  std::lock_guard lock(m_mutex);
+  m_file = file;
+  m_stored = std::move(stored);
+  m_changed = std::move(changed);
+  for (OptionBase* option : m_options) takeStored(*option);
+  return isReadable;
+}
+
+void OptionGroup::takeStored(OptionBase& option) {
+  const auto found = m_stored.find(option.id());
+  if (found != m_stored.end() && !option.fromText(found->second))
+    AppLogMgr::appLog(AppLogMgr::eWarning, "The option " + option.id() + " cannot be \"" + found->second + "\".");
+}
+
+void OptionGroup::onOptionChanged(OptionBase* option) {
+  std::lock_guard lock(m_mutex);
+  m_stored[option->id()] = m_changed[option->id()] = option->toText();
+}
+
+bool OptionGroup::save(Status& status) {
+  Texts changed;
+  std::wstring file;
+  {
+    std::lock_guard lock(m_mutex);
+    changed = m_changed;
+    file = m_file;
+  }
+  if (changed.empty()) return true;
+  std::vector<std::wstring> olderFiles;
+  if (file.empty()) file = onPersistFile(olderFiles);
+
+  XMLDocument document;  // the file as other processes left it
+  Status reading;
+  if (exists(file) && !document.load(file, reading)) AppLogMgr::appLog(AppLogMgr::eWarning, reading.toString());
+  if (!document.root().exists()) document.setRoot(document.createNode(L"Options"));
+  const XMLNode group = childWith(document.root(), L"Name", m_name, &document, L"Group");
+  for (const auto& [id, text] : changed) childWith(group, L"Id", id, &document, L"Option")[L"Value"] = text;
+  if (!document.save(file, status)) return false;
+
+  std::lock_guard lock(m_mutex);
+  std::erase_if(m_changed, [&](const auto& option) {  // not what was set again meanwhile
+    const auto saved = changed.find(option.first);
+    return saved != changed.end() && saved->second == option.second;
+  });
+  return true;
+}
+
+BootstrapOptionGroup::BootstrapOptionGroup() : OptionGroup("BootstrapOptionGroup", L"Bootstrap Options", {}) {}
+BootstrapOptionGroup* BootstrapOptionGroup::get() {
+  static auto* const group = [] {
+    auto* const made = new BootstrapOptionGroup;
+    Status status;
+    if (!made->load(status, false)) AppLogMgr::appLog(AppLogMgr::eWarning, status.toString());
+    return made;
+  }();
+  return group;
+}
+
+// ---- manager ----
+
+OptionMgr* OptionMgr::get() {
+  static auto* const manager = new OptionMgr;
+  return manager;
+}
+
+bool OptionMgr::save(const std::vector<std::wstring>& names, Status& status, bool, bool, bool) {
+  std::vector<OptionGroup*> chosen;
+  {
+    std::lock_guard lock(groups().mutex);
+    for (OptionGroup* group : groups().all)
+      if (names.empty() || std::find(names.begin(), names.end(), ToIString(group->name())) != names.end())
+        chosen.push_back(group);
+  }
+  bool isSaved = true;
+  for (OptionGroup* group : chosen) isSaved &= group->save(status);
+  return isSaved;
+}
+
+std::wstring OptionMgr::userFolderId() const {
+  std::lock_guard lock(m_mutex);
+  return m_userFolderId;
+}
+void OptionMgr::userFolderId(const std::wstring& id) {
+  std::lock_guard lock(m_mutex);
+  m_userFolderId = id;
+  PathInfo::userFolderId(id);
+}
+
+std::wstring globalOptionFileName() { return L"GlobalOptions"; }
+std::wstring serverOptionFileName() { return L"ServerOptions"; }
+}
