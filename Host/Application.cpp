@@ -2,8 +2,12 @@
 
 #include "Host/DocumentCommands.h"
 #include "Host/Types.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/MetaType.h"
+
+#include <set>
 
 namespace Host {
 namespace {
@@ -23,12 +27,39 @@ protected:
     return {0, PersistenceOptionGroup::repairModeOn() ? L"Repair mode is on" : L"Repair mode is off"};
   }
 };
+
+class TextCmdOptionsDualHomeDataIntegrityCheck : public TextCommand {
+public:
+  TextCmdOptionsDualHomeDataIntegrityCheck()
+      : TextCommand(L"Options", L"DualHomeDataIntegrityCheck",
+                    L"[/on] [/off] Accepted without effect: there is one home", "", false, false, MCPCmdType(0)) {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters&) override { return {}; }
+};
+
+class TextCmdMetaTypesList : public TextCommand {
+public:
+  TextCmdMetaTypesList()
+      : TextCommand(L"MetaTypes", L"List", L"Lists the names of all meta types", "", false, false, MCPCmdType(0)) {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters&) override {
+    std::set<std::string> names;
+    for (const MetaType* metaType : MetaTypeMgr::get()->metaTypes()) names.insert(metaType->name());
+    std::wstring text;
+    for (const std::string& name : names) text += ToIString(name) + L"\r\n";
+    return {0, text};
+  }
+};
 }
 
 void startApplication() {
   registerTypes();
   registerDocumentCommands();
   static TextCmdOptionsRepairMode repairMode;
+  static TextCmdOptionsDualHomeDataIntegrityCheck dualHomeDataIntegrityCheck;
+  static TextCmdMetaTypesList metaTypesList;
 }
 
 void endApplication() { closeAllDocuments(); }

@@ -7,6 +7,7 @@
 #include <boost/algorithm/string.hpp>
 #include <cmath>
 #include <iostream>
+#include <memory>
 #include <mutex>
 
 namespace Host {
@@ -16,32 +17,26 @@ using Qv::UnitTestMgr;
 
 double rounded(double seconds) { return std::round(seconds * 1000) / 1000; }
 
-// Prints alerts and failures from the log under the name of the test that runs, at once: it may not come to an end.
+// From now on alerts and failures from the log appear under the name of the test, at once: it may not come to an end.
 // Many tests provoke them on purpose.
-class LogLines {
-public:
-  explicit LogLines(const char* test) : m_test(test) {
-    Qv::AppLogMgr::receiver([this](const Qv::AppLogMgr::Entry& entry) {
-      if (entry.type > Qv::AppLogMgr::eWarning) return;
-      std::lock_guard lock(m_mutex);
-      if (!std::exchange(m_named, true)) std::cout << m_test << " logs:\n";
-      std::cout << "    " << Qv::ToHString(entry.text) << std::endl;
-    });
-  }
-  ~LogLines() { Qv::AppLogMgr::receiver({}); }
-
-private:
-  const char* const m_test;
-  std::mutex m_mutex;
-  bool m_named = false;
-};
+void showLogOf(const char* test) {
+  struct State {  // shared: another thread may be writing a line when the test ends
+    std::mutex mutex;
+    bool named = false;
+  };
+  Qv::AppLogMgr::receiver([test, state = std::make_shared<State>()](const Qv::AppLogMgr::Entry& entry) {
+    if (entry.type > Qv::AppLogMgr::eWarning) return;
+    std::lock_guard lock(state->mutex);
+    if (!std::exchange(state->named, true)) std::cout << test << " logs:\n";
+    std::cout << "    " << Qv::ToHString(entry.text) << std::endl;
+  });
+}
 
 bool runTest(UnitTest& test, void (*afterwards)(), Qv::TestReport& report) {
-  {
-    LogLines lines(test.name());
-    report = UnitTestMgr::get()->run(test);
-    afterwards();
-  }
+  showLogOf(test.name());
+  report = UnitTestMgr::get()->run(test);
+  afterwards();
+  Qv::AppLogMgr::receiver({});
   const bool passed = report.failures.empty();
   std::cout << Qv::formatText(std::string("%1% %2%: %3% checks, %4% s\n"), passed ? "passed" : "FAILED", test.name(),
                               report.checks, rounded(report.seconds));
