@@ -13,6 +13,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/entity/Entity.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -148,7 +149,8 @@ bool isOfDeclaredClass(Entity* pTarget, const VisitorContext& context) {
 
 void setTarget(StrongRefBase& ref, const Target& target, const VisitorContext& context) {
   if (!target.pSegment) return ref.reset();
-  Entity* const pTarget = target.pSegment->impl()->_entity(target.id);
+  Entity* pTarget = target.pSegment->impl()->_entity(target.id);
+  if (!pTarget && context.isUndoRedoOrAbort()) pTarget = EntityTxnStream::findLostEntity(target.pSegment, target.id);
   if (!pTarget && target.pSegment != context.segment()) return ref.setTarget(target.pSegment, target.id);  // not loaded
   const bool isTargetFitting = !pTarget || isOfDeclaredClass(pTarget, context);
   ref.setTarget(QV_CHECK(isTargetFitting) ? pTarget : nullptr);
