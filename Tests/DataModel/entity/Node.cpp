@@ -7,6 +7,6 @@ void Node::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
   pSet->addNewMember("name", &m_name);
   pSet->addNewMember("number", &m_number);
   pSet->addNewMember("size", &m_size);
-
+  pSet->addNewMember("child", &m_child);
 }
 }
