@@ -1,5 +1,6 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -8,6 +9,9 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Tests/DataModel/Documents.h"
+
+#include <atomic>
+#include <thread>
 
 namespace Qv {
 namespace {
@@ -132,6 +136,25 @@ TEST_F(DocumentTest, LocksKeepDocumentsAndAssetsOpen) {
   EXPECT_TRUE(DocumentMgr::get()->isValid(document, false));
   document->releaseLock(L"");  // the last one closes it, the referencing asset first
   EXPECT_FALSE(DocumentMgr::get()->isValid(document, false));
+}
+
+TEST_F(DocumentTest, ClosingWaitsForWhoeverDelaysIt) {
+  Document* const document = createDocument();
+  std::atomic<bool> delayed = false, done = false;
+  std::thread user([&] {
+    const DelayDocumentClosing delay(document);
+    EXPECT_TRUE(delay.documentCloseDelayed());
+    delayed = true;
+    while (!document->isClosing()) std::this_thread::yield();
+    EXPECT_FALSE(DelayDocumentClosing(document).documentCloseDelayed());  // too late
+    EXPECT_EQ(document->assets(), 1u);
+    done = true;
+  });
+  while (!delayed) std::this_thread::yield();
+  { const DocumentLocker locker(L"", {document}); }  // its end closes the document
+  EXPECT_TRUE(done);
+  EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
+  user.join();
 }
 
 TEST_F(DocumentTest, DeletedAssetsComeBackWhole) {
