@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
@@ -184,15 +185,23 @@ Document* DocumentMgr::create(AssetType* assetType, const AssetSubType* subType,
 
 Document* DocumentMgr::create(std::optional<boost::uuids::uuid> identifier) { return m_pImpl->create(identifier); }
 
+// Maintenance
+
+void DocumentMgr::remap(const std::wstring& oldPath, const std::wstring& newPath) { m_pImpl->remap(oldPath, newPath); }
+
+bool DocumentMgr::validate(std::wstring& report) const {
+  return m_pImpl->validate(/*alsoOpenedForReference*/ false, report);
+}
+
 // Closing
 
 void DocumentMgr::remove(const Document* document) { m_pImpl->remove(document); }
 
 unsigned DocumentMgr::closeUnreferencedAssets() {
-  unsigned closed = 0;
   std::vector<Asset*> assets;
   getUnreferencedAssets(assets);
-  for (Asset* const asset : assets) { (void)asset; }
-  return closed;
+  for (Asset* const asset : AssetUtil::sortedForClose(assets))  // one may close others
+    if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && asset->lockCount() == 0) asset->close();
+  return static_cast<unsigned>(assets.size());
 }
 }

@@ -126,6 +126,16 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
   QV_CHECK(isFiled);  // another document has the path
 }
 
+void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& newPath) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto found = m_documentsByPath.find(genericKey(oldPath));
+  if (found == m_documentsByPath.end()) return;
+  Document* const document = found->second;
+  Filed& filed = m_filed.at(document);
+  unfilePath(document, filed);
+  filePath(document, filed, genericKey(newPath));
+}
+
 void DocumentMgrImpl::fixDocumentByLineageId(Document* document, const std::wstring& newId) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_filed.find(document);

@@ -49,6 +49,11 @@ public:
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
   void fixDocumentByIdentifier(Document*, const boost::uuids::uuid& newIdentifier);
 
+  void remap(const std::wstring& oldPath, const std::wstring& newPath);
+
+  // Whether the indexes agree and the open documents are sound. What is wrong goes into the report.
+  bool validate(bool alsoOpenedForReference, std::wstring& report) const;
+
   // Lookups
   std::vector<Document*> documents() const;
   unsigned documentCount() const;
@@ -100,6 +105,7 @@ private:
     unsigned sessionWideId = 0;
   };
 
+  bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& path);
   void unfilePath(const Document*, Filed&);
 

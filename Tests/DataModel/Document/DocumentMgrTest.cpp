@@ -34,6 +34,11 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
   EXPECT_EQ(mgr->documentsByLineage(lineage, nullptr, false, false), 1u);
   EXPECT_EQ(mgr->documentByLineage(L"urn:lineage", 0), second);
   EXPECT_EQ(mgr->documentBySessionWideId(second->sessionWideID()), second);
+  mgr->remap(L"/nowhere/Wheel.design", L"/elsewhere/Wheel.design");  // the file was moved
+  EXPECT_EQ(mgr->document(L"/elsewhere/Wheel.design"), first);
+  std::wstring report = L"?";
+  EXPECT_TRUE(mgr->validate(report));
+  EXPECT_EQ(report, L"");
 
   EXPECT_EQ(mgr->bestDocument(L"whe"), first);
   EXPECT_EQ(mgr->bestDocument(L"untitled"), second);

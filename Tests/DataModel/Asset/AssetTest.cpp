@@ -77,5 +77,9 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   EXPECT_FALSE(dependencies.isAssetReferenced(a, b));
   std::wstring report;
   EXPECT_TRUE(dependencies.validateAssetDependencies(report)) << report.c_str();
+
+  EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 3u);  // the first asset of the document, a and b
+  EXPECT_EQ(document->assets(), 2u);
+  EXPECT_EQ(document->activeAsset(), c);
 }
 }

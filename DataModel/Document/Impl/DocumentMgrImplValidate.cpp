@@ -1,0 +1,68 @@
+// Checks of the registry and of the data of open documents.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+
+#include <algorithm>
+
+namespace Qv {
+namespace {
+bool validateEntities(const Document* document, Status& status) {
+  for (unsigned i = 0; i < document->assets(); ++i) {
+    const Asset* const asset = document->asset(i);
+    for (unsigned j = 0; j < asset->segments(); ++j) {
+      const Segment* const segment = asset->segment(j);
+      std::vector<StrongRef<Entity>> entities;
+      segment->entities(entities);
+      for (const StrongRef<Entity>& entity : entities)
+        if (!entity->isValid(status))
+          status.addError(L"Segment: " + ToIString(segment->userName()) + L", Asset: " + asset->name() + L", Entity: " +
+                          entity->toString());
+    }
+  }
+  return status.isOk();
+}
+}
+
+bool DocumentMgrImpl::validateIndexes(std::wstring& report) const {
+  const auto withoutLineage =
+      std::count_if(m_filed.begin(), m_filed.end(), [](const auto& entry) { return entry.second.lineageId.empty(); });
+  bool valid = true;
+  const auto check = [&](std::size_t size, const wchar_t* index) {
+    if (size == m_documents.size()) return;
+    report += std::wstring(L"Mismatch between documents and ") + index + L"\r\n";
+    valid = false;
+  };
+  check(m_documentsBySessionWideId.size(), L"documentsBySessionWideId");
+  check(m_documentsByUuid.size(), L"documentsByUuid");
+  check(m_documentsByLineageId.size() + withoutLineage, L"documentsByLineageId");
+  return valid;
+}
+
+bool DocumentMgrImpl::validate(bool alsoOpenedForReference, std::wstring& report) const {
+  std::wstring text = L"The following data is invalid: \r\n";
+  bool valid;
+  {
+    ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    valid = validateIndexes(text);
+  }
+  for (const Document* const document : documents()) {
+    if (!alsoOpenedForReference && document->openedForReference()) continue;
+    Status status;
+    if (validateEntities(document, status)) continue;
+    valid = false;
+    text += L"Invalid entity data found in document: [" + LinkUtility::trimmedPath(document->path()) + L"]. Error: " +
+            status.toString() + L"\r\n";
+  }
+  valid &= AssetDependencyMgr::get().validateAssetDependencies(text);
+  report = valid ? std::wstring() : text;
+  return valid;
+}
+}
