@@ -1,73 +1,108 @@
-// Walks over the members of small objects: a name, an integer, a double and a list of numbers each.
+// Small entities with a name, a whole number, a size and a reference each, to memory and back on one thread.
 #include "Bench/Bench.h"
-#include "DataModel/MemberSet/ConcreteValueMetaType.h"
 #include "DataModel/MemberSet/MemberTypes.h"
-#include "DataModel/MemberSet/NestedMember.h"
-#include "DataModel/Visitor/Visitor.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Visitor/ReachableEntitiesVisitor.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "Platform/Streams/ZipPackage.h"
+#include <stdexcept>
 
 using namespace Qv;
 
 namespace {
-struct Small {
+class Small : public Entity {
+  QV_ENTITY_CLASS(Small)
+
+public:
+  explicit Small(Segment* pSegment) : Entity(pSegment) {
+    initializeMemberSetIfNeeded();
+    clearCreating();
+  }
+  Small(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
   std::wstring name;
   int number = 0;
-  double width = 0;
-  std::vector<int> numbers;
-  static ConcreteValueMetaType<Small>* s_metaType() {
-    static ConcreteValueMetaType<Small> type("Bench.Small", 0, "Small");
-    return &type;
-  }
-  void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-    pSet->addNewMember("name", &name);
-    pSet->addNewMember("number", &number);
-    pSet->addNewMember("width", &width);
-    pSet->addNewMember("numbers", &numbers);
-  }
-};
+  double size = 0;
+  StrongRef<Small> next;
 
+protected:
+  std::wstring onToString() override { return name; }
+};
+QV_IMPLEMENT_ENTITY_CLASS(Small, Entity, "", "9C0A55C1-7C4B-4B8F-8C3C-6F3D3C1B7E10", 0)
+
+void Small::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+  pSet->addNewMember("name", &name);
+  pSet->addNewMember("number", &number);
+  pSet->addNewMember("size", &size);
+  pSet->addNewMember("next", &next);
+}
+
+// What the binary visitors of segments do.
 class StreamVisitor : public Visitor {
 public:
-  StreamVisitor(std::vector<NestedMember>& nodes, const IBinaryReadStream* pRead, IBinaryWriteStream* pWrite)
+  StreamVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities, const IBinaryReadStream* pRead,
+                IBinaryWriteStream* pWrite)
       : m_pRead(pRead), m_pWrite(pWrite) {
-    for (NestedMember& node : nodes) visitable(&node);
+    segment(pSegment);
+    followStrongRefs(false);
     readsDirectlyFrom(pRead);
     writesDirectlyTo(pWrite);
+    for (const auto& entity : entities) visitable(Entity::extractIVisitable(entity.target()));
   }
-  bool wantsIntrinsicCollectionElementVisits() const override { return false; }
   bool needVisitedCheck() const override { return false; }
 
 private:
-  VisitorResult onVisit(NestedMember* p, bool back) override {
-    if (m_pRead) back ? p->meta()->postLoad(p->data(), context()) : p->meta()->load(p->data(), m_pRead, context());
-    if (m_pWrite) back ? p->meta()->postSave(p->data(), context()) : p->meta()->save(p->data(), m_pWrite, context());
+  VisitorResult onVisit(Entity* p, bool back) override {
+    EntityMetaType* const pType = p->metaType();
+    if (m_pRead) back ? pType->postLoad(p, m_pRead, context()) : pType->load(p, m_pRead, context());
+    if (m_pWrite) back ? pType->postSave(p, m_pWrite, context()) : pType->save(p, "256", m_pWrite, context());
     return {};
   }
-  VisitorResult onVisit(Member*, bool) override { return {}; }
+  VisitorResult onVisit(NestedMember*, bool) override { throw std::logic_error("no such member"); }
+  VisitorResult onVisit(Member*, bool) override { throw std::logic_error("no such member"); }
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
-  VisitorResult onVisit(Entity*, bool) override { return {}; }
   const IBinaryReadStream* m_pRead;
   IBinaryWriteStream* m_pWrite;
 };
 
-std::vector<NestedMember> nodes(std::vector<Small>& values) {
-  std::vector<NestedMember> nodes;
-  for (Small& value : values) nodes.emplace_back(&value, Small::s_metaType(), false, 0);
-  return nodes;
+void unlink(const std::vector<StrongRef<Entity>>& entities) {  // a chain would be destroyed recursively
+  for (const auto& entity : entities) static_cast<Small*>(entity.target())->next.reset();
 }
-
 }
 
 QV_BENCH(members, 200000) {
-  std::vector<Small> values(n), copies(n);
+  Segment* const pSource = Segment::makeTransientStandalone("source");
+  Segment* const pTarget = Segment::makeTransientStandalone("target");
+  std::vector<StrongRef<Entity>> entities, copies;
+  StrongRef<Small> last;
   for (unsigned int i = 0; i < n; ++i) {
-    values[i] = {L"Member " + std::to_wstring(i), static_cast<int>(i), i / 7.0, {1, 2, 3}};
+    const StrongRefCreator<Small> entity(new Small(pSource));
+    entity->name = L"Member " + std::to_wstring(i);
+    entity->number = static_cast<int>(i);
+    entity->next = std::exchange(last, entity);
+    entities.push_back(entity);
   }
+  pSource->addRoot(last, "root");
   Status status;
   const auto package = ZipPackage::create({}, status);
   ZipPart* const pPart = package->getRoot()->createPart(L"Members", 0, 0x20000);
-  auto sources = nodes(values), targets = nodes(copies);
-  StreamVisitor save(sources, nullptr, pPart), load(targets, pPart, nullptr);
-  Bench::report("write", Bench::best(3, [&] { pPart->seek(0), save.visit(); }));
-  Bench::report("read", Bench::best(3, [&] { pPart->seek(0), load.visit(); }));
+
+  Bench::report("reach", Bench::best(3, [&] {
+    ReachableEntitiesVisitor visitor(pSource);
+    visitor.calculateResults(false);
+    if (visitor.reachableEntities().size() != n) throw std::logic_error("entities are missing");
+  }));
+  Bench::report("write", Bench::best(3, [&] {
+    pPart->seek(0);
+    StreamVisitor(pSource, entities, nullptr, pPart).visit();
+  }));
+  Bench::report("make", Bench::seconds([&] {
+    for (unsigned int i = 0; i < n; ++i) copies.push_back(StrongRefCreator<Small>(new Small(pTarget, entities[i]->id())));
+  }));
+  Bench::report("read", Bench::best(3, [&] {
+    pPart->seek(0);
+    StreamVisitor(pTarget, copies, pPart, nullptr).visit();
+  }));
+  if (static_cast<Small*>(copies.back().target())->next != copies[n - 2]) throw std::logic_error("wrong reference");
+  unlink(entities);
+  unlink(copies);
 }

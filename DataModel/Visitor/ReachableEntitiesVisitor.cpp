@@ -3,25 +3,20 @@
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/ValueHolder.h"
-#include "Platform/Base/BugAlert.h"
 #include <algorithm>
+#include <bit>
+#include <iterator>
+#include <utility>
 
 namespace Qv {
 namespace {
 constexpr uint64 denseIds = 1ull << 32;  // above, an id is not one of a row but an odd one
 
-bool isBefore(const StrongRef<Entity>& a, const StrongRef<Entity>& b) {
-  const Entity *const pA = a.target(), *const pB = b.target();
-  return pA->id() != pB->id() ? pA->id() < pB->id() : std::less<>()(pA->segment(), pB->segment());
-}
-
-void sortById(std::vector<StrongRef<Entity>>& entities) {
-  if (!std::is_sorted(entities.begin(), entities.end(), isBefore))
-    std::sort(entities.begin(), entities.end(), isBefore);
-}
+bool isBefore(const StrongRef<Entity>& a, const StrongRef<Entity>& b) { return a->id() < b->id(); }
 
 std::wstring lines(const std::vector<StrongRef<Entity>>& entities) {
   std::wstring text;
@@ -45,34 +40,50 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   m_reachableEntitiesTraversed.clear();
   m_leakedEntitiesTraversed.clear();
   m_seen.clear();
+  m_reached.clear();
   m_others.clear();
   visitables({});
   for (IVisitable* pStart : m_starts) follow(static_cast<Entity*>(pStart->identity()));
   followStrongRefs(false);
   findsStrongRefs();
   visit();
-  sortById(m_reachableEntities);
-  if (m_pSegment && withLeaked) findLeaked();
+  std::sort(m_reachableEntities.begin(), m_reachableEntities.end(), isBefore);  // those that have no bit
+  if (m_pSegment) collect(withLeaked);
 }
 
-void ReachableEntitiesVisitor::findLeaked() {
+// Sorting all by id would take longer than the walk; the bits are in order already.
+void ReachableEntitiesVisitor::collect(bool withLeaked) {
+  const SegmentImpl& segment = *m_pSegment->impl();
+  std::vector<StrongRef<Entity>> reached;
+  reached.reserve(getVisitables().size() + m_reachableEntities.size());
+  for (std::size_t i = 0; i < m_reached.size(); ++i)
+    for (std::uint64_t bits = m_reached[i]; bits != 0; bits &= bits - 1)
+      reached.emplace_back(segment._entity(i * 64 + std::countr_zero(bits)));
+  std::move(m_reachableEntities.begin(), m_reachableEntities.end(), std::back_inserter(reached));
+  m_reachableEntities = std::move(reached);
+  if (!withLeaked) return;
   std::vector<StrongRef<Entity>> allEntities;
   m_pSegment->entities(allEntities);
   for (const auto& rEntity : allEntities)
-    if (isNew(rEntity.target())) m_leakedEntities.push_back(rEntity);
+    if (enter(m_reached, rEntity.target())) m_leakedEntities.push_back(rEntity);
 }
 
-// Whether the entity is met for the first time.
-bool ReachableEntitiesVisitor::isNew(Entity* pEntity) {
+// False: it was in the set already.
+bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* pEntity) {
   const uint64 id = pEntity->id();
-  if (pEntity->segment() != m_pSegment || id >= denseIds) return m_others.insert(pEntity).second;
-  if (id >= m_seen.size()) m_seen.resize(std::max<std::size_t>(id + 1, m_seen.size() * 2));
-  if (m_seen[id]) return false;
-  return m_seen[id] = true;
+  if (pEntity->segment() != m_pSegment || id >= denseIds) return m_others.emplace(&set, pEntity).second;
+  if (id / 64 >= set.size()) set.resize(std::max<std::size_t>(id / 64 + 1, set.size() * 2));
+  const std::uint64_t bit = 1ull << (id % 64);
+  return !(std::exchange(set[id / 64], set[id / 64] | bit) & bit);
+}
+
+void ReachableEntitiesVisitor::record(Entity* pEntity) {
+  const std::size_t others = m_others.size();
+  if (enter(m_reached, pEntity) && m_others.size() != others) m_reachableEntities.emplace_back(pEntity);
 }
 
 void ReachableEntitiesVisitor::follow(Entity* pEntity) {
-  if (isNew(pEntity)) visitable(Entity::extractIVisitable(pEntity));
+  if (enter(m_seen, pEntity)) visitable(Entity::extractIVisitable(pEntity));
 }
 
 void ReachableEntitiesVisitor::found(MemberMetaType* pMeta) {
@@ -87,7 +98,7 @@ void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* pRef, IVisitable*) {
 }
 
 VisitorResult ReachableEntitiesVisitor::onVisit(Entity* pEntity, bool returnPass) {
-  if (!returnPass && (!m_pSegment || pEntity->segment() == m_pSegment)) m_reachableEntities.emplace_back(pEntity);
+  if (!returnPass && (!m_pSegment || pEntity->segment() == m_pSegment)) record(pEntity);
   return {};
 }
 
@@ -110,8 +121,7 @@ VisitorResult ReachableEntitiesVisitor::onVisit(ValueHolder* pHolder, bool retur
   if (!pHolder->meta()->isStrongRef() || !pHolder->value()) return {};
   auto* const pRef = static_cast<StrongRefBase*>(pHolder->value());
   onStrongRef(pRef, pHolder);
-  auto* const pTarget = static_cast<Entity*>(pRef->get());
-  if (pTarget && isNew(pTarget)) m_reachableEntities.emplace_back(pTarget);  // it lies in another segment
+  if (auto* const pTarget = static_cast<Entity*>(pRef->get())) record(pTarget);  // also from another segment
   return {};
 }
 

@@ -4,6 +4,7 @@
 #include "DataModel/Visitor/Visitor.h"
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace Qv {
@@ -17,7 +18,7 @@ public:
   ~ReachableEntitiesVisitor() override = default;
 
   void calculateResults(bool withLeaked);  // walks anew at each call
-  // By ascending id, each entity once.
+  // Each entity once, by ascending id; those of other segments come last.
   const std::vector<StrongRef<Entity>>& reachableEntities() const { return m_reachableEntities; }
   const std::vector<StrongRef<Entity>>& leakedEntities() const { return m_leakedEntities; }
   const std::set<ValueMetaType*>& reachableValueTypes() const { return m_reachableValueTypes; }
@@ -25,7 +26,7 @@ public:
   const std::wstring& reachableEntitiesTraversed();
   const std::wstring& leakedEntitiesTraversed();
 
-  bool needVisitedCheck() const override { return false; }  // m_seen and m_others know
+  bool needVisitedCheck() const override { return false; }  // m_seen knows
 
 private:
   VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
@@ -34,9 +35,11 @@ private:
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
   void onStrongRef(StrongRefBase* pRef, IVisitable* pNode) override;
+  using IdSet = std::vector<std::uint64_t>;  // a bit for each entity of the segment
+  bool enter(IdSet& set, const Entity* pEntity);
   void follow(Entity* pEntity);
-  void findLeaked();
-  bool isNew(Entity* pEntity);
+  void record(Entity* pEntity);
+  void collect(bool withLeaked);
   void found(MemberMetaType* pMeta);
 
   std::vector<StrongRef<Entity>> m_reachableEntities;
@@ -47,8 +50,8 @@ private:
   std::wstring m_leakedEntitiesTraversed;
 
   std::vector<IVisitable*> m_starts;
-  std::vector<bool> m_seen;          // entities of the segment, by id
-  std::set<const Entity*> m_others;  // entities of other segments
+  IdSet m_seen, m_reached;
+  std::set<std::pair<const IdSet*, const Entity*>> m_others;  // members of the two sets that have no bit
   MemberMetaType* m_pLastValueType = nullptr;
 };
 }

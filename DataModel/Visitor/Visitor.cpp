@@ -80,10 +80,11 @@ void Visitor::visit() {
 }
 
 void Visitor::visit(IVisitable* pNode) {
-  m_visitorContext.push(pNode);
+  const bool numbered = pNode->type() != IVisitable::eMemberSet;
+  m_visitorContext.push(pNode, numbered);
   const VisitorResult result = pNode->accept(this, false);
   // Only now, so that a node's first visit finds it not yet visited.
-  if (pNode->needVisitedCheck() && needVisitedCheck()) m_visitorContext.addToVisitedSet(pNode);
+  if (numbered && pNode->needVisitedCheck() && needVisitedCheck()) m_visitorContext.addToVisitedSet(pNode);
   if (!result.isSet(VisitorResult::eSkipChildren) && !m_status.isError()) {
     pNode->visitChildren(this, m_visitorContext);
     if (!m_status.isError()) {  // a node whose children failed isn't finished
@@ -92,7 +93,7 @@ void Visitor::visit(IVisitable* pNode) {
         m_visitorContext.markCurrentTargetForRevisit();
     }
   }
-  m_visitorContext.pop();
+  m_visitorContext.pop(numbered);
 }
 
 void Visitor::visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta) {

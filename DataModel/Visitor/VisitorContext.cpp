@@ -47,43 +47,6 @@ IVisitable* VisitorContext::lastVisited(unsigned int mask) const {
   return nullptr;
 }
 
-void VisitorContext::push(IVisitable* pNode) {
-  if (pNode->type() != IVisitable::eMemberSet) {
-    if (m_lastIndex == -1) {
-      m_currentIndexes.push_back(m_startIndex);
-      m_startIndex = 0;
-    } else {
-      m_currentIndexes.push_back(m_lastIndex + 1);
-      m_lastIndex = -1;
-    }
-  }
-  if (m_pCurrentTarget) m_currentPath.push_back(m_pCurrentTarget);
-  m_pCurrentTarget = pNode;
-  m_bOnReturnPass = false;
-}
-
-void VisitorContext::takeLastIndex() {
-  if (m_pCurrentTarget->type() == IVisitable::eMemberSet || m_currentIndexes.empty()) return;
-  m_lastIndex = m_currentIndexes.back();
-  m_currentIndexes.pop_back();
-}
-
-void VisitorContext::pop() {
-  if (!QV_CHECK(m_pCurrentTarget)) return;
-  takeLastIndex();
-  m_pCurrentTarget = nullptr;
-  if (!m_currentPath.empty()) {
-    m_pCurrentTarget = m_currentPath.back();
-    m_currentPath.pop_back();
-  }
-  m_bOnReturnPass = true;
-}
-
-void VisitorContext::incrementTo(IVisitable* pNode) {
-  m_pCurrentTarget = pNode;
-  m_bOnReturnPass = false;
-}
-
 // Addresses
 
 void VisitorContext::popRealAddress(IVisitable* pIVisitable) const {
@@ -109,7 +72,7 @@ void VisitorContext::markCurrentTargetForRevisit() {
 void VisitorContext::prepareForRevisit(const std::vector<IVisitable*>& path) {
   if (!QV_CHECK(!path.empty())) return;
   m_currentPath = path;
-  if (m_pCurrentTarget) takeLastIndex();
+  if (m_pCurrentTarget && m_pCurrentTarget->type() != IVisitable::eMemberSet) popIndex();
   m_pCurrentTarget = m_currentPath.back();
   m_currentPath.pop_back();
   m_bOnReturnPass = false;

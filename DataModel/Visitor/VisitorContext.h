@@ -106,9 +106,31 @@ private:
     DeleteStaging deleteStaging;
   };
 
-  void push(IVisitable* pNode);
-  void pop();
-  void incrementTo(IVisitable* pNode);
+  // Inline, since they run for every node; numbered: the node takes a place in the index path, as all but member sets do.
+  void push(IVisitable* pNode, bool numbered) {
+    if (numbered) pushIndex();
+    if (m_pCurrentTarget) m_currentPath.push_back(m_pCurrentTarget);
+    m_pCurrentTarget = pNode;
+    m_bOnReturnPass = false;
+  }
+  void pop(bool numbered) {
+    if (numbered) popIndex();
+    m_pCurrentTarget = nullptr;
+    if (!m_currentPath.empty()) {
+      m_pCurrentTarget = m_currentPath.back();
+      m_currentPath.pop_back();
+    }
+    m_bOnReturnPass = true;
+  }
+  void pushIndex() {
+    m_currentIndexes.push_back(m_lastIndex == -1 ? std::exchange(m_startIndex, 0) : m_lastIndex + 1);
+    m_lastIndex = -1;
+  }
+  void popIndex() {
+    if (m_currentIndexes.empty()) return;
+    m_lastIndex = m_currentIndexes.back();
+    m_currentIndexes.pop_back();
+  }
   // The same without an index, for nodes that are not visited.
   void enter(IVisitable* pNode) {
     m_currentPath.push_back(m_pCurrentTarget);
@@ -126,7 +148,6 @@ private:
   void prepareForRevisit(const std::vector<IVisitable*>& path);
   void markForReinitialization() { m_bReinitializationRequired = true; }
   void reinitializeIfRequired();
-  void takeLastIndex();
   bool findMigrating() const;
   void clearStaging() const;
 
