@@ -96,7 +96,7 @@ QV_BENCH(members, 200000) {
     StreamVisitor(pSource, entities, nullptr, pPart).visit();
   }));
   Bench::report("make", Bench::seconds([&] {
-    for (unsigned int i = 0; i < n; ++i) copies.push_back(StrongRefCreator<Small>(new Small(pTarget, entities[i]->id())));
+    for (const auto& entity : entities) copies.push_back(StrongRefCreator<Small>(new Small(pTarget, entity->id())));
   }));
   Bench::report("read", Bench::best(3, [&] {
     pPart->seek(0);

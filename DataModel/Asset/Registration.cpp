@@ -3,6 +3,7 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetSettings.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Samples/PersonA.h"
 
 namespace Qv {
 void registerAsset() {
@@ -13,5 +14,6 @@ void registerAsset() {
                                    &AssetTypeSerializableObjectFactory::queryInterfaceOrGetInterfaces);
   static InterfaceRegister type("Qv::AssetType", &AssetType::queryInterfaceOrGetInterfaces);
   AssetSettings::staticMetaType();
+  PersonA::staticMetaType();
 }
 }

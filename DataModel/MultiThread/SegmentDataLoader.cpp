@@ -102,7 +102,9 @@ void SegmentDataLoader::processMember(const MemberOfEntity& member) {
   if (!QV_CHECK(!member.owner.isNull())) return;
   SetMapVisitorWithLambda visitor(
       member.owner, member.memberId, member.pType,
-      [](void* p, MemberMetaType* pMeta, const VisitorContext& context) { return pMeta->postProcess(p, context), true; },
+      [](void* p, MemberMetaType* pMeta, const VisitorContext& context) {
+        return pMeta->postProcess(p, context), true;
+      },
       [](void* p, ValueMetaType* pType, const VisitorContext& context) {
         return pType->postLoadSegment(p, context.segment()), true;
       });

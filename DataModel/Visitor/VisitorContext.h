@@ -106,7 +106,7 @@ private:
     DeleteStaging deleteStaging;
   };
 
-  // Inline, since they run for every node; numbered: the node takes a place in the index path, as all but member sets do.
+  // Inline, since they run for every node. Numbered nodes take a place in the index path: all but member sets.
   void push(IVisitable* pNode, bool numbered) {
     if (numbered) pushIndex();
     if (m_pCurrentTarget) m_currentPath.push_back(m_pCurrentTarget);

@@ -1,0 +1,21 @@
+#pragma once
+// The asset type that a text command names; for no name the only one there is. "VelkornAsset" is made when it is missing.
+#include "DataModel/Asset/AssetType.h"
+#include <memory>
+#include <string>
+
+namespace Qv {
+class TextCommandParameters;
+
+class AssetTypeFinder {
+public:
+  AssetTypeFinder(const TextCommandParameters& parameters, unsigned int index);
+  AssetType* assetType() const { return m_pAssetType; }  // null for an unknown name
+
+private:
+  void getAssetType(const std::string& name);
+
+  AssetType* m_pAssetType = nullptr;
+  std::unique_ptr<AssetType> m_pOwned;  // registered for as long as the finder lives
+};
+}

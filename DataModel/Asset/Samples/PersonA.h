@@ -1,0 +1,26 @@
+#pragma once
+// Sample entity whose friends may live in other assets; it lets go of those whose asset is no longer referenced.
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+#include <memory>
+#include <string>
+
+namespace Qv {
+class PersonAImpl;
+
+class PersonA : public Entity {
+public:
+  static StrongRefCreator<PersonA> make(Segment* pSegment, const std::wstring& name);
+  void addFriend(StrongRef<PersonA> person);  // records no change
+  unsigned int getNumberOfFriends() const;
+
+protected:
+  PersonA(Segment* pSegment, const std::wstring& name);
+  PersonA(Segment* pSegment, uint64 id);
+  ~PersonA() override;
+  std::wstring onToString() override;
+  QV_ENTITY_CLASS(PersonA)
+
+private:
+  std::unique_ptr<PersonAImpl> m_pImpl;
+};
+}
