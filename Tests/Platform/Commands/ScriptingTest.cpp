@@ -4,9 +4,11 @@
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
 
+#include <Python.h>
 #include <gtest/gtest.h>
 #include <deque>
 #include <fstream>
+#include <thread>
 
 namespace Qv {
 namespace {
@@ -22,10 +24,18 @@ public:
     PythonApiModule::find(L"vkn_echo", true)->addTextCommand(this, false);
   }
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
-    if (parameters.hasFlag(L"answer")) return {parameters.parameters() > 1 ? 1 : 0, parameters[0]};
+    if (parameters.hasFlag(L"answer")) {
+      std::thread([] { Acquire_Python_GLI_Wrapper lock; }).join();  // waits for ever if the binding keeps the lock
+      return {parameters.parameters() > 1 ? 1 : 0, parameters[0]};
+    }
     std::wstring text;
-    for (unsigned i = 0; i < parameters.parameters(); ++i)
-      text += parameters.parameterAsAddress(i) ? L"<function>" : L'<' + parameters[i] + L'>';
+    for (unsigned i = 0; i < parameters.parameters(); ++i) {
+      text += L'<' + parameters[i] + L'>';
+      if (void* const function = parameters.parameterAsAddress(i)) {  // as an observer calls it
+        const Acquire_Python_GLI_Wrapper lock;
+        Py_XDECREF(PyObject_CallObject(static_cast<PyObject*>(function), nullptr));
+      }
+    }
     for (const std::wstring& flag : parameters.flags()) text += L'/' + flag;
     return {PythonManager::runningPython() ? 0 : 1, text};
   }
@@ -78,6 +88,7 @@ import sys, vkn_server
 from vkn_echo import *
 assert sys.argv[1:] == ["first argument"]
 entity = {"segId": 7, "entityId": -1, "rootId": "Top Manager"}
+calls = []
 answer = lambda f, *a: f(*a, flags="answer")
 cases = [
   (lambda: empty(), None),
@@ -109,8 +120,9 @@ cases = [
   (lambda: answer(answer_d, "No such document", "failed"), RuntimeError),
   (lambda: answer(answer_s, "0", "failed"), RuntimeError),
   (lambda: answer(answer_j, '{"a": [1]}'), {"a": [1]}),
-  (lambda: vkn_server.execute("Echo.empty", entity, [entity["segId"]], 5, print, flags=["on"]),
-   "<(7;Top%20Manager)><[7]><5><function>/on"),
+  (lambda: vkn_server.execute("Echo.empty", entity, [entity["segId"]], 5, flags=["on"]), "<(7;Top%20Manager)><[7]><5>/on"),
+  (lambda: vkn_server.execute("Echo.empty", lambda: calls.append(1)) + str(calls), "<>[1]"),
+  (lambda: vkn_server.execute("Echo.empty", lambda: 1 / 0), "<>"),
   (lambda: vkn_server.execute("Echo.Unknown"), RuntimeError),
 ]
 for i, (call, expected) in enumerate(cases):
