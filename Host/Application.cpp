@@ -57,6 +57,15 @@ protected:
 void startApplication() {
   registerTypes();
   registerDocumentCommands();
+  // Groups of our own, and groups of the library that it leaves without a description.
+  static const TextCommandSubjectArea groups[] = {
+      {L"ActiveComponentData", L"References from the current document to others", true},
+      {L"Asset", L"The active asset", true},
+      {L"MetaTypes", L"The classes of entities and values", true},
+      {L"OfflineFileCache", L"Files of closed documents", true},
+      {L"Options", L"Settings of the library", true},
+      {L"Test", L"Comparisons with stored results", true},
+      {L"TestHelper", L"Objects for tests of scripts", true}};
   static TextCmdOptionsRepairMode repairMode;
   static TextCmdOptionsDualHomeDataIntegrityCheck dualHomeDataIntegrityCheck;
   static TextCmdMetaTypesList metaTypesList;

@@ -26,12 +26,8 @@ std::wstring overview() {
   std::wstring text =
       L"A command line is a command, its parameters and its flags, for example\n"
       L"  Group.Name 12 \"text with blanks\" /flag\n\nGroups of commands:\n";
-  for (const auto& [group, commands] : groups()) {
-    std::wstring about = TextCommandMgr::get()->groupHelp(group);
-    if (about.empty())  // a few groups have no description
-      for (const TextCommand* command : commands) about += (about.empty() ? L"" : L", ") + command->name();
-    text += L"  " + padded(group, 20) + about + L'\n';
-  }
+  for (const auto& [group, commands] : groups())
+    text += L"  " + padded(group, 20) + TextCommandMgr::get()->groupHelp(group) + L'\n';
   return text + L"\nhelp GROUP lists a group's commands, help GROUP.NAME explains one.\n";
 }
 
