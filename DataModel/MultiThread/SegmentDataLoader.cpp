@@ -1,15 +1,22 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/SegmentEvents.h"
 #include "DataModel/Visitor/SetMapVisitorWithLambda.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Time.h"
+#include "Platform/Events/Tasks.h"
 #include <algorithm>
 #include <iterator>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 #include <tuple>
+#include <unordered_map>
 
 namespace Qv {
 namespace {
@@ -38,6 +45,99 @@ void sortOnce(std::vector<Item>& items, Key key) {
   const auto isSame = [&](const Item& a, const Item& b) { return key(a) == key(b); };
   items.erase(std::unique(items.begin(), items.end(), isSame), items.end());
 }
+}
+
+// While it lives, whatever reads the segments finds the loader through them.
+class SegmentDataLoader::Attachment {
+public:
+  explicit Attachment(SegmentDataLoader* pLoader) : m_segments(pLoader->m_segments) {
+    for (Segment* const pSegment : m_segments) pSegment->impl()->setSegmentDataLoader(pLoader);
+  }
+  ~Attachment() {
+    for (const Segment* const pSegment : m_segments)
+      if (SegmentImpl::isLiveSegment(pSegment)) pSegment->impl()->setSegmentDataLoader(nullptr);
+  }
+  Attachment(const Attachment&) = delete;
+  Attachment& operator=(const Attachment&) = delete;
+
+private:
+  const std::vector<Segment*>& m_segments;
+};
+
+SegmentDataLoader::SegmentDataLoader(const std::vector<Segment*>& segments, bool multiThreaded)
+    : m_bMultiThreaded(multiThreaded) {
+  std::copy_if(segments.begin(), segments.end(), std::back_inserter(m_segments), [](const Segment* pSegment) {
+    return pSegment && !pSegment->isTransient() && !pSegment->isBulkLoaded();
+  });
+}
+
+void SegmentDataLoader::load(Status& status) {
+  static const UniqueString* const timer = UniqueString::find("SegmentDataLoader::load", true);
+  const Clock clock(timer);
+  const Utility::LocaleSwitchToClassic locale;
+  ScopedStatusMerger loading(status);
+  const auto fire = [this](void (SegmentEventSource::*event)(SegmentEvent*), Event::ETiming timing) {
+    for (Segment* const pSegment : m_segments) {
+      SegmentEvent segmentEvent(pSegment, timing);
+      segmentEvent.immediateFiringOnNonUIThread(true);
+      (SegmentEventSource::get().*event)(&segmentEvent);
+    }
+  };
+  {
+    const Attachment attachment(this);
+    fire(&SegmentEventSource::firePreSegmentLoad, Event::eBefore);
+    loadSegments(loading);
+    if (!loading.isError()) fireEntitiesRead();
+    if (!loading.isError()) processCallbacks(loading);
+  }
+  if (!loading.isError()) return fire(&SegmentEventSource::firePostSegmentLoad, Event::eAfter);
+  m_pending.clear();
+  for (const Segment* const pSegment : m_segments)
+    if (SegmentImpl::isLiveSegment(pSegment)) pSegment->impl()->releaseEntities();
+}
+
+void SegmentDataLoader::loadSegment(Segment* pSegment, Status& status) {
+  IIdleHandler::tick();
+  guarded(status, L"Got an unknown exception when loading segment.", [&] { pSegment->loadBulk(status); });
+}
+
+void SegmentDataLoader::loadSegments(Status& status) const {
+  if (!m_bMultiThreaded || m_segments.size() < 2) {
+    for (auto i = m_segments.begin(); i != m_segments.end() && !status.isError(); ++i) loadSegment(*i, status);
+    return;
+  }
+  std::vector<Status> statuses(m_segments.size());
+  tbb::this_task_arena::isolate([&] {
+    tbb::parallel_for(tbb::blocked_range<std::size_t>(0, m_segments.size()), [&](const auto& range) {
+      const bool isWorker = !OS::platformIsUIThread();
+      if (isWorker) OS::platformThreadSetName("_segmentDataLoader");
+      for (std::size_t i = range.begin(); i != range.end(); ++i) {
+        loadSegment(m_segments[i], statuses[i]);
+        if (statuses[i].isError()) break;
+      }
+      if (isWorker) OS::platformThreadSetName("");
+    });
+  });
+  for (const Status& one : statuses) status += one;
+}
+
+// Those of assets that others refer to come first.
+void SegmentDataLoader::fireEntitiesRead() const {
+  std::unordered_map<const Asset*, std::size_t> places;
+  std::vector<Asset*> assets;
+  for (const Segment* const pSegment : m_segments)
+    if (places.try_emplace(pSegment->asset()).second) assets.push_back(pSegment->asset());
+  QV_CHECK(AssetUtil::sortAssets(assets));
+  for (std::size_t i = 0; i < assets.size(); ++i) places[assets[i]] = assets.size() - i;
+
+  std::vector<Segment*> segments = m_segments;
+  std::stable_sort(segments.begin(), segments.end(), [&](const Segment* a, const Segment* b) {
+    return places[a->asset()] < places[b->asset()];
+  });
+  for (Segment* const pSegment : segments) {
+    SegmentEvent event(pSegment, Event::eAfter);
+    SegmentEventSource::get().fireEntitiesReadFromStream(&event);
+  }
 }
 
 template <class Item>

@@ -14,7 +14,11 @@ class ValueMetaType;
 
 class SegmentDataLoader {
 public:
-  explicit SegmentDataLoader(bool multiThreaded) : m_bMultiThreaded(multiThreaded) {}
+  // Transient segments and those that are loaded already are left out.
+  SegmentDataLoader(const std::vector<Segment*>& segments, bool multiThreaded);
+
+  // Once. After a failure the segments are as before and can be loaded again.
+  void load(Status& status);
 
   // Called by whatever reads an entity or value of the batch, on any thread. Each runs once, however often registered.
   void addEntityCallback(Entity* pEntity) { m_pending.local().entities.emplace_back(pEntity); }
@@ -46,10 +50,15 @@ private:
     std::vector<Value> values;
     std::vector<MemberOfEntity> members;
   };
+  class Attachment;
+  void loadSegments(Status& status) const;
+  static void loadSegment(Segment* pSegment, Status& status);
+  void fireEntitiesRead() const;
   template <class Item> std::vector<Item> take(std::vector<Item> Pending::*items);
   void processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const;
   static void processMember(const MemberOfEntity& member);
 
+  std::vector<Segment*> m_segments;
   const bool m_bMultiThreaded;
   tbb::enumerable_thread_specific<Pending> m_pending;
 };

@@ -111,7 +111,7 @@ TEST_F(SamplesTest, HooksAfterALoadRunOnceForEachObject) {
   worker->vacationDays({Date(3, 3, 3)});
   const std::string bytes = state(worker);
   for (const bool multiThreaded : {false, true}) {
-    SegmentDataLoader loader(multiThreaded);
+    SegmentDataLoader loader({}, multiThreaded);
     segment->impl()->setSegmentDataLoader(&loader);
     restore(worker, bytes);
     loader.processCallbacks(status);
