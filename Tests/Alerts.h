@@ -1,6 +1,7 @@
 #pragma once
 // Outside the scope of an Alerts object an alert fails the running test (main.cpp).
 #include "Platform/Base/BugAlert.h"
+
 #include <mutex>
 #include <string>
 #include <utility>

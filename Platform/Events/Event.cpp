@@ -1,10 +1,12 @@
 #include "Platform/Events/Event.h"
+
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
+
+#include <tbb/spin_mutex.h>
 #include <boost/container/small_vector.hpp>
 #include <functional>
-#include <tbb/spin_mutex.h>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -167,10 +169,10 @@ void EventSource::dropSite(EventSite* site) {
     tbb::spin_mutex::scoped_lock stateLock(state.mutex);
     state.sites.erase(site);
     return 0 == (source->m_subscriptions -= std::erase_if(state.subscriptions, [&](Subscription& subscription) {
-             if (subscription.site != site) return false;
-             dropped.push_back(std::move(subscription));
-             return true;
-           }));
+                   if (subscription.site != site) return false;
+                   dropped.push_back(std::move(subscription));
+                   return true;
+                 }));
   });
 }
 

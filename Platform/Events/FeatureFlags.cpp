@@ -1,12 +1,13 @@
 #include "Platform/Events/FeatureFlags.h"
+
 #include <charconv>
 
 namespace Qv {
 namespace {
 // The flags that are on unless somebody sets them. All others are unset.
 const char* configuredValue(const std::string& flag) {
-  for (const char* on : {"openWithRGEnabled", "openCrashRecoveryWithRGEnabled", "openAtTimeEnabled",
-                         "isComputeCacheEnabled"})
+  for (const char* on :
+       {"openWithRGEnabled", "openCrashRecoveryWithRGEnabled", "openAtTimeEnabled", "isComputeCacheEnabled"})
     if (flag == on) return "true";
   return "";
 }

@@ -1,11 +1,12 @@
 #include "Platform/Events/OptionGroups.h"
+
 #include <mutex>
 
 namespace Qv {
-#define QV_GET(Group)      \
-  Group* Group::get() {    \
-    static Group group;    \
-    return &group;         \
+#define QV_GET(Group)   \
+  Group* Group::get() { \
+    static Group group; \
+    return &group;      \
   }
 QV_GET(PersistenceOptionGroup)
 QV_GET(MultiThreadOptionGroup)
@@ -18,7 +19,8 @@ QV_GET(ApplicationOptions)
 #undef QV_GET
 
 namespace {
-template <class T> struct Guarded {
+template <class T>
+struct Guarded {
   std::mutex mutex;
   T value{};
   T get() {

@@ -6,11 +6,13 @@
 //   </Options>
 // Values: bool 1 or 0, numbers in decimal. Groups and options that this program does not know stay in it.
 #include "Platform/Events/Options.h"
+
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Xml.h"
+
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <charconv>
@@ -67,7 +69,8 @@ void OptionBase::changed() {
   if (m_owner) m_owner->onOptionChanged(this);
 }
 
-template <class T> std::string Option<T>::toText() const {
+template <class T>
+std::string Option<T>::toText() const {
   if (std::is_same_v<T, bool>) return value() ? "1" : "0";
   char text[32];
   std::to_chars_result result{};
@@ -78,7 +81,8 @@ template <class T> std::string Option<T>::toText() const {
   return {text, result.ptr};
 }
 
-template <class T> bool Option<T>::fromText(const std::string& text) {
+template <class T>
+bool Option<T>::fromText(const std::string& text) {
   if constexpr (std::is_same_v<T, bool>) {
     const bool isOn = text == "1" || text == "true";
     if (!isOn && text != "0" && text != "false") return false;

@@ -1,4 +1,5 @@
 #include "Platform/Events/Tasks.h"
+
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"

@@ -1,4 +1,5 @@
 #include "Platform/Graph/Cloud.h"
+
 #include "Platform/Base/ReplaceableServiceImpl.h"
 
 namespace Qv {

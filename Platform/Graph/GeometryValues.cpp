@@ -1,4 +1,5 @@
 #include "Platform/Graph/Geometry.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>

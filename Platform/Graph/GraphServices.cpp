@@ -1,5 +1,7 @@
 #include "Platform/Graph/GraphServices.h"
+
 #include "Platform/Base/ReplaceableServiceImpl.h"
+
 #include <algorithm>
 #include <charconv>
 

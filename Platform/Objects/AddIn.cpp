@@ -1,6 +1,8 @@
 #include "Platform/Objects/AddIn.h"
+
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -20,7 +22,7 @@ void AddIn::load(Status& status) {
     if (m_load) m_interface = m_load(status);
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));
-  } catch (...) {
+  } catch (...) {  // the missing interface is the error
   }
 }
 

@@ -1,6 +1,8 @@
 #include "Platform/Objects/DataChange.h"
+
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Streams/Json.h"
+
 #include <algorithm>
 #include <mutex>
 #include <unordered_map>

@@ -1,5 +1,7 @@
 #include "Platform/Objects/Locks.h"
+
 #include "Platform/Base/BugAlert.h"
+
 #include <algorithm>
 
 namespace Qv {

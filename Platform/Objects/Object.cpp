@@ -1,5 +1,7 @@
 #include "Platform/Objects/Object.h"
+
 #include "Platform/Base/BugAlert.h"
+
 #include <mutex>
 #include <unordered_map>
 

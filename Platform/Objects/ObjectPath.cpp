@@ -1,4 +1,5 @@
 #include "Platform/Objects/ObjectPath.h"
+
 #include <algorithm>
 #include <functional>
 #include <tuple>

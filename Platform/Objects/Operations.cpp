@@ -1,5 +1,7 @@
 #include "Platform/Objects/Operations.h"
+
 #include "Platform/Base/AppLog.h"
+
 #include <deque>
 #include <map>
 #include <utility>
@@ -70,9 +72,7 @@ bool runLogged(const std::string& what, const std::function<void()>& body) {
     return true;
   } catch (const std::exception& e) {
     AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails: " + e.what());
-  } catch (...) {
-    AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails.");
-  }
+  } catch (...) { AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails."); }
   return false;
 }
 

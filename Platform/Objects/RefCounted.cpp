@@ -1,4 +1,5 @@
 #include "Platform/Objects/RefCounted.h"
+
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {

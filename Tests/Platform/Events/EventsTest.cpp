@@ -2,6 +2,7 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/Tasks.h"
 #include "Tests/Alerts.h"
+
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -161,10 +162,10 @@ TEST(Events, SitesComeAndGoWhileOthersFire) {
 TEST(Tasks, RunInOrderUnlessDisabled) {
   Tasks tasks;
   std::string log;
-  auto add = [&](const char* name, std::function<void()> body = [] {}) {
+  auto add = [&](const char* name, std::function<void()> body = nullptr) {
     tasks.add(LambdaTask::make(name, [=, &log] {
       log += name;
-      body();
+      if (body) body();
       return true;
     }));
   };
@@ -207,9 +208,9 @@ TEST(FeatureFlags, EveryReadingOfATextAndEveryChange) {
   FlagsManagerEventSource::get()->subscribe(&site);
 
   const std::string flag = "test-flag";
-  for (const auto& [text, isOn, number] : {std::tuple("true", true, 9u), std::tuple("false", false, 9u),
-                                           std::tuple("True", true, 9u), std::tuple("12", true, 12u),
-                                           std::tuple("12s", true, 9u), std::tuple("", true, 9u)}) {
+  for (const auto& [text, isOn, number] :
+       {std::tuple("true", true, 9u), std::tuple("false", false, 9u), std::tuple("True", true, 9u),
+        std::tuple("12", true, 12u), std::tuple("12s", true, 9u), std::tuple("", true, 9u)}) {
     flags.setFeatureText(flag, text);
     EXPECT_EQ(flags.isFeatureEnabled(flag, true, /*defaultValue*/ true), isOn) << text;
     EXPECT_EQ(flags.featureNumber(flag, 9), number) << text;

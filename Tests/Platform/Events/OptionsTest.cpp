@@ -1,9 +1,10 @@
-#include "Platform/Events/Options.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Events/Options.h"
+
+#include <gtest/gtest.h>
 #include <boost/filesystem/operations.hpp>
 #include <fstream>
-#include <gtest/gtest.h>
 
 using namespace Qv;
 namespace {
@@ -60,7 +61,8 @@ TEST_F(Options, StoredValuesComeBackAndStrangersStay) {
 
 TEST_F(Options, OlderFilesAndUnreadableValues) {
   std::ofstream(boost::filesystem::path(Group::olderFile()).string())
-      << "<Options><Group Name='TestGroup'><Option Id='Count' Value='12x'/><Option Id='Size' Value='8'/></Group></Options>";
+      << "<Options><Group Name='TestGroup'>"
+         "<Option Id='Count' Value='12x'/><Option Id='Size' Value='8'/></Group></Options>";
   Group group;
   ASSERT_TRUE(group.load(status, false));
   EXPECT_EQ(group.count.value(), 3);

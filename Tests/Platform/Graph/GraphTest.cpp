@@ -1,5 +1,6 @@
 #include "Platform/Graph/Geometry.h"
 #include "Platform/Graph/GraphServices.h"
+
 #include <gtest/gtest.h>
 
 using namespace Qv;

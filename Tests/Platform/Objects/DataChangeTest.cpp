@@ -1,5 +1,6 @@
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Streams/Json.h"
+
 #include <gtest/gtest.h>
 
 using namespace Qv;

@@ -1,11 +1,12 @@
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Objects/AddIn.h"
 #include "Platform/Objects/MetaType.h"
 #include "Platform/Objects/ObjectPath.h"
 #include "Platform/Objects/Operations.h"
 #include "Platform/Objects/RefCounted.h"
-#include "Platform/Base/Status.h"
 #include "Tests/Alerts.h"
+
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -29,6 +30,7 @@ public:
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
   int legs = 4;
+
 protected:
   ~Walks() = default;
 };
@@ -219,7 +221,12 @@ TEST(OperationContext, CountsOverlappingOperations) {
 
 TEST(Initializer, EachHookRunsOnceThoughOthersFail) {
   static std::string log;
-  Initializer first([] { log += "a"; throw 1; }, "Test::First", false);
+  Initializer first(
+      [] {
+        log += "a";
+        throw 1;
+      },
+      "Test::First", false);
   Initializer second([] { log += "b"; }, "Test::Second", false);
   EXPECT_TRUE(Initializer::run("Test::Second"));
   Initializer::runAll();
