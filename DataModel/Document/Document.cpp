@@ -11,6 +11,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Offline/ROInspectors.h"
+#include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
@@ -258,12 +259,7 @@ const JSONNode& Document::getComponentReferenceData() const { return *m_pImpl->c
 void Document::setComponentReferenceData(const JSONNode& data) { m_pImpl->setComponentReferenceData(data); }
 void Document::resetComponentReferenceData() { m_pImpl->resetComponentReferenceData(); }
 std::vector<std::string> Document::getComponentReferencedUrns() const {
-  std::vector<std::string> urns;
-  const JSONNode& data = getComponentReferenceData();
-  for (unsigned i = 0; i < data.objectSize(); ++i)
-    if (const JSONRef item = data.objectItem(i); item.isValid() && item.exists("versionURN"))
-      urns.push_back(item["versionURN"].asHString());
-  return urns;
+  return JsonDocReferenceUrnsStream::getUrns(getComponentReferenceData());
 }
 void Document::syncCloudDocProperties(const std::wstring& path) { m_pImpl->syncCloudDocProperties(path); }
 

@@ -55,6 +55,7 @@ public:
 
 protected:
   friend class DocumentImpl;
+  friend class DocumentManifestLoader;
   friend class DocumentManifestSaver;
   const std::vector<DocumentMigrationInfo>& documentMigrationInfos() const { return m_documentMigrationInfos; }
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }

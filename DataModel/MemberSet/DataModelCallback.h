@@ -1,5 +1,6 @@
 #pragma once
 // Hooks that a class attaches to its meta type, run around load, save, migration, copy and paste, and JSON.
+#include <atomic>
 #include <cstdint>
 
 namespace Qv {
@@ -28,10 +29,14 @@ public:
   bool overrideVisitable() const { return m_bOverrideVisitable; }
 
   // These hooks cost work for every object of a segment, so they run only when asked for.
-  void performPreSegmentSave() { m_bPerformPreSegmentSave = true; }
+  void performPreSegmentSave() {
+    m_bPerformPreSegmentSave = true;
+    s_bPerformsPreSegmentSave.store(true, std::memory_order_relaxed);
+  }
   void performPostSegmentLoad() { m_bPerformPostSegmentLoad = true; }
   void performPreCloneCopy() { m_bPerformPreCloneCopy = true; }
   void performPostClonePaste() { m_bPerformPostClonePaste = true; }
+  static bool performsPreSegmentSave() { return s_bPerformsPreSegmentSave.load(std::memory_order_relaxed); }  // any class
   bool shouldPerformPreSegmentSave() const { return m_bPerformPreSegmentSave; }
   bool shouldPerformPostSegmentLoad() const { return m_bPerformPostSegmentLoad; }
   bool shouldPerformPreCloneCopy() const { return m_bPerformPreCloneCopy; }
@@ -106,6 +111,7 @@ private:
   virtual void doGetJSON(void*, JSONGetStream*, Context) {}
   virtual void doSetJSON(void*, JSONSetStream*, Context) {}
 
+  static inline constinit std::atomic<bool> s_bPerformsPreSegmentSave = false;
   bool m_bOverrideVisitable = false;
   bool m_bPerformPreSegmentSave = false;
   bool m_bPerformPostSegmentLoad = false;

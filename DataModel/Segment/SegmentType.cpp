@@ -22,14 +22,9 @@ const char* nativeName(SegmentType::EVelkornType type) {
   }
 }
 
-// OrvidaAssetType has the type OrvidaDesignSegmentType.
 std::string identifierFor(const AssetType* pAssetType, SegmentType::EVelkornType type) {
-  std::string identifier = pAssetType->identifier();
   const char* const name = nativeName(type);
-  if (!name) return identifier;
-  const std::string replacement = std::string(name) + "SegmentType", part = "AssetType";
-  const auto at = identifier.find(part);
-  return at == identifier.npos ? identifier + replacement : identifier.replace(at, part.size(), replacement);
+  return name ? legacySegmentTypeId(pAssetType->identifier(), name) : pAssetType->identifier();
 }
 
 constexpr ServerMigrator serverMigrators[] = {
@@ -44,6 +39,14 @@ constexpr ServerMigrator serverMigrators[] = {
      "Migrate ZORIdentifier from OrvidaComponent to ZORComponent"},
     {SegmentType::eBrowser, 1, "PersistBrowserRootMigrator", "Migrate legacy string entries"},
 };
+}
+
+// OrvidaAssetType has the type OrvidaDesignSegmentType.
+std::string legacySegmentTypeId(const std::string& assetTypeIdentifier, const std::string& shortName) {
+  std::string identifier = assetTypeIdentifier;
+  const std::string replacement = shortName + "SegmentType", part = "AssetType";
+  const auto at = identifier.find(part);
+  return at == identifier.npos ? identifier + replacement : identifier.replace(at, part.size(), replacement);
 }
 
 SegmentType::SegmentType(const std::string& identifier, const std::string& addIn, bool transacting)

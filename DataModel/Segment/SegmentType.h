@@ -72,6 +72,9 @@ private:
   MaxMigratorNumbers m_maxMigratorNumbers;
 };
 
+// The type that asset manifests below version 18 mean by a short name.
+std::string legacySegmentTypeId(const std::string& assetTypeIdentifier, const std::string& shortName);
+
 class SegmentTypeMgr {
 public:
   static SegmentTypeMgr* get();

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Segment/TextCommandsContext.h"
@@ -51,6 +52,7 @@ DocumentImpl::~DocumentImpl() {
         OperationContext::eDocumentClosing,
         StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."),
         /*failed*/ false, m_pDocument);
+  delete m_pLinkMgr;
 }
 
 // Its lineage id follows while it is the text of the identifier.

@@ -1,5 +1,6 @@
 #pragma once
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Streams/Json.h"
@@ -13,6 +14,7 @@
 namespace Qv {
 class DataModelTransactor;
 class DocTransactorEntity;
+class DocumentSaveContext;
 class IROInspector;
 class LinkMgr;
 
@@ -29,7 +31,16 @@ public:
 
   // Identity and state
   DocumentType* documentType() const { return m_pDocumentType; }
-  void documentType(DocumentType* type) { m_pDocumentType = type; }
+  void documentType(DocumentType* type) {
+    m_pDocumentType = type;
+    m_unknownType.reset();
+  }
+  struct UnknownType {  // of a file whose document type is not registered here: written back as it was
+    std::string identifier;
+    std::wstring name, extension, description;
+  };
+  const std::optional<UnknownType>& unknownType() const { return m_unknownType; }
+  void unknownType(UnknownType type) { m_unknownType = std::move(type); }
   const boost::uuids::uuid& identifier() const { return m_identifier; }
   void identifier(const boost::uuids::uuid&, bool updateRegistry);
   const boost::uuids::uuid& currentVersion() const { return m_currentVersion; }
@@ -122,6 +133,37 @@ public:
   void zipPackage(std::unique_ptr<ZipPackage> package) { m_pZipPackage = std::move(package); }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
 
+  // What the readers of a package hand over
+  struct PendingRefdAssetInfo {  // a stored reference to another asset, until the target's document is open
+    boost::uuids::uuid physicalChange;
+    LinkMgmtType::ELinkType linkType;
+    unsigned useCount;
+    boost::uuids::uuid targetRevision;
+    boost::uuids::uuid targetAsset;
+    std::wstring linkName;  // empty inside one document
+    Asset* source;
+  };
+  void addPersistedXAssetRefInfo(PendingRefdAssetInfo info) {
+    if (!m_flags.skipLoadingRefedAssetInfo) m_pendingRefdAssetInfos.push_back(std::move(info));
+  }
+  std::vector<PendingRefdAssetInfo>& pendingRefdAssetInfos() { return m_pendingRefdAssetInfos; }
+  void loadPropertiesData(const IBinaryReadStream*);
+  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);  // from whether there are any on
+  void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);  // others follow
+  const boost::uuids::uuid& activeAssetGuid() const { return m_activeAssetGuid; }
+  void activeAssetGuid(const boost::uuids::uuid& guid) { m_activeAssetGuid = guid; }
+
+  // Saving: the first and the last two on the UI thread, the write on any
+  void preSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&);
+  void save(Status&, DocumentSaveContext*);  // never throws
+  void postSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&, bool inBackground);
+  void cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext*);
+  void notifySaveFailed(const Status&);
+  void restoreMigratedState();
+  bool saveLinks(IBinaryWriteStream*, unsigned version, Status&);  // false: a receiver cancelled the save
+  Asset* toBeSavedActiveAsset() const;                             // a visible one
+  static const std::string& docSaveCancelKey();
+
   // Cloud identity and properties
   std::wstring lineageId() const;
   void lineageId(const std::wstring&);  // files the document under it and tells receivers
@@ -203,6 +245,10 @@ public:
 
   // Migration
   std::map<std::string, unsigned>& maxMigratorNumbers() { return m_maxMigratorNumbers; }
+  bool needsMigration() const { return m_bNeedsMigration; }
+  void needsMigration(bool needs) { m_bNeedsMigration = needs; }
+  bool migrateAllAssets() const { return m_bMigrateAllAssets; }
+  void migrateAllAssets(bool migrate) { m_bMigrateAllAssets = migrate; }
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
 
 private:
@@ -220,8 +266,12 @@ private:
   bool closeAssets();
   void leaked();
 
+  bool prepareParentFolder(Status&) const;
+  void savePreviews();
+
   Document* const m_pDocument;
   DocumentType* m_pDocumentType;
+  std::optional<UnknownType> m_unknownType;
   StrongRef<DocTransactorEntity> m_docTransactorEntity;
   Document* m_pContextDocumentForRWOpen = nullptr;
   std::wstring m_contextFolderName;
@@ -240,6 +290,8 @@ private:
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;
   bool m_bUpdatedFromOlderVersion = false;
+  bool m_bNeedsMigration = false;
+  bool m_bMigrateAllAssets = false;
   std::uint64_t m_nLastSavedSoftwareVersion = 0;
   unsigned m_nPersistedVersion;
   std::string m_geLibVersion;
@@ -253,6 +305,8 @@ private:
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   mutable std::array<DirtyAnswer, 2> m_dirtyAssetCache;  // without and with the adapters
+  boost::uuids::uuid m_activeAssetGuid{};  // as stored
+  std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
 
   bool m_bDocumentOpening = false;

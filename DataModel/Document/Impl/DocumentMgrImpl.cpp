@@ -126,6 +126,22 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
   QV_CHECK(isFiled);  // another document has the path
 }
 
+void DocumentMgrImpl::setDocumentTag(const Document* document, const std::wstring& tag) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_documentTags[document] = tag;
+}
+
+bool DocumentMgrImpl::consumeDocumentTag(const Document* document, const std::wstring& lineageUrl) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto tag = m_documentTags.extract(document);
+  return tag && (tag.mapped() == L"NA_EXPORT" || (tag.mapped() != lineageUrl && tag.mapped() != L"NA_OFFLINESAVE"));
+}
+
+void DocumentMgrImpl::removeDocumentTag(const Document* document) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_documentTags.erase(document);
+}
+
 void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& newPath) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_documentsByPath.find(genericKey(oldPath));

@@ -49,6 +49,11 @@ public:
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
   void fixDocumentByIdentifier(Document*, const boost::uuids::uuid& newIdentifier);
 
+  // The lineage URL that an opening document was saved with tells whether its file is a copy. Asked once.
+  void setDocumentTag(const Document*, const std::wstring& tag);
+  bool consumeDocumentTag(const Document*, const std::wstring& lineageUrl);  // whether it needs a new identifier
+  void removeDocumentTag(const Document*);
+
   void remap(const std::wstring& oldPath, const std::wstring& newPath);
 
   // Whether the indexes agree and the open documents are sound. What is wrong goes into the report.
@@ -113,6 +118,7 @@ private:
   std::vector<Document*> m_documents;  // in the order of registration; owned
   std::unordered_map<const Document*, Filed> m_filed;
   std::set<Document*> m_openingDocuments;
+  std::map<const Document*, std::wstring> m_documentTags;
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
   std::unordered_map<unsigned, Document*> m_documentsBySessionWideId;

@@ -1,0 +1,39 @@
+#include "DataModel/Document/ExternalLinkedFileMgr.h"
+
+#include <algorithm>
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace bfs = boost::filesystem;
+
+bool ExternalLinkedFileMgr::registerFile(const Document* document, const std::wstring& path) {
+  boost::system::error_code error;
+  if (!bfs::exists(path, error)) return false;
+  std::vector<std::wstring>& files = m_files[document];
+  if (std::find(files.begin(), files.end(), path) != files.end()) return false;
+  files.push_back(path);
+  return true;
+}
+
+bool ExternalLinkedFileMgr::unregisterFile(const Document* document, const std::wstring& path) {
+  const auto found = m_files.find(document);
+  if (found == m_files.end()) return false;
+  const auto file = std::find(found->second.begin(), found->second.end(), path);
+  if (file == found->second.end()) return false;
+  found->second.erase(file);
+  if (found->second.empty()) m_files.erase(found);
+  return true;
+}
+
+void ExternalLinkedFileMgr::deleteFiles(const Document* document) {
+  const auto files = m_files.extract(document);
+  if (!files) return;
+  for (const bfs::path file : files.mapped()) {
+    boost::system::error_code error;  // whatever can't be deleted stays
+    bfs::remove(file, error);
+    if (bfs::is_empty(file.parent_path(), error) && !error) bfs::remove(file.parent_path(), error);
+  }
+}
+
+void ExternalLinkedFileMgr::forgetFiles(const Document* document) { m_files.erase(document); }
+}

@@ -1,0 +1,21 @@
+#pragma once
+// Files outside a document's package that lose their use with its next save. Only the thread that owns the documents
+// asks.
+#include <map>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Document;
+
+class ExternalLinkedFileMgr {
+public:
+  bool registerFile(const Document*, const std::wstring& path);  // false: there is no such file, or it is registered
+  bool unregisterFile(const Document*, const std::wstring& path);
+  void deleteFiles(const Document*);  // and the folders that are empty then
+  void forgetFiles(const Document*);
+
+private:
+  std::map<const Document*, std::vector<std::wstring>> m_files;
+};
+}

@@ -1,0 +1,45 @@
+#pragma once
+// What "Manifest.dat" in an asset's package folder says of the asset.
+#include <boost/uuid/uuid.hpp>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class IBinaryReadStream;
+class IBinaryWriteStream;
+
+struct AssetManifest {
+  struct Reference {  // to another asset
+    std::wstring linkName;
+    boost::uuids::uuid targetAsset{};
+    boost::uuids::uuid targetRevision{};
+    unsigned useCount = 0;
+    unsigned linkType = 3;  // required
+    boost::uuids::uuid physicalChange{};
+  };
+  struct StoredSegment {
+    unsigned id = 0;
+    std::string name;
+    std::string typeId;
+  };
+
+  std::wstring name;
+  boost::uuids::uuid guid{};
+  boost::uuids::uuid revisionGuid{};
+  std::string typeId;
+  unsigned persistedVersion = 0;
+  std::map<std::string, unsigned> maxMigratorNumbers;
+  std::string baseServerTypeId;
+  bool isHidden = false;
+  boost::uuids::uuid parentGuid{};
+  std::string subTypeId;
+  std::map<std::string, std::wstring> properties;
+  std::vector<Reference> references;
+  unsigned nextSegmentId = 0;
+  std::vector<StoredSegment> segments;
+
+  bool read(const IBinaryReadStream*);  // false for a newer layout
+  void write(IBinaryWriteStream*);
+};
+}

@@ -1,0 +1,46 @@
+// What the readers of a package hand over.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "Platform/Base/BugAlert.h"
+
+namespace Qv {
+void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
+  std::string text;
+  if (!read(stream, text)) return;
+  JSONNode properties(text);
+  if (properties.exists("OldVersionUri")) {
+    JSONNode uris;
+    uris.makeEmptyArray();
+    uris.push_back(properties["OldVersionUri"].asHString());
+    properties.remove("OldVersionUri");
+    properties["OldVersionUris"] = uris;
+  }
+  if (properties.exists("OldVersionUris")) m_bNeedsMigration = true;
+  this->properties(std::move(properties));
+}
+
+void DocumentImpl::loadLinks(const IBinaryReadStream* stream, unsigned version, Status& status) {
+  bool hasLinks = false;
+  stream->read(hasLinks);
+  LinkMgr* const links = LinkMgr::get(m_pDocument);
+  if (hasLinks) links->impl()->load(stream, version, status);
+  for (const Event::ETiming timing : {Event::eBefore, Event::eAfter}) {
+    DocumentEvent event(m_pDocument, timing);
+    event.immediateFiringOnNonUIThread(true);
+    DocumentEventSource::get()->fireDocumentLinksLoaded(&event);
+  }
+}
+
+void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
+  std::vector<Asset*>& assets = hidden ? m_hiddenAssets : m_assets;
+  auto next = assets.begin();
+  for (const std::wstring& name : names) {
+    const auto found = std::find_if(next, assets.end(), [&](const Asset* asset) { return asset->name() == name; });
+    if (found == assets.end()) continue;
+    std::rotate(next, found, found + 1);
+    ++next;
+  }
+}
+}

@@ -1,0 +1,51 @@
+#pragma once
+// Accompanies the save of one document: a backup of its file while the save runs, and the change marks that come back
+// when it fails. The file itself is replaced whole or not at all, so the backup is never put in its place.
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class Document;
+class Status;
+
+class DocumentSaveContext {
+public:
+  enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
+
+  explicit DocumentSaveContext(Document* rootDocument);
+  ~DocumentSaveContext();
+  DocumentSaveContext(const DocumentSaveContext&) = delete;
+  DocumentSaveContext& operator=(const DocumentSaveContext&) = delete;
+
+  void preSave(Status&);
+  void postSave(Status&);
+  void cancelSave(Status&);
+
+  void setSaveState(ESaveState state) { m_eState = state; }  // from any thread
+  bool statusOk() const { return m_eState == eSaveOk; }
+  bool isSaveAs() const { return m_bSaveAs; }
+  void isSaveAs(bool saveAs) { m_bSaveAs = saveAs; }
+  bool saveWithReference() const { return m_bSaveWithReference; }
+  void saveWithReference(bool with) { m_bSaveWithReference = with; }
+  const std::wstring& backupPath() const { return m_backupPath; }  // empty while there is no backup
+
+private:
+  void backupDocument(const Document*);
+  void removeBackup();
+
+  std::vector<Asset*> m_dirtyAssets;
+  std::vector<Asset*> m_smudgedAssets;
+  std::vector<Asset*> m_migratedAssets;
+  Document* const m_pRootDocument;
+  bool m_bWasDirty = false;
+  bool m_bWasSmudged = false;
+  bool m_bWasMigrated = false;
+  bool m_bSaveAs = false;
+  bool m_bSaveWithReference = false;
+  std::atomic<ESaveState> m_eState = eSaveOk;
+  std::wstring m_backupPath;
+};
+}

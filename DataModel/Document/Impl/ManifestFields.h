@@ -1,0 +1,85 @@
+#pragma once
+// Lets one description of a manifest's fields both read and write it: fields(value) reads into the value or writes it.
+// Counts are u32; a uuid is the text of fromUuid.
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/Streams.h"
+
+#include <map>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class ManifestReader {
+public:
+  static constexpr bool reads = true;
+  explicit ManifestReader(const IBinaryReadStream* stream) : m_pStream(stream) { stream->seek(0); }
+
+  void operator()(bool& value) { check(m_pStream->read(value)); }
+  void operator()(unsigned& value) { check(m_pStream->read(value)); }
+  void operator()(uint64& value) { check(m_pStream->read(value)); }
+  void operator()(std::string& value) { check(read(m_pStream, value)); }
+  void operator()(std::wstring& value) { check(read(m_pStream, value)); }
+  void operator()(boost::uuids::uuid& value) {  // narrow and wide texts have the same bytes
+    check(read(m_pStream, m_text));
+    value = fromString(m_text);
+  }
+  template <class T, class Item>
+  void list(std::vector<T>& values, Item item) {
+    values.resize(count());
+    for (T& value : values) item(value);
+  }
+  template <class Map>
+  void map(Map& values) {
+    std::pair<typename Map::key_type, typename Map::mapped_type> value;
+    for (unsigned left = count(); left > 0; --left) {
+      (*this)(value.first);
+      (*this)(value.second);
+      values[value.first] = value.second;
+    }
+  }
+
+private:
+  static void check(bool read) {
+    if (!read) throwCorrupt("a manifest");
+  }
+  unsigned count() {  // no item is smaller than four bytes
+    unsigned count = 0;
+    (*this)(count);
+    check(count <= (m_pStream->size() - m_pStream->position()) / 4);
+    return count;
+  }
+
+  const IBinaryReadStream* const m_pStream;
+  std::string m_text;
+};
+
+class ManifestWriter {
+public:
+  static constexpr bool reads = false;
+  explicit ManifestWriter(IBinaryWriteStream* stream) : m_pStream(stream) { stream->seek(0); }
+
+  void operator()(const bool& value) { m_pStream->write(value); }
+  void operator()(const unsigned& value) { m_pStream->write(value); }
+  void operator()(const uint64& value) { m_pStream->write(value); }
+  void operator()(const std::string& value) { write(m_pStream, value); }
+  void operator()(const std::wstring& value) { write(m_pStream, value); }
+  void operator()(const boost::uuids::uuid& value) { write(m_pStream, HStringfromUuid(value)); }
+  template <class T, class Item>
+  void list(std::vector<T>& values, Item item) {
+    (*this)(static_cast<unsigned>(values.size()));
+    for (T& value : values) item(value);
+  }
+  template <class Map>
+  void map(const Map& values) {
+    (*this)(static_cast<unsigned>(values.size()));
+    for (const auto& [key, value] : values) {
+      (*this)(key);
+      (*this)(value);
+    }
+  }
+
+private:
+  IBinaryWriteStream* const m_pStream;
+};
+}

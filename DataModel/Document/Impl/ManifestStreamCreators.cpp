@@ -1,0 +1,31 @@
+#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+
+namespace Qv {
+namespace {
+constexpr const wchar_t* manifestName = L"Manifest.dat";
+constexpr const wchar_t* propertiesName = L"Properties.dat";
+}
+
+IManifestStreamCreator::~IManifestStreamCreator() = default;
+
+IBinaryReadStream* IManifestStreamCreator::open(const wchar_t* name) {
+  return folder() ? folder()->getPart(name) : nullptr;
+}
+IBinaryWriteStream* IManifestStreamCreator::create(const wchar_t* name) {
+  return folder() ? folder()->createPart(name, 0, 0x20000) : nullptr;
+}
+IBinaryReadStream* IManifestStreamCreator::openManifestStream() { return open(manifestName); }
+IBinaryWriteStream* IManifestStreamCreator::createManifestStream() { return create(manifestName); }
+IBinaryReadStream* IManifestStreamCreator::openPropertyStream() { return open(propertiesName); }
+IBinaryWriteStream* IManifestStreamCreator::createPropertyStream() { return create(propertiesName); }
+IBinaryReadStream* IManifestStreamCreator::openRedirectionsStream() { return open(L"RedirectionsStream.dat"); }
+
+DocManifestStreamCreator::DocManifestStreamCreator(Document* document)
+    : m_pFolder(document->impl()->zipPackage() ? document->impl()->zipPackage()->getRoot() : nullptr) {}
+AssetManifestStreamCreator::AssetManifestStreamCreator(Asset* asset)
+    : m_pFolder(asset->impl()->assetFolder(/*create*/ false)) {}
+}

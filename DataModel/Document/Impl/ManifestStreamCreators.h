@@ -1,0 +1,45 @@
+#pragma once
+// Open or make the fixed parts of a package folder. A missing part gives null.
+namespace Qv {
+class Asset;
+class Document;
+class IBinaryReadStream;
+class IBinaryWriteStream;
+class ZipFolder;
+
+class IManifestStreamCreator {
+public:
+  virtual ~IManifestStreamCreator();
+  virtual ZipFolder* folder() = 0;
+
+  IBinaryReadStream* openManifestStream();
+  IBinaryWriteStream* createManifestStream();
+  IBinaryReadStream* openPropertyStream();
+  IBinaryWriteStream* createPropertyStream();
+  IBinaryReadStream* openRedirectionsStream();
+
+private:
+  IBinaryReadStream* open(const wchar_t* name);
+  IBinaryWriteStream* create(const wchar_t* name);
+};
+
+class DocManifestStreamCreator : public IManifestStreamCreator {
+public:
+  explicit DocManifestStreamCreator(Document*);  // the root of its package
+  explicit DocManifestStreamCreator(ZipFolder* folder) : m_pFolder(folder) {}
+  ZipFolder* folder() override { return m_pFolder; }
+
+private:
+  ZipFolder* const m_pFolder;
+};
+
+class AssetManifestStreamCreator : public IManifestStreamCreator {
+public:
+  explicit AssetManifestStreamCreator(Asset*);  // its folder in the package being written or read
+  explicit AssetManifestStreamCreator(ZipFolder* folder) : m_pFolder(folder) {}
+  ZipFolder* folder() override { return m_pFolder; }
+
+private:
+  ZipFolder* const m_pFolder;
+};
+}

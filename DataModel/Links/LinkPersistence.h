@@ -1,0 +1,17 @@
+#pragma once
+// The records of links in document manifests.
+#include <memory>
+#include <string>
+
+namespace Qv {
+class IBinaryReadStream;
+class IBinaryWriteStream;
+class LinkInfo;
+
+class Link {
+public:
+  // The version is that of the manifest. A loaded link is persistent and belongs to no manager yet.
+  static std::shared_ptr<LinkInfo> load(const IBinaryReadStream*, const std::string& documentType, unsigned version);
+  static void save(const std::shared_ptr<LinkInfo>&, IBinaryWriteStream*, unsigned version);
+};
+}
