@@ -31,6 +31,10 @@ public:
     asset->initDefaultSegments();
   }
   void postLoadAsset(Asset* asset, Status&) override { new Adapter(asset); }  // the segments are loaded when needed
+  void postFullyInitializeAsset(Asset* asset, Status&) override {
+    asset->initDefaultSegments();
+    asset->adapter()->fullyInitializeLoadedAsset();
+  }
 };
 QV_IMPLEMENT_INTERFACE(OrvidaAddIn, "Host::OrvidaAddIn", Object, IAddInInitializeAsset)
 

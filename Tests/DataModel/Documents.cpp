@@ -27,6 +27,10 @@ public:
     asset->initDefaultSegments();
   }
   void postLoadAsset(Asset* asset, Status&) override { new Adapter(asset); }
+  void postFullyInitializeAsset(Asset* asset, Status&) override {
+    asset->initDefaultSegments();
+    asset->adapter()->fullyInitializeLoadedAsset();
+  }
 };
 QV_IMPLEMENT_INTERFACE(TestAddIn, "Test::AddIn", Object, IAddInInitializeAsset)
 

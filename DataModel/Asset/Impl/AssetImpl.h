@@ -190,11 +190,15 @@ public:
   std::unordered_map<std::string, std::wstring>& properties() { return m_properties; }
 
 private:
+  class Initializing;
   struct DeferredEntities;
   using MigratorMap = std::map<std::string, std::pair<unsigned, AssetMigrator*>>;
 
   LockWord& lockWord() const;  // the save context's while one is attached
   AddIn* addIn() const;        // of the sub-type, else of the type
+  void reportUninitialized(Status&) const;
+  static bool loadWithAddIns(const std::vector<Asset*>&, Status&);
+  void completeByAddIn(Status&);
   boost::uuids::uuid newRevision();
   void fireDeleting(Event::ETiming);
   void unlinkFromDocument();

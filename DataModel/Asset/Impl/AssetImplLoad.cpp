@@ -1,29 +1,90 @@
 // First use of an asset, and whether its data comes from an older version.
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Objects/AddIn.h"
 
 #include <algorithm>
 
 namespace Qv {
 void AssetImpl::fullyInitializeIfNeeded(Status& status) {
-  if (!QV_CHECK(m_bInitialized)) {
-    const std::wstring text =
-        formatText(StringTable::getLocalizedString("QvDataModel", "UninitializedAsset",
-                                                   "Document : %1%, Asset: %2% is an uninitialized asset!"),
-                   Strings::sanitizeName(m_pDocument->displayName()), m_name);
-    status.addError(text);
-    AppLogMgr::appLogEx(AppLogMgr::eFailure, text, "Qv::AssetImpl::fullyInitializeIfNeeded");
-    return;
+  if (!QV_CHECK(m_bInitialized)) return reportUninitialized(status);
+  if (m_bFullyInitialized || m_bFullyInitializing || m_bSilent || m_bClosing || m_pDocument->isClosing()) return;
+  if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
+  const AutoSaveDisabler noAutoSave(m_pDocument);
+  if (m_bAddInMissing) AddInMgr::get()->loadCoreAddIns(status);
+
+  // With it come the assets that it refers to, each before those that refer to it.
+  std::vector<Asset*> assets{m_pAsset};
+  collectRefdAssetsToLoad(assets, /*skipAuxiliary*/ true);
+  std::reverse(assets.begin(), assets.end());
+  if (!loadWithAddIns(assets, status)) return;
+  for (Asset* const asset : assets) {
+    asset->startTransacting();
+    if (asset->adapter()) asset->adapter()->postStartTransacting(asset->transactionMgr());
+    AssetEvent event(asset, Event::eAfter);
+    AssetEventSource::get()->fireAssetFullyInitialized(&event);
   }
-  // Only an opened document has assets whose data is not loaded.
+}
+
+void AssetImpl::reportUninitialized(Status& status) const {
+  const std::wstring text =
+      formatText(StringTable::getLocalizedString("QvDataModel", "UninitializedAsset",
+                                                 "Document : %1%, Asset: %2% is an uninitialized asset!"),
+                 Strings::sanitizeName(m_pDocument->displayName()), m_name);
+  status.addError(text);
+  AppLogMgr::appLogEx(AppLogMgr::eFailure, text, "Qv::AssetImpl::fullyInitializeIfNeeded");
+}
+
+// Marks assets while they are being initialised, whatever ends it: a later try must not find them marked.
+class AssetImpl::Initializing {
+public:
+  explicit Initializing(const std::vector<Asset*>& assets) : m_assets(assets) { mark(true); }
+  ~Initializing() { mark(false); }
+  Initializing(const Initializing&) = delete;
+  Initializing& operator=(const Initializing&) = delete;
+
+private:
+  void mark(bool initializing) const {
+    for (const Asset* const asset : m_assets) asset->impl()->m_bFullyInitializing = initializing;
+  }
+  const std::vector<Asset*>& m_assets;
+};
+
+bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status) {
+  const Initializing initializing(assets);
+  ScopedStatusMerger loading(status);
+  AssetDataLoader(assets).load(loading);
+  if (loading.isError()) {
+    bugAlertInternal(loading.toString(), "Qv::AssetImpl::fullyInitializeIfNeeded", __FILE__, __LINE__);
+    return false;
+  }
+  for (Asset* const asset : assets) {
+    asset->impl()->completeByAddIn(loading);
+    if (loading.isError()) return false;
+    asset->impl()->m_bFullyInitialized = true;
+  }
+  return true;
+}
+
+void AssetImpl::completeByAddIn(Status& status) {
+  if (m_pAdapter) m_pAdapter->createSpecialSerializers();
+  const AddIn* const addIn = this->addIn();
+  Object* const object = addIn ? addIn->addInInterface() : nullptr;
+  if (void* const hook = object ? object->isSameOrDerivedFrom(IAddInInitializeAsset::interfaceId()) : nullptr)
+    static_cast<IAddInInitializeAsset*>(hook)->postFullyInitializeAsset(m_pAsset, status);
 }
 
 bool AssetImpl::isMigrating() {
