@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetSettings.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Samples/PersonA.h"
+#include "DataModel/Asset/TextCommands/TextCmdAssetMgt.h"
 
 namespace Qv {
 void registerAsset() {
@@ -15,5 +16,7 @@ void registerAsset() {
   static InterfaceRegister type("Qv::AssetType", &AssetType::queryInterfaceOrGetInterfaces);
   AssetSettings::staticMetaType();
   PersonA::staticMetaType();
+  static TextCommandSubjectAreaAssetMgt assetMgt;
+  static TextCmdAssetMgtCreate create;
 }
 }

@@ -4,12 +4,24 @@
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
+#include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
 
 namespace Qv {
+namespace {
+void registerDocumentMgtCommands() {
+  static TextCommandSubjectAreaDocumentMgt documentMgt;
+  static TextCmdDocumentMgtClose close;
+  static TextCmdDocumentMgtCloseAll closeAll;
+  static TextCmdDocumentMgtCreate create;
+  static TextCmdDocumentMgtOpen open;
+}
+}
+
 void registerDocument() {
   static InterfaceRegister document("Qv::Document", &Document::queryInterfaceOrGetInterfaces);
   static InterfaceRegister event("Qv::DocumentEvent", &DocumentEvent::queryInterfaceOrGetInterfaces);
   static DocMgmtServerHandler handler;
   DocTransactorEntity::staticMetaType();
+  registerDocumentMgtCommands();
 }
 }

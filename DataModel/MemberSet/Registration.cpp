@@ -10,6 +10,7 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/MemberSet/TextCommands/TextCmdMemberSet.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdRefs.h"
 #include "Platform/Commands/Scripting.h"
@@ -76,6 +77,18 @@ void registerSamples() {
   static PythonTextCommandInfo createTestorInfo(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
   createTestorInfo.bind(createTestor, "vkn_unittest", "create_name_value_map_testor");
 }
+
+void registerSampleCommands() {
+  static TextCommandSubjectAreaMemberSet memberSet;
+  static TextCmdMemberSetChangeEmployeeSample changeEmployeeSample;
+  static TextCmdMemberSetCreateEmployeeSample createEmployeeSample;
+  static TextCmdMemberSetCreateSampleForTest createSampleForTest;
+  static TextCmdMemberSetSimpleSample simpleSample;
+  static TextCmdMemberSetTestMacros testMacros;
+  static TextCmdMemberSetTestTypeof testTypeof;
+  static PythonTextCommandInfo createSampleForTestInfo(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  createSampleForTestInfo.bind(createSampleForTest, "vkn_unittest", "create_sample_for_test");
+}
 }
 
 void registerMemberSet() {
@@ -85,5 +98,6 @@ void registerMemberSet() {
   PairMetaType::get();
   registerReferences();
   registerSamples();
+  registerSampleCommands();
 }
 }

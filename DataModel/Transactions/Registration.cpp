@@ -1,8 +1,11 @@
 #include "DataModel/Registration.h"
+#include "DataModel/Transactions/Samples/MockComponent.h"
 #include "DataModel/Transactions/TextCommands/TextCmdOptionsTransactions.h"
 #include "DataModel/Transactions/TextCommands/TextCmdPTransaction.h"
 #include "DataModel/Transactions/TextCommands/TextCmdTestTransaction.h"
 #include "DataModel/Transactions/TransactionStepCache.h"
+#include "DataModel/Transactions/UnitTests/GlobalTransactionsUnitTests.h"
+#include "DataModel/Transactions/UnitTests/MockObjectsTransactionsUnitTests.h"
 #include "DataModel/Transactions/UnitTests/TransactionsUnitTests.h"
 #include "Platform/Commands/Scripting.h"
 
@@ -13,6 +16,11 @@ void registerInterfaces() {
                                       &ITransactionStepCacher::queryInterfaceOrGetInterfaces);
   static InterfaceRegister userCache("Qv::TransactionStepUserCache",
                                      &TransactionStepUserCache::queryInterfaceOrGetInterfaces);
+}
+
+void registerSamples() {
+  MockComponent::staticMetaType();
+  static InterfaceRegister component("Qv::MockComponent", &MockComponent::queryInterfaceOrGetInterfaces);
 }
 
 void registerTestTransactionCommands() {
@@ -61,6 +69,20 @@ void registerPTransactionCommands() {
 }
 
 void registerUnitTests() {
+  static TestglobalTxnBasicUnitTest1 globalBasic1;
+  static TestglobalTxnBasicUnitTest2 globalBasic2;
+  static TestglobalTxnBasicUnitTest3 globalBasic3;
+  static TestglobalTxnBasicUnitTest4 globalBasic4;
+  static TestglobalTxnMultipleDocuments0 globalMultipleDocuments0;
+  static TestglobalTxnMultipleDocumentsClose globalMultipleDocumentsClose;
+  static TestglobalTxnNestedMultipleDocuments0 globalNestedMultipleDocuments0;
+  static TestglobalTxnNestedMultipleDocumentsAbort globalNestedMultipleDocumentsAbort;
+  static TestglobalTxnNestedUnitTest globalNested;
+  static TestglobalTxnTrimDoneChangesWhenDeleteAssetUnitTest globalTrimDoneWhenDeleteAsset;
+  static TestglobalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest globalTrimUndoneWhenCommitNewTxn;
+  static TestglobalTxnTrimUndoneChangesWhenDeleteAssetUnitTest globalTrimUndoneWhenDeleteAsset;
+
+  static TestMockObjectsTransactionMgrUnitTest mockObjects;
   static TesttransactionAbortUnitTests abort;
   static TesttransactionBulletinUnitTests bulletin;
   static TesttransactionCommitUnitTests commit;
@@ -73,6 +95,7 @@ void registerUnitTests() {
 
 void registerTransactions() {
   registerInterfaces();
+  registerSamples();
   registerTestTransactionCommands();
   registerOptionCommands();
   registerPTransactionCommands();

@@ -1,4 +1,5 @@
 #include "DataModel/Utility/TextCommandUtility.h"
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Segment/TextCommandsContext.h"
@@ -51,6 +52,12 @@ Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, 
     return static_cast<Document*>(document);
   error = L"No document matches that sessionWideId";
   return nullptr;
+}
+
+Segment* getLastDesignSegment() {
+  const unsigned documents = DocumentMgr::get()->documents();
+  const Asset* const asset = documents > 0 ? DocumentMgr::get()->document(documents - 1)->activeAsset() : nullptr;
+  return asset ? asset->segment(SegmentType::eDesign) : nullptr;
 }
 
 std::wstring getDocumentSessionWideId(const std::wstring& path) {

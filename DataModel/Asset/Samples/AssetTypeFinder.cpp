@@ -14,9 +14,9 @@ void AssetTypeFinder::getAssetType(const std::string& name) {
   else if (pMgr->assetTypes() == 1)
     m_pAssetType = pMgr->assetType(0u);
   if (m_pAssetType || !(name.empty() || name == "VelkornAsset")) return;
-  m_pOwned = std::make_unique<AssetType>(L"VelkornAssetTesting", "VelkornAssetTesting", "", "VeBase",
-                                         "VelkornDocumentTesting", std::initializer_list<SegmentType::EVelkornType>{},
-                                         false, nullptr, false);
-  m_pAssetType = m_pOwned.get();
+  // Stays: the assets that are made with it may live as long as the process.
+  static AssetType testing(L"VelkornAssetTesting", "VelkornAssetTesting", "", "VeBase", "VelkornDocumentTesting", {},
+                           /*hidden*/ false, nullptr, /*builtIn*/ false);
+  m_pAssetType = &testing;
 }
 }

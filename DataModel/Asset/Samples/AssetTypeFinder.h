@@ -1,8 +1,8 @@
 #pragma once
-// The asset type that a text command names; for no name the only one there is. "VelkornAsset" is made when it is missing.
-#include "DataModel/Asset/AssetType.h"
-#include <memory>
+// The asset type that a text command names; for no name the only one there is. "VelkornAsset" is made when it is
+// missing.
 #include <string>
+#include "DataModel/Asset/AssetType.h"
 
 namespace Qv {
 class TextCommandParameters;
@@ -16,6 +16,5 @@ private:
   void getAssetType(const std::string& name);
 
   AssetType* m_pAssetType = nullptr;
-  std::unique_ptr<AssetType> m_pOwned;  // registered for as long as the finder lives
 };
 }

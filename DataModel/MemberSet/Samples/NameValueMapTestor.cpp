@@ -1,9 +1,7 @@
 #include "DataModel/MemberSet/Samples/NameValueMapTestor.h"
-#include "DataModel/Asset/Asset.h"
-#include "DataModel/Document/Document.h"
-#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/NamedValues.h"
 
 namespace Qv {
@@ -23,13 +21,6 @@ void NameValueMapTestor::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 }
 
 namespace {
-Segment* activeDesignSegment() {
-  DocumentMgr* const pDocumentMgr = DocumentMgr::get();
-  if (pDocumentMgr->documents() == 0) return nullptr;
-  Asset* const pAsset = pDocumentMgr->document(pDocumentMgr->documents() - 1)->activeAsset();
-  return pAsset ? pAsset->segment(SegmentType::eDesign) : nullptr;
-}
-
 template <class T>
 void addValue(Entity& entity, const std::string& name, const T& value) {
   auto* const pValue = new T(value);
@@ -43,7 +34,7 @@ TextCmdTestHelperCreateNameValueMapTestor::TextCmdTestHelperCreateNameValueMapTe
                   MCPCmdType(0)) {}
 
 TextCommandResult TextCmdTestHelperCreateNameValueMapTestor::onExecute(const TextCommandParameters&) {
-  Segment* const pSegment = activeDesignSegment();
+  Segment* const pSegment = Utility::getLastDesignSegment();
   if (!pSegment) return {1, L"Design segment does not exist!"};
   StrongRefCreator<NameValueMapTestor> testors[3];
   for (int i = 0; i < 3; ++i) {

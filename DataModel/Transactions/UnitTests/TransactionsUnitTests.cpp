@@ -6,8 +6,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 
-#define QV_ASSERT_AS(text, condition) Assert(static_cast<bool>(condition), text, __FILE__, __LINE__)
-#define QV_ASSERT(condition) QV_ASSERT_AS(#condition, condition)
 // Fails, and does not read on, when the string is missing.
 #define QV_ASSERT_VALUE(id, expected) \
   QV_ASSERT_AS("TransactedString::get(" #id ")->value() == " #expected, hasValue(id, expected))
@@ -59,10 +57,6 @@ void TransactionsUnitTest::destroyManager() {
   pTransMgr->stopTransacting();
   pTransMgr->destroy();
   pTransMgr = nullptr;
-}
-
-void TransactionsUnitTest::start(const std::wstring& userName) {
-  pTransMgr->start(userName, L"", Change::eIdentified, L"", L"");
 }
 
 TransactedString* TransactionsUnitTest::newString(const std::string& id, const std::wstring& value,

@@ -1,6 +1,6 @@
 #pragma once
 // Built-in tests of nested transactions on a manager without a document.
-#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/UnitTests/TransactionSteps.h"
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
@@ -9,7 +9,7 @@ class TransactedString;
 class Transaction;
 
 // Gives each test a manager and leaves nothing of the run behind.
-class TransactionsUnitTest : public UnitTest {
+class TransactionsUnitTest : public UnitTest, protected TransactionSteps {
 public:
   explicit TransactionsUnitTest(const char* name);
   void run() override;
@@ -19,18 +19,11 @@ protected:
   void makeManager();
   void destroyManager();
 
-  void start(const std::wstring& userName);
-  void commit() { pTransMgr->commit(false); }
-  void abort() { pTransMgr->abort(false); }
-  void undo() { pTransMgr->undo(nullptr); }
-  void redo() { pTransMgr->redo(nullptr); }
   // With a transactor of its own when none is given.
   TransactedString* newString(const std::string& id, const std::wstring& value,
                               BulletinTransactor* transactor = nullptr);
   TransactedString* newString(const std::string& id);  // the id is the value
   TransactedString* newChangedString(const std::string& id);
-
-  TransactionMgr* pTransMgr = nullptr;
 };
 
 // Tests that begin alike: T0 with a string, a committed child C0 with another, and a third string behind it.

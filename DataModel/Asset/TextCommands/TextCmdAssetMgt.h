@@ -1,0 +1,18 @@
+#pragma once
+// The commands of the group "AssetMgt".
+#include "Platform/Commands/TextCommand.h"
+
+namespace Qv {
+class TextCommandSubjectAreaAssetMgt : public TextCommandSubjectArea {
+public:
+  TextCommandSubjectAreaAssetMgt() : TextCommandSubjectArea(L"AssetMgt", L"Test commands for asset management", true) {}
+};
+
+class TextCmdAssetMgtCreate : public TextCommand {
+public:
+  TextCmdAssetMgtCreate();
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
+};
+}

@@ -1,0 +1,14 @@
+#pragma once
+// Small populations of sample entities for a segment.
+namespace Qv {
+class Segment;
+
+namespace PeopleSamples {
+inline constexpr const char* topManagerRoot = "George";
+
+// The manager of that root manages another manager, who has two workers, and a third worker.
+void makeEmployees(Segment* pSegment);
+void makeSimplePersons(Segment* pSegment);  // three roots, the last one with something in every container
+void makeOneOfEach(Segment* pSegment);      // a simple person, two workers, a manager and a student, all of them roots
+}
+}

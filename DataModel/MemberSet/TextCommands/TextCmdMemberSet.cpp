@@ -1,0 +1,106 @@
+#include "DataModel/MemberSet/TextCommands/TextCmdMemberSet.h"
+#include <boost/lexical_cast.hpp>
+#include <vector>
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/MemberSet/Samples/PeopleSamples.h"
+#include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TextCommandUtility.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+namespace {
+// The design segment of the asset that the parameters name, else that of a new document, which stays open. Null when
+// they name no document.
+Segment* sampleSegment(const TextCommandParameters& parameters) {
+  const DocumentMgr* const pDocumentMgr = DocumentMgr::get();
+  const Document* pDocument = nullptr;
+  if (parameters.parameters() > 0) {
+    pDocument = pDocumentMgr->bestDocument(parameters[0]);
+    if (!pDocument) return nullptr;
+  } else if (pDocumentMgr->documents() > 0) {
+    pDocument = pDocumentMgr->document(pDocumentMgr->documents() - 1);
+  }
+  const Asset* pAsset = nullptr;
+  if (pDocument && parameters.hasFlag(L"inActiveAsset"))
+    pAsset = pDocument->activeAsset();
+  else if (pDocument && parameters.parameters() > 1)
+    pAsset = pDocument->bestAsset(parameters[1]);
+  Segment* const pSegment = pAsset ? pAsset->segment(SegmentType::eDesign) : nullptr;
+  return pSegment ? pSegment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
+}
+}
+
+TextCmdMemberSetChangeEmployeeSample::TextCmdMemberSetChangeEmployeeSample()
+    : TextCommand(L"MemberSet", L"ChangeEmployeeSample",
+                  L"[/inActiveAsset] [<document name>] [<asset name>] Raise the wages of all Employees and Managers in "
+                  L"the given asset by the given percentage points",
+                  "", false, false, MCPCmdType(0)) {}
+
+TextCommandResult TextCmdMemberSetChangeEmployeeSample::onExecute(const TextCommandParameters& parameters) {
+  const float rate = parameters.parameters() < 3 ? 0.9f : boost::lexical_cast<float>(parameters[2]);
+  Segment* const pSegment = sampleSegment(parameters);
+  if (!pSegment) return {1, L"Design segment does not exist!"};
+  WorkerPayRaiseVisitor(pSegment).raise(Raise(Date(1, 6, 2010), rate));
+  return {0, L""};
+}
+
+TextCmdMemberSetCreateEmployeeSample::TextCmdMemberSetCreateEmployeeSample()
+    : TextCommand(L"MemberSet", L"CreateEmployeeSample",
+                  L"[/inActiveAsset] [<document name>] [<asset name>] Create some Employees and Managers in the "
+                  L"document specified by the path, in the active asset or the given asset",
+                  "", false, false, MCPCmdType(0)) {}
+
+TextCommandResult TextCmdMemberSetCreateEmployeeSample::onExecute(const TextCommandParameters& parameters) {
+  Segment* const pSegment = sampleSegment(parameters);
+  if (!pSegment) return {1, L"Default segment does not exist!"};
+  PeopleSamples::makeEmployees(pSegment);
+  return {0, L""};
+}
+
+TextCmdMemberSetCreateSampleForTest::TextCmdMemberSetCreateSampleForTest()
+    : TextCommand(L"MemberSet", L"CreateSampleForTest",
+                  L"Create an sample (1 simple person, 2 workers, 1 manager) in active asset", "", false, false,
+                  MCPCmdType(0)) {}
+
+TextCommandResult TextCmdMemberSetCreateSampleForTest::onExecute(const TextCommandParameters&) {
+  Segment* const pSegment = Utility::getLastDesignSegment();
+  if (!pSegment) return {1, L"Design segment does not exist!"};
+  PeopleSamples::makeOneOfEach(pSegment);
+  return {0, L""};
+}
+
+TextCmdMemberSetSimpleSample::TextCmdMemberSetSimpleSample()
+    : TextCommand(L"MemberSet", L"SimpleSample",
+                  L"[/inActiveAsset] [<document name>] [<asset name>] Create some very simple objects in the given "
+                  L"asset",
+                  "", false, false, MCPCmdType(0)) {}
+
+TextCommandResult TextCmdMemberSetSimpleSample::onExecute(const TextCommandParameters& parameters) {
+  Segment* const pSegment = sampleSegment(parameters);
+  if (!pSegment) return {1, L"Design segment does not exist!"};
+  PeopleSamples::makeSimplePersons(pSegment);
+  return {0, L""};
+}
+
+TextCmdMemberSetTestMacros::TextCmdMemberSetTestMacros()
+    : TextCommand(L"MemberSet", L"TestMacros", L"Tests the macro processor", "", false, false, MCPCmdType(0)) {}
+
+TextCommandResult TextCmdMemberSetTestMacros::onExecute(const TextCommandParameters&) {
+#define QV_HELP(first, second) first second
+  const std::string text = QV_HELP("Dont help me", " rather do help me");
+#undef QV_HELP
+  return {Status().exitCode(), ToIString(text)};
+}
+
+TextCmdMemberSetTestTypeof::TextCmdMemberSetTestTypeof()
+    : TextCommand(L"MemberSet", L"TestTypeof", L"Tests std's decltype", "", false, false, MCPCmdType(0)) {}
+
+TextCommandResult TextCmdMemberSetTestTypeof::onExecute(const TextCommandParameters&) {
+  const std::vector<decltype(0)> numbers;
+  return {0, L""};
+}
+}

@@ -1,0 +1,30 @@
+#include "DataModel/Transactions/Samples/MockComponent.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/entity/EntityChange.h"
+
+namespace Qv {
+QV_IMPLEMENT_INTERFACE(MockComponent, "Qv::MockComponent", Entity)
+QV_IMPLEMENT_ENTITY_CLASS(MockComponent, Entity, "ADDINID", "0FE33DBE-7754-4EBB-942F-4422CDE3404C", 0)
+
+StrongRefCreator<MockComponent> MockComponent::make(Segment* pSegment) {
+  auto* const pComponent = new MockComponent(pSegment);
+  StrongRefCreator<MockComponent> rComponent(pComponent);
+  pComponent->postCreation(DataChange::eTransacted);
+  return rComponent;
+}
+
+MockComponent::MockComponent(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }
+MockComponent::MockComponent(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+
+void MockComponent::initializeMemberSet(std::uint32_t, MemberSet* pSet) { pSet->addNewMember("isVisible", &isVisible); }
+
+void MockComponent::visible(bool visible) {
+  const EntityChange change(this);
+  isVisible = visible;
+}
+
+void MockComponent::onPreDeletion(DataChange::ETransact transact) {
+  isVisible = true;
+  Entity::onPreDeletion(transact);
+}
+}

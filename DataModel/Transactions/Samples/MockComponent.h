@@ -1,0 +1,29 @@
+#pragma once
+// The smallest sample entity that has a member.
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+
+namespace Qv {
+class MockComponent : public Entity {
+public:
+  QV_INTERFACE_STATICS
+  const UniqueString* getInterfaceId() const override;
+  void* queryInterface(const UniqueString* id) const override;
+  void* isSameOrDerivedFrom(const UniqueString* id) const override;
+  void getInterfaces(InterfaceIds* ids, bool all) const override;
+
+  static StrongRefCreator<MockComponent> make(Segment* pSegment);
+  bool visible() const { return isVisible; }
+  void visible(bool visible);
+
+protected:
+  explicit MockComponent(Segment* pSegment);
+  MockComponent(Segment* pSegment, uint64 id);
+  ~MockComponent() override = default;
+  std::wstring onToString() override { return L"MockComponent"; }
+  void onPreDeletion(DataChange::ETransact transact) override;
+  QV_ENTITY_CLASS(MockComponent)
+
+private:
+  bool isVisible = true;
+};
+}

@@ -1,0 +1,447 @@
+#include "DataModel/Transactions/UnitTests/GlobalTransactionsUnitTests.h"
+#include <optional>
+#include <source_location>
+#include <stdexcept>
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
+#include "DataModel/Transactions/Transaction.h"
+#include "DataModel/Transactions/UnitTests/TransactionSteps.h"
+#include "DataModel/Utility/Lock.h"
+#include "DataModel/Utility/UnitTestUtils.h"
+#include "Platform/Commands/TestFiles.h"
+#include "Platform/Events/OptionGroups.h"
+
+namespace Qv {
+namespace {
+enum { A, B, C };  // the assets of a document
+
+// What the tests change and check: how far the salary of the top manager of an asset is above the first one.
+using Raises = std::initializer_list<std::pair<int, unsigned>>;
+
+class SampleDocument : public TransactionSteps {
+public:
+  SampleDocument(UnitTestUtils& utils, int assets)
+      : SampleDocument(utils, assets, [&](const std::wstring& path) {
+          return utils.createServerTxnDocument(path, assets, /*withSample*/ true);
+        }) {}
+
+  Document* document() const { return m_lock.target(); }
+  TransactionMgr* mgr() const { return pTransMgr; }
+
+  void set(Raises raises) {
+    for (const auto& [asset, raise] : raises) m_managers[asset]->salary(m_firstSalaries[asset] + raise);
+  }
+  void check(Raises raises, std::source_location at = std::source_location::current()) const {
+    for (const auto& [asset, raise] : raises) {
+      const std::string text = std::string("salary") + "ABC"[asset] + " == old + " + std::to_string(raise);
+      UnitTest::Assert(m_managers[asset]->salary() == m_firstSalaries[asset] + raise, text.c_str(), at.file_name(),
+                       static_cast<int>(at.line()));
+    }
+  }
+  void local(const wchar_t* name, Raises raises) {
+    start(name, name);
+    set(raises);
+    commit();
+  }
+  StrongRef<GlobalTransaction> global(const wchar_t* name, Raises raises) {
+    const StrongRef<GlobalTransaction> transaction = GlobalTransaction::make(name, name, Change::eIdentified);
+    transaction->addDocument(document());
+    transaction->start(L"", L"");
+    set(raises);
+    transaction->commit(false);
+    return transaction;
+  }
+  void undo(int times = 1) {
+    while (times-- > 0) TransactionSteps::undo();
+  }
+  void redo(int times = 1) {
+    while (times-- > 0) TransactionSteps::redo();
+  }
+  void closeAsset(int asset) {
+    m_managers[asset] = nullptr;
+    document()->asset(static_cast<unsigned>(asset))->close();
+  }
+
+protected:
+  template <class Create>
+  SampleDocument(UnitTestUtils& utils, int assets, Create create) : m_file(L"zip"), m_lock(create(m_file)) {
+    if (!document()) throw std::runtime_error("There is no sample document");
+    pTransMgr = document()->transactionMgr();
+    for (int asset = 0; asset < assets; ++asset) {
+      StrongRef<Manager> manager, other;
+      StrongRef<Worker> worker1, worker2, worker3;
+      utils.getDataInAsset(document()->asset(static_cast<unsigned>(asset)), manager, other, worker1, worker2, worker3);
+      if (!manager) throw std::runtime_error("There is no sample data");
+      m_managers.push_back(manager);
+      m_firstSalaries.push_back(manager->salary());
+    }
+  }
+
+private:
+  const TemporaryFile m_file;
+  const Lock<Document> m_lock;  // its end closes the document
+  std::vector<StrongRef<Manager>> m_managers;
+  std::vector<unsigned> m_firstSalaries;
+};
+
+class DesignDocument : public SampleDocument {  // of the application's type, with two assets
+public:
+  explicit DesignDocument(UnitTestUtils& utils)
+      : SampleDocument(utils, 2, [&](const std::wstring& path) {
+          return utils.createServerDocument("OrvidaAssetType", path, 2, /*withSample*/ true);
+        }) {}
+  const GlobalTransaction* currentGlobal() const { return mgr()->currentTransaction()->globalTransaction(); }
+};
+
+StrongRef<GlobalTransaction> start(const wchar_t* name, const DesignDocument& document1,
+                                   const DesignDocument& document2) {
+  const StrongRef<GlobalTransaction> transaction = GlobalTransaction::make(name, name, Change::eIdentified);
+  transaction->addDocument(document1.document());
+  transaction->addDocument(document2.document());
+  transaction->start(L"", L"");
+  return transaction;
+}
+}
+
+#define QV_ASSERT_CURRENT(transaction)                                                                            \
+  QV_ASSERT_AS("pDoc1->transactionMgr()->currentTransaction()->globalTransaction() == " #transaction ".target()", \
+               doc1.currentGlobal() == transaction.target());                                                     \
+  QV_ASSERT_AS("pDoc2->transactionMgr()->currentTransaction()->globalTransaction() == " #transaction ".target()", \
+               doc2.currentGlobal() == transaction.target())
+
+GlobalTransactionsUnitTest::GlobalTransactionsUnitTest(const char* name)
+    : UnitTest(L"VelkornCore | Acceptance | DataModel", name,
+               "DataModel/Transactions/UnitTests/GlobalTransactionsUnitTests", 0, "", {}) {}
+
+void GlobalTransactionsUnitTest::run() {
+  if (TransactionOptionGroup::get()->entityTxnEnable()) runWithTransactions();
+}
+
+void TestglobalTxnBasicUnitTest1::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 2);
+  TransactionMgr* const pLocalTxnMgr = doc.mgr();
+
+  StrongRef<GlobalTransaction> rGlobal =
+      GlobalTransaction::make(L"GlobalTxnA1B1", L"GlobalTxnA1B1", Change::eIdentified);
+  rGlobal->addDocument(doc.document());
+  rGlobal->start(L"", L"");
+  doc.set({{A, 10}, {B, 20}});
+  rGlobal->abort(false);
+  doc.check({{A, 0}, {B, 0}});
+
+  rGlobal = doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 20}});
+  for (int times = 0; times < 2; ++times) {
+    rGlobal->undo();
+    doc.check({{A, 0}, {B, 0}});
+    rGlobal->redo();
+    doc.check({{A, 10}, {B, 20}});
+  }
+  rGlobal->undo();
+  QV_ASSERT(pLocalTxnMgr->canRedo());
+
+  // A commit drops what could be redone, an abort doesn't
+  doc.local(L"LocalTxnA", {{A, 10}});
+  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  QV_ASSERT(pLocalTxnMgr->canUndo());
+  doc.undo();
+  QV_ASSERT(pLocalTxnMgr->canRedo());
+  doc.check({{A, 0}});
+  doc.redo();
+  doc.check({{A, 10}});
+  doc.undo();
+  QV_ASSERT(pLocalTxnMgr->canRedo());
+  QV_ASSERT(!pLocalTxnMgr->canUndo());
+  doc.start(L"LocalTxnA2", L"LocalTxnA2");
+  doc.set({{A, 15}});
+  doc.abort();
+  doc.check({{A, 0}});
+  QV_ASSERT(pLocalTxnMgr->canRedo());
+  doc.redo();
+  doc.check({{A, 10}});
+
+  // The second call finds nothing left
+  doc.undo();
+  pLocalTxnMgr->trimRedo();
+  pLocalTxnMgr->trimRedo();
+  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  doc.local(L"LocalTxnA", {{A, 10}});
+  doc.check({{A, 10}});
+  QV_ASSERT(pLocalTxnMgr->canUndo());
+  pLocalTxnMgr->trimUndo();
+  pLocalTxnMgr->trimUndo();
+  QV_ASSERT(!pLocalTxnMgr->canUndo());
+}
+
+void TestglobalTxnBasicUnitTest2::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 2);
+  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 20}});
+  doc.local(L"LocalTxnB2", {{B, 50}});
+  doc.undo();
+  doc.check({{B, 20}});
+  doc.undo();
+  doc.check({{A, 0}, {B, 0}});
+  doc.redo();
+  doc.check({{A, 10}, {B, 20}});
+  doc.redo();
+  doc.check({{B, 50}});
+  doc.undo(2);
+  doc.check({{A, 0}, {B, 0}});
+  doc.redo();
+  doc.check({{A, 10}, {B, 20}});
+  doc.undo();
+  QV_ASSERT(pLocalTxnMgr->canRedo());
+  doc.local(L"NewLocalTxnB", {{B, 20}});
+  QV_ASSERT(!pLocalTxnMgr->canRedo());
+}
+
+void TestglobalTxnBasicUnitTest3::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 2);
+  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  doc.local(L"LocalTxnB1", {{B, 10}});
+  doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 30}});
+  doc.local(L"LocalTxnB3", {{B, 60}});
+  doc.undo();
+  doc.check({{B, 30}});
+  doc.undo();
+  doc.check({{A, 0}, {B, 10}});
+  doc.undo();
+  doc.check({{B, 0}});
+  doc.redo(2);
+  doc.check({{A, 10}, {B, 30}});
+  doc.redo();
+  doc.check({{B, 60}});
+  doc.undo(2);
+  doc.check({{A, 0}, {B, 10}});
+  doc.undo();
+  doc.check({{B, 0}});
+  doc.redo(2);
+  doc.check({{A, 10}, {B, 30}});
+  doc.redo();
+  doc.check({{B, 60}});
+  doc.undo(3);
+  doc.closeAsset(A);
+  QV_ASSERT(!pLocalTxnMgr->canRedo());
+}
+
+void TestglobalTxnBasicUnitTest4::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 3);
+  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 10}});
+  doc.global(L"GlobalTxnB2C1", {{B, 30}, {C, 10}});
+  doc.local(L"LocalTxnB3", {{B, 60}});
+  doc.local(L"LocalTxnC2", {{C, 30}});
+  doc.undo(4);
+  doc.check({{A, 0}, {B, 0}, {C, 0}});
+  doc.redo();
+  doc.check({{A, 10}, {B, 10}, {C, 0}});
+  doc.redo();
+  doc.check({{B, 30}, {C, 10}});
+  doc.redo();
+  doc.check({{B, 60}});
+  doc.redo();
+  doc.check({{C, 30}});
+
+  doc.undo(4);
+  doc.check({{A, 0}, {B, 0}, {C, 0}});
+  doc.redo(2);
+  doc.check({{A, 10}, {B, 30}, {C, 10}});
+  doc.redo();
+  doc.check({{B, 60}});
+  doc.redo();
+  doc.check({{C, 30}});
+
+  doc.undo(2);
+  doc.check({{C, 10}});
+  doc.undo(2);
+  doc.check({{A, 0}, {B, 0}, {C, 0}});
+  doc.redo();
+  doc.check({{A, 10}, {B, 10}});
+  doc.redo();
+  doc.check({{B, 30}, {C, 10}});
+  doc.redo();
+  doc.check({{B, 60}});
+  doc.redo();
+  doc.check({{C, 30}});
+
+  doc.undo();
+  QV_ASSERT(pLocalTxnMgr->canRedo());
+  doc.local(L"LocalTxnB4", {{B, 70}});
+  QV_ASSERT(!pLocalTxnMgr->canRedo());
+}
+
+void TestglobalTxnNestedUnitTest::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 2);
+  const StrongRef<GlobalTransaction> rOuter =
+      GlobalTransaction::make(L"GlobalTxnOuter", L"GlobalTxnOuter", Change::eIdentified);
+  rOuter->addDocument(doc.document());
+  rOuter->start(L"", L"");
+  doc.global(L"GlobalTxnInner", {{A, 10}, {B, 20}});
+  rOuter->commit(false);
+  for (int times = 0; times < 2; ++times) {
+    doc.undo();
+    doc.check({{A, 0}, {B, 0}});
+    doc.redo();
+    doc.check({{A, 10}, {B, 20}});
+  }
+}
+
+// Across documents
+
+void TestglobalTxnMultipleDocuments0::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  DesignDocument doc1(utils), doc2(utils), doc3(utils);
+  const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  doc1.set({{A, 10}});
+  doc2.set({{B, 20}});
+  doc3.set({{A, 50}});  // has no part in it
+  QV_ASSERT_CURRENT(rGlobalTxn1);
+  rGlobalTxn1->commit(false);
+  const auto check = [&](unsigned raise1, unsigned raise2) {
+    doc1.check({{A, raise1}});
+    doc2.check({{B, raise2}});
+    doc3.check({{A, 50}});
+  };
+  check(10, 20);
+  for (int times = 0; times < 2; ++times) {
+    rGlobalTxn1->undo();
+    check(0, 0);
+    rGlobalTxn1->redo();
+    check(10, 20);
+  }
+}
+
+void TestglobalTxnMultipleDocumentsClose::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  DesignDocument doc1(utils);
+  std::optional<DesignDocument> second(std::in_place, utils);
+  DesignDocument& doc2 = *second;
+  const Document* const pDoc1 = doc1.document();
+  StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  doc1.set({{A, 10}});
+  doc2.set({{B, 20}});
+  QV_ASSERT_CURRENT(rGlobalTxn1);
+  rGlobalTxn1->commit(false);
+  QV_ASSERT(pDoc1->transactionMgr()->canUndo());
+  rGlobalTxn1->undo();
+  QV_ASSERT(pDoc1->transactionMgr()->canRedo());
+  rGlobalTxn1->redo();
+  rGlobalTxn1 = nullptr;
+  second.reset();
+  QV_ASSERT(false == pDoc1->transactionMgr()->canUndo());
+  QV_ASSERT(false == pDoc1->transactionMgr()->canRedo());
+}
+
+void TestglobalTxnNestedMultipleDocuments0::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  DesignDocument doc1(utils), doc2(utils);
+  const auto set = [&](unsigned raise1, unsigned raise2) {
+    doc1.set({{A, raise1}});
+    doc2.set({{B, raise2}});
+  };
+  const auto check = [&](unsigned raise1, unsigned raise2) {
+    doc1.check({{A, raise1}});
+    doc2.check({{B, raise2}});
+  };
+  const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  set(10, 20);
+  QV_ASSERT_CURRENT(rGlobalTxn1);
+  const StrongRef<GlobalTransaction> rGlobalTxn2 = start(L"GlobalTxn2", doc1, doc2);
+  set(110, 220);
+  QV_ASSERT_CURRENT(rGlobalTxn2);
+  rGlobalTxn2->commit(false);
+  check(110, 220);
+  rGlobalTxn2->undo();  // while the outer one is open
+  check(10, 20);
+  rGlobalTxn2->redo();
+  check(110, 220);
+  rGlobalTxn1->commit(false);
+  check(110, 220);
+  for (int times = 0; times < 2; ++times) {
+    rGlobalTxn1->undo();
+    check(0, 0);
+    rGlobalTxn1->redo();
+    check(110, 220);
+  }
+}
+
+void TestglobalTxnNestedMultipleDocumentsAbort::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  DesignDocument doc1(utils), doc2(utils);
+  const auto set = [&](unsigned raise1, unsigned raise2) {
+    doc1.set({{A, raise1}});
+    doc2.set({{B, raise2}});
+  };
+  const auto check = [&](unsigned raise1, unsigned raise2) {
+    doc1.check({{A, raise1}});
+    doc2.check({{B, raise2}});
+  };
+  const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  set(10, 20);
+  QV_ASSERT_CURRENT(rGlobalTxn1);
+  const StrongRef<GlobalTransaction> rGlobalTxn2 = start(L"GlobalTxn2", doc1, doc2);
+  set(110, 220);
+  QV_ASSERT_CURRENT(rGlobalTxn2);
+  check(110, 220);
+  rGlobalTxn2->abort(false);
+  check(10, 20);
+  rGlobalTxn1->commit(false);
+  check(10, 20);
+  for (int times = 0; times < 2; ++times) {
+    rGlobalTxn1->undo();
+    check(0, 0);
+    rGlobalTxn1->redo();
+    check(10, 20);
+  }
+}
+
+// Trimming
+
+namespace {
+void makeHistory(SampleDocument& doc) {
+  doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 10}});
+  doc.global(L"GlobalTxnB2C1", {{B, 30}, {C, 10}});
+  doc.local(L"LocalTxnB3", {{B, 60}});
+  doc.local(L"LocalTxnC2", {{C, 30}});
+}
+}
+
+void TestglobalTxnTrimDoneChangesWhenDeleteAssetUnitTest::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 3);
+  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  makeHistory(doc);
+  doc.closeAsset(B);
+  QV_ASSERT(!pLocalTxnMgr->canUndo());
+}
+
+void TestglobalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 3);
+  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  makeHistory(doc);
+  doc.undo(4);
+  doc.check({{A, 0}, {B, 0}});
+  QV_ASSERT(pLocalTxnMgr->canRedo());
+  doc.local(L"LocalTxnC4", {{C, 10}});
+  QV_ASSERT(!pLocalTxnMgr->canRedo());
+}
+
+void TestglobalTxnTrimUndoneChangesWhenDeleteAssetUnitTest::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  SampleDocument doc(utils, 3);
+  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  makeHistory(doc);
+  doc.undo();
+  doc.closeAsset(B);
+  QV_ASSERT(!pLocalTxnMgr->canRedo());
+}
+}
