@@ -161,24 +161,25 @@ bool MemberSet::isWalked(const Member& member, std::size_t purpose) {
          ((purpose & 4) && member.isSet(Member::eUndoRedo));
 }
 
+MemberSet::Step MemberSet::makeStep(Member* pMember) {
+  MemberMetaType* const pMeta = pMember->meta();
+  const TemplatizedFunctions* const pFunctions = pMember->templatizedFunctions();
+  const std::uint8_t kind = pMeta->isIntrinsic() ? static_cast<IntrinsicMetaTypeBase*>(pMeta)->intrinsic()
+                            : CollectionMetaTypeBase::isWhole(pMeta, pFunctions) ? eWhole
+                                                                                 : eHasChildren;
+  return {pMember, pMember->offsetToData(), pMember->offsetToImpl(), kind,
+          CollectionMetaTypeBase::isPlain(pMeta, pFunctions)};
+}
+
 void MemberSet::prepareWalks() {
-  for (std::size_t purpose = 0; purpose < purposes; ++purpose) {
-    m_walks[purpose].clear();
-    for (const auto& [id, pMember] : m_members) {
-      if (!isWalked(*pMember, purpose)) continue;
-      Step step{pMember, static_cast<std::uint32_t>(pMember->offsetToData()),
-                static_cast<std::uint32_t>(pMember->offsetToImpl()), eVisit, false};
-      if (MemberMetaType* const pMeta = pMember->meta()) {
-        step.isPlain = CollectionMetaTypeBase::isPlain(pMeta, pMember->templatizedFunctions());
-        if (pMember->offsetToData() >= someRidiculousOffset)
-          step.kind = eVisit;
-        else if (pMeta->isIntrinsic())
-          step.kind = static_cast<IntrinsicMetaTypeBase*>(pMeta)->intrinsic();
-        else if (CollectionMetaTypeBase::isWhole(pMeta, pMember->templatizedFunctions()))
-          step.kind = eWhole;
-      }
-      m_walks[purpose].push_back(step);
-    }
+  m_bPlain = true;
+  for (auto& steps : m_walks) steps.clear();
+  for (const auto& [id, pMember] : m_members) {
+    if (!pMember->meta()) continue;  // a field of unknown type is only listed
+    const Step step = makeStep(pMember);
+    m_bPlain = m_bPlain && step.isPlain;
+    for (std::size_t purpose = 0; purpose < purposes; ++purpose)
+      if (isWalked(*pMember, purpose)) m_walks[purpose].push_back(step);
   }
 }
 
@@ -196,16 +197,11 @@ VisitorResult MemberSet::accept(Visitor* pVisitor, bool returnPass) {
 }
 
 void MemberSet::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
+  if (m_members.empty()) return;
+  if (pVisitor->visitsDirectly()) return visitDirectly(pVisitor, context, holderAddress(context));
   const std::size_t purpose = MemberSet::purpose(context);
-  if (!isReady()) {
-    for (const auto& [id, pMember] : m_members)
-      if (isWalked(*pMember, purpose)) pVisitor->visit(pMember);
-    return;
-  }
-  const auto& steps = m_walks[purpose];
-  if (steps.empty()) return;
-  if (pVisitor->visitsDirectly()) return visitDirectly(steps, pVisitor, context);
-  for (const Step& step : steps) pVisitor->visit(step.pMember);
+  for (const auto& [id, pMember] : m_members)
+    if (isWalked(*pMember, purpose)) pVisitor->visit(pMember);
 }
 
 inline void* MemberSet::Step::data(void* pObject) const {
@@ -214,22 +210,19 @@ inline void* MemberSet::Step::data(void* pObject) const {
   return p + offsetToData;
 }
 
-void MemberSet::visitDirectly(const std::vector<Step>& steps, Visitor* pVisitor, const VisitorContext& context) {
-  void* const pHolder = holderAddress(context);
-  for (const Step& step : steps) {
+void MemberSet::visitDirectly(Visitor* pVisitor, const VisitorContext& context, void* pObject) {
+  fillOnce([] {});  // sets that were filled without it
+  for (const Step& step : m_walks[purpose(context)]) {
     if (step.isPlain && pVisitor->m_bFindsStrongRefs) continue;
-    if (step.kind == eWhole) {
-      pVisitor->visitDirectly(step.pMember, step.data(pHolder), step.pMember->meta());
-    } else if (step.kind != eVisit) {
-      const auto kind = static_cast<IntrinsicMetaTypeBase::EIntrinsic>(step.kind);
-      if (pVisitor->m_pReadStream)
-        IntrinsicMetaTypeBase::read(kind, step.data(pHolder), pVisitor->m_pReadStream);
-      else
-        IntrinsicMetaTypeBase::write(kind, step.data(pHolder), pVisitor->m_pWriteStream);
-    } else {
-      pVisitor->visit(step.pMember);
-      if (pVisitor->visitorStatus().isError()) return;  // what follows in the stream is not the next member
-    }
+    void* const pData = step.data(pObject);
+    if (step.kind == eWhole || step.kind == eHasChildren)
+      pVisitor->visitDirectly(step.pMember, pData, step.pMember->meta(), step.kind == eHasChildren);
+    else if (pVisitor->m_pReadStream)
+      IntrinsicMetaTypeBase::read(static_cast<IntrinsicMetaTypeBase::EIntrinsic>(step.kind), pData,
+                                  pVisitor->m_pReadStream);
+    else
+      IntrinsicMetaTypeBase::write(static_cast<IntrinsicMetaTypeBase::EIntrinsic>(step.kind), pData,
+                                   pVisitor->m_pWriteStream);
   }
 }
 }

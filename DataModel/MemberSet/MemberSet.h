@@ -74,17 +74,19 @@ public:
 
   VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
   void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  void visitDirectly(Visitor* pVisitor, const VisitorContext& context, void* pObject);  // for the visitor
+  bool isPlain() const { return m_bPlain; }  // holds neither references nor value structs
   void* identity() override { return this; }
   EType type() const override { return eMemberSet; }
 
 private:
   friend class Member;
   // A member as a walk meets it. Other kinds are those of single values, IntrinsicMetaTypeBase::EIntrinsic.
-  enum EStep : std::uint8_t { eVisit = 0, eWhole = 100 };  // eWhole: read or written in one go by its type
+  enum EStep : std::uint8_t { eHasChildren = 0, eWhole = 100 };
   struct Step {
     Member* pMember;
-    std::uint32_t offsetToData;
-    std::uint32_t offsetToImpl;
+    std::uint64_t offsetToData;
+    std::uint64_t offsetToImpl;
     std::uint8_t kind;
     bool isPlain;  // holds neither references nor value structs
     void* data(void* pObject) const;
@@ -93,8 +95,8 @@ private:
   static std::size_t purpose(const VisitorContext& context);
   static bool isWalked(const Member& member, std::size_t purpose);
   void fillLocked(const std::function<void()>& fill);
+  static Step makeStep(Member* pMember);
   void prepareWalks();
-  void visitDirectly(const std::vector<Step>& steps, Visitor* pVisitor, const VisitorContext& context);
 
   std::map<std::string, Member*> m_members;  // owned
   std::map<std::string, Member*> m_membersByScriptId;
@@ -108,5 +110,6 @@ private:
   ValueMetaType* m_pValueMetaType = nullptr;
   std::atomic<bool> m_bReady = false;  // members and base are there
   std::array<std::vector<Step>, purposes> m_walks;
+  bool m_bPlain = false;
 };
 }

@@ -5,8 +5,8 @@
 
 namespace Qv {
 void NestedMember::visit(Visitor* pVisitor) {
-  if (pVisitor->visitsDirectly() && CollectionMetaTypeBase::isWhole(m_pMeta, m_pTemplatizedFunctions))
-    pVisitor->visitDirectly(this, m_pData, m_pMeta);
+  if (pVisitor->visitsDirectly() && m_pMeta)
+    pVisitor->visitDirectly(this, m_pData, m_pMeta, !CollectionMetaTypeBase::isWhole(m_pMeta, m_pTemplatizedFunctions));
   else
     pVisitor->visit(this);
 }

@@ -105,14 +105,17 @@ void ValueMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorCon
   initializeMemberSetIfNeeded(p, context);
   if (m_pDataModelCallback && m_pDataModelCallback->overrideVisitable())
     return m_pDataModelCallback->visit(p, pVisitor, context);
+  const auto visit = [&](MemberSet* pSet) {
+    pVisitor->visitsDirectly() ? pVisitor->visitDirectly(pSet, pSet->realBaseAddress(p)) : pVisitor->visit(pSet);
+  };
   if (!context.isMigrating()) {
-    for (MemberSet* pSet = m_pMemberSet.get(); pSet; pSet = pSet->base()) pVisitor->visit(pSet);
+    for (MemberSet* pSet = m_pMemberSet.get(); pSet; pSet = pSet->base()) visit(pSet);
     return;
   }
   const Segment* const pSegment = context.segment();
   MemberSet* pSet = memberSet(pSegment->persistedMetaTypeVersion(this));
   while (pSet) {
-    pVisitor->visit(pSet);
+    visit(pSet);
     pSet = pSet->base();
     auto* const pBaseMetaType = pSet ? static_cast<ValueMetaType*>(pSet->meta()) : nullptr;
     if (!pSet || !QV_CHECK(pBaseMetaType != NULL)) continue;
@@ -122,6 +125,13 @@ void ValueMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorCon
 }
 
 // Loading and saving
+
+bool ValueMetaType::isPlain() const {
+  if (m_pDataModelCallback && m_pDataModelCallback->overrideVisitable()) return false;
+  const MemberSet* pSet = m_pMemberSet.get();
+  while (pSet && pSet->isReady() && pSet->isPlain()) pSet = pSet->base();
+  return !pSet;
+}
 
 std::uint32_t ValueMetaType::storedVersion(void* p, const VisitorContext& context) {
   const std::uint32_t stored = context.isMigrating() ? doMigratingVersion(p, context) : version();

@@ -27,6 +27,7 @@ public:
   DataModelCallback* dataModelCallback() const { return m_pDataModelCallback; }
   ValueMetaType* baseType() const;  // null: no base struct
 
+  bool isPlain() const;                     // holds neither references nor other structs, as far as is known
   // Fills the set with the members that p shows, the first time only. For the constructors of the struct.
   void initializeMemberSetIfNeeded(void* p);
   void migratingMemberSetIfNeeded(void* p, std::uint32_t version, const VisitorContext& context);

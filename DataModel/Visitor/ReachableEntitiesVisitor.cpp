@@ -1,7 +1,6 @@
 // Strong references can form chains as long as the segment, so the walk doesn't follow them into the depth: each new
 // target joins the top visitables.
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
-#include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -86,13 +85,12 @@ void ReachableEntitiesVisitor::follow(Entity* pEntity) {
   if (enter(m_seen, pEntity)) visitable(Entity::extractIVisitable(pEntity));
 }
 
-void ReachableEntitiesVisitor::found(MemberMetaType* pMeta) {
-  if (!pMeta || !pMeta->isValueType() || pMeta == m_pLastValueType) return;
-  m_pLastValueType = pMeta;
-  m_reachableValueTypes.insert(static_cast<ValueMetaType*>(pMeta));
+bool ReachableEntitiesVisitor::onValueStruct(ValueMetaType* pType) {
+  if (std::exchange(m_pLastValueType, pType) != pType) m_reachableValueTypes.insert(pType);
+  return !pType->isPlain();
 }
 
-void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* pRef, IVisitable*) {
+void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* pRef) {
   auto* const pTarget = static_cast<Entity*>(pRef->get());
   if (pTarget && (!m_pSegment || pTarget->segment() == m_pSegment)) follow(pTarget);
 }
@@ -102,25 +100,13 @@ VisitorResult ReachableEntitiesVisitor::onVisit(Entity* pEntity, bool returnPass
   return {};
 }
 
-VisitorResult ReachableEntitiesVisitor::onVisit(Member* pMember, bool returnPass) {
-  if (returnPass || !pMember->meta()) return {};
-  found(pMember->meta());
-  if (pMember->meta()->isStrongRef())
-    onStrongRef(static_cast<StrongRefBase*>(pMember->realAddress(visitorContext())), pMember);
-  return {};
-}
-
-VisitorResult ReachableEntitiesVisitor::onVisit(NestedMember* pNested, bool returnPass) {
-  if (!returnPass) found(pNested->meta());
-  return {};
-}
-
 VisitorResult ReachableEntitiesVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
-  if (returnPass || !pHolder->meta()) return {};
-  found(pHolder->meta());
-  if (!pHolder->meta()->isStrongRef() || !pHolder->value()) return {};
+  MemberMetaType* const pMeta = pHolder->meta();
+  if (returnPass || !pMeta) return {};
+  if (pMeta->isValueType()) onValueStruct(static_cast<ValueMetaType*>(pMeta));
+  if (!pMeta->isStrongRef() || !pHolder->value()) return {};
   auto* const pRef = static_cast<StrongRefBase*>(pHolder->value());
-  onStrongRef(pRef, pHolder);
+  onStrongRef(pRef);
   if (auto* const pTarget = static_cast<Entity*>(pRef->get())) record(pTarget);  // also from another segment
   return {};
 }

@@ -30,17 +30,17 @@ public:
 
 private:
   VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
-  VisitorResult onVisit(NestedMember* pNested, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(NestedMember*, bool) override { return {}; }
+  VisitorResult onVisit(Member*, bool) override { return {}; }
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
-  void onStrongRef(StrongRefBase* pRef, IVisitable* pNode) override;
+  void onStrongRef(StrongRefBase* pRef) override;
+  bool onValueStruct(ValueMetaType* pType) override;
   using IdSet = std::vector<std::uint64_t>;  // a bit for each entity of the segment
   bool enter(IdSet& set, const Entity* pEntity);
   void follow(Entity* pEntity);
   void record(Entity* pEntity);
   void collect(bool withLeaked);
-  void found(MemberMetaType* pMeta);
 
   std::vector<StrongRef<Entity>> m_reachableEntities;
   std::vector<StrongRef<Entity>> m_leakedEntities;
@@ -52,6 +52,6 @@ private:
   std::vector<IVisitable*> m_starts;
   IdSet m_seen, m_reached;
   std::set<std::pair<const IdSet*, const Entity*>> m_others;  // members of the two sets that have no bit
-  MemberMetaType* m_pLastValueType = nullptr;
+  ValueMetaType* m_pLastValueType = nullptr;
 };
 }

@@ -1,11 +1,13 @@
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
-#include "DataModel/MemberSet/MemberMetaType.h"
+#include "DataModel/MemberSet/MemberSet.h"
+#include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
+#include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
 namespace {
@@ -96,19 +98,56 @@ void Visitor::visit(IVisitable* pNode) {
   m_visitorContext.pop(numbered);
 }
 
-void Visitor::visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta) {
+// Members without visits
+
+void Visitor::readsDirectlyFrom(const IBinaryReadStream* pStream) {
+  m_pReadStream = PersistenceOptionGroup::dumpPersistenceInfo() ? nullptr : pStream;
+}
+
+void Visitor::writesDirectlyTo(IBinaryWriteStream* pStream) {
+  m_pWriteStream = PersistenceOptionGroup::dumpPersistenceInfo() ? nullptr : pStream;
+}
+
+void Visitor::visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta, bool hasChildren) {
+  const bool isFollowed = !m_visitorContext.isCloning() || pNode->type() != IVisitable::eMember ||
+                          !static_cast<Member*>(pNode)->isSet(Member::eNoFollowOnClone);
   if (m_bFindsStrongRefs) {
-    if (pMeta->isStrongRef()) onStrongRef(static_cast<StrongRefBase*>(pData), pNode);
-    return;
+    if (pMeta->isValueType() && !onValueStruct(static_cast<ValueMetaType*>(pMeta))) return;
+    if (isFollowed && pMeta->isStrongRef()) onStrongRef(static_cast<StrongRefBase*>(pData));
+    if (!isFollowed || !hasChildren) return;
   }
   m_visitorContext.enter(pNode);
   m_visitorContext.pushRealAddress(pNode, pData);
   if (m_pReadStream)
-    pMeta->load(pData, m_pReadStream, m_visitorContext);
+    read(pData, pMeta, hasChildren && isFollowed);
+  else if (m_pWriteStream)
+    write(pData, pMeta, hasChildren && isFollowed);
   else
-    pMeta->save(pData, m_pWriteStream, m_visitorContext);
+    pMeta->visitChildren(pData, this, m_visitorContext);
   m_visitorContext.popRealAddress(pNode);
   m_visitorContext.leave();
+}
+
+void Visitor::visitDirectly(MemberSet* pSet, void* pObject) {
+  m_visitorContext.enter(pSet);
+  pSet->visitDirectly(this, m_visitorContext, pObject);
+  m_visitorContext.leave();
+}
+
+void Visitor::read(void* pData, MemberMetaType* pMeta, bool hasChildren) {
+  pMeta->load(pData, m_pReadStream, m_visitorContext);
+  if (!hasChildren) return;
+  pMeta->visitChildren(pData, this, m_visitorContext);
+  pMeta->postLoad(pData, m_visitorContext);
+  if (!m_visitorContext.isUndoRedoOrAbort() && m_visitorContext.isMigrating())
+    pMeta->postMigrate(pData, m_pReadStream, m_visitorContext);
+}
+
+void Visitor::write(void* pData, MemberMetaType* pMeta, bool hasChildren) {
+  pMeta->save(pData, m_pWriteStream, m_visitorContext);
+  if (!hasChildren) return;
+  pMeta->visitChildren(pData, this, m_visitorContext);
+  pMeta->postSave(pData, m_visitorContext);
 }
 
 void Visitor::completeTheVisit() {
@@ -171,5 +210,6 @@ VisitorResult Visitor::visit(ValueHolder* pHolder, bool returnPass) {
 
 VisitorResult Visitor::onVisit(ValueHolder*, bool) { return {}; }
 VisitorResult Visitor::onVisit(NameValueMap*, bool) { return {}; }
-void Visitor::onStrongRef(StrongRefBase*, IVisitable*) {}
+void Visitor::onStrongRef(StrongRefBase*) {}
+bool Visitor::onValueStruct(ValueMetaType*) { return true; }
 }

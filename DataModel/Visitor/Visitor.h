@@ -21,6 +21,7 @@ class NestedMember;
 class Segment;
 class StrongRefBase;
 class ValueHolder;
+class ValueMetaType;
 
 // No exception leaves a walk: it ends up in the status, and an error in the status stops the descent.
 class Visitor {
@@ -44,8 +45,9 @@ public:
   virtual bool needVisitedCheck() const { return true; }
 
 private:
-  // Called after findsStrongRefs(); the node is the member or the element that holds the reference.
-  virtual void onStrongRef(StrongRefBase* pRef, IVisitable* pNode);
+  // Called after findsStrongRefs(). The second answers whether to look into the struct's members.
+  virtual void onStrongRef(StrongRefBase* pRef);
+  virtual bool onValueStruct(ValueMetaType* pType);
 
 public:
 
@@ -80,10 +82,10 @@ public:
   bool visited() const { return m_bVisited; }
   bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
 
-  // For the nodes: handles a single value, a reference or a block of numbers in place of a visit, when the visitor has
-  // chosen one of the three ways below.
+  // For the nodes: members are handled here in place of a visit, when the visitor has chosen one of the ways below.
   bool visitsDirectly() const { return m_pReadStream || m_pWriteStream || m_bFindsStrongRefs; }
-  void visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta);
+  void visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta, bool hasChildren);
+  void visitDirectly(MemberSet* pSet, void* pObject);
 
 protected:
   Visitor() = default;
@@ -97,19 +99,20 @@ protected:
   VisitorContext& context() { return m_visitorContext; }
   tbb::spin_mutex& mutex() { return m_mutex; }
 
-  // The binary visitors name the stream that the current entity is read from or written to. Members that are a single
-  // value, a reference or a block of numbers then go straight between stream and object, without a visit of their own:
-  // onVisit sees only the others. References must not be followed. Null: every member is visited.
-  void readsDirectlyFrom(const IBinaryReadStream* pStream) { m_pReadStream = pStream; }
-  void writesDirectlyTo(IBinaryWriteStream* pStream) { m_pWriteStream = pStream; }
-  // For walks that look for references and value structs: strong references go to onStrongRef, and what can hold
-  // neither is left out.
+  // The binary visitors name the stream that the current entity is read from or written to. Members and everything below
+  // them then go straight between stream and object: onVisit sees none of them, and they take no place in the index path.
+  // References must not be followed. While the persistence trace is on, each member is visited all the same.
+  void readsDirectlyFrom(const IBinaryReadStream* pStream);
+  void writesDirectlyTo(IBinaryWriteStream* pStream);
+  // For walks that only look for strong references and value structs; what can hold neither is left out.
   void findsStrongRefs() { m_bFindsStrongRefs = true; }
 
 private:
   friend class MemberSet;
   template <class Walk> bool guarded(Walk&& walk);  // false: it threw
   bool stopAutoSave();
+  void read(void* pData, MemberMetaType* pMeta, bool hasChildren);
+  void write(void* pData, MemberMetaType* pMeta, bool hasChildren);
 
   std::vector<IVisitable*> m_visitables;  // not owned
   VisitorContext m_visitorContext;
