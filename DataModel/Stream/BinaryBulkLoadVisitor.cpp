@@ -19,6 +19,11 @@ void BinaryBulkLoadVisitor::load(Status& status) {
   status += m_pEntityBeingLoaded->metaType()->loadFromUndoStream(this, m_pEntityBeingLoaded);
 }
 
+bool BinaryBulkLoadVisitor::loadAnother(Entity* pEntity) {
+  segment(pEntity->segment());
+  return !pEntity->metaType()->loadFromUndoStream(this, pEntity).isError();
+}
+
 VisitorResult BinaryBulkLoadVisitor::onVisit(Entity* pEntity, bool returnPass) {
   EntityMetaType* const pMetaType = pEntity->metaType();
   if (returnPass)

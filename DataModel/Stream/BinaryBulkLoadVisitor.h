@@ -8,9 +8,11 @@ class Status;
 
 class BinaryBulkLoadVisitor : public Visitor {
 public:
-  BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream);  // gives one entity back the state that starts here
+  // For undo: gives an entity back the state that starts where the stream stands.
+  BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream);
   ~BinaryBulkLoadVisitor() override = default;
   void load(Status& status);
+  bool loadAnother(Entity* pEntity);  // false: no state can be read any more
 
   bool wantsIntrinsicCollectionElementVisits() const override { return false; }
   bool needVisitedCheck() const override { return false; }

@@ -20,7 +20,12 @@ void BinaryBulkSaveVisitor::save(Status& status) {
   status += visitorStatus();
 }
 
-// The text that names the entity's class stays empty: whoever restores the state has the entity.
+bool BinaryBulkSaveVisitor::saveAnother(Entity* pEntity) {
+  segment(pEntity->segment());
+  visitOnly(Entity::extractIVisitable(pEntity));
+  return !visitorStatus().isError();
+}
+
 VisitorResult BinaryBulkSaveVisitor::onVisit(Entity* pEntity, bool returnPass) {
   static const auto& noMetaText = *new std::string;
   EntityMetaType* const pMetaType = pEntity->metaType();

@@ -13,6 +13,7 @@ public:
   BinaryBulkSaveVisitor(Entity* pEntity, IWriteStreamBase* pStream);  // the state of one entity, for undo
   ~BinaryBulkSaveVisitor() override = default;
   void save(Status& status);
+  bool saveAnother(Entity* pEntity);  // false: no state can be written any more
 
   bool wantsIntrinsicCollectionElementVisits() const override { return false; }
   bool needVisitedCheck() const override { return false; }

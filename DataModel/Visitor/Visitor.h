@@ -62,6 +62,10 @@ public:
 
   void visit();                   // the whole walk
   void visit(IVisitable* pNode);  // one node and everything below it
+  void visitOnly(IVisitable* pVisitable) {  // the whole walk from this one alone
+    m_visitables.assign(1, pVisitable);
+    visit();
+  }
   void completeTheVisit();        // the revisits; also to be called after a parallel walk
 
   // Called by the nodes.

@@ -112,7 +112,7 @@ bool Entity::isDoingUndoRedoOrAbort() const {
 }
 
 std::pair<bool, std::string> Entity::isRoot() const {
-  if (!m_pSegment) return {};
+  if (!m_pSegment || !m_bRoot) return {};
   const std::vector<std::string> names = m_pSegment->impl()->rootNames(this);
   return names.empty() ? std::pair(false, std::string()) : std::pair(true, names.front());
 }

@@ -75,6 +75,7 @@ public:
   int refCount() const { return use_count(); }
   std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
   std::pair<bool, std::string> isRoot() const;  // and the first of its root names
+  bool hasRootNames() const { return m_bRoot; }
   MemberSet* outerMemberSet() const;
   static int getObjectCount() { return s_nObjectCount; }
 
@@ -200,6 +201,7 @@ private:
   bool m_bAddinMissing = false;
   bool m_bMigrating : 1 = false;
   bool m_bHeldByTransactor : 1 = false;
+  bool m_bRoot : 1 = false;  // the segment keeps names for it
   EntityChange* m_pOuterChange = nullptr;
   NameValueMap* m_pNameValueMap = nullptr;
   Rare* m_pRare = nullptr;

@@ -1,6 +1,6 @@
 // The headers of an entity's record:
-//   header = metaText str             ; file: decimal index of the stored meta type, clone: its identifier, undo: empty
-//            entityId u64, rootName str     ; the first in byte order; undo: empty
+//   header = [not undo: metaText str, entityId u64, rootName str]
+//                                     ; file: decimal index of the stored meta type, clone: its identifier
 //            flag bool, [flag: undo observers | else subjects], hasMap bool
 //   common = indexText str, entityId u64, rootName str     ; files, non-core class: before the first core member set
 #include "DataModel/entity/EntityMetaType.h"
@@ -44,7 +44,7 @@ StrongRefCreator<Entity> EntityMetaType::create(Segment* pSegment) {
 std::uint64_t EntityMetaType::onSizeInBytes() const { return sizeof(Entity); }
 
 Status EntityMetaType::onLoadFromUndoStream(Visitor* pVisitor, Entity* pEntity) {
-  pVisitor->visit(Entity::extractIVisitable(pEntity));
+  pVisitor->visitOnly(Entity::extractIVisitable(pEntity));
   return pVisitor->visitorStatus();
 }
 
@@ -277,12 +277,14 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const IBinaryReadStrea
 
 void EntityMetaType::load(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
   onPreLoad(pEntity, pStream, context);
-  std::string text;  // what make has read already
-  uint64 entityId = 0;
-  Qv::read(binary(pStream), text);
-  pStream->read(entityId);
-  QV_CHECK(context.isCloning() || entityId == pEntity->id());
-  Qv::read(binary(pStream), text);
+  if (!context.isUndoRedoOrAbort()) {
+    std::string text;  // what make has read already
+    uint64 entityId = 0;
+    Qv::read(binary(pStream), text);
+    pStream->read(entityId);
+    QV_CHECK(context.isCloning() || entityId == pEntity->id());
+    Qv::read(binary(pStream), text);
+  }
 
   bool hasList = false, hasMap = false;
   pStream->read(hasList);
@@ -310,12 +312,13 @@ void EntityMetaType::load(Entity* pEntity, const IReadStreamBase* pStream, const
 void EntityMetaType::save(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream,
                           const VisitorContext& context) {
   onPreSave(pEntity, pStream, context);
-  IBinaryWriteStream* const pBinary = binary(pStream);
   const bool isUndo = context.isUndoRedoOrAbort();
-  Qv::write(pBinary, metaText);
-  pStream->write(pEntity->id());
-  // Undo keeps root names in its bulletins.
-  Qv::write(pBinary, isUndo || context.isCloning() ? std::string() : pEntity->isRoot().second);
+  if (!isUndo) {  // whoever undoes has the entity, and its names as a root
+    IBinaryWriteStream* const pBinary = binary(pStream);
+    Qv::write(pBinary, metaText);
+    pStream->write(pEntity->id());
+    Qv::write(pBinary, context.isCloning() ? std::string() : pEntity->isRoot().second);
+  }
   const bool hasList = isUndo ? pEntity->m_pSubscribedObservers != nullptr : pEntity->m_pSubjects != nullptr;
   pStream->write(hasList);
   if (hasList) isUndo ? pEntity->m_pSubscribedObservers->save(pStream, context) : pEntity->m_pSubjects->save(pStream, context);

@@ -208,16 +208,14 @@ void SegmentImpl::recordRootChange(Entity* pEntity) {
   if (EntityBulletin* const pBulletin = pEntity->bulletin()) pBulletin->noteRootNames();
 }
 
-void SegmentImpl::forgetRootName(uint64 id, const std::string& name) {
-  const auto names = m_rootNames.find(id);
-  if (names == m_rootNames.end()) return;
-  std::erase(names->second, name);
-  if (names->second.empty()) m_rootNames.erase(names);
-}
-
 StrongRef<Entity> SegmentImpl::eraseRoot(Roots::iterator root) {
   StrongRef<Entity> entity = std::move(root->second);
-  forgetRootName(entity->id(), root->first);
+  const auto names = m_rootNames.find(entity->id());
+  std::erase(names->second, root->first);
+  if (names->second.empty()) {
+    m_rootNames.erase(names);
+    entity->m_bRoot = false;
+  }
   m_roots.erase(root);
   return entity;
 }
@@ -228,6 +226,7 @@ StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<
   m_roots.emplace(name, entity);
   std::vector<std::string>& names = m_rootNames[entity->id()];
   names.insert(std::lower_bound(names.begin(), names.end(), name), name);
+  entity->m_bRoot = true;
   return replaced;
 }
 

@@ -140,9 +140,8 @@ private:
 
   using Roots = std::map<std::string, StrongRef<Entity>>;
   static void recordRootChange(Entity* pEntity);
-  StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these three without lock
+  StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these two without lock
   StrongRef<Entity> eraseRoot(Roots::iterator root);
-  void forgetRootName(uint64 id, const std::string& name);
   static void setPosition(Positions& positions, uint64 id, uint64 position);
   void unregister();
   void reportLeaks() const;

@@ -85,7 +85,7 @@ std::vector<Bulletin*> TransactionImpl::_compressEntityBulletins(std::vector<Bul
       it->second = next;
       continue;
     }
-    if (first->action() == Bulletin::eModify && next->action() == Bulletin::eModify) first->mergeBulletin(next);
+    if (first->action() <= Bulletin::eModify && next->action() == Bulletin::eModify) first->mergeBulletin(next);
     if (first->action() == Bulletin::eCreate && next->action() == Bulletin::eDelete) {
       first->action(Bulletin::eZombie);
       kept.erase(it);

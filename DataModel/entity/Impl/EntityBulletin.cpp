@@ -8,14 +8,29 @@
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include <set>
 
 namespace Qv {
+static_assert(EntityTxnStream::noPosition == ~0ull >> 2);
+
+namespace {
+// Each set of kinds that has ever been recorded, once.
+const DataChange::EChangeType* shared(const DataChange::EChangeType& type) {
+  if (type == DataChange::eNone && !type.flag) return &DataChange::eNone;
+  if (type == DataChange::eAll && !type.flag) return &DataChange::eAll;
+  static auto& types = *new std::set<std::pair<DataChange::EChangeType, bool>>;
+  static tbb::spin_mutex mutex;
+  const ScopedSpinLock lock(mutex, 0, 0);
+  return &types.emplace(type, type.flag).first->first;
+}
+}
+
 EntityBulletin::EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
                                const DataChange::EChangeType& type)
     : Bulletin(pTransactor, action, kind, pEntity->segment(), pEntity->id()),
-      m_beforePosition(EntityTxnStream::noPosition),
-      m_afterPosition(EntityTxnStream::noPosition),
-      m_changeType(type) {
+      m_pChangeType(shared(type)),
+      m_beforePosition(noPosition),
+      m_afterPosition(noPosition) {
   AutoSaveController::cancelAutoSaveFor(pEntity);
   EntityTxnStream* const pTxnStream = entityTxnStream();
   if (!QV_CHECK(pTxnStream)) return;
@@ -37,9 +52,17 @@ Entity* EntityBulletin::entity() const {
 }
 
 void EntityBulletin::detach() {
-  if (!std::exchange(m_bAttached, false)) return;
+  if (!m_bAttached) return;
+  m_bAttached = false;
   Entity* const pEntity = entity();
   if (pEntity && pEntity->bulletin() == this) pEntity->bulletin(nullptr);
+}
+
+void EntityBulletin::addChangeType(const DataChange::EChangeType& type) {
+  if (DataChange::test(*m_pChangeType, type) && (m_pChangeType->flag || !type.flag)) return;
+  DataChange::EChangeType both = *m_pChangeType;
+  DataChange::set(both, type);
+  m_pChangeType = shared(both);
 }
 
 void EntityBulletin::postCreate(const Entity* pEntity) {
@@ -58,6 +81,7 @@ void EntityBulletin::noteRootNames() {
 void EntityBulletin::takeRootNames(bool remember) {
   if (!m_pRootNames && action() != eCreate) return;
   Entity* const pEntity = entity();
+  if (!m_pRootNames && (!pEntity || !pEntity->hasRootNames())) return;
   std::vector<std::string> names = pEntity ? segment()->impl()->takeRootNames(pEntity) : std::vector<std::string>();
   if (!remember) return;
   if (!m_pRootNames && !names.empty()) m_pRootNames = std::make_unique<RootNames>();
@@ -88,7 +112,7 @@ void EntityBulletin::makeAgain() {
 }
 
 void EntityBulletin::restore(Entity* pEntity, uint64 position) {
-  const bool isKnown = position != EntityTxnStream::noPosition;
+  const bool isKnown = position != noPosition;
   if (QV_CHECK(isKnown)) entityTxnStream()->restore(pEntity, position);
 }
 
@@ -134,8 +158,9 @@ void EntityBulletin::onPreUndo(Transaction*) {
   if (action() == eDelete) {
     makeAgain();
   } else if (Entity* const pEntity = entityOfReplay(); QV_CHECK(pEntity)) {
-    postCreate(pEntity);
-    m_afterPosition = entityTxnStream()->append(pEntity);
+    if (!m_pMetaTypeId) postCreate(pEntity);
+    // A state that was redone since is still the one that was written then.
+    if (m_afterPosition == noPosition) m_afterPosition = entityTxnStream()->append(pEntity);
   }
   takeRootNames(/*remember*/ true);
 }
@@ -182,14 +207,14 @@ void EntityBulletin::onPreNotifyChange(bool) {
   if (action() != eModify) return;
   Entity* const pEntity = entity();
   m_bPreChangeTold = pEntity != nullptr;
-  if (pEntity) pEntity->preChange(replayFlags(), m_changeType, nullptr);
+  if (pEntity) pEntity->preChange(replayFlags(), *m_pChangeType, nullptr);
 }
 
 void EntityBulletin::onPostNotifyChange(bool undoing) {
   Entity* const pEntity = action() == eZombie ? nullptr : entity();
   if (!pEntity) return;
   if (action() == eModify) {
-    if (m_bPreChangeTold) pEntity->postChange(replayFlags(), m_changeType, nullptr);
+    if (m_bPreChangeTold) pEntity->postChange(replayFlags(), *m_pChangeType, nullptr);
   } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
     pEntity->postCreation(replayFlags());
   }
@@ -199,7 +224,7 @@ void EntityBulletin::onPostTransactNotifyChange(bool undoing) {
   Entity* const pEntity = action() == eZombie ? nullptr : entity();
   if (!pEntity) return;
   if (action() == eModify) {
-    if (m_bPreChangeTold) pEntity->postTransactChange(replayFlags(), m_changeType, nullptr);
+    if (m_bPreChangeTold) pEntity->postTransactChange(replayFlags(), *m_pChangeType, nullptr);
   } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
     pEntity->postTransactCreation(replayFlags());
   }
@@ -215,12 +240,14 @@ bool EntityBulletin::onIsSameTypeChange(Bulletin* pDestination) const {
   return onIsSameObject(pDestination) && pDestination->action() == action();
 }
 
-// A modification absorbs a later one, a deletion an earlier one. What was before the first of them counts.
+// Creations and modifications absorb a later modification, a deletion an earlier one. What was before the first of them counts.
 void EntityBulletin::onMergeBulletin(Bulletin* pOther) {
   if (!QV_CHECK(onIsSameObject(pOther) && pOther->action() == Bulletin::eModify)) return;
   auto& other = static_cast<EntityBulletin&>(*pOther);
+  m_afterPosition = noPosition;
+  if (action() == eCreate) return;  // an undo leaves nothing of it
   if (action() == eModify) {
-    addChangeType(other.m_changeType);
+    addChangeType(*other.m_pChangeType);
     if (!m_pRootNames) m_pRootNames = std::move(other.m_pRootNames);
   } else if (QV_CHECK(action() == eDelete)) {
     m_beforePosition = other.m_beforePosition;

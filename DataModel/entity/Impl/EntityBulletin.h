@@ -21,7 +21,7 @@ public:
 
   Entity* entity() const;  // null while it doesn't exist
   EntityTxnStream* entityTxnStream() const;
-  void addChangeType(const DataChange::EChangeType& type) { DataChange::set(m_changeType, type); }
+  void addChangeType(const DataChange::EChangeType& type);
   void postCreate(const Entity* pEntity);  // notes its class: the entity may have to be made again
   void noteRootNames();                    // before the first change of them
 
@@ -33,6 +33,7 @@ private:
   struct RootNames {
     std::vector<std::string> before, after;
   };
+  static constexpr uint64 noPosition = ~0ull >> 2;
 
   void onPreStart(Transaction*) override { detach(); }
   void onPostStart(Transaction*) override {}
@@ -64,12 +65,13 @@ private:
   void takeRootNames(bool remember);
   void giveRootNames(Entity* pEntity, std::vector<std::string> RootNames::* names);
 
+  // A history holds one of these for each change, so they are kept small.
   const UniqueString* m_pMetaTypeId = nullptr;
-  uint64 m_beforePosition;  // of the state before the transaction
-  uint64 m_afterPosition;   // of the state before the last undo
-  std::unique_ptr<RootNames> m_pRootNames;  // hardly any bulletin has them
-  DataChange::EChangeType m_changeType;
-  bool m_bAttached = true;  // the entity may point here
-  bool m_bPreChangeTold = false;
+  const DataChange::EChangeType* m_pChangeType;  // one of the few that occur
+  std::unique_ptr<RootNames> m_pRootNames;       // hardly any bulletin has them
+  uint64 m_beforePosition;                       // of the state before the transaction
+  uint64 m_afterPosition : 62;                   // of the state before the last undo, as long as it holds
+  uint64 m_bAttached : 1 = true;                 // the entity may point here
+  uint64 m_bPreChangeTold : 1 = false;
 };
 }

@@ -14,13 +14,28 @@
 #include <cstring>
 
 namespace Qv {
+namespace {
+void reportFailure(const wchar_t* what, const Visitor& visitor) {
+  AppLogMgr::appLog(AppLogMgr::eFailure, what + visitor.visitorStatus().toString());
+}
+}
+
 // A state is collected here first: writing it runs callbacks of its class, which may change other entities.
 class EntityTxnStream::Record final : public IBinaryWriteStream {
 public:
-  void clear() { m_size = 0; }
+  // Starts anew. Making a visitor costs more than writing most entities, so one stays as long as it works.
+  bool write(Entity* pEntity) {
+    m_size = 0;
+    if (!m_pVisitor) m_pVisitor = std::make_unique<BinaryBulkSaveVisitor>(pEntity, this);
+    if (m_pVisitor->saveAnother(pEntity)) return true;
+    reportFailure(L"The state of an entity can't be kept for undo: ", *m_pVisitor);
+    m_pVisitor.reset();
+    return false;
+  }
   const char* bytes() const { return m_bytes.data(); }
   unsigned int length() const { return static_cast<unsigned int>(m_size); }
 
+  using IBinaryWriteStream::write;
   bool binaryFormat() const override { return true; }
   void flush() override {}
   unsigned long long position() const override { return m_size; }
@@ -41,6 +56,7 @@ private:
     return true;
   }
 
+  std::unique_ptr<BinaryBulkSaveVisitor> m_pVisitor;
   std::vector<char> m_bytes = std::vector<char>(512);
   std::size_t m_size = 0;
 };
@@ -51,17 +67,9 @@ EntityTxnStream::~EntityTxnStream() = default;
 uint64 EntityTxnStream::append(Entity* pEntity) {
   if (m_records.size() == m_nWriting) m_records.push_back(std::make_unique<Record>());
   Record& record = *m_records[m_nWriting++];
-  record.clear();
-  Status status;
-  {
-    BinaryBulkSaveVisitor visitor(pEntity, &record);
-    visitor.save(status);
-  }
+  const bool isWritten = record.write(pEntity);
   --m_nWriting;
-  if (status.isError()) {
-    AppLogMgr::appLog(AppLogMgr::eFailure, L"The state of an entity can't be kept for undo: " + status.toString());
-    return noPosition;
-  }
+  if (!isWritten) return noPosition;
   const ScopedSpinLock lock(m_mutex, 0, 0);
   const uint64 position = m_end;
   seek(static_cast<int64>(position));
@@ -75,17 +83,15 @@ bool EntityTxnStream::onCache(const Object* pObject) {
 }
 
 bool EntityTxnStream::load(Entity* pEntity, uint64 position) {
-  Status status;
   seek(static_cast<int64>(position));
+  if (!m_pLoader) m_pLoader = std::make_unique<BinaryBulkLoadVisitor>(pEntity, part());
   m_bLoading = true;
-  {
-    BinaryBulkLoadVisitor visitor(pEntity, part());
-    visitor.load(status);
-  }
+  const bool isLoaded = m_pLoader->loadAnother(pEntity);
   m_bLoading = false;
-  if (status.isError())
-    AppLogMgr::appLog(AppLogMgr::eFailure, L"The state of an entity can't be restored: " + status.toString());
-  return !status.isError();
+  if (isLoaded) return true;
+  reportFailure(L"The state of an entity can't be restored: ", *m_pLoader);
+  m_pLoader.reset();
+  return false;
 }
 
 bool EntityTxnStream::onRestore(Object* pObject, uint64 position) {

@@ -8,13 +8,14 @@
 
 namespace Qv {
 class Asset;
+class BinaryBulkLoadVisitor;
 class EntityMetaType;
 
 // The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
 // only when a transaction is aborted, and empty when the history is.
 class EntityTxnStream : public ITempStream {
 public:
-  static constexpr uint64 noPosition = ~0ull;
+  static constexpr uint64 noPosition = ~0ull >> 2;
   EntityTxnStream();
   ~EntityTxnStream() override;
 
@@ -62,6 +63,7 @@ private:
   std::size_t m_bulletins = 0;
   std::vector<std::unique_ptr<Record>> m_records;  // being written; they can nest
   std::size_t m_nWriting = 0;
+  std::unique_ptr<BinaryBulkLoadVisitor> m_pLoader;  // reading a state never leads to reading another
   bool m_bLoading = false;
   std::unordered_map<Key, Lost, Hash> m_lostEntities;
   uint64 m_lastLostPosition = 0;
