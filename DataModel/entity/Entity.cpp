@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -93,9 +94,9 @@ void Entity::nullSegment() {
 Asset* Entity::asset() const { return m_pSegment ? m_pSegment->asset() : nullptr; }
 
 DataModelTransactor* Entity::owningTransactor() const {
-  const TransactionMgr* const pMgr = transactionMgr();
-  return pMgr ? static_cast<DataModelTransactor*>(pMgr->findTransactor(DataModelTransactor::staticIdentifier(), nullptr))
-              : nullptr;
+  const Asset* const pAsset = asset();
+  const Document* const pDocument = pAsset ? pAsset->document() : nullptr;
+  return pDocument ? pDocument->impl()->dataModelTransactor() : nullptr;
 }
 
 TransactionMgr* Entity::transactionMgr() const {

@@ -27,7 +27,8 @@ void Entity::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
   if (!isCoreOnly && context.isCloning() && cloneAsMetaType()) pSet = cloneAsMetaType()->memberSet();
   const bool isAssetMigrating = !context.isUndoRedoOrAbort() && context.isMigrating();
   while (pSet) {
-    if (!isCoreOnly || pSet->entityMetaType()->isCore()) pVisitor->visit(pSet);
+    const bool isNothingToUndo = context.isUndoRedoOrAbort() && pSet->size() == 0;  // as in Entity itself
+    if (!isNothingToUndo && (!isCoreOnly || pSet->entityMetaType()->isCore())) pVisitor->visit(pSet);
     MemberSet* const pBase = pSet->base();
     if (isAssetMigrating && pBase && pBase->entityMetaType()) {
       const EntityMetaType* const pMetaType = pBase->entityMetaType();

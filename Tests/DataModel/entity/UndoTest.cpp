@@ -1,0 +1,151 @@
+// What random histories don't reach: observers, named values, open change scopes, previews, the length of the stream.
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/Transaction.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
+#include "DataModel/entity/NamedValues.h"
+#include "Tests/DataModel/Documents.h"
+#include "Tests/DataModel/entity/Node.h"
+
+namespace Qv::EntityTests {
+namespace {
+// An entity that observes others.
+class Watcher : public Node, public IEntityObserver {
+  QV_ENTITY_CLASS(Watcher)
+
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  static StrongRefCreator<Watcher> make(Segment* pSegment) {
+    Watcher* const pWatcher = new Watcher(pSegment);
+    pWatcher->postCreation(DataChange::eTransacted);
+    return StrongRefCreator<Watcher>(pWatcher);
+  }
+  Watcher(Segment* pSegment, uint64 id) : Node(pSegment, id) { initializeMemberSetIfNeeded(); }
+  int heard = 0;
+
+protected:
+  explicit Watcher(Segment* pSegment) : Node(pSegment, L"watcher") { initializeMemberSetIfNeeded(); }
+  void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
+                                  DataChange*) override {
+    ++heard;
+  }
+};
+QV_IMPLEMENT_INTERFACE(Watcher, "EntityTests::Watcher", Node, IEntityObserver)
+QV_IMPLEMENT_ENTITY_CLASS(Watcher, Node, "", "EntityTests.Watcher", 0)
+void Watcher::initializeMemberSet(std::uint32_t, MemberSet*) {}
+
+class Listener : public INonTxdEntityObserver {
+public:
+  std::vector<int> transacts;
+
+protected:
+  void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact transact, const DataChange::EChangeType&,
+                                  DataChange*) override {
+    transacts.push_back(static_cast<int>(transact));
+  }
+};
+
+class UndoTest : public DocumentsTest {
+protected:
+  UndoTest() { segment->addRoot(node, "node"); }
+  void transact(const std::function<void()>& change) {
+    mgr->start(L"", L"", Change::eIdentified, L"", L"");
+    change();
+    mgr->commit(false);
+  }
+  void undo() { mgr->undo(nullptr); }
+  void redo() { mgr->redo(nullptr); }
+
+  Asset* const asset = createAsset(createDocument(), L"asset");
+  Segment* const segment = asset->segment(SegmentType::eDesign);
+  TransactionMgr* const mgr = asset->transactionMgr();
+  StrongRef<Node> node = Node::make(segment, L"node");
+};
+}
+
+TEST_F(UndoTest, SubscriptionsOfEntitiesAreUndoneAndOthersStay) {
+  segment->addRoot(Watcher::make(segment), "watcher");
+  const auto watcher = [&] { return StrongRef<Watcher>(segment->rootEntity("watcher")); };
+  Listener listener;
+  transact([&] { node->subscribe(watcher().target()); });
+  node->subscribe(&listener);
+  undo();
+  EXPECT_FALSE(watcher()->isObserving(node.target()));
+  EXPECT_TRUE(node->hasEntityObserver(&listener));
+  redo();
+  EXPECT_TRUE(node->hasEntityObserver(watcher().target()));
+
+  transact([&] { segment->removeRoot("watcher"); });  // it dies, and its subscription with it
+  std::vector<IEntityObserver*> observers;
+  node->entityObservers(observers);
+  EXPECT_EQ(observers, std::vector<IEntityObserver*>{&listener});
+  undo();
+  node->entityObservers(observers);
+  EXPECT_EQ(observers, (std::vector<IEntityObserver*>{watcher().target(), &listener}));
+  const int heardOfUndo = watcher()->heard;
+  node->number(1);
+  EXPECT_EQ(watcher()->heard, heardOfUndo + 1);
+  segment->removeRoot("watcher");
+}
+
+TEST_F(UndoTest, NamedValuesAreUndone) {
+  transact([&] { node->addValue("ages", new std::vector<int>{1, 2}); });
+  transact([&] { node->deleteValue("ages"); });
+  undo();
+  EXPECT_EQ(*node->getValue<std::vector<int>>("ages"), (std::vector<int>{1, 2}));
+  undo();
+  EXPECT_EQ(node->getValue<std::vector<int>>("ages"), nullptr);
+  redo();
+  EXPECT_EQ(node->getValue<std::vector<int>>("ages")->size(), 2u);
+}
+
+TEST_F(UndoTest, AnOpenScopeDoesNotHideChangesFromANewTransaction) {
+  mgr->start(L"", L"", Change::eIdentified, L"", L"");
+  {
+    const EntityChange outer(node.target());
+    node->number(1);
+    mgr->start(L"", L"", Change::eIdentified, L"", L"");
+    node->number(2);
+    mgr->abort(false);
+    EXPECT_EQ(node->number(), 1);
+  }
+  mgr->abort(false);
+  EXPECT_EQ(node->number(), 0);
+}
+
+TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
+  Listener listener;
+  node->subscribe(&listener);
+  transact([&] {
+    mgr->start(L"", L"", Change::eIdentified, L"", L"");
+    mgr->currentTransaction()->markAsPreview(true);
+    node->number(1);
+    mgr->abortAndRestart();
+    mgr->abort(false);
+    node->number(2);
+  });
+  undo();
+  using enum DataChange::ETransact;
+  EXPECT_EQ(listener.transacts,
+            (std::vector<int>{eTransacted | ePreview, eReplay | ePreview | eAbortForRestart, eTransacted, eReplay}));
+}
+
+TEST_F(UndoTest, PreviewsLeaveNothingBehind) {
+  const auto* const pStream = static_cast<EntityTxnStream*>(mgr->txnState());
+  transact([&] { node->number(1); });
+  const uint64 end = pStream->end();
+  mgr->start(L"", L"", Change::eIdentified, L"", L"");
+  mgr->start(L"", L"", Change::eIdentified, L"", L"");
+  for (int i = 0; i < 100; ++i) {
+    node->number(i);
+    node->child(Node::make(segment));
+    mgr->abortAndRestart();
+  }
+  mgr->abort(false);
+  mgr->abort(false);
+  EXPECT_EQ(pStream->end(), end);
+  undo();
+  EXPECT_EQ(node->number(), 0);
+}
+}
