@@ -1,3 +1,4 @@
+#include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
@@ -23,6 +24,7 @@ void TransactionMgrImpl::undo(Transaction* pDoneTxnToUndo) {
   if (!QV_CHECK(pDoneTxnToUndo) || !canUndo(pDoneTxnToUndo) || !QV_CHECK(pDoneTxnToUndo->undoable())) return;
   QV_CHECK(!pDoneTxnToUndo->impl()->isUnidentified());
 
+  CloneManager::get()->clear();
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   for (const auto phase : dropPhases) (this->*phase)();
   for (Transaction* next = nullptr; next != pDoneTxnToUndo;) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <functional>
+#include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Transactions/TransactionPacket.h"
 #include "Tests/Alerts.h"
 #include "Tests/DataModel/Transactions/Cells.h"
@@ -89,6 +90,14 @@ public:
 private:
   std::wstring onToString() const override { return L"packet"; }
 };
+}
+
+TEST_F(TransactionMgrTest, AnUndoForgetsWhatIsToBeCopied) {
+  start();
+  m_mgr->commit(false);
+  CloneManager::get()->setCutOff({});
+  m_mgr->undo(nullptr);
+  EXPECT_TRUE(CloneManager::get()->cutOffs().empty());
 }
 
 TEST_F(TransactionMgrTest, HooksRunInOrder) {
