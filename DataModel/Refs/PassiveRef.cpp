@@ -1,6 +1,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"
@@ -163,6 +164,11 @@ std::wstring PassiveRefBase::getTargetDocUrn() const {
   settleResolvedRecord();
   if (const Document* const pDocument = documentOf(m_pSegment)) return pDocument->url();
   return m_pXSegRef ? m_pXSegRef->targetDocUrn() : std::wstring();
+}
+
+std::wstring PassiveRefBase::getTargetDocLinkName() const {
+  const std::shared_ptr<LinkInfo> pLink = m_pXSegRef ? m_pXSegRef->linkInfo() : nullptr;
+  return pLink ? pLink->name() : std::wstring();
 }
 
 unsigned int PassiveRefBase::getTargetSegmentId() const {

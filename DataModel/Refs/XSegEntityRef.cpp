@@ -1,8 +1,11 @@
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
@@ -12,7 +15,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Json.h"
-#include <boost/filesystem/path.hpp>
+#include <boost/filesystem/operations.hpp>
 #include <functional>
 
 namespace Qv {
@@ -166,24 +169,80 @@ int XSegEntityRef::_order(const XSegEntityRef& lhs, const PassiveRefBase& rhs) {
 
 // ---- finding and loading the target ----
 
-Segment* XSegEntityRef::targetSegment(bool find) {
-  if (m_pTargetSegment || !find || m_bResolved) return m_pTargetSegment;
-  return nullptr;
+namespace {
+bool isThere(const std::wstring& path) {
+  boost::system::error_code error;
+  return !path.empty() && boost::filesystem::exists(path, error) && !error;
 }
 
-bool XSegEntityRef::isUptoDate() { return !isInterDocument(); }
+// Of the documents with the uuid, those opened for reference: the one of this version, or made from it.
+Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, const std::wstring& urn) {
+  for (Document* const pDocument : DocumentMgr::get()->documents(uuid)) {
+    if (!pDocument || !pDocument->openedForReference()) continue;
+    if (pDocument->url() == urn) {
+      if (AssetDependencyMgr::get().isInConeOfReference(source.document(), pDocument)) return pDocument;
+    } else {
+      const JSONNode& properties = pDocument->getPropertiesData();
+      if (properties.exists("OldVersionUri") && ToIString(properties["OldVersionUri"].asHString()) == urn) return pDocument;
+    }
+  }
+  return nullptr;
+}
+}
+
+Segment* XSegEntityRef::targetSegment(bool find) {
+  if (m_pTargetSegment || !find || m_bResolved) return m_pTargetSegment;
+  const Document* pDocument = nullptr;
+  if (m_pLinkInfo)
+    pDocument = isThere(m_pLinkInfo->resolvedToPath()) ? DocumentMgr::get()->document(m_pLinkInfo->resolvedToPath()) : nullptr;
+  else if (QV_CHECK(!m_targetDocUuid.is_nil()) && SegmentImpl::isLiveSegment(m_pSourceSegment))
+    pDocument = findReferenced(*m_pSourceSegment, m_targetDocUuid, m_targetDocUrn);
+  if (!pDocument) return nullptr;
+  QV_CHECK(!m_targetAssetGuid.empty());
+  const Asset* const pAsset = pDocument->asset(fromString(m_targetAssetGuid));
+  return m_pTargetSegment = pAsset ? pAsset->segmentWithId(m_targetSegmentId) : nullptr;
+}
+
+bool XSegEntityRef::isUptoDate() {
+  if (isInterDocument()) return false;
+  const Segment* const pTarget = m_pSourceSegment ? targetSegment(true) : nullptr;
+  const XAssetRef* const pAssetRef = pTarget ? m_pSourceSegment->asset()->xAssetRef(pTarget->asset()) : nullptr;
+  return !pAssetRef || pAssetRef->toBeSavedTargetRevisionGuid() == pTarget->asset()->revisionGuid();
+}
 
 void XSegEntityRef::loadTarget(Status& status) {
   if (isTargetLoaded()) return;
-  Asset* const pAsset = m_pTargetSegment ? m_pTargetSegment->asset() : nullptr;
+  std::wstring path;
+  const Document* pReferencing = nullptr;
   const auto report = [&](const char* key, const char* text) {
-    showErrorToUser(pAsset ? pAsset->document()->path() : std::wstring(), nullptr,
-                    StringTable::getLocalizedString(stringTable, std::string(key), std::string(text)), status);
+    showErrorToUser(path, pReferencing, StringTable::getLocalizedString(stringTable, std::string(key), std::string(text)),
+                    status);
   };
+
+  if (!targetSegment(true) && m_pLinkInfo) {
+    pReferencing = m_pSourceSegment ? m_pSourceSegment->document() : nullptr;
+    path = m_pLinkInfo->resolvedToPath();
+    if (!isThere(path)) {
+      path = m_pLinkInfo->toPath();
+      return report("DelayLoadTargetError_NoFileOnDisk", "Could not find the referenced document");
+    }
+    Document* pDocument = DocumentMgr::get()->document(path);
+    if (!pDocument) pDocument = DocumentMgr::get()->openForReference(path, status, nullptr);
+    if (!pDocument) return report("DelayLoadTargetError_CouldNotOpen", "Could not open the referenced document");
+    if (!pDocument->asset(fromString(m_targetAssetGuid)))
+      return report("DelayLoadTargetError_NoRefdAsset", "Could not find the necessary asset in the referenced document");
+    if (!targetSegment(true))
+      return report("DelayLoadTargetError_NoRefdSeg", "Could not find the necessary segment in the referenced document");
+  }
+  Asset* const pAsset = m_pTargetSegment ? m_pTargetSegment->asset() : nullptr;
   if (!pAsset) return report("DelayLoadTargetError_CouldNotOpen2", "Could not open the referenced document");
+  path = pAsset->document()->path();
   pAsset->fullyInitializeIfNeeded(status);
   if (status.isError())
     return report("DelayLoadTargetError_CouldNotLoadAsset", "Could not load the asset in the referenced document");
-  resolve();
+  const std::string metaTypeId = m_metaTypeId;
+  const Entity* const pTarget = resolve();
+  QV_CHECK(!pTarget || metaTypeId.empty() || pTarget->metaType()->name() == metaTypeId ||
+           pTarget->metaType()->identifier()->name() == metaTypeId);
 }
 }

@@ -22,6 +22,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Tasks.h"
 #include <cstdlib>
+#include <memory>
 
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)
@@ -255,18 +256,45 @@ bool Entity::canDelete() const {
   return !pMgr || !pMgr->isDoingUndoRedoOrAbort() || owningTransactor()->canDeleteEntity();
 }
 
+namespace {
+// Entities whose end brought that of others, on this thread. A long chain of owners must not use up the stack.
+constexpr unsigned int maxEnding = 100;
+constinit thread_local unsigned int ending = 0;
+constinit thread_local std::vector<Entity*>* pWaitingForEnd = nullptr;
+}
+
 // Called when the last reference is gone. The count is 1 meanwhile, which keeps the references that hooks take and
 // release from coming here again.
 void Entity::destroy() {
-  if (!m_pSegment) {
-    delete this;
-  } else if (canDelete()) {
-    transactDelete();
-  } else {
-    const StrongRef<Entity> self(this);
-    rawDecRef();
-    owningTransactor()->registerEntity(self);
+  const auto end = [](Entity* pEntity) {
+    ++ending;
+    if (!pEntity->m_pSegment) {
+      delete pEntity;
+    } else if (pEntity->canDelete()) {
+      pEntity->transactDelete();
+    } else {
+      const StrongRef<Entity> self(pEntity);
+      pEntity->rawDecRef();
+      pEntity->owningTransactor()->registerEntity(self);
+    }
+    --ending;
+  };
+  if (ending == maxEnding) {
+    if (!pWaitingForEnd) pWaitingForEnd = new std::vector<Entity*>;
+    return pWaitingForEnd->push_back(this);
   }
+  end(this);
+  if (ending != 0 || !pWaitingForEnd) return;
+  const std::unique_ptr<std::vector<Entity*>> pWaiting(pWaitingForEnd);
+  while (!pWaiting->empty()) {
+    Entity* const pEntity = pWaiting->back();
+    pWaiting->pop_back();
+    if (pEntity->unique())
+      end(pEntity);
+    else
+      pEntity->rawDecRef();  // found by its id meanwhile, and in use again
+  }
+  pWaitingForEnd = nullptr;
 }
 
 void Entity::transactDelete() {

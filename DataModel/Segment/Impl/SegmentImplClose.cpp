@@ -1,15 +1,18 @@
 // The end of a segment: what it keeps alive is released, and what still lives then has leaked.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include <algorithm>
+#include <set>
 
 namespace Qv {
 void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
@@ -28,6 +31,10 @@ void SegmentImpl::releaseEntities() {
 }
 
 bool SegmentImpl::close() {
+  if (m_pAsset) {
+    const auto directReffingAssets = AssetDependencyMgr::get().reffingAssets(m_pAsset, /*all*/ false);
+    QV_CHECK(directReffingAssets.empty());
+  }
   if (!m_bClosing) unregister();
   if (m_bStandalone) releaseEntities();
   if (m_entities.size() != 0) {
@@ -66,9 +73,20 @@ void SegmentImpl::reportLeaks() const {
   message += L"\r\nMore info on the leaking entities is dumped to the App log file";
   bugAlertInternal(message, "Qv::SegmentImpl::close", __FILE__, __LINE__);
 
+  // Those that others of them own would go with their owners. A long list helps nobody.
+  if (entities.size() > 1000) entities.resize(1000);
+  std::set<const Entity*> owned;
+  for (Entity* const pEntity : entities) {
+    if (owned.count(pEntity)) continue;
+    ReachableEntitiesVisitor visitor(m_pInterface, {StrongRef<Entity>(pEntity)});
+    visitor.calculateResults(/*withLeaked*/ false);
+    for (const StrongRef<Entity>& reached : visitor.reachableEntities())
+      if (reached != pEntity) owned.insert(reached.target());
+  }
   std::wstring line;
   for (Entity* const pEntity : entities)
-    line += L"[" + pEntity->toString() + formatText(std::wstring(L". Ref count: %1%] "), pEntity->refCount());
+    if (!owned.count(pEntity))
+      line += L"[" + pEntity->toString() + formatText(std::wstring(L". Ref count: %1%] "), pEntity->refCount());
   AppLogMgr::appLog(AppLogMgr::eFailure, L"Actual leaking entities: " + line);
 }
 }

@@ -56,6 +56,18 @@ TEST_F(SegmentTest, AReferenceMayBeWhatKeepsItsNextTargetAlive) {
   EXPECT_EQ(segment->entities(), 1u);
 }
 
+TEST_F(SegmentTest, LongChainsOfOwnersEnd) {
+  StrongRef<Node> chain;
+  for (int i = 0; i < 100000; ++i) {
+    StrongRef<Node> owner = Node::make(segment);
+    owner->child(chain);
+    chain = owner;
+  }
+  const StrongRef<Node> held = segment->entity(50000);
+  chain = nullptr;
+  EXPECT_EQ(segment->entities(), 50001u);
+}
+
 TEST_F(SegmentTest, ReferencesSurviveTheEndOfTheirSegment) {
   StrongRef<Node> node = Node::make(segment);
   const PassiveRef<Node> passive = node;
