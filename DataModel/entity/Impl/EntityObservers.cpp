@@ -3,6 +3,7 @@
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
+#include "DataModel/entity/Impl/RecordStream.h"
 #include "Platform/Base/BugAlert.h"
 #include <algorithm>
 
@@ -17,7 +18,10 @@ struct Writer : ScopedLock {
 Entity* asEntity(const IEntityObserver* pObserver) {
   return pObserver ? static_cast<Entity*>(pObserver->queryInterface(Entity::interfaceId())) : nullptr;
 }
+constexpr std::size_t longList = 32;
 }
+
+EntityObservers::EntityObservers() = default;
 
 EntityObservers::~EntityObservers() {
   QV_CHECK(m_countNotifying == 0);
@@ -42,6 +46,7 @@ bool EntityObservers::unlink(EntityObservers* pList, IEntityObserver* pObserver)
 void EntityObservers::add(IEntityObserver* pObserver, int& indexInObserverVec) {
   if (!QV_CHECK(pObserver != NULL)) return;
   const Writer lock(m_lock);
+  m_pRecord.reset();
   if (!link(this, pObserver)) {
     const auto place = std::find(m_observers.begin(), m_observers.end(), pObserver);
     indexInObserverVec = static_cast<int>(place - m_observers.begin());
@@ -67,6 +72,7 @@ bool EntityObservers::remove(IEntityObserver* pObserver, bool bCompressVector) {
   }
   if (!pObserver) return compressGaps(bCompressVector);
   const Writer lock(m_lock);
+  m_pRecord.reset();
   if (!unlink(this, pObserver)) return false;
   const auto place = std::find(m_observers.begin(), m_observers.end(), pObserver);
   if (bCompressVector)
@@ -78,12 +84,14 @@ bool EntityObservers::remove(IEntityObserver* pObserver, bool bCompressVector) {
 
 void EntityObservers::forget(IEntityObserver* pObserver) {
   const Writer lock(m_lock);
+  m_pRecord.reset();
   std::replace(m_observers.begin(), m_observers.end(), pObserver, static_cast<IEntityObserver*>(nullptr));
 }
 
 void EntityObservers::update(int indexInObserverVec, IEntityObserver* pObserver) {
   if (!QV_CHECK(pObserver != NULL)) return;
   const Writer lock(m_lock);
+  m_pRecord.reset();
   if (!QV_CHECK(indexInObserverVec >= 0) || !QV_CHECK(indexInObserverVec < static_cast<int>(m_observers.size()))) return;
   if (!QV_CHECK(link(this, pObserver))) return;
   if (IEntityObserver* const pDisplaced = std::exchange(m_observers[indexInObserverVec], pObserver))
@@ -92,7 +100,10 @@ void EntityObservers::update(int indexInObserverVec, IEntityObserver* pObserver)
 
 bool EntityObservers::compressGaps(bool bCompress) {
   const Writer lock(m_lock);
-  if (bCompress) return std::erase(m_observers, nullptr), true;
+  if (bCompress) {
+    if (std::erase(m_observers, nullptr) != 0) m_pRecord.reset();
+    return true;
+  }
   return std::count(m_observers.begin(), m_observers.end(), nullptr) != 0;
 }
 
@@ -186,6 +197,7 @@ void EntityObservers::replace(Entity* pEntity, const std::vector<IEntityObserver
     pObservingEntity->m_pSubjects->add(pEntity, static_cast<int>(i));
   }
   const Writer lock(m_lock);
+  m_pRecord.reset();
   m_observers = std::move(now);
   if (!isNotifying()) std::erase(m_observers, nullptr);
 }
@@ -194,6 +206,7 @@ void EntityObservers::clear(Entity* pEntity, bool keepNonTransacted) {
   replace(pEntity, {});
   if (keepNonTransacted) return;
   const Writer lock(m_lock);
+  m_pRecord.reset();
   for (IEntityObserver* const pObserver : m_observers)
     if (pObserver) unlink(this, pObserver);
   m_observers.clear();
@@ -201,8 +214,17 @@ void EntityObservers::clear(Entity* pEntity, bool keepNonTransacted) {
 
 void EntityObservers::save(IWriteStreamBase* pStream, const VisitorContext& context) const {
   QV_CHECK(context.isUndoRedoOrAbort());
-  std::vector<IEntityObserver*> observers;
-  collectObservers(observers);
+  const Writer lock(m_lock);
+  if (m_observers.size() < longList) return saveObservers(m_observers, pStream, context);
+  if (!m_pRecord) {
+    m_pRecord = std::make_unique<RecordStream>();
+    saveObservers(m_observers, m_pRecord.get(), context);
+  }
+  pStream->write(m_pRecord->bytes(), m_pRecord->length());
+}
+
+void EntityObservers::saveObservers(const std::vector<IEntityObserver*>& observers, IWriteStreamBase* pStream,
+                                    const VisitorContext& context) {
   pStream->write(static_cast<unsigned int>(observers.size()));
   for (const IEntityObserver* const pObserver : observers) {
     Entity* const pObservingEntity = asEntity(pObserver);

@@ -2,10 +2,13 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/IEntityObserver.h"
 #include <atomic>
+#include <memory>
 #include <unordered_set>
 #include <vector>
 
 namespace Qv {
+class RecordStream;
+
 // An observer's side of its subscriptions. Locked after the list's lock word.
 class IEntityObserver::Impl {
 public:
@@ -17,7 +20,7 @@ public:
 // notification runs must not move the others. No lock is held while an observer is called.
 class EntityObservers {
 public:
-  EntityObservers() = default;
+  EntityObservers();
   ~EntityObservers();
   EntityObservers(const EntityObservers&) = delete;
   EntityObservers& operator=(const EntityObservers&) = delete;
@@ -58,10 +61,13 @@ private:
               DataChange* pDetails);
   static bool link(EntityObservers* pList, IEntityObserver* pObserver);  // false: it is subscribed already
   static bool unlink(EntityObservers* pList, IEntityObserver* pObserver);
+  static void saveObservers(const std::vector<IEntityObserver*>& observers, IWriteStreamBase* pStream,
+                            const VisitorContext& context);
   void replace(Entity* pEntity, const std::vector<IEntityObserver*>& entityObservers);
 
   mutable LockWord m_lock;
   std::vector<IEntityObserver*> m_observers;
+  mutable std::unique_ptr<RecordStream> m_pRecord;  // of a long list, until it changes: each change of the entity saves it
   std::atomic<int> m_countNotifying = 0;
 };
 }

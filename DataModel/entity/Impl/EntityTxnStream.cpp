@@ -6,12 +6,12 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/RecordStream.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/ZipPart.h"
 #include <algorithm>
-#include <cstring>
 
 namespace Qv {
 namespace {
@@ -20,45 +20,23 @@ void reportFailure(const wchar_t* what, const Visitor& visitor) {
 }
 }
 
-// A state is collected here first: writing it runs callbacks of its class, which may change other entities.
-class EntityTxnStream::Record final : public IBinaryWriteStream {
+// A state is collected here first: writing it runs callbacks of its class, which may change other entities. Making a
+// visitor costs more than writing most entities, so one stays as long as it works.
+class EntityTxnStream::Record {
 public:
-  // Starts anew. Making a visitor costs more than writing most entities, so one stays as long as it works.
+  const RecordStream& stream() const { return m_stream; }
   bool write(Entity* pEntity) {
-    m_size = 0;
-    if (!m_pVisitor) m_pVisitor = std::make_unique<BinaryBulkSaveVisitor>(pEntity, this);
+    m_stream.clear();
+    if (!m_pVisitor) m_pVisitor = std::make_unique<BinaryBulkSaveVisitor>(pEntity, &m_stream);
     if (m_pVisitor->saveAnother(pEntity)) return true;
     reportFailure(L"The state of an entity can't be kept for undo: ", *m_pVisitor);
     m_pVisitor.reset();
     return false;
   }
-  const char* bytes() const { return m_bytes.data(); }
-  unsigned int length() const { return static_cast<unsigned int>(m_size); }
-
-  using IBinaryWriteStream::write;
-  bool binaryFormat() const override { return true; }
-  void flush() override {}
-  unsigned long long position() const override { return m_size; }
-  unsigned long long size() const override { return m_size; }
-  unsigned long long seek(unsigned long long) const override { return m_size; }  // it only grows
-  unsigned long long seekToEnd() const override { return m_size; }
-#define X(T)                                                                                                     \
-  bool write(const T* values, unsigned int count) override { return writeBytes(values, count * sizeof(T)); }   \
-  bool write(const T& value) override { return writeBytes(&value, sizeof(T)); }
-  QV_STREAM_TYPES(X)
-#undef X
 
 private:
-  bool writeBytes(const void* from, std::size_t count) {
-    if (m_size + count > m_bytes.size()) m_bytes.resize(std::max(m_size + count, 2 * m_bytes.size()));
-    if (count) std::memcpy(m_bytes.data() + m_size, from, count);
-    m_size += count;
-    return true;
-  }
-
+  RecordStream m_stream;
   std::unique_ptr<BinaryBulkSaveVisitor> m_pVisitor;
-  std::vector<char> m_bytes = std::vector<char>(512);
-  std::size_t m_size = 0;
 };
 
 EntityTxnStream::EntityTxnStream() : ITempStream(L"DummyTxnState.dat", L"TxnState") {}
@@ -73,8 +51,8 @@ uint64 EntityTxnStream::append(Entity* pEntity) {
   const ScopedSpinLock lock(m_mutex, 0, 0);
   const uint64 position = m_end;
   seek(static_cast<int64>(position));
-  if (!part()->write(record.bytes(), record.length())) return noPosition;
-  m_end += record.length();
+  if (!part()->write(record.stream().bytes(), record.stream().length())) return noPosition;
+  m_end += record.stream().length();
   return position;
 }
 

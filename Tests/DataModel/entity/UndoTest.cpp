@@ -89,6 +89,22 @@ TEST_F(UndoTest, SubscriptionsOfEntitiesAreUndoneAndOthersStay) {
   segment->removeRoot("watcher");
 }
 
+TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
+  std::vector<StrongRef<Watcher>> watchers;
+  for (int i = 0; i < 100; ++i) node->subscribe(watchers.emplace_back(Watcher::make(segment)).target());
+  std::vector<IEntityObserver*> before, after;
+  node->entityObservers(before);
+  transact([&] { node->number(1); });
+  transact([&] {
+    node->unsubscribe(watchers[7].target());
+    node->unsubscribe(watchers[8].target());
+  });
+  undo();
+  node->entityObservers(after);
+  EXPECT_EQ(before, after);
+  for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
+}
+
 TEST_F(UndoTest, NamedValuesAreUndone) {
   transact([&] { node->addValue("ages", new std::vector<int>{1, 2}); });
   transact([&] { node->deleteValue("ages"); });
