@@ -167,14 +167,12 @@ struct SetFunctions : StorageFunctions<C> {
     for (auto& element : container) elements.push_back({std::move(changeable(element))});
     fill(container, elements);
   }
-  static void* createStaging() { return new Staging; }
   static void deleteStaging(void* p) { delete static_cast<Staging*>(p); }
 
   static TemplatizedFunctions::Callbacks callbacks() {
     using S = SetFunctions;
     return {.size = S::size, .construct = S::construct, .destruct = S::destruct, .instances = instances,
-            .elements = elements, .populate = populate, .postLoad = postLoad, .postProcess = postProcess,
-            .createStaging = createStaging, .deleteStaging = deleteStaging};
+            .elements = elements, .populate = populate, .postLoad = postLoad, .postProcess = postProcess};
   }
 
 private:

@@ -164,9 +164,8 @@ bool MemberSet::isWalked(const Member& member, std::size_t purpose) {
 MemberSet::Step MemberSet::makeStep(Member* pMember) {
   MemberMetaType* const pMeta = pMember->meta();
   const TemplatizedFunctions* const pFunctions = pMember->templatizedFunctions();
-  const std::uint8_t kind = pMeta->isIntrinsic() ? static_cast<IntrinsicMetaTypeBase*>(pMeta)->intrinsic()
-                            : CollectionMetaTypeBase::isWhole(pMeta, pFunctions) ? eWhole
-                                                                                 : eHasChildren;
+  std::uint8_t kind = CollectionMetaTypeBase::isWhole(pMeta, pFunctions) ? eWhole : eHasChildren;
+  if (pMeta->isIntrinsic()) kind = static_cast<IntrinsicMetaTypeBase*>(pMeta)->intrinsic();
   return {pMember, pMember->offsetToData(), pMember->offsetToImpl(), kind,
           CollectionMetaTypeBase::isPlain(pMeta, pFunctions)};
 }

@@ -11,6 +11,7 @@
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdMemberSet.h"
+#include "DataModel/MemberSet/TangentPointData.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdRefs.h"
 #include "Platform/Commands/Scripting.h"
@@ -96,6 +97,7 @@ void registerMemberSet() {
                      float, double, std::string, std::wstring, boost::uuids::uuid, void*>();
   registerCollections();
   PairMetaType::get();
+  TangentPointData::s_metaType();
   registerReferences();
   registerSamples();
   registerSampleCommands();

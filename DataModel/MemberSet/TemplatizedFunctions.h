@@ -45,8 +45,6 @@ public:
     void (*pair)(Table, const void* p, std::pair<void*, void*>&, Context, bool variable) = nullptr;
     void (*postLoad)(Table, void* p, Context, bool variable) = nullptr;     // may be null
     void (*postProcess)(Table, void* p, Context, bool variable) = nullptr;  // may be null
-    void* (*createStaging)() = nullptr;
-    void (*deleteStaging)(void*) = nullptr;
     void* (*block)(const void* p, bool variable) = nullptr;  // the first element; null unless they lie side by side
   };
 

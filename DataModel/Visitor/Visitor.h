@@ -103,8 +103,8 @@ protected:
   VisitorContext& context() { return m_visitorContext; }
   tbb::spin_mutex& mutex() { return m_mutex; }
 
-  // The binary visitors name the stream that the current entity is read from or written to. Members and everything below
-  // them then go straight between stream and object: onVisit sees none of them, and they take no place in the index path.
+  // The binary visitors name the stream that the current entity is read from or written to. Members and all below them
+  // then go straight between stream and object: onVisit sees none of them, and they take no place in the index path.
   // References must not be followed. While the persistence trace is on, each member is visited all the same.
   void readsDirectlyFrom(const IBinaryReadStream* pStream);
   void writesDirectlyTo(IBinaryWriteStream* pStream);

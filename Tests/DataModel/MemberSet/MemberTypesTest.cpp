@@ -2,6 +2,7 @@
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/MemberSet/TangentPointData.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/TextCommand.h"
@@ -275,6 +276,17 @@ struct Owner {
 
 std::string u32(std::initializer_list<unsigned int> values) {
   return {reinterpret_cast<const char*>(values.begin()), values.size() * sizeof(unsigned int)};
+}
+
+TEST_F(MemberTypesTest, StructsThatCanMigrate) {
+  TangentPointData original(1.5, 0, -2), copy;
+  EXPECT_EQ(copy.toString(),
+            L"TangentPointData tangentPointParam0=-1 tangentPointParam1=-1 tangentPointParam2=-1");
+  EXPECT_TRUE(read(copy, write(original, true), false).isOk());
+  EXPECT_EQ(copy, original);
+  const ValueMetaType& type = *TangentPointData::s_metaType();
+  EXPECT_EQ(type.memberSet(~0u)->size(), 3u);
+  EXPECT_EQ(type.memberSet(7), nullptr);  // no migration has asked for that version
 }
 
 TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
