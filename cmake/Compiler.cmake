@@ -30,6 +30,29 @@ endif()
 
 include_directories(${CMAKE_SOURCE_DIR})
 
+# Half of a typical source's compile time goes into these. The sanitizer builds do without, so that they notice a source
+# that lives on a header it doesn't include.
+set(QV_PRECOMPILED <algorithm> <atomic> <functional> <map> <memory> <mutex> <optional> <set> <shared_mutex> <string>
+    <unordered_map> <utility> <vector> <boost/filesystem/path.hpp> <boost/uuid/uuid.hpp> <tbb/spin_mutex.h>
+    <tbb/spin_rw_mutex.h>)
+if(QV_SANITIZE)
+  set(QV_PRECOMPILED)
+endif()
+
+# The first target that asks makes the precompiled headers, the others use them.
+function(qv_precompiled target)
+  if(NOT QV_PRECOMPILED)
+    return()
+  endif()
+  get_property(owner GLOBAL PROPERTY QV_PRECOMPILED_OWNER)
+  if(owner)
+    target_precompile_headers(${target} REUSE_FROM ${owner})
+  else()
+    target_precompile_headers(${target} PRIVATE ${QV_PRECOMPILED})
+    set_property(GLOBAL PROPERTY QV_PRECOMPILED_OWNER ${target})
+  endif()
+endfunction()
+
 # qv_module(<top folder> <subfolder>...): an object library for each subfolder that has sources, in this order.
 function(qv_module top)
   foreach(folder IN LISTS ARGN)
@@ -37,6 +60,7 @@ function(qv_module top)
     if(sources)
       add_library(${top}.${folder} OBJECT ${sources})
       target_link_libraries(${top}.${folder} PRIVATE qv_dependencies)
+      qv_precompiled(${top}.${folder})
       list(APPEND QV_MODULE_OBJECTS $<TARGET_OBJECTS:${top}.${folder}>)
     endif()
   endforeach()
