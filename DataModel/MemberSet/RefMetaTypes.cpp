@@ -1,23 +1,19 @@
-// A reference in binary streams:
+// A reference in binary streams; RefMetaPersister.cpp has the rest of it:
 //
-//   ref   = hasTarget bool, [hasTarget: entityId u64, isCrossAsset bool, place]
-//   place = [isCrossAsset: segmentId u32, assetGuid wstr, isSameDocument bool]     ; undo streams
-//           [not isCrossAsset: isOtherSegment bool, [isOtherSegment: segmentId u32]]
+//   ref = hasTarget bool, [hasTarget: entityId u64, [V==3: metaName str], isCrossAsset bool, place]
 #include "DataModel/MemberSet/RefMetaTypes.h"
-#include "DataModel/Asset/Asset.h"
-#include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Segment/SegmentationFFManager.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Streams.h"
 #include <atomic>
 #include <cstring>
@@ -28,25 +24,27 @@ template <class Ref>
 constexpr bool isStrong = std::is_same_v<Ref, StrongRefBase>;
 
 struct Target {
-  Segment* pSegment = nullptr;  // null: no target
+  Segment* pSegment = nullptr;
   uint64 id = 0;
+  const XSegEntityRef* pPending = nullptr;  // an entity of a document that isn't open; null with a segment
 };
 
 // ---- writing ----
 
-Target pendingTarget(const XSegEntityRef* pRecord, bool find) {
+Target pendingTarget(const XSegEntityRef* pRecord) {
   if (!pRecord || pRecord->isNull()) return {};
-  return {const_cast<XSegEntityRef*>(pRecord)->targetSegment(find), pRecord->targetEntityId()};
+  Segment* const pSegment = const_cast<XSegEntityRef*>(pRecord)->targetSegment(/*find*/ true);
+  return {pSegment, pRecord->targetEntityId(), pSegment ? nullptr : pRecord};
 }
 
 Target targetOf(const StrongRefBase& ref, const Segment*) {
   if (const auto* const pTarget = static_cast<Entity*>(ref.get())) return {pTarget->segment(), pTarget->id()};
-  return pendingTarget(ref.xSegRef(), false);
+  return pendingTarget(ref.xSegRef());
 }
 
 // A plain one is written as it is, also when its entity is gone.
 Target targetOf(const PassiveRefBase& ref, const Segment* pOwnSegment) {
-  if (ref.isXSeg()) return pendingTarget(ref.xSegRef(), true);
+  if (ref.isXSeg()) return pendingTarget(ref.xSegRef());
   Segment* const pSegment = ref.getSegment();
   const bool isThere = pSegment && ref.getEntityId() != PassiveRefBase::nullId &&
                        (pSegment == pOwnSegment || SegmentImpl::isLiveSegment(pSegment));
@@ -59,30 +57,16 @@ const Member* memberOf(const VisitorContext& context) {
   return static_cast<Member*>(context.lastVisited(IVisitable::eMember));
 }
 
-// What lies in a transient segment is gone at the next start; only undo, redo and abort can come back to it.
+// What lies in a transient segment, or in one that isn't stored, is gone at the next start; only undo, redo and abort can
+// come back to it.
 bool isLost(const Segment& segment, bool strong, const VisitorContext& context) {
-  if (!segment.isTransient()) return false;
+  if (!segment.isTransient())
+    return !context.isUndoRedoOrAbort() && !SegmentationFFManager::get()->shouldPersistSegment(&segment);
   if (context.isUndoRedoOrAbort()) return strong ? !segment.isTransacting() : !segment.asset();
   const Member* const pMember = memberOf(context);
   const bool bRefToTransientAllowed = pMember && pMember->isSet(Member::eRefToTransientAllowed);
   QV_CHECK(bRefToTransientAllowed);
   return true;
-}
-
-void writePlace(const Segment& segment, IBinaryWriteStream* pStream, const VisitorContext& context) {
-  const Segment& own = *context.segment();
-  const bool isCrossAsset = segment.asset() != own.asset();
-  pStream->write(isCrossAsset);
-  if (!isCrossAsset) {
-    pStream->write(true);
-    pStream->write(segment.id());
-    return;
-  }
-  if (!context.isUndoRedoOrAbort() || segment.document() != own.document())
-    throw Exception(L"References between assets can't be stored yet.", "CrossAssetReference");
-  pStream->write(segment.id());
-  Qv::write(pStream, fromUuid(segment.asset()->guid()));
-  pStream->write(true);
 }
 
 void writeTarget(const Target& target, bool strong, IBinaryWriteStream* pStream, const VisitorContext& context) {
@@ -92,52 +76,19 @@ void writeTarget(const Target& target, bool strong, IBinaryWriteStream* pStream,
     pStream->write(record, sizeof record);
     return;
   }
-  const bool hasTarget = target.pSegment && !isLost(*target.pSegment, strong, context);
+  const RefMetaPersister& persister = RefMetaPersister::of(context);
+  const bool hasTarget = target.pPending || (target.pSegment && !isLost(*target.pSegment, strong, context) &&
+                                             persister.validateEntity(*target.pSegment, target.id, context));
   pStream->write(hasTarget);
   if (!hasTarget) return;
   pStream->write(target.id);
-  writePlace(*target.pSegment, pStream, context);
+  if (target.pPending) return persister.writePlace(*target.pPending, pStream, context);
+  if (strong && target.pSegment->asset() != context.segment()->asset())
+    persister.validateCrossAsset(*target.pSegment, context);
+  persister.writePlace(*target.pSegment, target.id, pStream, context);
 }
 
 // ---- reading ----
-
-[[noreturn]] void throwNoSegment() {
-  const std::wstring message = StringTable::getLocalizedString("QvDataModel", "ReferenceError1",
-                                                               "Failed to load, Target segment is NULL! ");
-  bugAlertInternal(message, __PRETTY_FUNCTION__, __FILE__, __LINE__);
-  throw Exception(message, ErrorCodeDefMgr::NULL_TARGET_SEGMENT);
-}
-
-Segment* readPlace(bool isCrossAsset, const IBinaryReadStream* pStream, const Segment& own) {
-  unsigned int segmentId = 0;
-  if (!isCrossAsset) {
-    pStream->read(segmentId);
-    return own.asset() ? own.asset()->segmentWithId(segmentId) : nullptr;
-  }
-  std::wstring assetGuid;
-  bool isSameDocument = false;
-  pStream->read(segmentId);
-  Qv::read(pStream, assetGuid);
-  pStream->read(isSameDocument);
-  Asset* const pAsset = own.document() ? own.document()->asset(fromString(assetGuid)) : nullptr;
-  return pAsset ? pAsset->segmentWithId(segmentId) : nullptr;
-}
-
-Target readTarget(const IBinaryReadStream* pStream, const VisitorContext& context) {
-  bool hasTarget = false;
-  pStream->read(hasTarget);
-  if (!hasTarget) return {};
-  char record[10];  // the shortest that can follow
-  pStream->read(record, sizeof record);
-  Target target{context.segment(), 0};
-  std::memcpy(&target.id, record, sizeof target.id);
-  const bool isCrossAsset = record[8], isOtherSegment = record[9];
-  if (!isCrossAsset && !isOtherSegment) return target;
-  if (isCrossAsset) pStream->seek(pStream->position() - 1);
-  target.pSegment = readPlace(isCrossAsset, pStream, *context.segment());
-  if (!target.pSegment) throwNoSegment();
-  return target;
-}
 
 bool isOfDeclaredClass(Entity* pTarget, const VisitorContext& context) {
   IVisitable* const pNode = context.currentTarget();
@@ -147,17 +98,38 @@ bool isOfDeclaredClass(Entity* pTarget, const VisitorContext& context) {
   return true;
 }
 
-void setTarget(StrongRefBase& ref, const Target& target, const VisitorContext& context) {
-  if (!target.pSegment) return ref.reset();
-  Entity* pTarget = target.pSegment->impl()->_entity(target.id);
-  if (!pTarget && context.isUndoRedoOrAbort()) pTarget = EntityTxnStream::findLostEntity(target.pSegment, target.id);
-  if (!pTarget && target.pSegment != context.segment()) return ref.setTarget(target.pSegment, target.id);  // not loaded
+void setTarget(StrongRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext& context) {
+  Entity* pTarget = pSegment->impl()->_entity(id);
+  if (!pTarget && context.isUndoRedoOrAbort()) pTarget = EntityTxnStream::findLostEntity(pSegment, id);
+  if (!pTarget && pSegment != context.segment()) return ref.setTarget(pSegment, id);  // not loaded
   const bool isTargetFitting = !pTarget || isOfDeclaredClass(pTarget, context);
   ref.setTarget(QV_CHECK(isTargetFitting) ? pTarget : nullptr);
 }
 
-void setTarget(PassiveRefBase& ref, const Target& target, const VisitorContext&) {
-  target.pSegment ? ref.setTarget(target.pSegment, target.id) : ref.setNull();
+void setTarget(PassiveRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext&) { ref.setTarget(pSegment, id); }
+
+void clear(StrongRefBase& ref) { ref.reset(); }
+void clear(PassiveRefBase& ref) { ref.setNull(); }
+
+template <class Ref>
+void readTarget(Ref& ref, const IBinaryReadStream* pStream, const VisitorContext& context) {
+  bool hasTarget = false, isCrossAsset = false, isOtherSegment = false;
+  uint64 id = 0;
+  pStream->read(hasTarget);
+  if (!hasTarget) return clear(ref);
+  pStream->read(id);
+  if (!context.isUndoRedoOrAbort() && context.segment()->impl()->persistedVersion() == 3) {
+    std::string metaTypeName;
+    read(pStream, metaTypeName);
+  }
+  pStream->read(isCrossAsset);
+  if (!isCrossAsset) pStream->read(isOtherSegment);
+  if (!isCrossAsset && !isOtherSegment) return setTarget(ref, context.segment(), id, context);
+  const RefPlace place = RefMetaPersister::of(context).readPlace(isCrossAsset, pStream, context);
+  if (place.pSegment) return setTarget(ref, place.pSegment, id, context);
+  if (place.documentGuid.is_nil()) return clear(ref);
+  ref.setTarget(context.segment(), place.documentGuid, place.documentUrn, place.assetGuid, place.segmentId, id,
+                place.metaTypeName);
 }
 
 std::atomic<uint64> s_strongRefCount, s_strongRefBytes, s_passiveRefCount, s_passiveRefBytes;
@@ -201,7 +173,7 @@ void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* pStream, const Vis
   const IBinaryReadStream* const pBinary = binary(pStream);
   if (!pBinary) return;
   const uint64 start = pBinary->position();
-  setTarget(*static_cast<Ref*>(p), readTarget(pBinary, context), context);
+  readTarget(*static_cast<Ref*>(p), pBinary, context);
   context.countRef(isStrong<Ref>, pBinary->position() - start);
 }
 

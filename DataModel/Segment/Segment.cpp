@@ -64,6 +64,11 @@ unsigned int Segment::rootEntities() const { return impl()->rootEntities(); }
 void Segment::rootEntities(std::vector<StrongRef<Entity>>& entities) const { impl()->rootEntities(entities); }
 void Segment::rootEntityIds(std::vector<std::string>& names) const { impl()->rootEntityIds(names); }
 
+void Segment::loadMeta(Status& status) { impl()->loadMeta(status); }
+void Segment::loadBulk(Status& status) { impl()->loadBulk(status); }
+void Segment::unloadBulk() { impl()->unloadBulk(); }
+void Segment::save(Status& status) { impl()->save(status); }
+
 bool Segment::isMigrating() const { return impl()->isMigrating(); }
 void Segment::markMigrating() { impl()->markMigrating(); }
 std::uint32_t Segment::persistedMetaTypeVersion(const MetaType* pMetaType) const {

@@ -1,8 +1,6 @@
 #pragma once
 // The kind of a segment. Types register themselves with the manager, which does not own them.
 #include "DataModel/Migration/MigrationInfo.h"
-
-#include "DataModel/Migration/MigrationInfo.h"
 #include <cstdint>
 #include <map>
 #include <string>
@@ -50,6 +48,7 @@ public:
   void eraseSegmentMigrator(const std::string& name);
 
 protected:
+  friend class SegmentBinaryMetaStreamer;
   friend class SegmentImpl;
   const std::vector<SegmentMigrationInfo>& segmentMigrationInfos() const { return m_segmentMigrationInfos; }
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }

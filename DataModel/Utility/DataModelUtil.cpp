@@ -1,5 +1,7 @@
 #include "DataModel/Utility/DataModelUtil.h"
 
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 
 namespace Qv::Utility {
@@ -12,4 +14,11 @@ std::wstring ChangeTypeToString(EChangeType type) {
 }
 
 eComposition getDefaultComposition() { return openAsLatestEnabled() ? eComposition::eWorking : eComposition::eAsSaved; }
+
+void trackErrorCodes(const std::wstring& event, const std::wstring& property, const std::wstring& value,
+                     const std::string& errorCode) {
+  Analytics::Report report(event);
+  report.add(property, value.empty() ? ToIString(errorCode) : value);
+  Analytics::trackEvent(report);
+}
 }

@@ -8,4 +8,7 @@
 namespace Qv::Utility {
 std::wstring ChangeTypeToString(EChangeType);
 eComposition getDefaultComposition();  // of new documents
+// One analytics event with one property: the value, or when it is empty the code.
+void trackErrorCodes(const std::wstring& event, const std::wstring& property, const std::wstring& value,
+                     const std::string& errorCode);
 }

@@ -5,6 +5,7 @@
 //   common = indexText str, entityId u64, rootName str     ; files, non-core class: before the first core member set
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -15,7 +16,7 @@
 #include "DataModel/entity/NameValueMap.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Objects/AddIn.h"
-#include <boost/lexical_cast.hpp>
+#include "Platform/Streams/StreamEnd.h"
 #include <charconv>
 
 namespace Qv {
@@ -213,64 +214,75 @@ void EntityMetaType::postClonePaste(Entity* pEntity, CloningStream* pStream, Clo
 // ---- record headers ----
 
 namespace {
-// A text that is no number throws boost::bad_lexical_cast: the segment is damaged.
-unsigned int toIndex(const std::string& metaText) {
-  unsigned int index = 0;
-  const char* const pEnd = metaText.data() + metaText.size();
-  const auto [pStop, error] = std::from_chars(metaText.data(), pEnd, index);
-  return error == std::errc() && pStop == pEnd ? index : static_cast<unsigned int>(boost::lexical_cast<int>(metaText));
+struct Header {
+  std::string metaText;
+  uint64 entityId = 0;
+  std::string rootId;
+
+  explicit Header(const IBinaryReadStream* pStream) {
+    if (!Qv::read(pStream, metaText) || !pStream->read(entityId) || !Qv::read(pStream, rootId))
+      throwCorrupt("entity header");
+  }
+  unsigned int index(const SegmentImpl& segment) const {
+    unsigned int index = 0;
+    const char* const pEnd = metaText.data() + metaText.size();
+    const auto [pStop, error] = std::from_chars(metaText.data(), pEnd, index);
+    if (error != std::errc() || pStop != pEnd || !segment.isValidPersistedMetaTypeIndex(index))
+      throwCorrupt("entity's class");
+    return index;
+  }
+};
+
+// The stored class, or null when it is not known here. Another kind of type under its identifier means damage.
+EntityMetaType* storedType(const SegmentImpl& segment, unsigned int index) {
+  const MetaTypeRecord& record = segment.persistedMetaType(index);
+  if (!record.pEntityMetaType && MetaTypeMgr::get()->metaType(record.identifier)) throwCorrupt("entity's class");
+  return record.pEntityMetaType;
 }
 
-EntityMetaType* registeredType(const SegmentImpl& segment, unsigned int index) {
-  return dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(segment.persistedMetaType(index).identifier));
+// The core class that an entity of an unknown class derives from; null: none.
+EntityMetaType* storedCoreType(const SegmentImpl& segment, const Header& header, uint64 start,
+                               const IBinaryReadStream* pStream) {
+  const uint64 common = segment.commonDataPosition(header.entityId);
+  if (!common) return nullptr;
+  const uint64 offset = common - segment.entityOffset(header.entityId);
+  if (pStream->seek(start + offset) != start + offset) throwCorrupt("common header's position");
+  const Header inner(pStream);
+  if (inner.entityId != header.entityId || inner.rootId != header.rootId) throwCorrupt("common header");
+  return storedType(segment, inner.index(segment));
 }
 }
 
 StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const IBinaryReadStream* pStream,
-                                       const VisitorContext& context) {
+                                       const VisitorContext& context, uint64 expectedId) {
   SegmentImpl& segment = *pSegment->impl();
   const uint64 start = pStream->position();
-  std::string metaText, rootId;
-  uint64 entityId = 0;
-  if (!Qv::read(pStream, metaText) && metaText.empty()) return {};
-  EntityMetaType* pEntityMetaType = nullptr;
-  unsigned int metaIndex = 0;
-  if (context.isCloning()) {
-    pEntityMetaType =
-        dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(UniqueString::find(metaText, /*create*/ false)));
-  } else {
-    metaIndex = toIndex(metaText);
-    if (!segment.isValidPersistedMetaTypeIndex(metaIndex)) return {};
-    pEntityMetaType = registeredType(segment, metaIndex);
-  }
-  pStream->read(entityId);
-  if (!Qv::read(pStream, rootId)) return {};
+  const Header header(pStream);
+  if (expectedId != anyId && header.entityId != expectedId) throwCorrupt("entity id");
 
-  // The class is unknown: the entity becomes one of the core class that it derives from.
-  const bool isAddInMissing = !pEntityMetaType;
-  if (isAddInMissing) {
-    const uint64 common = context.isCloning() ? 0 : segment.commonDataPosition(entityId);
-    if (!common) return {};
-    std::string innerText, innerRootId;
-    uint64 entityIdInner = 0;
-    pStream->seek(start + common - segment.entityOffset(entityId));
-    if (!QV_CHECK(Qv::read(pStream, innerText) && pStream->read(entityIdInner) && Qv::read(pStream, innerRootId)))
-      return {};
-    const unsigned int metaIdInnerIndex = toIndex(innerText);
-    QV_CHECK(metaIndex != metaIdInnerIndex);
-    QV_CHECK(entityId == entityIdInner);
-    QV_CHECK(rootId == innerRootId);
-    if (!segment.isValidPersistedMetaTypeIndex(metaIdInnerIndex)) return {};
-    pEntityMetaType = registeredType(segment, metaIdInnerIndex);
-    QV_CHECK(pEntityMetaType);
+  EntityMetaType* pEntityMetaType = nullptr;
+  bool isAddInMissing = false;
+  if (context.isCloning()) {
+    const UniqueString* const pIdentifier = UniqueString::find(header.metaText, /*create*/ false);
+    pEntityMetaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(pIdentifier));
+  } else {
+    const unsigned int index = header.index(segment);
+    pEntityMetaType = storedType(segment, index);
+    isAddInMissing = !pEntityMetaType;
+    if (isAddInMissing) {
+      pEntityMetaType = storedCoreType(segment, header, start, pStream);
+      // What is left out now must not be erased by the next save, unless its add-in has given up the class.
+      const std::string& addInId = segment.persistedMetaType(index).addInIdentifier;
+      if (!addInId.empty() && !AddInMgr::get()->addIn(addInId)) pSegment->asset()->impl()->isAddInMissing(true);
+    }
   }
   if (!pEntityMetaType || pEntityMetaType->isAbstract()) return {};
 
-  if (context.isCloning()) entityId = segment._getAndIncrementNextAvailableId();
-  const StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, entityId);
+  const uint64 entityId = context.isCloning() ? segment._getAndIncrementNextAvailableId() : header.entityId;
+  StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, entityId);
   if (!QV_CHECK(!rEntity.isNull())) return {};
   if (isAddInMissing) rEntity->addinMissing(true);
-  if (!rootId.empty() && !context.isCloning()) pSegment->addRoot(rEntity, rootId);
+  if (!header.rootId.empty() && !context.isCloning()) pSegment->addRoot(rEntity, header.rootId);
   pEntityMetaType->onPreLoad(rEntity.target(), pStream, context);
   return rEntity;
 }
@@ -317,7 +329,7 @@ void EntityMetaType::save(Entity* pEntity, const std::string& metaText, IWriteSt
     IBinaryWriteStream* const pBinary = binary(pStream);
     Qv::write(pBinary, metaText);
     pStream->write(pEntity->id());
-    Qv::write(pBinary, context.isCloning() ? std::string() : pEntity->isRoot().second);
+    Qv::write(pBinary, context.isCloning() ? std::string() : pEntity->segment()->impl()->firstRootName(pEntity));
   }
   const bool hasList = isUndo ? pEntity->m_pSubscribedObservers != nullptr : pEntity->m_pSubjects != nullptr;
   pStream->write(hasList);
@@ -338,7 +350,7 @@ void EntityMetaType::saveCommonDataInfo(Entity* pEntity, const std::string& meta
                                         const VisitorContext&) {
   Qv::write(binary(pStream), metaText);
   pStream->write(pEntity->id());
-  Qv::write(binary(pStream), pEntity->isRoot().second);
+  Qv::write(binary(pStream), pEntity->segment()->impl()->firstRootName(pEntity));
 }
 
 // ---- the meta type of Entity itself ----

@@ -69,7 +69,11 @@ public:
   void postClonePaste(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
 
   // The header of an entity's record; EntityMetaType.cpp holds its grammar.
-  static StrongRef<Entity> make(Segment* pSegment, const IBinaryReadStream* pStream, const VisitorContext& context);
+  // Null when nothing can be made of the entity: its class is unknown and so are its base classes, or it is abstract. A
+  // damaged header throws, as does an id other than the expected one.
+  static constexpr uint64 anyId = ~0ull;
+  static StrongRef<Entity> make(Segment* pSegment, const IBinaryReadStream* pStream, const VisitorContext& context,
+                                uint64 expectedId = anyId);
   void load(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
   void save(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream, const VisitorContext& context);
   void postLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {

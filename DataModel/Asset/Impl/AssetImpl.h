@@ -228,7 +228,7 @@ private:
   bool m_bMarkedForDelete = false;
   bool m_bOnDisk = false;
   const bool m_bSilent;
-  bool m_bAddInMissing = false;
+  std::atomic<bool> m_bAddInMissing = false;  // set by whatever thread meets an unknown class
   bool m_bFullyInitialized = false;
   bool m_bFullyInitializing = false;
   bool m_bInitialized = false;

@@ -7,11 +7,14 @@
 #include <vector>
 
 namespace Qv {
+class EntityMetaType;
+
 struct MetaTypeRecord {
   const UniqueString* identifier = nullptr;
   const UniqueString* baseIdentifier = nullptr;  // null: no base
   std::uint32_t version = 0;
   std::string addInIdentifier;
   std::vector<uint64> entityIds;  // of exactly this class, ascending
+  EntityMetaType* pEntityMetaType = nullptr;  // while a bulk stream is read: null for an unknown class or a value type
 };
 }

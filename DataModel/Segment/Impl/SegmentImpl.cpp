@@ -60,6 +60,7 @@ SegmentImpl::SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pT
       m_pType(pType),
       m_bTransient(!pType || pType->transient()),
       m_bStandalone(!pAsset) {
+  if (pType) m_persistedMaxMigratorNumbers = pType->maxMigratorNumbers();  // a new segment counts as current
   m_entityEventSource.segment(m_pInterface);
   m_pInterface->m_pImpl.store(this, std::memory_order_release);
   m_pInterface->m_bLive.store(true, std::memory_order_release);
@@ -279,6 +280,20 @@ std::vector<std::string> SegmentImpl::rootNames(const Entity* pEntity) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   const auto names = m_rootNames.find(pEntity->id());
   return names == m_rootNames.end() ? std::vector<std::string>() : names->second;
+}
+
+std::string SegmentImpl::firstRootName(const Entity* pEntity) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const auto names = m_rootNames.find(pEntity->id());
+  return names == m_rootNames.end() ? std::string() : names->second.front();
+}
+
+std::vector<uint64> SegmentImpl::rootIds() const {
+  std::vector<uint64> ids;
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  for (const auto& [id, names] : m_rootNames) ids.push_back(id);
+  std::sort(ids.begin(), ids.end());
+  return ids;
 }
 
 std::vector<std::string> SegmentImpl::takeRootNames(Entity* pEntity) {

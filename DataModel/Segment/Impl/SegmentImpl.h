@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/Segment/Impl/EntityTable.h"
 #include "DataModel/Segment/Impl/MetaTypeRecord.h"
+#include "DataModel/Segment/Impl/XSegRefTable.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/SoftwareVersion.h"
@@ -17,6 +18,7 @@ namespace Qv {
 class SegmentDataLoader;
 class SegmentTestor;
 class ValueMetaType;
+class ZipFolder;
 
 class SegmentImpl : VelkornObjectsCounter<Segment> {
 public:
@@ -39,6 +41,7 @@ public:
   Asset* asset() const { return m_pAsset; }
   SegmentType* segmentType() const { return m_pType; }
   unsigned int id() const { return m_id; }
+  void id(unsigned int id) { m_id = id; }  // as stored
   unsigned int sessionWideID() const { return m_handle; }
   const std::string& userName() const { return m_userName; }
   void userName(const std::string& name) { m_userName = name; }  // as stored
@@ -84,6 +87,8 @@ public:
   std::vector<std::string> rootNames(const Entity* pEntity) const;  // in byte order
   std::vector<std::string> takeRootNames(Entity* pEntity);          // the entity is no root afterwards
   void giveRootNames(Entity* pEntity, const std::vector<std::string>& names);
+  std::string firstRootName(const Entity* pEntity) const;  // in byte order; empty: no root
+  std::vector<uint64> rootIds() const;                     // ascending
 
   // Stored meta types. The record at position p has the index 256 + p.
   static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
@@ -96,6 +101,7 @@ public:
   }
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_persistedMetaTypes; }
+  void findEntityMetaTypes();  // for the records, before a bulk stream is read
   std::uint32_t persistedMetaTypeVersion(const MetaType* pMetaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* pMetaType) const;
 
@@ -117,15 +123,30 @@ public:
   void lastSavedSoftwareVersion(SoftwareVersion::VersionInfo version) { m_lastSavedSoftwareVersion = version; }
   std::uint32_t persistedVersion() const { return m_nPersistedVersion; }
   void persistedVersion(std::uint32_t version) { m_nPersistedVersion = version; }
+  XSegRefTable& xSegRefTable() { return m_xSegRefTable; }
+  uint64 bulkSize() const { return m_nBulkSize; }  // of the binary bulk stream as last loaded
 
-  // Migration
+  // Migration. The numbers are one above those of the migrators that the stored data has seen, by module.
+  const MaxMigratorNumbers& persistedMaxMigratorNumbers() const { return m_persistedMaxMigratorNumbers; }
+  void setPersistedMaxMigratorNumber(const std::string& module, unsigned int number) {
+    m_persistedMaxMigratorNumbers[module] = number;
+  }
   bool isMigrating() const { return m_bMigrating; }
   void markMigrating() { m_bMigrating = true; }
   bool isMigrated() const { return m_bMigrated; }
   void markMigrated();
   void clearMigrated() { m_bMigrated = false; }
 
-  // Loading and closing
+  // Loading and saving
+  void loadMeta(Status& status);  // data that can't be read is an exception as well
+  void loadBulk(Status& status);  // after a failure the segment has no entities
+  void unloadBulk();
+  void save(Status& status);
+  bool isBinary() const;
+  void markUnloaded() { m_bMetaLoaded = m_bBulkLoaded = false; }
+  ZipFolder* streamFolder();  // of the parts of both streams; null: there is none, which has been reported
+
+  // Closing
   void holdEntity(const StrongRef<Entity>& entity);  // until releaseEntities
   void releaseEntities();                            // roots and held ones; nothing counts as loaded any more
   bool close();
@@ -143,6 +164,10 @@ private:
   StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these two without lock
   StrongRef<Entity> eraseRoot(Roots::iterator root);
   static void setPosition(Positions& positions, uint64 id, uint64 position);
+  class StreamState;
+  void saveBinary(Status& status);
+  void reportLoadError(const wchar_t* event, const std::string& errorCode, const std::wstring& text) const;
+  void dropEntities();
   void unregister();
   void reportLeaks() const;
 
@@ -186,5 +211,8 @@ private:
   boost::uuids::uuid m_currentVersion{};
   SoftwareVersion::VersionInfo m_lastSavedSoftwareVersion;
   std::uint32_t m_nPersistedVersion = 8;
+  XSegRefTable m_xSegRefTable{m_pInterface};
+  MaxMigratorNumbers m_persistedMaxMigratorNumbers;
+  uint64 m_nBulkSize = 0;
 };
 }

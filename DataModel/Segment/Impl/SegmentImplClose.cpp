@@ -21,12 +21,16 @@ void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
 }
 
 // No entity may die while a container that holds it is half changed: its end looks into the segment.
-void SegmentImpl::releaseEntities() {
+void SegmentImpl::dropEntities() {
   const std::vector<StrongRef<Entity>> held = std::move(m_heldEntities);
   m_heldEntities.clear();
   while (!m_roots.empty()) {
     const StrongRef<Entity> root = eraseRoot(m_roots.begin());
   }
+}
+
+void SegmentImpl::releaseEntities() {
+  dropEntities();
   m_bMetaLoaded = m_bBulkLoaded = m_bBulkLoading = false;
 }
 

@@ -16,7 +16,7 @@ MetaType* nextBase(const MemberSet* pMemberSet) {
 
 MetaTypeRecord makeRecord(const MetaType* pMetaType, const MetaType* pBase) {
   return {pMetaType->identifier(), pBase ? pBase->identifier() : pMetaType->baseIdentifier(), pMetaType->version(),
-          pMetaType->addInIdentifier(), {}};
+          pMetaType->addInIdentifier(), {}, nullptr};
 }
 }
 
@@ -61,6 +61,11 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<Entity*>& entities,
       addPersistedMetaType(makeRecord(pMetaType, pBase));
       pMetaType = pBase;
     }
+}
+
+void SegmentImpl::findEntityMetaTypes() {
+  for (MetaTypeRecord& record : m_persistedMetaTypes)
+    record.pEntityMetaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(record.identifier));
 }
 
 unsigned int SegmentImpl::persistedMetaTypeIndex(const MetaType* pMetaType) const {

@@ -1,0 +1,45 @@
+#include "Bench/SampleEntity.h"
+#include "Platform/Objects/AddIn.h"
+
+namespace Qv::Bench {
+QV_IMPLEMENT_ENTITY_CLASS(SampleEntity, Entity, "", "Bench.SampleEntity", 0)
+
+SampleEntity::SampleEntity(Segment* pSegment, const StrongRef<SampleEntity>& next) : Entity(pSegment), m_next(next) {
+  initializeMemberSetIfNeeded();
+}
+
+void SampleEntity::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
+  pSet->addNewMember("name", &m_name);
+  pSet->addNewMember("number", &m_number);
+  pSet->addNewMember("size", &m_size);
+  pSet->addNewMember("next", &m_next);
+}
+
+StrongRefCreator<SampleEntity> SampleEntity::make(Segment* pSegment, const StrongRef<SampleEntity>& next) {
+  SampleEntity* const pEntity = new SampleEntity(pSegment, next);
+  pEntity->postCreation(DataChange::eTransacted);
+  return StrongRefCreator<SampleEntity>(pEntity);
+}
+
+void SampleEntity::makeMany(Segment* pSegment, unsigned int count, unsigned int chain) {
+  StrongRef<SampleEntity> next;
+  for (unsigned int i = 1; i <= count; ++i) {
+    next = make(pSegment, next);
+    if (i % chain != 0 && i != count) continue;
+    pSegment->addRoot(next, std::to_string(i));
+    next.reset();
+  }
+}
+
+namespace {
+SegmentFinder::SegmentFinderData newSegment() {
+  static AddIn server{{.identifier = "VeBase", .docTypeId = "VelkornDocument", .assetTypeId = "VelkornAsset",
+                       .assetTypeAddinId = "VeBase", .defaultDocType = "VelkornDocument", .docTypeExt = L".vkn",
+                       .assetTypeName = L"VelkornAsset"}};
+  AddInMgr::get()->setDefaultServerAddIns(&server, nullptr);
+  return SegmentFinder::makeNewThenDelete();
+}
+}
+
+SampleSegment::SampleSegment() : SegmentFinder(newSegment()) {}
+}

@@ -1,0 +1,39 @@
+#pragma once
+// The small entity of the benches: a name, an integer, a double and a reference to another one; and a segment for it.
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+#include "DataModel/entity/EntityChange.h"
+
+namespace Qv::Bench {
+class SampleEntity : public Entity {
+  QV_ENTITY_CLASS(SampleEntity)
+
+public:
+  static StrongRefCreator<SampleEntity> make(Segment* pSegment, const StrongRef<SampleEntity>& next);
+  // Under roots, each of which holds a chain of them, so that nothing depends on the depth of the stack.
+  static void makeMany(Segment* pSegment, unsigned int count, unsigned int chain);
+  SampleEntity(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+  void number(int number) {
+    const EntityChange change(this);
+    m_number = number;
+  }
+
+protected:
+  SampleEntity(Segment* pSegment, const StrongRef<SampleEntity>& next);
+  std::wstring onToString() override { return {}; }
+
+private:
+  std::wstring m_name = L"Part";
+  int m_number = 1;
+  double m_size = 2.5;
+  StrongRef<SampleEntity> m_next;
+};
+
+// A design segment in a new document, which closes with it.
+class SampleSegment : public SegmentFinder {
+public:
+  SampleSegment();
+};
+}

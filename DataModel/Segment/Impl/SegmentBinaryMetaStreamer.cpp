@@ -1,0 +1,277 @@
+//   meta   = userName str, segmentId u32, currentVersion uuid,
+//            legacy u32                ; 1234; V<=5: software version
+//            V u32                     ; 8 is written, above 8 refused, below 8 migrated
+//            [V>=6: software u64]
+//            typeId str, typeAddIn str, kind u32
+//            n u32, uuid{n}            ; earlier versions
+//            n u32, record{n}          ; record i has index 256+i
+//            n u32, rootEntityId u64{n}                  ; ascending, as all lists below
+//            n u32, (entityId u64, position u64){n}
+//            n u32, (entityId u64, commonDataPosition u64){n}
+//            [V>=2: nextId u64]        ; the counter after a load is one above: each reopening skips an id
+//            [V>=5: table]             ; see XSegRefTable.cpp
+//            [V>=8: n u32, (module str, number u32){n}]
+//   record = id str, baseId str, version u32, addIn str, n u32, entityId u64{n}
+#include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/SegmentTestor.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Objects/MetaType.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/ZipPackage.h"
+#include <algorithm>
+#include <utility>
+
+namespace Qv {
+namespace {
+// A stream that ends here is damaged; reading on would fill the segment with zeros.
+template <class T> T get(const IBinaryReadStream* pStream) {
+  T value{};
+  bool isThere;
+  if constexpr (std::is_arithmetic_v<T>)
+    isThere = pStream->read(value);
+  else
+    isThere = read(pStream, value);
+  if (!isThere) throwCorrupt("segment meta data");
+  return value;
+}
+
+using Details = std::vector<std::pair<const wchar_t*, std::wstring>>;
+
+[[noreturn]] void refuse(std::wstring message, const Details& details, const std::string& code) {
+  message += L"\r\n";
+  for (const auto& [pattern, value] : details) message += L"\r\n" + formatText(std::wstring(pattern), value);
+  throw Exception(message, code);
+}
+
+[[noreturn]] void refuseNewer(const wchar_t* message, const Details& details, const std::string& softwareVersion) {
+  ErrorCodeDefMgr::get()->setErrorCode(ErrorCodeDefMgr::DATA_MODEL_UNSUPPORTED_NEW_SCHEMA);
+  refuse(message, details, "Forward compatibility is not supported:" + softwareVersion);
+}
+
+constexpr const wchar_t* persistedSoftware = L"Persisted Software version: %1%";
+constexpr const wchar_t* currentSoftware = L"Current Software version: %1%";
+std::wstring currentSoftwareVersion() { return ToIString(SoftwareVersion::currentSoftwareVersion()); }
+}
+
+SegmentBinaryMetaStreamer::SegmentBinaryMetaStreamer(Segment* pSegment, IBinaryWriteStream* pStream)
+    : m_pSegment(pSegment), m_segment(*pSegment->impl()), m_pWriteStream(pStream) {}
+
+const std::wstring& SegmentBinaryMetaStreamer::metaStreamPartName() {
+  static const auto& name = *new std::wstring(L"MetaStream.dat");
+  return name;
+}
+
+bool SegmentBinaryMetaStreamer::initializeStream(Status& status, bool forReading) {
+  if (!forReading && m_pWriteStream) return !status.isError();
+  ZipFolder* const pFolder = m_segment.streamFolder();
+  ZipPart* const pPart = !pFolder      ? nullptr
+                         : forReading ? pFolder->getPart(metaStreamPartName())
+                                      : pFolder->createPart(metaStreamPartName(), 0, /*growBy*/ 0x20000);
+  if (!pPart) status.addError(L"Initializing segment meta stream failed!");
+  if (forReading)
+    m_pReadStream = pPart;
+  else
+    m_pWriteStream = pPart;
+  return !status.isError();
+}
+
+// ---- saving ----
+
+void SegmentBinaryMetaStreamer::save(Status& status) {
+  if (!initializeStream(status, /*forReading*/ false)) return;
+  write(m_pWriteStream, m_segment.userName());
+  m_pWriteStream->write(m_segment.id());
+  write(m_pWriteStream, fromUuid(m_segment.currentVersion()));
+  m_pWriteStream->write(1234u);
+  m_pWriteStream->write(currentVersion());
+  m_pWriteStream->write(m_segment.lastSavedSoftwareVersion().versionNumber());
+  write(m_pWriteStream, m_segment.segmentType()->identifier());
+  write(m_pWriteStream, m_segment.segmentType()->addIn());
+  m_pWriteStream->write(static_cast<unsigned int>(m_segment.segmentType()->velkornType()));
+  m_pWriteStream->write(static_cast<unsigned int>(m_segment.previousSavedVersions().size()));
+  for (const auto& version : m_segment.previousSavedVersions()) write(m_pWriteStream, fromUuid(version));
+  writeMetaTypes();
+  writePositions();
+  m_pWriteStream->write(m_segment.getHighestId());
+  m_segment.xSegRefTable().save(m_pWriteStream);
+  writeMigratorNumbers();
+}
+
+void SegmentBinaryMetaStreamer::writeMetaTypes() const {
+  m_pWriteStream->write(static_cast<unsigned int>(m_segment.persistedMetaTypes().size()));
+  for (const MetaTypeRecord& record : m_segment.persistedMetaTypes()) {
+    write(m_pWriteStream, record.identifier ? record.identifier->name() : std::string());
+    write(m_pWriteStream, record.baseIdentifier ? record.baseIdentifier->name() : std::string());
+    m_pWriteStream->write(record.version);
+    write(m_pWriteStream, record.addInIdentifier);
+    const auto count = static_cast<unsigned int>(record.entityIds.size());
+    m_pWriteStream->write(count);
+    if (count) m_pWriteStream->write(record.entityIds.data(), count);
+  }
+}
+
+void SegmentBinaryMetaStreamer::writePositions() const {
+  const std::vector<uint64> rootIds = m_segment.rootIds();
+  m_pWriteStream->write(static_cast<unsigned int>(rootIds.size()));
+  for (const uint64 id : rootIds) m_pWriteStream->write(id);
+  const SegmentImpl::Positions& positions = m_segment.entityPositions();
+  QV_CHECK(positions.empty() || positions.front().first != 0 || positions.front().second == 0);
+  for (const SegmentImpl::Positions* pList : {&positions, &m_segment.commonDataPositions()}) {
+    m_pWriteStream->write(static_cast<unsigned int>(pList->size()));
+    for (const auto& [id, position] : *pList) {
+      const uint64 pair[] = {id, position};
+      m_pWriteStream->write(pair, 2);
+    }
+  }
+}
+
+void SegmentBinaryMetaStreamer::writeMigratorNumbers() const {
+  const MaxMigratorNumbers& current = m_segment.segmentType()->maxMigratorNumbers();
+  const MaxMigratorNumbers& persisted = m_segment.persistedMaxMigratorNumbers();
+  m_pWriteStream->write(static_cast<unsigned int>(persisted.size()));
+  for (const auto& [module, number] : persisted) {
+    const auto found = current.find(module);
+    write(m_pWriteStream, module);
+    m_pWriteStream->write(found == current.end() ? number : std::max(number, found->second));
+  }
+}
+
+// ---- loading ----
+
+void SegmentBinaryMetaStreamer::load(Status& status) {
+  if (!initializeStream(status, /*forReading*/ true)) return;
+  m_segment.userName(get<std::string>(m_pReadStream));
+  m_segment.id(get<unsigned int>(m_pReadStream));
+  m_segment.currentVersion(fromString(get<std::wstring>(m_pReadStream)));
+  const auto legacyVersion = get<unsigned int>(m_pReadStream);
+  m_segment.persistedVersion(get<unsigned int>(m_pReadStream));
+  readSoftwareVersion(legacyVersion);
+  checkStreamerVersion();
+  readSegmentType();
+  m_segment.previousSavedVersions().clear();
+  for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count)
+    m_segment.previousSavedVersions().push_back(fromString(get<std::wstring>(m_pReadStream)));
+  readMetaTypes();
+  readPositions();
+  const unsigned int version = m_segment.persistedVersion();
+  if (version >= 2) {
+    const auto nextId = get<uint64>(m_pReadStream);
+    m_segment._resetNextAvailableId(nextId);
+    m_segment.updatePersistedHighestId(nextId);
+  }
+  if (version >= 5) m_segment.xSegRefTable().load(m_pReadStream);
+  if (version >= 8) readMigratorNumbers();
+}
+
+void SegmentBinaryMetaStreamer::readSoftwareVersion(unsigned int legacyVersion) {
+  if (m_segment.persistedVersion() <= 5)
+    return m_segment.lastSavedSoftwareVersion(SoftwareVersion::versionInfo(legacyVersion));
+  const auto number = get<uint64>(m_pReadStream);
+  m_segment.lastSavedSoftwareVersion(
+      {static_cast<unsigned int>(number >> 48), static_cast<unsigned int>(number >> 32), static_cast<unsigned int>(number)});
+}
+
+void SegmentBinaryMetaStreamer::checkStreamerVersion() const {
+  const unsigned int version = m_segment.persistedVersion();
+  if (version == currentVersion()) return;
+  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
+  const Details details = {{L"Persisted Segment streamer version: %1%", std::to_wstring(version)},
+                           {L"Current Segment streamer version: %1%", std::to_wstring(currentVersion())},
+                           {persistedSoftware, ToIString(software)},
+                           {currentSoftware, currentSoftwareVersion()}};
+  if (version > currentVersion())
+    refuseNewer(L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
+                details, software);
+  const AssetType* const pAssetType = m_pSegment->asset()->assetType();
+  if (!pAssetType->migrationDisallowed(software)) return m_pSegment->asset()->markMigrating();
+  Details withType = {{L"Asset Type: %1%", pAssetType->name()}};
+  withType.insert(withType.end(), details.begin(), details.end());
+  refuse(L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
+         withType, "Migration is not supported!");
+}
+
+void SegmentBinaryMetaStreamer::readSegmentType() const {
+  auto segTypeId = get<std::string>(m_pReadStream);
+  auto addIn = get<std::string>(m_pReadStream);
+  const auto velkornType = get<unsigned int>(m_pReadStream);
+  const Asset* const pAsset = m_pSegment->asset();
+  if (m_segment.persistedVersion() <= 6 && velkornType != SegmentType::eAddIn) {
+    const auto type = static_cast<SegmentType::EVelkornType>(velkornType);
+    if (const SegmentType* const pType = SegmentTypeMgr::get()->segmentType(pAsset, type)) segTypeId = pType->identifier();
+    addIn = pAsset->assetType()->addIn();
+  }
+  if (pAsset->isAddInMissing()) return;
+  QV_CHECK(m_pSegment->segmentType()->identifier() == segTypeId);
+  QV_CHECK(m_pSegment->segmentType()->addIn() == addIn);
+  QV_CHECK(static_cast<unsigned int>(m_pSegment->segmentType()->velkornType()) == velkornType);
+}
+
+void SegmentBinaryMetaStreamer::readMetaTypes() {
+  const AssetType* const pAssetType = m_pSegment->asset()->assetType();
+  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
+  bool needsMigration = false;
+  m_segment.clearPersistedMetaTypes();
+  for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) {
+    MetaTypeRecord record;
+    record.identifier = UniqueString::find(get<std::string>(m_pReadStream), /*create*/ true);
+    if (const auto baseId = get<std::string>(m_pReadStream); !baseId.empty())
+      record.baseIdentifier = UniqueString::find(baseId, /*create*/ true);
+    record.version = get<unsigned int>(m_pReadStream);
+    record.addInIdentifier = get<std::string>(m_pReadStream);
+    const MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
+    if (pMetaType && record.version != pMetaType->version()) {
+      Details details = {{L"Meta Type: %1%", ToIString(pMetaType->name())},
+                         {L"Persisted Meta Type version: %1%", std::to_wstring(record.version)},
+                         {L"Current Meta Type version: %1%", std::to_wstring(pMetaType->version())},
+                         {persistedSoftware, ToIString(software)},
+                         {currentSoftware, currentSoftwareVersion()}};
+      if (record.version > pMetaType->version())
+        refuseNewer(L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
+                    details, software);
+      details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
+      if (pMetaType->migrationDisallowed(record.version) || pAssetType->migrationDisallowed(software))
+        refuse(L"The file you are trying to open contains some non-migratable data. The open will be aborted!", details,
+               "Clients don't want to support migration of some of their schema changes!");
+      needsMigration = true;
+    }
+    for (auto ids = get<unsigned int>(m_pReadStream); ids > 0; --ids)
+      record.entityIds.push_back(get<uint64>(m_pReadStream));
+    m_segment.addPersistedMetaType(std::move(record));
+  }
+  if (needsMigration) m_pSegment->asset()->markMigrating();
+}
+
+void SegmentBinaryMetaStreamer::readPositions() {
+  // Whether an entity is a root, and under which name, stands in its own record.
+  for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) get<uint64>(m_pReadStream);
+  m_segment.clearEntityPositions();
+  for (const auto set : {&SegmentImpl::setEntityPosition, &SegmentImpl::setCommonDataPosition})
+    for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) {
+      const auto id = get<uint64>(m_pReadStream);
+      (m_segment.*set)(id, get<uint64>(m_pReadStream));
+    }
+}
+
+void SegmentBinaryMetaStreamer::readMigratorNumbers() const {
+  MaxMigratorNumbers numbers;
+  for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) {
+    const auto module = get<std::string>(m_pReadStream);
+    numbers[module] = get<unsigned int>(m_pReadStream);
+  }
+  for (const auto& [module, number] : numbers) m_segment.setPersistedMaxMigratorNumber(module, number);
+  const auto isOlder = [&](const std::string& module) {
+    const auto found = numbers.find(module);
+    const unsigned int number = QV_CHECK(found != numbers.end()) ? found->second : 0;
+    return number < m_segment.segmentType()->maxMigratorNumber(module);
+  };
+  const bool isServerOlder = isOlder(SegmentMigrationInfo::serverModuleName());
+  if (isOlder(SegmentMigrationInfo::appModuleName()) || isServerOlder) m_segment.markMigrating();
+}
+}

@@ -1,0 +1,40 @@
+#pragma once
+// The part "MetaStream.dat" of a segment: all that is needed before and while its entities are read.
+#include "Platform/Streams/Streams.h"
+#include <string>
+
+namespace Qv {
+class Segment;
+class SegmentImpl;
+class Status;
+
+// For one load or one save. It is written after the bulk stream, which builds the meta-type records and positions.
+class SegmentBinaryMetaStreamer {
+public:
+  explicit SegmentBinaryMetaStreamer(Segment* pSegment) : SegmentBinaryMetaStreamer(pSegment, nullptr) {}
+  SegmentBinaryMetaStreamer(Segment* pSegment, IBinaryWriteStream* pStream);  // writes there and makes no part
+  static unsigned int currentVersion() { return 8; }
+  static const std::wstring& metaStreamPartName();
+
+  // A missing part is an error in the status; data that can't be read or is too new is an exception.
+  void load(Status& status);
+  void save(Status& status);  // a status that holds an error already leaves the part empty
+
+private:
+  bool initializeStream(Status& status, bool forReading);
+  void readSoftwareVersion(unsigned int legacyVersion);
+  void checkStreamerVersion() const;
+  void readSegmentType() const;
+  void readMetaTypes();
+  void readPositions();
+  void readMigratorNumbers() const;
+  void writeMetaTypes() const;
+  void writePositions() const;
+  void writeMigratorNumbers() const;
+
+  Segment* const m_pSegment;
+  SegmentImpl& m_segment;
+  IBinaryWriteStream* m_pWriteStream;
+  const IBinaryReadStream* m_pReadStream = nullptr;
+};
+}

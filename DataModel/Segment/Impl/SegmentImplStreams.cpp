@@ -1,0 +1,179 @@
+// Loading and saving: first what the segment is, then its entities; the other way round when it is written.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/SegmentTestor.h"
+#include "DataModel/Stream/BinaryBulkLoadVisitor.h"
+#include "DataModel/Stream/BinaryBulkSaveVisitor.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Time.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/Operations.h"
+#include "Platform/Streams/ZipPackage.h"
+
+namespace Qv {
+// Records, positions and cross-segment references tell what the own package holds. A save makes new ones; when it fails
+// or goes to another place, later saves and references still need those of the package.
+class SegmentImpl::StreamState {
+public:
+  explicit StreamState(SegmentImpl& segment)
+      : m_segment(segment),
+        m_highestId(segment.persistedHighestId()),
+        m_softwareVersion(segment.m_lastSavedSoftwareVersion),
+        m_items(segment.m_xSegRefTable.xSegRefItems()) {
+    swap();
+  }
+  ~StreamState() {
+    if (m_bKeepNew) return;
+    m_segment.m_persistedHighestId = m_highestId;
+    m_segment.m_lastSavedSoftwareVersion = m_softwareVersion;
+    m_segment.m_xSegRefTable.xSegRefItems(std::move(m_items));
+    swap();
+  }
+  StreamState(const StreamState&) = delete;
+  StreamState& operator=(const StreamState&) = delete;
+  void keepNew() { m_bKeepNew = true; }
+
+private:
+  void swap() {
+    m_metaTypes.swap(m_segment.m_persistedMetaTypes);
+    m_indices.swap(m_segment.m_persistedMetaTypeIndices);
+    m_positions.swap(m_segment.m_entityIdToPosition);
+    m_commonDataPositions.swap(m_segment.m_commonDataPositions);
+  }
+
+  SegmentImpl& m_segment;
+  const uint64 m_highestId;
+  const SoftwareVersion::VersionInfo m_softwareVersion;
+  XSegRefTable::Items m_items;
+  std::vector<MetaTypeRecord> m_metaTypes;
+  std::unordered_map<const UniqueString*, unsigned int> m_indices;
+  Positions m_positions, m_commonDataPositions;
+  bool m_bKeepNew = false;
+};
+
+bool SegmentImpl::isBinary() const {
+  QV_CHECK(!(m_pSegmentTestor && OperationContext::isOperationActive(OperationContext::eDocumentSaving)));
+  return m_pSegmentTestor ? PersistenceOptionGroup::binaryPersistence() : m_pAsset->document()->isBinary();
+}
+
+ZipFolder* SegmentImpl::streamFolder() {
+  if (!m_pSegmentTestor) return m_pAsset->impl()->segmentFolder(uniqueName());
+  const auto& pPackage = m_pSegmentTestor->zipPackage();
+  return QV_CHECK(pPackage) ? pPackage->getRoot() : nullptr;
+}
+
+// ---- loading ----
+
+void SegmentImpl::reportLoadError(const wchar_t* event, const std::string& errorCode, const std::wstring& text) const {
+  const std::wstring& typeName = m_pAsset->assetType()->name();
+  Utility::trackErrorCodes(event, L"ErrorCode", {}, errorCode);
+  Utility::trackErrorCodes(L"AssetInitializationError", L"AssetType", typeName, {});
+  AppLogMgr::appLog(AppLogMgr::eFailure, formatText(std::wstring(L"Document : %1%, Asset : %2%, Error loading Segment : %3%"),
+                                                    m_pAsset->document()->displayName(), typeName, text));
+}
+
+void SegmentImpl::loadMeta(Status& status) {
+  QV_CHECK(!m_bStandalone);
+  const auto report = [this](const std::wstring& text) {
+    reportLoadError(L"SegmentManifest", ErrorCodeDefMgr::ERROR_LOADING_SEGMENT_MANIFEST, text);
+  };
+  try {
+    if (isBinary())
+      SegmentBinaryMetaStreamer(m_pInterface).load(status);
+    else
+      status.addError(L"Segments in XML can't be loaded yet.");
+  } catch (const Exception& e) {
+    if (e.code() != "Migration is not supported!") report(e.message());
+    throw;
+  } catch (const std::exception& e) {
+    report(ToIString(e.what()));
+    throw;
+  } catch (...) {
+    report(L"Unknown exception");
+    throw Exception(L"Got an unknown exception when loading segment meta data.");
+  }
+  if (status.isError())
+    report(status.toString());
+  else
+    m_bMetaLoaded = true;
+}
+
+void SegmentImpl::loadBulk(Status& status) {
+  static const UniqueString* const timer = UniqueString::find("Qv::SegmentImpl::loadBulk", true);
+  const Clock clock(timer);
+  QV_CHECK(!m_bStandalone);
+  if (m_bBulkLoaded) {
+    const std::wstring text = formatText(
+        StringTable::getLocalizedString("QvDataModel", "dataOfSegLoaded",
+                                        "Bulk data of segment %1% was already loaded..."),
+        m_userName);
+    status.addWarning(text);
+    return AppLogMgr::appLog(AppLogMgr::eWarning, text);
+  }
+  m_bBulkLoading = m_bExistsOnDisk = true;
+  Status loading;
+  try {
+    if (isBinary()) {
+      BinaryBulkLoadVisitor visitor(m_pInterface);
+      visitor.load(loading);
+      if (!loading.isError()) m_nBulkSize = visitor.streamSize();
+    } else {
+      loading.addError(L"Segments in XML can't be loaded yet.");
+    }
+  } catch (const std::exception& e) {
+    loading.add(StatusCode::makeError(e));
+  } catch (...) {
+    loading.addError(L"Got an unknown exception when loading segment bulk data.");
+  }
+  if (loading.isError()) dropEntities();
+  m_bBulkLoading = false;
+  m_bBulkLoaded = !loading.isError();
+  status += loading;
+  if (m_bBulkLoaded) return;
+  reportLoadError(L"DocumentOpen", ErrorCodeDefMgr::ERROR_LOADING_BULKSTREAM, loading.toString());
+}
+
+// The asset must be loaded anew before it is used again.
+void SegmentImpl::unloadBulk() {
+  if (QV_CHECK(!m_bStandalone) && QV_CHECK(m_bExistsOnDisk) && QV_CHECK(m_bMetaLoaded) && QV_CHECK(m_bBulkLoaded))
+    releaseEntities();
+}
+
+// ---- saving ----
+
+void SegmentImpl::save(Status& status) {
+  static const UniqueString* const timer = UniqueString::find("Qv::SegmentImpl::save", true);
+  const Clock clock(timer);
+  QV_CHECK(!m_bStandalone);
+  StreamState state(*this);
+  m_lastSavedSoftwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
+  updatePersistedHighestId(getHighestId());
+  if (isBinary())
+    saveBinary(status);
+  else
+    status.addError(L"Segments in XML can't be saved yet.");
+  if (m_pSegmentTestor) return m_pSegmentTestor->save(status);
+  if (m_pAsset->impl()->saveContext() || status.isError()) return;
+  m_bExistsOnDisk = true;
+  state.keepNew();
+}
+
+void SegmentImpl::saveBinary(Status& status) {
+  m_xSegRefTable.resetUsed();
+  BinaryBulkSaveVisitor(m_pInterface, nullptr).save(status);
+  m_xSegRefTable.purgeUnused();
+  SegmentBinaryMetaStreamer(m_pInterface).save(status);
+  if (status.isError() || m_pSegmentTestor) return;
+  ZipFolder* const pFolder = streamFolder();
+  for (const wchar_t* const name : {L"MetaStream.xml", L"BulkStream.xml"}) pFolder->deletePart(name);
+}
+}

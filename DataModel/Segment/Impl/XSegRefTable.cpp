@@ -1,0 +1,147 @@
+// The keys are stored in the entities' records, so their making is part of the file format. F is FNV-1a over the UTF-16
+// bytes of a text:
+//   C(seed, v) = mix(seed + 0x9e3779b9 + v)
+//   with a link name, or in the own document:  C(C(F(link), F(asset)), segment)
+//   else:                                      C over F(link), F(document), F(urn), F(asset), segment
+// In the stream:
+//   table = n u32, (key u64, linkName wstr, documentGuid wstr, documentUrn wstr, assetGuid wstr, segmentId u32){n}
+#include "DataModel/Segment/Impl/XSegRefTable.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/StreamEnd.h"
+
+namespace Qv {
+namespace {
+uint64 hash(const std::wstring& text) {
+  uint64 value = 0xcbf29ce484222325;
+  const auto add = [&](unsigned int unit) {
+    for (const unsigned int byte : {unit & 0xff, unit >> 8}) value = (value ^ byte) * 0x100000001b3;
+  };
+  for (const wchar_t character : text) {
+    const auto code = static_cast<unsigned int>(character);
+    if (code < 0x10000) {
+      add(code);
+    } else {
+      add(0xd800 + ((code - 0x10000) >> 10));
+      add(0xdc00 + ((code - 0x10000) & 0x3ff));
+    }
+  }
+  return value;
+}
+
+uint64 combine(uint64 seed, uint64 value) {
+  uint64 x = seed + 0x9e3779b9 + value;
+  x ^= x >> 32;
+  x *= 0xe9846af9b1a615d;
+  x ^= x >> 32;
+  x *= 0xe9846af9b1a615d;
+  return x ^ x >> 28;
+}
+
+uint64 reducedKey(const XSegRefItem& item) {
+  return combine(combine(hash(item.linkName()), hash(item.strTargetAssetGuid())), item.targetSegId());
+}
+
+uint64 fullKey(const XSegRefItem& item) {
+  uint64 key = hash(item.linkName());
+  for (const std::wstring* pText : {&item.strTargetDocGuid(), &item.strTargetDocUrn(), &item.strTargetAssetGuid()})
+    key = combine(key, hash(*pText));
+  return combine(key, item.targetSegId());
+}
+}
+
+XSegRefItem::XSegRefItem(const std::wstring& linkName, const std::wstring& strTargetDocGuid,
+                         const std::wstring& targetDocUrn, const std::wstring& targetAssetGuid, unsigned int targetSegId)
+    : m_linkName(linkName),
+      m_strTargetDocGuid(strTargetDocGuid),
+      m_strTargetDocUrn(targetDocUrn),
+      m_strTargetAssetGuid(targetAssetGuid),
+      m_targetSegId(targetSegId) {
+  QV_CHECK(strTargetDocGuid.size());
+}
+
+bool XSegRefItem::operator==(const XSegRefItem& other) const {
+  if (m_strTargetAssetGuid != other.m_strTargetAssetGuid || m_targetSegId != other.m_targetSegId) return false;
+  if (!m_linkName.empty()) return m_linkName == other.m_linkName;
+  return m_strTargetDocGuid == other.m_strTargetDocGuid && m_strTargetDocUrn == other.m_strTargetDocUrn;
+}
+
+XSegRefTable::XSegRefTable(const XSegRefTable& other) : m_pOwner(other.m_pOwner), m_items(other.m_items) {}
+
+// A new version of the linked document must not change the key that records hold already: hence the reduced one.
+uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring& targetDocGuid,
+                               const std::wstring& targetDocUrn, const std::wstring& targetAssetGuid,
+                               unsigned int targetSegId) {
+  const Document* const pDocument = m_pOwner->document();
+  const bool isLocal = linkName.empty() && pDocument && targetDocUrn == pDocument->url() &&
+                       targetDocGuid == fromUuid(pDocument->identifier());
+  const XSegRefItem item(linkName, targetDocGuid, targetDocUrn, targetAssetGuid, targetSegId);
+  uint64 key = fullKey(item);
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  if (!linkName.empty() || isLocal) {
+    m_items.erase(key);
+    key = reducedKey(item);
+  }
+  XSegRefItem& found = m_items.emplace(key, item).first->second;
+  found.m_bUsed = true;
+  if (!found.m_linkName.empty() && found.m_strTargetDocGuid.empty() && found.m_strTargetDocUrn.empty()) {
+    found.m_strTargetDocGuid = targetDocGuid;
+    found.m_strTargetDocUrn = targetDocUrn;
+  }
+  return key;
+}
+
+bool XSegRefTable::item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
+                        std::wstring& targetAssetGuid, unsigned int& targetSegId) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const auto found = m_items.find(key);
+  if (found == m_items.end()) return false;
+  const XSegRefItem& item = found->second;
+  linkName = item.linkName();
+  targetDocGuid = item.strTargetDocGuid();
+  targetDocUrn = item.strTargetDocUrn();
+  targetAssetGuid = item.strTargetAssetGuid();
+  targetSegId = item.targetSegId();
+  return true;
+}
+
+void XSegRefTable::resetUsed() {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  for (auto& [key, item] : m_items) item.m_bUsed = false;
+}
+
+void XSegRefTable::purgeUnused() {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  std::erase_if(m_items, [](const auto& entry) { return !entry.second.m_bUsed; });
+}
+
+void XSegRefTable::load(const IBinaryReadStream* pStream) {
+  m_items.clear();
+  unsigned int count = 0;
+  if (!pStream->read(count)) throwCorrupt("cross-segment references");
+  for (unsigned int i = 0; i < count; ++i) {
+    uint64 key = 0;
+    std::wstring linkName, documentGuid, documentUrn, assetGuid;
+    unsigned int segmentId = 0;
+    pStream->read(key);
+    for (std::wstring* pText : {&linkName, &documentGuid, &documentUrn, &assetGuid}) read(pStream, *pText);
+    if (!pStream->read(segmentId)) throwCorrupt("cross-segment reference");
+    m_items.insert_or_assign(key, XSegRefItem(linkName, documentGuid, documentUrn, assetGuid, segmentId));
+  }
+}
+
+void XSegRefTable::save(IBinaryWriteStream* pStream) const {
+  pStream->write(static_cast<unsigned int>(m_items.size()));
+  for (const auto& [key, item] : m_items) {
+    pStream->write(key);
+    write(pStream, item.linkName());
+    write(pStream, item.strTargetDocGuid());
+    write(pStream, item.strTargetDocUrn());
+    write(pStream, item.strTargetAssetGuid());
+    pStream->write(item.targetSegId());
+  }
+}
+}

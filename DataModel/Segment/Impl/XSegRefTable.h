@@ -1,0 +1,59 @@
+#pragma once
+// Where the entities live that a stored segment refers to in other assets. Records name an item by its key.
+#include "Platform/Objects/Locks.h"
+#include "Platform/Streams/Streams.h"
+#include <map>
+#include <string>
+
+namespace Qv {
+class Segment;
+class Status;
+
+class XSegRefItem {
+public:
+  XSegRefItem(const std::wstring& linkName, const std::wstring& targetDocGuid, const std::wstring& targetDocUrn,
+              const std::wstring& targetAssetGuid, unsigned int targetSegId);
+  const std::wstring& linkName() const { return m_linkName; }  // empty: a target in the own document
+  const std::wstring& strTargetDocGuid() const { return m_strTargetDocGuid; }
+  const std::wstring& strTargetDocUrn() const { return m_strTargetDocUrn; }
+  const std::wstring& strTargetAssetGuid() const { return m_strTargetAssetGuid; }
+  unsigned int targetSegId() const { return m_targetSegId; }
+  bool operator==(const XSegRefItem& other) const;  // a link stands for its document, whatever version that has
+
+private:
+  friend class XSegRefTable;
+  std::wstring m_linkName;
+  std::wstring m_strTargetDocGuid;
+  std::wstring m_strTargetDocUrn;
+  std::wstring m_strTargetAssetGuid;
+  unsigned int m_targetSegId;
+  bool m_bUsed = true;  // by a record of the running save
+};
+
+class XSegRefTable {
+public:
+  using Items = std::map<uint64, XSegRefItem>;
+  explicit XSegRefTable(Segment* pOwner) : m_pOwner(pOwner) {}
+  XSegRefTable(const XSegRefTable& other);
+
+  Segment* owningSeg() const { return m_pOwner; }
+  const Items& xSegRefItems() const { return m_items; }
+  void xSegRefItems(Items items) { m_items = std::move(items); }
+
+  uint64 findOrAdd(const std::wstring& linkName, const std::wstring& targetDocGuid, const std::wstring& targetDocUrn,
+                   const std::wstring& targetAssetGuid, unsigned int targetSegId);
+  // False for an unknown key; the results stay as they were.
+  bool item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
+            std::wstring& targetAssetGuid, unsigned int& targetSegId) const;
+  void resetUsed();    // before a save
+  void purgeUnused();  // after it
+
+  void load(const IBinaryReadStream* pStream);
+  void save(IBinaryWriteStream* pStream) const;
+
+private:
+  Segment* const m_pOwner;
+  Items m_items;
+  mutable LockWord m_lock;
+};
+}

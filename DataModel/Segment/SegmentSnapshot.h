@@ -1,0 +1,44 @@
+#pragma once
+// What the entities of a segment are at one time, as a text and its checksum.
+#include <cstdint>
+#include <set>
+#include <string>
+
+namespace Qv {
+class Entity;
+class Segment;
+
+// The settings entity of the asset and the transactor entity of the document never count.
+class SegmentSnapshot {
+public:
+  enum ESnapshotType : std::uint32_t {
+    eTraversal = 1,  // the data itself
+    eEntityCount = 2,
+    eSingleRefEntityCount = 4,    // entities with one owner
+    eMultipleRefEntityCount = 8,  // with more
+    eAll = 0xFFFF
+  };
+  SegmentSnapshot(Segment* pSegment, std::uint32_t types) : SegmentSnapshot(types) { take(pSegment); }
+  explicit SegmentSnapshot(std::uint32_t types) : m_types(types) {}
+  void entityToIgnore(Entity* pEntity) { m_entitiesToIgnore.insert(pEntity); }  // before take
+  void take(Segment* pSegment);                                                // once; the segment has an asset
+
+  std::uint32_t checksum() const { return m_checksum; }
+  bool operator==(const SegmentSnapshot& other) const { return m_checksum == other.m_checksum; }
+  std::wstring differenceText(const SegmentSnapshot& other) const;  // from the other to this one
+  std::wstring entityCount() const;
+  std::wstring singleRefEntityCount() const;
+  std::wstring multipleRefEntityCount() const;
+  static std::uint32_t calculateChecksum(Segment* pSegment) { return SegmentSnapshot(pSegment, eAll).checksum(); }
+
+private:
+  void countEntities();
+
+  Segment* m_pSegment = nullptr;
+  std::wstring m_text;
+  std::uint32_t m_checksum = 0;
+  const std::uint32_t m_types;
+  int m_entityCount = 0, m_singleRefEntityCount = 0, m_multipleRefEntityCount = 0;
+  std::set<Entity*> m_entitiesToIgnore;
+};
+}

@@ -1,0 +1,36 @@
+#pragma once
+// While it lives, its segment is written to and read from a file of its own, outside any document.
+#include <memory>
+#include <string>
+
+namespace Qv {
+class Segment;
+class Status;
+class XMLDocument;
+class ZipPackage;
+
+// The persistence options choose between binary and XML. A file that is written is complete after save only.
+class SegmentTestor {
+public:
+  SegmentTestor(Segment* pSegment, const std::wstring& path, bool load);  // load: the segment's data is to come from it
+  ~SegmentTestor();
+  SegmentTestor(const SegmentTestor&) = delete;
+  SegmentTestor& operator=(const SegmentTestor&) = delete;
+
+  const std::wstring& path() const { return m_path; }
+  void path(const std::wstring& path) { m_path = path; }
+  bool pathExists() const { return !m_path.empty(); }
+
+  // Opened or made at the first call. Null: that failed, or for the document, the testor only reads.
+  const std::unique_ptr<ZipPackage>& zipPackage();
+  XMLDocument* xmlDocument();
+  void save(Status& status);
+
+private:
+  Segment* const m_pSegment;
+  const bool m_bLoad;
+  std::wstring m_path;
+  std::unique_ptr<XMLDocument> m_pXmlDocument;
+  std::unique_ptr<ZipPackage> m_pZipPackage;
+};
+}

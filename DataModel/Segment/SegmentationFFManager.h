@@ -1,0 +1,17 @@
+#pragma once
+// Whether browser segments are written to packages.
+
+namespace Qv {
+class Segment;
+
+class SegmentationFFManager {
+public:
+  static SegmentationFFManager* get();
+  bool IsFFEnabled() const;  // by the environment, else by the feature flag
+  // Always true but for a browser segment that was never saved.
+  bool shouldPersistSegment(const Segment* pSegment) const;
+
+private:
+  SegmentationFFManager() = default;
+};
+}

@@ -1,0 +1,38 @@
+#pragma once
+// Writes a line for each entity, member set and member that it meets, indented by depth, to compare data by.
+#include "DataModel/Visitor/Visitor.h"
+#include <cstdint>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace Qv {
+// Each entity is written once, where it is met first. The answers walk once, when the first of them is asked for.
+class DataTraversalVisitor : public Visitor {
+public:
+  DataTraversalVisitor(const std::vector<IVisitable*>& visitables, Segment* pSegment);
+  DataTraversalVisitor(IVisitable* pVisitable, Segment* pSegment);
+  explicit DataTraversalVisitor(Segment* pSegment) : Visitor(pSegment) {}  // from the segment's roots
+  DataTraversalVisitor(Segment* pSegment, const std::set<Entity*>& entitiesToIgnore)
+      : Visitor(pSegment), m_entitiesToIgnore(entitiesToIgnore) {}
+  ~DataTraversalVisitor() override = default;
+
+  std::wstring dataTraversed() const { return traversed(); }
+  std::uint32_t checksum() const;
+
+private:
+  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
+  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
+  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+
+  const std::wstring& traversed() const;
+  std::wstring indent() const { return std::wstring(m_indentLevel, L' '); }
+  void addLine(const std::wstring& text) { m_dataTraversed += indent() + text + L"\r\n"; }
+  VisitorResult leave();
+
+  std::wstring m_dataTraversed;
+  std::uint16_t m_indentLevel = 0;
+  std::set<Entity*> m_entitiesToIgnore;  // with everything below them
+};
+}

@@ -1,0 +1,76 @@
+#include "DataModel/Visitor/SegmentMemoryVisitor.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/MemberMetaType.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+namespace {
+std::wstring nameOf(const UniqueString* pIdentifier) {
+  return pIdentifier ? ToIString(pIdentifier->name()) : std::wstring();
+}
+
+// "IntrinsicMetaTypeint32" is shown as "int32".
+std::wstring shortForm(std::wstring name) {
+  for (const std::wstring part : {L"Intrinsic", L"MetaType"})
+    if (const auto at = name.find(part); at != name.npos) name.erase(at, part.size());
+  return name;
+}
+}
+
+SegmentMemoryVisitor::SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* pSegment)
+    : Visitor(visitables) {
+  segment(pSegment);
+}
+
+SegmentMemoryVisitor::SegmentMemoryVisitor(IVisitable* pVisitable, Segment* pSegment) : Visitor(pVisitable) {
+  segment(pSegment);
+}
+
+void SegmentMemoryVisitor::visitOnce() const {
+  if (!visited()) const_cast<SegmentMemoryVisitor*>(this)->visit();
+}
+
+std::uint32_t SegmentMemoryVisitor::sizeInMemory() const {
+  visitOnce();
+  return m_sizeInMemory;
+}
+
+std::wstring SegmentMemoryVisitor::dataTraversed() const {
+  visitOnce();
+  return m_dataTraversed;
+}
+
+void SegmentMemoryVisitor::addRow(const Segment* pSegment, const std::vector<std::wstring>& columns) {
+  const Asset* const pAsset = pSegment->asset();
+  if (pAsset) m_dataTraversed += pAsset->document()->displayName() + L", " + pAsset->name();
+  m_dataTraversed += (pAsset ? L", " : L", , ") + ToIString(pSegment->userName()) + L", ";
+  for (const std::wstring& column : columns) m_dataTraversed += column + L", ";
+  m_dataTraversed += L"\r\n";
+}
+
+VisitorResult SegmentMemoryVisitor::onVisit(Entity* pEntity, bool returnPass) {
+  if (returnPass) return {};
+  if (visitorContext().hasVisited(Entity::extractIVisitable(pEntity))) return VisitorResult::eSkipChildren;
+  const EntityMetaType& type = *pEntity->metaType();
+  m_sizeInMemory += static_cast<std::uint32_t>(pEntity->sizeInBytes());
+  addRow(pEntity->segment(), {L"", L"", shortForm(nameOf(type.identifier())), std::to_wstring(type.version()),
+                              shortForm(ToIString(type.addInIdentifier())), shortForm(nameOf(type.baseIdentifier())),
+                              std::to_wstring(type.sizeInBytes())});
+  return {};
+}
+
+VisitorResult SegmentMemoryVisitor::onVisit(Member* pMember, bool returnPass) {
+  if (returnPass || !pMember->meta()) return {};
+  MemberMetaType& type = *pMember->meta();
+  addRow(visitorContext().segment(),
+         {ToIString(pMember->id()), shortForm(nameOf(type.identifier())), std::to_wstring(type.version()),
+          ToIString(type.addInIdentifier()), nameOf(type.baseIdentifier()),
+          std::to_wstring(type.sizeInBytes(visitorContext()))});
+  return {};
+}
+}

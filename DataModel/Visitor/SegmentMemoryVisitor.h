@@ -1,0 +1,31 @@
+#pragma once
+// The memory that a segment's entities take, with a comma-separated row for each entity and member.
+#include "DataModel/Visitor/Visitor.h"
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace Qv {
+// Each entity counts once. The answers walk once, when the first of them is asked for.
+class SegmentMemoryVisitor : public Visitor {
+public:
+  SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* pSegment);
+  SegmentMemoryVisitor(IVisitable* pVisitable, Segment* pSegment);
+  explicit SegmentMemoryVisitor(Segment* pSegment) : Visitor(pSegment) {}  // from the segment's roots
+  ~SegmentMemoryVisitor() override = default;
+
+  std::uint32_t sizeInMemory() const;
+  std::wstring dataTraversed() const;
+
+private:
+  VisitorResult onVisit(NestedMember*, bool) override { return {}; }
+  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  void visitOnce() const;
+  void addRow(const Segment* pSegment, const std::vector<std::wstring>& columns);
+
+  std::wstring m_dataTraversed;
+  std::uint32_t m_sizeInMemory = 0;
+};
+}
