@@ -75,6 +75,7 @@ bool SegmentBinaryMetaStreamer::initializeStream(Status& status, bool forReading
                          : forReading ? pFolder->getPart(metaStreamPartName())
                                       : pFolder->createPart(metaStreamPartName(), 0, /*growBy*/ 0x20000);
   if (!pPart) status.addError(L"Initializing segment meta stream failed!");
+  if (pPart) pPart->seek(0);  // it may have been read or written before
   if (forReading)
     m_pReadStream = pPart;
   else

@@ -5,6 +5,7 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
 #include "DataModel/Utility/SegmentFinder.h"
@@ -51,12 +52,16 @@ struct SegmentStreamTest : DocumentsTest {
     Status status;
     segment->impl()->releaseEntities();
     EXPECT_EQ(segment->entities(), 0u);
+    SegmentDataLoader loader(MultiThreadOptionGroup::multiThreadLoad());
+    segment->impl()->setSegmentDataLoader(&loader);
     try {
       segment->loadMeta(status);
       if (status.isOk()) segment->loadBulk(status);
     } catch (const std::exception& e) {
       status.add(StatusCode::makeError(e));
     }
+    if (status.isOk()) loader.processCallbacks(status);
+    segment->impl()->setSegmentDataLoader(nullptr);
     return status;
   }
   StrongRef<Manager> makeManager(const std::wstring& name) {
