@@ -52,16 +52,12 @@ struct SegmentStreamTest : DocumentsTest {
     Status status;
     segment->impl()->releaseEntities();
     EXPECT_EQ(segment->entities(), 0u);
-    SegmentDataLoader loader(MultiThreadOptionGroup::multiThreadLoad());
-    segment->impl()->setSegmentDataLoader(&loader);
     try {
       segment->loadMeta(status);
-      if (status.isOk()) segment->loadBulk(status);
+      if (status.isOk()) SegmentDataLoader({segment}, MultiThreadOptionGroup::multiThreadLoad()).load(status);
     } catch (const std::exception& e) {
       status.add(StatusCode::makeError(e));
     }
-    if (status.isOk()) loader.processCallbacks(status);
-    segment->impl()->setSegmentDataLoader(nullptr);
     return status;
   }
   StrongRef<Manager> makeManager(const std::wstring& name) {
