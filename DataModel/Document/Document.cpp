@@ -10,6 +10,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -303,12 +304,18 @@ void Document::clearPath() {
 const std::wstring& Document::originalPath() const { return m_pImpl->originalPath(); }
 const std::wstring& Document::previousSavePath() const { return m_pImpl->previousSavePath(); }
 
-// Opening, migration and closing
+// Opening, migration, saving and closing
 
 bool Document::openedForReference() const { return m_pImpl->openedForReference(); }
 bool Document::openedForReferenceinXA() const { return m_pImpl->openedForReferenceinXA(); }
 bool Document::isMigrated() const { return m_pImpl->isMigrated(); }
 const std::vector<std::string>& Document::executedMigrators() const { return m_pImpl->executedMigrators(); }
+bool Document::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
+  return DocumentSaver::save(this, /*asLatest*/ false, status, std::move(reqInfo));
+}
+bool Document::saveAsLatest(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
+  return DocumentSaver::save(this, /*asLatest*/ true, status, std::move(reqInfo));
+}
 bool Document::close() { return m_pImpl->close(); }
 
 // Contexts and read-write chains

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
@@ -193,7 +194,15 @@ bool DocumentMgr::validate(std::wstring& report) const {
   return m_pImpl->validate(/*alsoOpenedForReference*/ false, report);
 }
 
-// Closing
+// Saving and closing
+
+void DocumentMgr::save(const std::vector<Document*>& documents, Status& status) {
+  DocumentSaver(documents, /*inBackground*/ false, /*saveAsLatest*/ false).save(status, nullptr);
+}
+
+void DocumentMgr::saveInBackground(const std::vector<Document*>& documents, Status& status) {
+  DocumentSaver(documents, /*inBackground*/ true, /*saveAsLatest*/ false).save(status, nullptr);
+}
 
 void DocumentMgr::remove(const Document* document) { m_pImpl->remove(document); }
 

@@ -18,22 +18,28 @@ public:
   DocumentSaver(const DocumentSaver&) = delete;
   DocumentSaver& operator=(const DocumentSaver&) = delete;
 
-  void save(Status&, std::shared_ptr<NWReqInfo>);  // once
+  void save(Status&,
+            std::shared_ptr<NWReqInfo>);  // once; after a failure every document has its marks and its old file
   bool isSaved() const { return m_bSaved; }
+
+  // One root; receivers are told when it fails.
+  static bool save(Document* root, bool asLatest, Status&, std::shared_ptr<NWReqInfo>);
 
 private:
   void _collectSavableDocuments(const std::vector<Document*>& rootDocs);
+  void add(Document*);
   void initializeDirtyAssets(Status&) const;
   bool _notifyDocMgmtHandlers(Status&) const;
+  bool isWritable(Status&) const;
   bool preSave(Status&, const std::shared_ptr<NWReqInfo>&);
-  void write(bool parallel);
-  void postSave(const std::shared_ptr<NWReqInfo>&);
+  bool write(Status&);
+  void writeOne(std::size_t index);
   void cancelSave(std::size_t documents);
 
   std::vector<Document*> m_documents;  // referenced ones before those that reference them
   std::vector<Status> m_statuses;      // of the document of the same index, as are the contexts
   std::vector<std::unique_ptr<DocumentSaveContext>> m_saveContexts;
-  Status m_unsavable;  // why a root that has changes is not among the documents
+  Status m_unsavable;  // why a root with changes can't be saved
   bool m_bSaved = false;
   const bool m_bSaveAsLatest;
   const bool m_bInBackground;

@@ -63,6 +63,7 @@ public:
   // Change state
   EChangeType changeType() const { return m_changeType; }
   void clearChange() { m_changeType = EChangeType::eClean; }
+  void restoreChange(EChangeType);  // after a save that failed; nobody is told
   void markChange(EChangeType, bool newRevision);
   void markHardSmudge();
   void markMigrating();

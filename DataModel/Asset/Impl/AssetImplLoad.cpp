@@ -106,6 +106,16 @@ bool AssetImpl::isMigrated() {
   return m_bMigrated;
 }
 
+// The flag goes in any case: an asset whose segments are all migrated must not go on as migrating.
+void AssetImpl::markMigrated() {
+  if (m_bMigrated) return;
+  m_bMigrated = true;
+  m_bMigrating = false;
+  m_bNeedsMigration = false;
+  for (Segment* const segment : m_segments)
+    if (segment->isMigrating()) segment->impl()->markMigrated();
+}
+
 void AssetImpl::clearMigrated() {
   m_bMigrated = false;
   for (Segment* const segment : m_segments) segment->impl()->clearMigrated();

@@ -1,4 +1,5 @@
 // Locks, package folders and the name of an asset.
+#include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -32,6 +33,21 @@ ZipFolder* AssetImpl::assetFolder(bool create) {
 
 ZipFolder* AssetImpl::packageAssetFolder() const {
   return m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ false);
+}
+
+void AssetImpl::preSave() {
+  if (m_bSilent) return;
+  AssetEvent event(m_pAsset, Event::eBefore);
+  event.immediateFiringOnNonUIThread(true);
+  AssetEventSource::get()->fireAssetSaving(&event);
+}
+
+void AssetImpl::removeUnusedBlobsAfterSave(Status&) { clearChange(); }
+
+void AssetImpl::restoreChange(EChangeType type) {
+  if (type == m_changeType) return;
+  m_changeType = type;
+  m_bNeedsAutoSave = true;
 }
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {

@@ -148,7 +148,7 @@ public:
   }
   std::vector<PendingRefdAssetInfo>& pendingRefdAssetInfos() { return m_pendingRefdAssetInfos; }
   void loadPropertiesData(const IBinaryReadStream*);
-  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);  // from whether there are any on
+  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);          // from whether there are any on
   void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);  // others follow
   const boost::uuids::uuid& activeAssetGuid() const { return m_activeAssetGuid; }
   void activeAssetGuid(const boost::uuids::uuid& guid) { m_activeAssetGuid = guid; }
@@ -267,7 +267,8 @@ private:
   void leaked();
 
   bool prepareParentFolder(Status&) const;
-  void savePreviews();
+  void prepareAssetFolders();
+  void markSaved();
 
   Document* const m_pDocument;
   DocumentType* m_pDocumentType;
@@ -305,7 +306,7 @@ private:
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   mutable std::array<DirtyAnswer, 2> m_dirtyAssetCache;  // without and with the adapters
-  boost::uuids::uuid m_activeAssetGuid{};  // as stored
+  boost::uuids::uuid m_activeAssetGuid{};                // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
 

@@ -1,6 +1,8 @@
 #pragma once
 // Accompanies the save of one document: a backup of its file while the save runs, and the change marks that come back
 // when it fails. The file itself is replaced whole or not at all, so the backup is never put in its place.
+#include "DataModel/Request/ChangeType.h"
+
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -33,15 +35,17 @@ public:
   const std::wstring& backupPath() const { return m_backupPath; }  // empty while there is no backup
 
 private:
-  void backupDocument(const Document*);
+  struct AssetMarks {
+    Asset* asset;
+    EChangeType change;
+    bool migrated;
+  };
+  void backupDocument();
   void removeBackup();
 
-  std::vector<Asset*> m_dirtyAssets;
-  std::vector<Asset*> m_smudgedAssets;
-  std::vector<Asset*> m_migratedAssets;
   Document* const m_pRootDocument;
-  bool m_bWasDirty = false;
-  bool m_bWasSmudged = false;
+  std::vector<AssetMarks> m_assets;
+  EChangeType m_eDocumentChange = EChangeType::eClean;
   bool m_bWasMigrated = false;
   bool m_bSaveAs = false;
   bool m_bSaveWithReference = false;

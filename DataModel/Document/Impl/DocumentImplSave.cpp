@@ -1,0 +1,199 @@
+// The steps of a save for one document: pre-save, write, then post-save, or cancel when a document of the save failed.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/SoftwareVersion.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/Operations.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+const std::string& DocumentImpl::docSaveCancelKey() {
+  static const std::string key = "DocSaveCancel";
+  return key;
+}
+
+// Pre-save
+
+void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo) {
+  QV_CHECK(OS::platformIsUIThread());
+  m_bPreSaveEventRunning = true;
+  const bool isSaveAs = !m_previousSavePath.empty() && m_previousSavePath != m_path;
+  if (m_bCloud) DocumentMetaDataMgr::get()->removeCustomProperties(m_path);
+  DocumentEvent event(m_pDocument, isSaveAs, /*isSaveAsSample*/ false, Event::eBefore, reqInfo);
+  DocumentEventSource::get()->fireDocumentPreSave(&event);
+  if (event.cancelSave(status)) {
+    m_bPreSaveEventRunning = false;
+    return;
+  }
+  m_bDocumentSaving = true;
+  if (!prepareParentFolder(status)) return;
+  AutoSaveController::get()->disable(m_pDocument, /*globalCommand*/ false);
+  context->preSave(status);
+  const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
+  if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
+  m_previouslySavedVersions.push_back(m_currentVersion);
+  if (m_pZipPackage) m_pZipPackage->setFilePath(m_path);
+  prepareAssetFolders();
+  m_bPreSaveEventRunning = false;
+}
+
+bool DocumentImpl::prepareParentFolder(Status& status) const {
+  namespace bfs = boost::filesystem;
+  QV_CHECK(!m_path.empty());
+  const bfs::path folder = bfs::path(m_path).parent_path();
+  boost::system::error_code error;
+  if (folder.empty() || bfs::is_directory(folder, error)) return true;
+  bfs::create_directories(folder, error);
+  if (bfs::is_directory(folder, error)) return true;
+  status.addError(formatText(StringTable::getLocalizedString("QvDataModel", "docPreSaveCancelled",
+                                                             "Document pre-save for %1% was canceled because parent "
+                                                             "folder %2% didn't exist and couldn't be created"),
+                             displayName(), folder.wstring()),
+                  docSaveCancelKey());
+  return false;
+}
+
+// Folders are renamed when another asset has become the active one. Assets that will be written get a new preview.
+void DocumentImpl::prepareAssetFolders() {
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (Asset* const asset : assets) {
+    if (asset->isAddInMissing()) continue;
+    const ZipFolder* const folder = assetZipFolder(asset->impl()->folderName(), /*create*/ true);
+    if (!asset->adapter() || !asset->fullyInitialized()) continue;
+    if (asset->isDirty(/*askAdapter*/ true) || asset->isSmudge() || asset->impl()->isMigrated() || !folder ||
+        folder->parts() == 0)
+      asset->adapter()->savePreview();
+  }
+}
+
+// Write
+
+void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
+  OperationContext::startOperation(
+      OperationContext::eDocumentSaving,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
+  try {
+    if (const auto streamer = DocumentStreamerFactory::get().streamer(m_pDocument))
+      streamer->save(status);
+    else
+      status.addError(L"Documents can only be saved in binary form");
+  } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); } catch (...) {
+    Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::UNKNOWN_EXCEPTION_FOR_FILE_SAVE);
+    status.addError(L"Got an unknown exception when saving document.");
+  }
+  if (status.isError()) {
+    context->setSaveState(DocumentSaveContext::eSaveFailed);
+    AppLogMgr::appLogEx(AppLogMgr::eFailure, L"Document save failed: " + status.toString(), "Qv::DocumentImpl::save");
+  } else {
+    markSaved();
+  }
+  OperationContext::endOperation(
+      OperationContext::eDocumentSaving,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaved", "Document finished saving..."),
+      /*failed*/ false, m_pDocument);
+}
+
+void DocumentImpl::markSaved() {
+  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, m_path);
+  clearChange(/*newVersion*/ false);
+  m_bOnDisk = true;
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (Asset* const asset : assets)
+    if (asset->impl()->isMigrated()) asset->impl()->clearMigrated();
+  m_bMigrated = false;
+}
+
+bool DocumentImpl::saveLinks(IBinaryWriteStream* stream, unsigned version, Status& status) {
+  DocumentEvent event(m_pDocument, Event::eBefore);
+  event.immediateFiringOnNonUIThread(true);
+  DocumentEventSource::get()->fireDocumentLinksPresaved(&event);
+  Status answer;
+  if (event.cancelSave(answer)) {
+    status += answer;
+    return false;
+  }
+  const bool hasLinks = m_pLinkMgr && m_pLinkMgr->hasLinks();
+  stream->write(hasLinks);
+  if (hasLinks) m_pLinkMgr->impl()->save(stream, version);
+  return true;
+}
+
+Asset* DocumentImpl::toBeSavedActiveAsset() const {
+  Asset* pAsset = m_pActiveAsset;
+  while (pAsset && !pAsset->isVisible()) pAsset = pAsset->parentAsset();
+  if (m_pActiveAsset) QV_CHECK(pAsset);
+  return pAsset;
+}
+
+// Post-save
+
+void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo,
+                            bool inBackground) {
+  context->postSave(status);
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (Asset* const asset : assets) {
+    asset->impl()->pendingSave(false);
+    if (asset->adapter()) asset->adapter()->postAssetSave();
+  }
+  m_bDocumentSaving = false;
+  updateReadOnlyFlag();
+  DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);
+  event.setSaveWithReference(context->saveWithReference());
+  const bool wasRecovered = std::exchange(m_bRecovered, false);
+  DocumentEventSource* const source = DocumentEventSource::get();
+  inBackground ? source->fireDocumentSavedInBackground(&event) : source->fireDocumentSaved(&event);
+  if (wasRecovered) source->fireDocumentRenamed(&event);
+  m_previousSavePath = m_path;
+  AutoSaveController::get()->enable(m_pDocument);
+  context->isSaveAs() ? DocumentStreamer::clearPendingFileDeletions(m_pDocument)
+                      : DocumentStreamer::deletePendingFiles(m_pDocument);
+  m_flags.openedFromArchive = false;
+}
+
+// Cancel
+
+void DocumentImpl::cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext* context) {
+  context->cancelSave(contextStatus);
+  m_bPreSaveEventRunning = false;
+  m_bDocumentSaving = false;
+  DocumentEvent event(m_pDocument, Event::eAfter);
+  event.addStatus(saveStatus);
+  DocumentEventSource::get()->fireDocumentSaveCanceled(&event);
+  AutoSaveController::get()->enable(m_pDocument);
+}
+
+void DocumentImpl::notifySaveFailed(const Status& status) {
+  DocumentEvent event(m_pDocument, Event::eAfter);
+  event.addStatus(status);
+  DocumentEventSource::get()->fireDocumentSaveFailed(&event);
+}
+
+void DocumentImpl::restoreMigratedState() {
+  m_bMigrated = true;
+  m_bUpdatedFromOlderVersion = false;
+  m_bNeedsMigration = false;
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (Asset* const asset : assets)
+    if (asset->impl()->isMigrating()) asset->impl()->markMigrated();
+}
+}

@@ -1,0 +1,115 @@
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <set>
+
+namespace Qv {
+namespace {
+namespace bfs = boost::filesystem;
+
+// Of the saves that are running; they all belong to the UI thread.
+std::set<std::wstring>& backupsInUse() {
+  static std::set<std::wstring> paths;
+  return paths;
+}
+
+// "Part.bak" for "Part.ovx", or "Part.ovx.bak" when that is the place of something else.
+std::wstring backupPathFor(const std::wstring& path) {
+  const std::wstring usual = bfs::path(path).replace_extension(".bak").generic_wstring();
+  const bool isTaken = usual == path || backupsInUse().count(usual) || DocumentMgr::get()->document(usual);
+  return isTaken ? path + L".bak" : usual;
+}
+
+void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
+  StatusCode code =
+      StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)));
+  status.add(code.add(StatusCode::makeError(reason)));
+  bugAlertInternal(std::string("false"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+}
+}
+
+DocumentSaveContext::DocumentSaveContext(Document* rootDocument) : m_pRootDocument(rootDocument) {
+  QV_CHECK(m_pRootDocument);
+}
+
+DocumentSaveContext::~DocumentSaveContext() { backupsInUse().erase(m_backupPath); }
+
+void DocumentSaveContext::preSave(Status& status) {
+  m_eDocumentChange = m_pRootDocument->changeType();
+  m_bWasMigrated = m_pRootDocument->isMigrated();
+  std::vector<Asset*> assets;
+  m_pRootDocument->impl()->collectAllAssets(assets);
+  for (Asset* const asset : assets)
+    if (!asset->isAddInMissing()) m_assets.push_back({asset, asset->changeType(), asset->impl()->isMigrated()});
+  try {
+    backupDocument();
+  } catch (const std::exception& e) {
+    addFailure(status, "backupFailedOnPreSave", "Save aborted! Failed to backup document before save.", e);
+    m_eState = eBackupFailed;
+  }
+}
+
+// The save replaces the file and never writes into it, so that a second name of it is a backup. It must be writable.
+void DocumentSaveContext::backupDocument() {
+  const std::wstring& path = m_pRootDocument->path();
+  if (!m_pRootDocument->isOnDisk() || !QV_CHECK(bfs::exists(path))) return;
+  const std::wstring backup = backupPathFor(path);
+  if (bfs::exists(backup)) {  // left by a process that was killed
+    OS::platformRemoveReadOnly(backup);
+    bfs::remove(backup);
+  }
+  boost::system::error_code noLink;
+  if (!OS::platformIsReadOnly(path)) bfs::create_hard_link(path, backup, noLink);
+  if (!bfs::exists(backup)) {
+    bfs::copy_file(path, backup);
+    OS::platformRemoveReadOnly(backup);
+  }
+  m_backupPath = backup;
+  backupsInUse().insert(backup);
+}
+
+void DocumentSaveContext::removeBackup() {
+  if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
+  bfs::remove(m_backupPath);
+  backupsInUse().erase(m_backupPath);
+  m_backupPath.clear();
+}
+
+void DocumentSaveContext::postSave(Status& status) {
+  try {
+    removeBackup();
+  } catch (const std::exception& e) {
+    addFailure(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.", e);
+    m_eState = eRestoreFailed;
+  }
+  for (const AssetMarks& marks : m_assets) {
+    Asset* const pAsset = marks.asset;
+    QV_CHECK(pAsset->changeType() == EChangeType::eClean);
+    QV_CHECK(!pAsset->impl()->isMigrated());
+  }
+}
+
+void DocumentSaveContext::cancelSave(Status& status) {
+  try {
+    removeBackup();
+  } catch (const std::exception& e) {
+    addFailure(status, "restoreFailedOnCancelSave", "Save anorted! Failed to restore document.", e);
+    m_eState = eRestoreFailed;
+  }
+  for (const AssetMarks& marks : m_assets) {
+    marks.asset->impl()->restoreChange(marks.change);
+    if (marks.migrated) marks.asset->impl()->markMigrated();
+  }
+  if (m_eDocumentChange != EChangeType::eClean) m_pRootDocument->markChange(m_eDocumentChange, /*newVersion*/ true);
+  if (m_bWasMigrated) m_pRootDocument->impl()->restoreMigratedState();
+}
+}

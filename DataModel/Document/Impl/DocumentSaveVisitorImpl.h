@@ -1,0 +1,71 @@
+#pragma once
+#include "DataModel/Document/DocumentSaveVisitor.h"
+
+#include <set>
+
+namespace Qv {
+class IDocumentSaveVisitorImpl {
+public:
+  using Reasons = IDocumentSaveVisitor::Reasons;
+
+  virtual ~IDocumentSaveVisitorImpl() = default;
+  void run() { visit(m_pRoot, 0); }
+  const Reasons& savable() const { return m_savable; }
+  const Reasons& unsavable() const { return m_unsavable; }
+  const std::map<const Document*, Reasons>& readOnlyDesigns() const { return m_readOnlyDesigns; }
+
+protected:
+  enum EResult {
+    eSavable,
+    eUnsavable,
+    eNothingToSave,
+    eSavableForReference,  // unchanged itself, but a document that it references is written
+    eAsParent              // a new one: what becomes of it depends on the document that references it
+  };
+  using Outcome = std::pair<EResult, UnsavableReason>;
+
+  IDocumentSaveVisitorImpl(const Document* root, bool directOnly) : m_bDirectOnly(directOnly), m_pRoot(root) {}
+  virtual EResult combine(EResult child, EResult running) const = 0;
+  virtual bool needsEvaluation(const Document*, const Outcome& running) const = 0;
+  virtual Outcome evaluate(const Document*, const Outcome& running) const = 0;
+  bool isRoot(const Document* document) const { return document == m_pRoot; }
+
+private:
+  Outcome visit(const Document*, unsigned depth);
+  void addChild(const Document* parent, const Document* child, const Outcome&, Outcome& running);
+  void addBlocking(const Document* parent, const Document* child, UnsavableReason);
+  void settlePendingChildren(const Document* parent, const Outcome&);
+
+  const bool m_bDirectOnly;  // only the root's own references
+  const Document* const m_pRoot;
+  std::map<const Document*, Outcome> m_visited;
+  Reasons m_savable;
+  Reasons m_unsavable;
+  std::map<const Document*, std::vector<const Document*>> m_pendingChildren;
+  std::map<const Document*, Reasons> m_readOnlyDesigns;
+};
+
+class DocumentSaveVisitorImpl : public IDocumentSaveVisitorImpl {
+public:
+  DocumentSaveVisitorImpl(const Document* root, const std::vector<const Document*>& toTreatAsDirty, bool directOnly)
+      : IDocumentSaveVisitorImpl(root, directOnly), m_toTreatAsDirty(toTreatAsDirty.begin(), toTreatAsDirty.end()) {}
+
+private:
+  EResult combine(EResult child, EResult running) const override;
+  bool needsEvaluation(const Document*, const Outcome& running) const override;
+  Outcome evaluate(const Document*, const Outcome& running) const override;
+  Outcome evaluateOnDisk(const Document*, EResult running) const;
+
+  const std::set<const Document*> m_toTreatAsDirty;
+};
+
+class DocumentSaveAsLatestVisitorImpl : public IDocumentSaveVisitorImpl {
+public:
+  DocumentSaveAsLatestVisitorImpl(const Document* root, bool directOnly) : IDocumentSaveVisitorImpl(root, directOnly) {}
+
+private:
+  EResult combine(EResult child, EResult running) const override;
+  bool needsEvaluation(const Document*, const Outcome&) const override { return true; }
+  Outcome evaluate(const Document*, const Outcome& running) const override;
+};
+}

@@ -1,0 +1,202 @@
+#include "DataModel/Document/Impl/ManifestLoaders.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkPersistence.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/SoftwareVersion.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+
+namespace Qv {
+namespace {
+[[noreturn]] void throwNewer(unsigned version, std::uint64_t softwareVersion) {
+  ErrorCodeDefMgr::get()->setErrorCode(ErrorCodeDefMgr::DATA_MODEL_UNSUPPORTED_NEW_SCHEMA);
+  const std::string savedBy = SoftwareVersion::versionString(softwareVersion);
+  throw Exception(
+      formatText(L"The file you are trying to open is from a newer version of the software. It cannot be opened!\r\n"
+                 L"\r\nFile saved in document streamer version: %1%\r\nCurrent document streamer version: %2%\r\n"
+                 L"Persisted Software version: %3%\r\nCurrent Software version: %4%",
+                 version, Document::latestPersistedVersion(), savedBy, SoftwareVersion::currentSoftwareVersion()),
+      "Forward compatibility is not supported:" + savedBy);
+}
+
+// Names of cloud documents once carried their version: "Wheel v12".
+std::wstring withoutVersion(const std::wstring& name) {
+  const auto digits = name.find_last_not_of(L"0123456789");
+  if (digits == std::wstring::npos || digits + 1 == name.size() || digits < 2) return name;
+  return name.compare(digits - 1, 2, L" v") == 0 ? name.substr(0, digits - 1) : name;
+}
+}
+
+// Documents
+
+void DocumentManifestLoader::load(Status& status) {
+  DocumentManifest manifest;
+  DocumentImpl* const document = m_pDocument->impl();
+  const bool isWhole = manifest.read(m_pStream, [&] {
+    applyHead(manifest);
+    document->loadLinks(m_pStream, manifest.m_nPersistedVersion, status);
+    return !status.isError();
+  });
+  if (manifest.m_nPersistedVersion > Document::latestPersistedVersion()) {
+    document->persistedVersion(manifest.m_nPersistedVersion);
+    throwNewer(manifest.m_nPersistedVersion, manifest.m_softwareVersion);
+  }
+  if (!isWhole) return;
+  applyTail(manifest);
+  m_visibleAssetNames = std::move(manifest.m_visibleAssetNames);
+  m_hiddenAssetNames = std::move(manifest.m_hiddenAssetNames);
+}
+
+void DocumentManifestLoader::applyHead(const DocumentManifest& manifest) const {
+  DocumentImpl* const document = m_pDocument->impl();
+  document->geLibVersion(manifest.m_geLibVersion);
+  DocumentType* type = manifest.m_docTypeId.empty() ? nullptr : DocumentMgr::get()->documentType(manifest.m_docTypeId);
+  const bool isUnknown = !type && !manifest.m_docTypeId.empty();
+  document->documentType(isUnknown ? DocumentType::defaultDocumentType() : type);
+  if (isUnknown)
+    document->unknownType(
+        {manifest.m_docTypeId, manifest.m_docTypeName, manifest.m_docTypeExtension, manifest.m_docTypeDescription});
+  document->identifier(manifest.m_docIdentifier, /*updateRegistry*/ false);
+  document->currentVersion(manifest.m_versionGuid);
+  document->persistedVersion(manifest.m_nPersistedVersion);
+  document->lastSavedSoftwareVersion(manifest.m_softwareVersion);
+  auto& versions = document->previouslySavedVersions();
+  versions.insert(versions.end(), manifest.m_previousVersions.begin(), manifest.m_previousVersions.end());
+
+  QV_CHECK(manifest.m_maxMigratorNumbers.count(DocumentMigrationInfo::appModuleName()) != 0);
+  bool isOutdated = !document->documentType();
+  for (const auto& [module, number] : manifest.m_maxMigratorNumbers) {
+    document->maxMigratorNumbers()[module] = number;
+    if (type && number < type->maxMigratorNumber(module)) isOutdated = true;
+  }
+  if (isOutdated || manifest.m_nPersistedVersion < Document::latestPersistedVersion())
+    document->markUpdatedFromOlderVersion();
+  if (manifest.m_nPersistedVersion < 8) document->migrateAllAssets(true);
+  if ((isOutdated && type) || manifest.m_nPersistedVersion < 8) document->needsMigration(true);
+}
+
+void DocumentManifestLoader::applyTail(const DocumentManifest& manifest) const {
+  DocumentImpl* const document = m_pDocument->impl();
+  document->activeAssetGuid(manifest.m_activeAssetGuid);
+  if (manifest.m_nPersistedVersion > 2 && !manifest.m_bNameFollowsFile) {
+    const bool hadVersion = manifest.m_nPersistedVersion < 14 && document->isCloud();
+    document->setDocumentNameSilently(hadVersion ? withoutVersion(manifest.m_documentName) : manifest.m_documentName);
+  }
+  if (!manifest.m_lineageSnapshot.empty())
+    DocumentMgr::get()->impl()->setDocumentTag(m_pDocument, manifest.m_lineageSnapshot);
+}
+
+// Records
+
+bool DocumentManifestLoader::load(const IBinaryReadStream* stream, DocumentManifest& manifest) {
+  if (!QV_CHECK(stream)) return false;
+  return manifest.read(stream, [&] {
+    if (manifest.m_nPersistedVersion < 6) return false;
+    stream->read(manifest.m_bHasLinks);
+    unsigned count = 0;
+    if (manifest.m_bHasLinks) stream->read(count);
+    for (; count > 0; --count)
+      manifest.m_links.push_back(Link::load(stream, manifest.m_docTypeId, manifest.m_nPersistedVersion));
+    return true;
+  });
+}
+
+bool DocumentManifestLoader::writeUpdatedLinkInfos(DocumentManifest& manifest, IBinaryWriteStream* stream) {
+  QV_CHECK(manifest.m_nPersistedVersion >= 6);
+  return manifest.write(stream, [&] {
+    stream->write(manifest.m_bHasLinks);
+    if (manifest.m_bHasLinks) stream->write(static_cast<unsigned>(manifest.m_links.size()));
+    if (manifest.m_bHasLinks)
+      for (const auto& link : manifest.m_links) Link::save(link, stream, manifest.m_nPersistedVersion);
+    return true;
+  });
+}
+
+// Assets
+
+namespace {
+// Built-in types stand in for those that no add-in has registered.
+const AssetType* assetType(const AssetManifest& manifest) {
+  QV_CHECK(!manifest.typeId.empty());
+  if (const AssetType* const type = AssetTypeMgr::get()->assetType(manifest.typeId)) return type;
+  const AssetType* const component = AssetType::defaultComponentServerAssetType();
+  if (component && component->identifier() == manifest.baseServerTypeId) return component;
+  const AssetType* const pAssetType = AssetType::defaultCommonDataServerAssetType();
+  QV_CHECK(pAssetType != NULL && pAssetType->identifier() == manifest.baseServerTypeId);
+  return pAssetType;
+}
+
+void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
+  for (const AssetManifest::StoredSegment& stored : manifest.segments) {
+    const bool isShort = manifest.persistedVersion <= 17 && stored.typeId != "BrowserSegment";
+    const std::string typeId =
+        isShort ? legacySegmentTypeId(asset->assetTypeIdentifier(), stored.typeId) : stored.typeId;
+    SegmentType* type = SegmentTypeMgr::get()->segmentType(typeId);
+    if (!QV_CHECK(type)) type = SegmentTypeMgr::get()->getUnknownSegmentType();
+    Segment::create(asset, stored.id, stored.name, type)->loadMeta(status);
+  }
+}
+}
+
+Asset* AssetManifestLoader::load(Status& status) {
+  AssetManifest manifest;
+  if (!manifest.read(m_pStream)) throwNewer(manifest.persistedVersion, m_pDocument->lastSavedSoftwareVersion());
+  const AssetType* const type = assetType(manifest);
+  if (!type) throw Exception(formatText(L"The asset type %1% is unknown", manifest.typeId));
+  const auto subType = manifest.persistedVersion > 11 ? AssetSubTypeMgr::get().registerSubType(
+                                                            type, ToIString(manifest.subTypeId), manifest.subTypeId, "")
+                                                      : AssetSubTypeMgr::get().defaultSubType();
+  Asset* const asset =
+      Asset::load(m_pDocument, manifest.name, type, subType,
+                  m_bNewGuids ? UuidGenerator::generateRandomUuid() : manifest.guid, manifest.isHidden);
+  AssetImpl* const impl = asset->impl();
+  impl->persistedVersion(manifest.persistedVersion);
+  bool isOutdated = m_pDocument->impl()->migrateAllAssets();
+  for (const std::string& module : {AssetMigrationInfo::serverModuleName(), AssetMigrationInfo::appModuleName()})
+    if (const auto number = manifest.maxMigratorNumbers.find(module);
+        QV_CHECK(number != manifest.maxMigratorNumbers.end()))
+      isOutdated |= number->second < type->maxMigratorNumber(module);
+  for (const auto& [module, number] : manifest.maxMigratorNumbers) impl->setMaxMigratorNumber(module, number);
+  if (isOutdated) asset->markMigrating();
+  if (manifest.guid == m_pDocument->impl()->activeAssetGuid()) m_pDocument->activeAsset(asset);
+  if (manifest.isHidden) impl->parentAssetGuid(fromUuid(manifest.parentGuid));
+  impl->revisionGuid(manifest.revisionGuid);
+  for (const auto& [key, value] : manifest.properties) asset->property(key, value);
+  if (!manifest.properties.empty() && !asset->hasProperty("physicalChangeGuid"))
+    asset->property("physicalChangeGuid", fromUuid({}));
+  for (AssetManifest::Reference& ref : manifest.references)
+    m_pDocument->impl()->addPersistedXAssetRefInfo({ref.physicalChange, LinkMgmtType::ELinkType(ref.linkType),
+                                                    ref.useCount, ref.targetRevision, ref.targetAsset,
+                                                    std::move(ref.linkName), asset});
+  impl->nextAvailableSegmentId(manifest.nextSegmentId);
+  loadSegments(asset, manifest, status);
+  return asset;
+}
+
+bool AssetManifestLoader::getAssetTypeId(ZipPart* manifest, std::string& typeId) {
+  const IBinaryReadStream* const pManifestPart = manifest;
+  if (!QV_CHECK(pManifestPart)) return false;
+  std::wstring dropped;
+  pManifestPart->seek(0);
+  for (int i = 0; i < 3; ++i) read(pManifestPart, dropped);  // its name and guids
+  std::string strAssetTypeId;
+  read(pManifestPart, strAssetTypeId);
+  QV_CHECK(!strAssetTypeId.empty());
+  QV_CHECK(AssetTypeMgr::get()->assetType(strAssetTypeId));
+  typeId = strAssetTypeId;
+  return !typeId.empty();
+}
+}

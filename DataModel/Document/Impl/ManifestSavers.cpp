@@ -1,0 +1,146 @@
+#include "DataModel/Document/Impl/ManifestSavers.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/MultiThread/SegmentSaver.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Graph/Geometry.h"
+
+namespace Qv {
+namespace {
+// What a migration has still to bring up to date keeps its numbers, or the migration would never run.
+std::map<std::string, unsigned> migratorNumbers(std::map<std::string, unsigned> numbers,
+                                                const MaxMigratorNumbers& ofType, bool needsMigration) {
+  if (!needsMigration)
+    for (auto& [module, number] : numbers)
+      if (const auto latest = ofType.find(module); latest != ofType.end()) number = std::max(number, latest->second);
+  return numbers;
+}
+}
+
+IManifestSaver::~IManifestSaver() = default;
+
+// Documents
+
+void DocumentManifestSaver::doSave(Status& status) {
+  const void* const pWriteToDiskContext = nullptr;  // no kind of context writes a document's manifest yet
+  if (m_pSaveContext && !QV_CHECK(pWriteToDiskContext))
+    return status.addError(L"DocumentManifestSaver::doSave pointer is unexpectantly null");
+  DocumentImpl* const document = m_pDocument->impl();
+  DocumentManifest manifest;
+  manifest.m_geLibVersion = geLibVersionToHString(TqGeLibVersion::kRelease3_2);
+  const DocumentType* const type = document->documentType();
+  if (const auto& unknown = document->unknownType()) {
+    manifest.m_docTypeId = unknown->identifier;
+    manifest.m_docTypeName = unknown->name;
+    manifest.m_docTypeExtension = unknown->extension;
+    manifest.m_docTypeDescription = unknown->description;
+  } else if (type) {
+    manifest.m_docTypeId = type->identifier();
+    manifest.m_docTypeName = type->name();
+    manifest.m_docTypeExtension = type->extension();
+    manifest.m_docTypeDescription = type->description();
+  }
+  manifest.m_docIdentifier = document->identifier();
+  manifest.m_versionGuid = document->currentVersion();
+  manifest.m_softwareVersion = document->lastSavedSoftwareVersion();
+  manifest.m_nPersistedVersion = Document::latestPersistedVersion();
+  manifest.m_maxMigratorNumbers =
+      type && !document->unknownType()
+          ? migratorNumbers(document->maxMigratorNumbers(), type->maxMigratorNumbers(), document->needsMigration())
+          : document->maxMigratorNumbers();
+  manifest.m_previousVersions = document->previouslySavedVersions();
+  if (const Asset* const active = document->toBeSavedActiveAsset()) manifest.m_activeAssetGuid = active->guid();
+  for (const Asset* const asset : document->assets()) manifest.m_visibleAssetNames.push_back(asset->name());
+  for (const Asset* const asset : document->hiddenAssets()) manifest.m_hiddenAssetNames.push_back(asset->name());
+  manifest.m_bNameFollowsFile = document->nameFromPath();
+  manifest.m_documentName = document->documentName();
+  manifest.m_lineageSnapshot = document->lineageUrl();
+  if (manifest.m_lineageSnapshot.empty()) manifest.m_lineageSnapshot = L"NA_OFFLINESAVE";
+  manifest.write(m_pStream, [&] { return document->saveLinks(m_pStream, manifest.m_nPersistedVersion, status); });
+}
+
+PropertyStreamSaver::PropertyStreamSaver(IBinaryWriteStream* stream, Document* document)
+    : IManifestSaver(stream), m_text(document ? document->getPropertiesData().stringify(/*indented*/ false) : "") {}
+
+void PropertyStreamSaver::doSave(Status&) {
+  m_pStream->seek(0);
+  write(m_pStream, m_text);
+}
+
+// Assets
+
+namespace {
+using Reference = AssetManifest::Reference;
+
+Reference reference(const XAssetRef* ref, const boost::uuids::uuid& target) {
+  return {ref->linkName(),
+          target,
+          ref->toBeSavedTargetRevisionGuid(),
+          ref->useCount(),
+          unsigned(ref->linkType()),
+          ref->lastSavedPhysicalChangeGuid()};
+}
+
+// Those that couldn't be followed since the document was opened are kept as they were stored.
+std::vector<Reference> ownReferences(const Asset* asset) {
+  std::vector<Reference> references;
+  for (unsigned i = 0; i < asset->refdAssets(); ++i) {
+    XAssetRef* const ref = asset->xAssetRef(i);
+    ref->updateSavedTargetRevisionGuid();
+    ref->updateSavedTargetPhysicalChangeGuid();
+    references.push_back(reference(ref, ref->targetAssetGuid()));
+  }
+  for (const auto& pending : asset->document()->impl()->pendingRefdAssetInfos())
+    if (pending.source == asset)
+      references.push_back({pending.linkName, pending.targetAsset, pending.targetRevision, pending.useCount,
+                            unsigned(pending.linkType), pending.physicalChange});
+  return references;
+}
+
+std::vector<Reference> recordedReferences(SaveContext* context, Asset* asset) {
+  std::vector<Reference> references;
+  for (const XAssetRef* const ref : context->xAssetRefs(asset))
+    references.push_back(
+        reference(ref, ref->target() ? SaveContext::guidForSave(ref->target()) : ref->targetAssetGuid()));
+  return references;
+}
+}
+
+void AssetManifestSaver::doSave(Status&) {
+  AssetImpl* const asset = m_pAsset->impl();
+  const AssetType& type = *m_pAsset->assetType();
+  AssetManifest manifest;
+  manifest.name = m_name.empty() ? m_pAsset->name() : m_name;
+  manifest.guid = SaveContext::guidForSave(m_pAsset);
+  manifest.revisionGuid = m_pAsset->revisionGuid();
+  manifest.typeId = type.identifier();
+  manifest.persistedVersion = Document::latestPersistedVersion();
+  manifest.maxMigratorNumbers =
+      migratorNumbers(asset->maxMigratorNumbers(), type.maxMigratorNumbers(), asset->isMigrating());
+  manifest.baseServerTypeId = type.baseServerIdentifier();
+  manifest.isHidden = asset->isHidden();
+  if (const Asset* const parent = m_pAsset->parentAsset())
+    manifest.parentGuid = SaveContext::guidForSave(parent);
+  else
+    QV_CHECK(!asset->isHidden() || m_pAsset->parentAsset());
+  const auto subType = m_pAsset->ignoreSubType() ? AssetSubTypeMgr::get().defaultSubType() : m_pAsset->assetSubType();
+  if (QV_CHECK(subType)) manifest.subTypeId = subType->identifier();
+  manifest.properties.insert(asset->properties().begin(), asset->properties().end());
+  manifest.references = m_pSaveContext ? recordedReferences(m_pSaveContext, m_pAsset) : ownReferences(m_pAsset);
+  manifest.nextSegmentId = asset->nextAvailableSegmentId(/*increment*/ false);
+  for (unsigned i = 0; i < m_pAsset->segments(); ++i)
+    if (const Segment* const segment = m_pAsset->segment(i); SegmentSaver::isPersisted(segment))
+      manifest.segments.push_back({segment->id(), segment->userName(), segment->segmentType()->identifier()});
+  manifest.write(m_pStream);
+}
+}

@@ -1,0 +1,174 @@
+#include "DataModel/MultiThread/DocumentSaver.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/DocumentSaveVisitor.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+
+#include <tbb/parallel_for.h>
+#include <algorithm>
+
+namespace Qv {
+bool DocumentSaver::save(Document* root, bool asLatest, Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
+  DocumentSaver saver({root}, /*inBackground*/ false, asLatest);
+  saver.save(status, std::move(reqInfo));
+  if (!saver.isSaved()) root->impl()->notifySaveFailed(status);
+  return saver.isSaved();
+}
+
+DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, bool inBackground, bool saveAsLatest)
+    : m_bSaveAsLatest(saveAsLatest), m_bInBackground(inBackground) {
+  _collectSavableDocuments(rootDocs);
+  m_statuses.resize(m_documents.size());
+  for (Document* const document : m_documents) {
+    m_saveContexts.push_back(std::make_unique<DocumentSaveContext>(document));
+    m_saveContexts.back()->saveWithReference(m_documents.size() > rootDocs.size());
+  }
+}
+
+DocumentSaver::~DocumentSaver() = default;
+
+// A document that several roots reference is written once.
+void DocumentSaver::add(Document* document) {
+  if (document->openedForReference() && document->path().empty()) return;
+  if (std::find(m_documents.begin(), m_documents.end(), document) == m_documents.end()) m_documents.push_back(document);
+}
+
+void DocumentSaver::_collectSavableDocuments(const std::vector<Document*>& rootDocs) {
+  for (Document* const root : rootDocs) {
+    const auto visitor =
+        m_bSaveAsLatest
+            ? std::unique_ptr<IDocumentSaveVisitor>(new DocumentSaveAsLatestVisitor(root, /*directOnly*/ false))
+            : std::make_unique<DocumentSaveVisitor>(root, std::vector<const Document*>(), /*directOnly*/ false);
+    for (Document* const document : visitor->savableDocs()) add(document);
+    const auto& unsavable = visitor->unsavableDocsWithReason();
+    const auto found =
+        std::find_if(unsavable.begin(), unsavable.end(), [&](const auto& one) { return one.first == root; });
+    if (found == unsavable.end()) continue;
+    if (found->second == UnsavableReason::eReadOnly && root->isReadOnlyOnDisk())
+      add(root);  // the application may make its file writable
+    else
+      m_unsavable.addError(root->displayName() + L": " + Utility::toStringUnsavableReason(found->second));
+  }
+}
+
+void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
+  const AutoSaveDisabler noAutoSave(nullptr);
+  QV_CHECK(OS::platformIsUIThread());
+  if (reqInfo) reqInfo->isSaveAsLatest(m_bSaveAsLatest);
+  status += m_unsavable;
+  if (m_unsavable.isError()) return;
+  Status initialized;
+  initializeDirtyAssets(initialized);
+  status += initialized;
+  if (initialized.isError() || !_notifyDocMgmtHandlers(status)) return;
+  const Utility::LocaleSwitchToClassic classicLocale;
+  QV_CHECK(!m_bSaved);
+  if (!preSave(status, reqInfo) || !write(status)) return;
+  for (std::size_t i = 0; i < m_documents.size(); ++i) {
+    Status ended;
+    m_documents[i]->impl()->postSave(ended, m_saveContexts[i].get(), reqInfo, m_bInBackground);
+    status += ended;
+  }
+  m_bSaved = true;
+}
+
+// An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
+void DocumentSaver::initializeDirtyAssets(Status& status) const {
+  for (const Document* const document : m_documents) {
+    std::vector<Asset*> assets;
+    document->impl()->collectAllAssets(assets);
+    for (Asset* const asset : assets)
+      if (!asset->segmentsLoaded() && !asset->isAddInMissing() && asset->isDirty(/*askAdapter*/ true))
+        asset->fullyInitializeIfNeeded(status);
+  }
+}
+
+// The application's say
+
+bool DocumentSaver::isWritable(Status& status) const {
+  const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
+  for (int i = 0; i < 3; ++i) {
+    if (IDocMgmtHandler::notifySavingReadOnlyFiles(documents) == IDocMgmtHandler::eCancel) return false;
+    const bool isReadOnly = std::any_of(documents.begin(), documents.end(), [](Document* document) {
+      if (document->isOnDisk() && document->isReadOnlyOnDisk()) document->updateReadOnlyFlag();
+      return document->isOnDisk() && document->isReadOnlyOnDisk();
+    });
+    if (!isReadOnly) return true;
+  }
+  status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
+                                                    "Document save was canceled. File was not writable."));
+  return false;
+}
+
+bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
+  if (!isWritable(status)) return false;
+  const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
+  if (IDocMgmtHandler::notifySavingFirstTime(documents) == IDocMgmtHandler::eCancel) return false;
+  IDocMgmtHandler::Documents migrated;
+  for (Document* const document : documents) {
+    if (!document->isMigrated()) continue;
+    migrated.insert(document);
+    AppLogMgr::appLog(AppLogMgr::eTrace,
+                      formatText(L"[Document Saver] Document(s) %1% has been migrated.", document->displayName()));
+  }
+  return IDocMgmtHandler::notifySavingMigratedFiles(migrated) != IDocMgmtHandler::eCancel;
+}
+
+// The steps
+
+bool DocumentSaver::preSave(Status& status, const std::shared_ptr<NWReqInfo>& reqInfo) {
+  for (std::size_t i = 0; i < m_documents.size(); ++i) {
+    m_documents[i]->impl()->preSave(m_statuses[i], m_saveContexts[i].get(), reqInfo);
+    if (m_statuses[i].isOk()) continue;
+    const bool isSilent = m_statuses[i].matchingWarning(DocumentImpl::docSaveCancelKey()).first;
+    if (!isSilent) status += m_statuses[i];
+    cancelSave(i + 1);
+    return false;
+  }
+  return true;
+}
+
+// Warnings alone don't fail the save.
+bool DocumentSaver::write(Status& status) {
+  const bool isParallel = MultiThreadOptionGroup::multiThread() &&
+                          std::none_of(m_documents.begin(), m_documents.end(),
+                                       [](const Document* document) { return document->needsManualAutoSave(); });
+  if (isParallel) {
+    tbb::parallel_for(tbb::blocked_range<std::size_t>(0, m_documents.size()), [this](const auto& range) {
+      const bool isWorker = !OS::platformIsUIThread();
+      if (isWorker) OS::platformThreadSetName("_DocumentSaver");
+      for (std::size_t i = range.begin(); i != range.end(); ++i) writeOne(i);
+      if (isWorker) OS::platformThreadSetName("");
+    });
+  } else {
+    for (std::size_t i = 0; i < m_documents.size() && (i == 0 || !m_statuses[i - 1].isError()); ++i) writeOne(i);
+  }
+  for (const Status& written : m_statuses) status += written;
+  const bool hasFailed =
+      std::any_of(m_statuses.begin(), m_statuses.end(), [](const Status& written) { return written.isError(); });
+  if (hasFailed) cancelSave(m_documents.size());
+  return !hasFailed;
+}
+
+void DocumentSaver::writeOne(std::size_t index) {
+  QV_CHECK(m_saveContexts[index]->statusOk());
+  m_documents[index]->impl()->save(m_statuses[index], m_saveContexts[index].get());
+}
+
+void DocumentSaver::cancelSave(std::size_t documents) {
+  for (std::size_t i = 0; i < documents; ++i) {
+    Status restored;
+    m_documents[i]->impl()->cancelSave(restored, m_statuses[i], m_saveContexts[i].get());
+  }
+}
+}
