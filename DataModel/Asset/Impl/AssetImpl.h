@@ -101,6 +101,7 @@ public:
   unsigned nextAvailableSegmentId(bool increment);
   void nextAvailableSegmentId(unsigned id) { m_nextAvailableSegmentId = id; }
   ZipFolder* segmentFolder(const std::wstring& name);  // made when missing
+  void renumberSegmentFolders();                       // before the asset is written
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
   bool isLoadingCopiedAsset() const { return m_bLoadingCopiedAsset; }

@@ -2,11 +2,14 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
-#include "DataModel/Segment/Segment.h"
+#include "DataModel/MultiThread/SegmentSaver.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
+#include <map>
 
 namespace Qv {
 namespace {
@@ -75,5 +78,35 @@ ZipFolder* AssetImpl::segmentFolder(const std::wstring& name) {
   if (!folder) folder = assetFolder->createFolder(name);
   QV_CHECK(folder);
   return folder;
+}
+
+// Readers number the segments of one name as the manifest lists them. Once one has been closed, those after it get
+// other folders, and its own goes.
+void AssetImpl::renumberSegmentFolders() {
+  ZipFolder* const assetFolder = this->assetFolder(/*create*/ true);
+  std::map<std::wstring, ZipFolder*> stored;
+  for (unsigned i = 0; assetFolder && i < assetFolder->folders(); ++i)
+    if (ZipFolder* const folder = assetFolder->folder(i); folder->getPart(L"MetaStream.dat"))
+      stored.emplace(folder->getName(), folder);
+  std::map<std::string, unsigned> numbers;
+  std::map<ZipFolder*, std::wstring> names;
+  for (Segment* const segment : m_segments) {
+    if (!SegmentSaver::isPersisted(segment)) continue;
+    const std::wstring name = ToIString(segment->userName()) + std::to_wstring(++numbers[segment->userName()]);
+    const auto own = segment->existsOnDisk() ? stored.find(segment->uniqueName()) : stored.end();
+    if (own != stored.end()) names.emplace(own->second, name);
+    segment->impl()->uniqueName(name);
+  }
+  std::erase_if(stored, [&](const auto& one) {
+    const auto name = names.find(one.second);
+    return name != names.end() && name->second == one.first;
+  });
+  for (const auto& [oldName, folder] : stored) assetFolder->removeFolder(folder, /*deleteIt*/ names.count(folder) == 0);
+  for (const auto& [oldName, folder] : stored) {
+    const auto name = names.find(folder);
+    if (name == names.end()) continue;
+    folder->setName(name->second);
+    QV_CHECK(assetFolder->addFolder(folder));
+  }
 }
 }

@@ -164,7 +164,10 @@ void BinaryDocumentStreamer::doSave(Status& status) {
     else
       return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
   }
-  for (Asset* const asset : assets) asset->impl()->preSave();
+  for (Asset* const asset : assets) {
+    asset->impl()->preSave();
+    asset->impl()->renumberSegmentFolders();
+  }
   SegmentSaver(m_pDocument).save(status);
   if (status.isError()) return;
   for (Asset* const asset : assets) {

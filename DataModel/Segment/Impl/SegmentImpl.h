@@ -46,6 +46,7 @@ public:
   const std::string& userName() const { return m_userName; }
   void userName(const std::string& name) { m_userName = name; }  // as stored
   const std::wstring& uniqueName();
+  void uniqueName(const std::wstring& name) { m_uniqueName = name; }  // its folder has been renamed
   std::wstring toString() const;
   bool isTransient() const { return m_bTransient; }
   bool isTransactable() const { return m_bTransactable; }
