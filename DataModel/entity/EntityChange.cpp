@@ -43,7 +43,13 @@ EntityChange::EntityChange(Entity* pEntity, DataChange::ETransact transact, cons
     }
     openInside(*pEntity->m_pOuterChange);
   }
-  if (DataChange::test(timing, DataChange::ePre)) pEntity->preChange(m_transact, m_requestedType, m_pDetails);
+  if (!DataChange::test(timing, DataChange::ePre)) return;
+  try {
+    pEntity->preChange(m_transact, m_requestedType, m_pDetails);
+  } catch (...) {  // whoever listens can stop the change; then there is no scope
+    if (pEntity->m_pOuterChange == this) pEntity->m_pOuterChange = nullptr;
+    throw;
+  }
 }
 
 // The outer scope will tell of this change, too.
@@ -72,12 +78,21 @@ bool EntityChange::compare(const EntityChange* pOuter) const {
          DataChange::test(pOuter->m_requestedType, m_requestedType) && DataChange::test(pOuter->m_timing, m_timing);
 }
 
+// The change has happened, and a destructor can't pass an exception on.
+void EntityChange::tellPostChange() noexcept {
+  try {
+    m_pEntity->postChange(m_transact, m_ownType, m_pDetails);
+  } catch (const std::exception& exception) {
+    bugAlertInternal("Exception after a change: " + std::string(exception.what()), "Qv::EntityChange::~EntityChange",
+                     __FILE__, __LINE__);
+  }
+}
+
 EntityChange::~EntityChange() {
   if (m_bActive) {
     const bool isOutermost = m_pEntity->m_pOuterChange == this;
     const bool tellsItself = isOutermost || DataChange::test(m_timing, DataChange::eIndependent);
-    if (tellsItself && DataChange::test(m_timing, DataChange::ePost))
-      m_pEntity->postChange(m_transact, m_ownType, m_pDetails);
+    if (tellsItself && DataChange::test(m_timing, DataChange::ePost)) tellPostChange();
     if (isOutermost) {
       m_pEntity->m_pOuterChange = nullptr;
       handleSummarizers();

@@ -29,6 +29,7 @@ private:
   void openInside(EntityChange& outer);
   void combine(EntityChange& outer) const;
   bool compare(const EntityChange* pOuter) const;  // whether the outer scope covers this one
+  void tellPostChange() noexcept;
   void handleSummarizers();
 
   Entity* m_pEntity;

@@ -8,6 +8,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <memory>
+#include <stdexcept>
 
 namespace Qv::EntityTests {
 namespace {
@@ -23,12 +24,13 @@ struct Log {
 class Listener : public INonTxdEntityObserver {
 public:
   Listener(Log& log, std::string name) : m_log(log), m_name(std::move(name)) {}
-  std::function<void()> onChange;
+  std::function<void()> beforeChange, onChange;
 
 protected:
   void onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType& type,
                                  DataChange*) override {
     m_log.add(m_name + " pre " + kinds(type));
+    if (beforeChange) beforeChange();
   }
   void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType& type,
                                   DataChange*) override {
@@ -101,6 +103,24 @@ TEST_F(ChangeTest, ObserversMayComeAndGoWhileTheyAreTold) {
   EXPECT_EQ(log.take(), "a pre All; b pre All; c pre All; a post All; c post All; ");
   node->number(2);
   EXPECT_EQ(log.take(), "c pre All; late pre All; c post All; late post All; ");
+}
+
+TEST_F(ChangeTest, AnObserverThatThrowsLeavesTheEntityUsable) {
+  const StrongRef<Node> node = Node::make(segment);
+  Listener listener(log, "a");
+  node->subscribe(&listener);
+  listener.beforeChange = [] { throw std::runtime_error("not now"); };
+  EXPECT_THROW(node->number(1), std::runtime_error);
+  EXPECT_EQ(node->number(), 0);
+  listener.beforeChange = nullptr;
+  listener.onChange = [] { throw std::runtime_error("too late"); };
+  Alerts alerts;
+  node->number(2);
+  EXPECT_EQ(alerts.take().size(), 1u);
+  listener.onChange = nullptr;
+  log.take();
+  node->number(3);
+  EXPECT_EQ(log.take(), "a pre All; a post All; ");
 }
 
 TEST_F(ChangeTest, EventsComeBeforeObservers) {
