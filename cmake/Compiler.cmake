@@ -1,7 +1,7 @@
 # Compiler settings that every target shares, and the function that declares the modules.
 
 set(CMAKE_CXX_FLAGS_DEV "-O0 -g1")
-set(CMAKE_CXX_FLAGS_RELEASE "-O2")
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -fno-semantic-interposition")
 set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -fno-omit-frame-pointer")
 
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -fsigned-char -fno-math-errno

@@ -36,13 +36,23 @@ inline bool ZipPart::readBytes(void* to, std::size_t count, const char* what) co
   return true;
 }
 
+// A save or a copy on another thread may share the block at any moment: it sets m_writeEnd to zero, and takes the memory
+// away only a whole save later, unless m_writing still holds. A value that got into a shared block is written again.
 inline bool ZipPart::writeBytes(const void* from, std::size_t count) {
   const unsigned long long end = m_position + count;
-  if (count == 0 || end > m_writeEnd.load(relaxed)) return writeSlowly(from, count);
-  std::memcpy(m_bytes + m_position, from, count);
-  m_position = end;
-  if (end > size()) m_size.store(end, std::memory_order_release);
-  return true;
+  m_writing.store(true, relaxed);
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  if (count != 0 && end <= m_writeEnd.load(relaxed)) {
+    std::memcpy(m_bytes + m_position, from, count);
+    if (m_writeEnd.load(relaxed) != 0) {
+      m_position = end;
+      if (end > m_size.load(relaxed)) m_size.store(end, std::memory_order_release);
+      m_writing.store(false, std::memory_order_release);
+      return true;
+    }
+  }
+  m_writing.store(false, std::memory_order_release);
+  return writeSlowly(from, count);
 }
 
 #define X(T)                                                              \
@@ -177,7 +187,7 @@ void ZipPart::makeRoom(unsigned long long end) {
   m_content.file.reset();
   m_content.entry = nullptr;
   m_bytes = block->bytes();
-  m_writeEnd = capacity;
+  m_writeEnd = block->capacity();
 }
 
 ZipContent ZipPart::content() const {
@@ -196,6 +206,7 @@ ZipContent ZipPart::content() const {
 
 void ZipPart::moveToFile(const ZipContent& saved, const ZipContent& now) {
   std::lock_guard lock(m_contentMutex);
+  if (m_writing.load(std::memory_order_acquire)) return;
   ZipContent current = m_content;
   current.size = size();
   if (!current.sameAs(saved)) return;

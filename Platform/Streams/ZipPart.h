@@ -56,6 +56,7 @@ private:
   mutable std::atomic<unsigned long long> m_readEnd = 0;
   mutable std::atomic<unsigned long long> m_writeEnd = 0;
   std::atomic<unsigned long long> m_size = 0;
+  std::atomic<bool> m_writing = false;
   std::atomic<bool> m_failed = false;
   mutable bool m_missed = false;  // a read found nothing left; the next one throws
   mutable std::atomic<bool> m_shared = false;  // others see the block: write to a new one

@@ -7,7 +7,7 @@ namespace Qv {
 inline bool ZipSubStream::readBytes(void* to, std::size_t count, const char* what) const {
   const auto left = static_cast<std::size_t>(m_end - m_next);
   if (count > left) return missedRead(to, count, left, m_missed, what);
-  std::memcpy(to, m_next, count);
+  if (count != 0) std::memcpy(to, m_next, count);
   m_next += count;
   return true;
 }

@@ -3,6 +3,7 @@
 // a piece on a byte boundary, so that pieces packed apart join to one standard deflate stream.
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -28,6 +29,14 @@ bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* t
 // Isolated: a thread that waits for its pieces must not start other work meanwhile, which may want the caller's locks.
 template <class Body> void forEachPiece(std::size_t count, Body body) {
   if (count == 1) return body(std::size_t{0});
-  tbb::this_task_arena::isolate([&] { tbb::parallel_for(std::size_t{0}, count, body); });
+  std::atomic<bool> begun = false, ended = false;  // they tell the thread checker what it can't see in oneTBB
+  begun.store(true, std::memory_order_release);
+  tbb::this_task_arena::isolate([&] {
+    tbb::parallel_for(std::size_t{0}, count, [&](std::size_t i) {
+      if (begun.load(std::memory_order_acquire)) body(i);
+      ended.exchange(true, std::memory_order_release);
+    });
+  });
+  ended.load(std::memory_order_acquire);
 }
 }

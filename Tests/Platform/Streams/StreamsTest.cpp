@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <cstring>
 #include <limits>
-#include <thread>
 #include <vector>
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/Streams.h"
@@ -123,6 +122,17 @@ TEST_F(StreamsTest, WritesInPlaceAndAtTheEnd) {
   EXPECT_EQ(bytes(*part), "0123abc789x");
   EXPECT_TRUE(part->mergeFrom(part));
   EXPECT_EQ(bytes(*part), "0123abc789x0123abc789x");
+}
+
+TEST_F(StreamsTest, GrowingPartsKeepTheirBytes) {
+  constexpr int count = 3'000'000;
+  for (int i = 0; i < count; ++i) part->write(i);
+  std::vector<int> values(count);
+  part->seek(0);
+  EXPECT_TRUE(part->read(values.data(), count));
+  int wrong = 0;
+  for (int i = 0; i < count; ++i) wrong += values[i] != i;
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST_F(StreamsTest, SubStreamsKeepTheirBytes) {
