@@ -15,6 +15,7 @@ public:
   // Under roots, each of which holds a chain of them, so that nothing depends on the depth of the stack.
   static void makeMany(Segment* pSegment, unsigned int count, unsigned int chain);
   SampleEntity(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+  int number() const { return m_number; }
   void number(int number) {
     const EntityChange change(this);
     m_number = number;

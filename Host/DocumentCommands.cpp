@@ -50,6 +50,27 @@ protected:
   }
 };
 
+class TextCmdDocumentOpen : public TextCommand {
+public:
+  TextCmdDocumentOpen()
+      : TextCommand(L"Document", L"Open", L"[/NoChangeMRU] <path> Opens a document and loads its active asset", "",
+                    false, false, MCPCmdType(0)) {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    Status status;
+    Document* const document = DocumentMgr::get()->open(parameters[0], status, nullptr);
+    if (!document) return {1, status.toString()};
+    document->activeAsset()->fullyInitializeIfNeeded(status);
+    makeCurrent(document);
+    return {status.exitCode(),
+            status.isError()
+                ? status.toString()
+                : formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()),
+            document};
+  }
+};
+
 class TextCmdDocumentClose : public TextCommand {
 public:
   TextCmdDocumentClose()
@@ -66,6 +87,7 @@ protected:
 
 void registerDocumentCommands() {
   static TextCmdDocumentCreate create;
+  static TextCmdDocumentOpen open;
   static TextCmdDocumentClose close;
 }
 

@@ -10,10 +10,20 @@ namespace Qv {
 namespace {
 void registerDocumentMgtCommands() {
   static TextCommandSubjectAreaDocumentMgt documentMgt;
+  static TextCmdDocumentMgtCalculateSegmentChecksums calculateSegmentChecksums;
   static TextCmdDocumentMgtClose close;
   static TextCmdDocumentMgtCloseAll closeAll;
   static TextCmdDocumentMgtCreate create;
+  static TextCmdDocumentMgtDumpDocHierarchy dumpDocHierarchy;
+  static TextCmdDocumentMgtDumpDocTxnEntity dumpDocTxnEntity;
+  static TextCmdDocumentMgtDumpSegmentMemory dumpSegmentMemory;
+  static TextCmdDocumentMgtList list;
+  static TextCmdDocumentMgtListLeakedDocs listLeakedDocs;
   static TextCmdDocumentMgtOpen open;
+  static TextCmdDocumentMgtSave save;
+  static TextCmdDocumentMgtSoftwareVersion softwareVersion;
+  static TextCmdDocumentMgtTraverseDocumentData traverseDocumentData;
+  static TextCmdDocumentMgtValidateDocumentData validateDocumentData;
 }
 }
 

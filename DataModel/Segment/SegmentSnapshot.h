@@ -23,6 +23,7 @@ public:
   void entityToIgnore(Entity* pEntity) { m_entitiesToIgnore.insert(pEntity); }  // before take
   void take(Segment* pSegment);                                                // once; the segment has an asset
 
+  const std::wstring& snapshot() const { return m_text; }
   std::uint32_t checksum() const { return m_checksum; }
   bool operator==(const SegmentSnapshot& other) const { return m_checksum == other.m_checksum; }
   std::wstring differenceText(const SegmentSnapshot& other) const;  // from the other to this one

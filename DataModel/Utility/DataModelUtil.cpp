@@ -1,6 +1,7 @@
 #include "DataModel/Utility/DataModelUtil.h"
 
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 
@@ -20,5 +21,11 @@ void trackErrorCodes(const std::wstring& event, const std::wstring& property, co
   Analytics::Report report(event);
   report.add(property, value.empty() ? ToIString(errorCode) : value);
   Analytics::trackEvent(report);
+}
+
+bool isDocumentCompatibilityError(const Status& status, std::string& version) {
+  const auto [found, error] = status.matchingError("Forward compatibility is not supported:");
+  if (found) version = error.code().substr(error.code().find(':') + 1);
+  return found;
 }
 }

@@ -29,6 +29,12 @@ public:
   static Document* make(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
   static Document* make();
 
+  // Opening. Another original path makes it a document opened for reference. On failure nothing is left of it.
+  static Document* makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
+                              Status&, const std::shared_ptr<DocumentNode>&);  // not registered yet
+  void postOpen();                                                             // once it is registered
+  static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);         // of a version in the past; else empty
+
   // Identity and state
   DocumentType* documentType() const { return m_pDocumentType; }
   void documentType(DocumentType* type) {
@@ -260,7 +266,14 @@ private:
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
   void forgetDirtyAnswers() { m_dirtyAssetCache = {}; }
+  void takeOver(const DocumentNode&);
+  void startOpening(const std::wstring& originalPath, const std::wstring& timeStamp);
+  void readPackage(Status&);
+  void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
+  void startClosingOperation();
+  void fireClosed() const;
+  void removeArchiveFolder() const;
   void waitForCloseDelays();
   bool finalClose();
   bool closeAssets();

@@ -7,11 +7,14 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 
+#include <boost/filesystem/operations.hpp>
 #include <chrono>
 #include <thread>
 
@@ -42,17 +45,39 @@ bool DocumentImpl::close() {
   const AutoSaveDisabler noAutoSave(m_pDocument);
   waitForCloseDelays();
   stopTransacting();
+  startClosingOperation();
+  DocumentMgr::get()->impl()->remove(m_pDocument);
+  DelayedEventMgr::get()->updateForInvalidEvents();
+  if (m_pDocumentType) fireClosed();
+  if (m_flags.openedFromArchive && !openedForReference()) removeArchiveFolder();
+  return finalClose();
+}
+
+// The destructor ends it.
+void DocumentImpl::startClosingOperation() {
+  m_bDocumentClosing = true;
   OperationContext::startOperation(
       OperationContext::eDocumentClosing,
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosing", "Document is closing..."), m_pDocument);
-  DocumentMgr::get()->impl()->remove(m_pDocument);
-  DelayedEventMgr::get()->updateForInvalidEvents();
-  if (m_pDocumentType) {
-    DocumentEvent event(m_pDocument, Event::eBefore);
-    event.immediateFiringOnNonUIThread(true);
-    DocumentEventSource::get()->fireDocumentClosed(&event);
-  }
-  return finalClose();
+}
+
+void DocumentImpl::fireClosed() const {
+  DocumentEvent event(m_pDocument, Event::eBefore);
+  event.immediateFiringOnNonUIThread(true);
+  DocumentEventSource::get()->fireDocumentClosed(&event);
+}
+
+// The document lies in the folder that the archive was extracted to.
+void DocumentImpl::removeArchiveFolder() const {
+  namespace fs = boost::filesystem;
+  const fs::path folder = fs::path(m_path).parent_path();
+  boost::system::error_code error;
+  if (!fs::is_directory(folder, error)) return;
+  for (fs::recursive_directory_iterator file(folder, error), end; !error && file != end; file.increment(error))
+    if (!fs::is_symlink(file->symlink_status())) OS::platformRemoveReadOnly(file->path().wstring());
+  fs::remove_all(folder, error);
+  if (error) AppLogMgr::appLogEx(AppLogMgr::eTrace, error.message(), "Qv::DocumentImpl::documentClosed");
+  QV_CHECK(!fs::exists(folder, error));
 }
 
 bool DocumentImpl::startClosing() {

@@ -100,6 +100,12 @@ public:
   Document* create(const AssetType*, const AssetSubType*, Status&, const std::wstring& extension);
   Document* create(const std::optional<boost::uuids::uuid>&);
 
+  // Opening, on any thread. A new document still needs its post-open step.
+  Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, bool& alreadyOpen,
+                 const std::shared_ptr<DocumentNode>&);
+  Document* openForReference(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
+                             Status&, bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
+
 private:
   struct Filed {  // under which keys a document can be found
     std::wstring pathKey;
@@ -110,6 +116,8 @@ private:
     unsigned sessionWideId = 0;
   };
 
+  Document* openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics, Status&,
+                     const std::shared_ptr<DocumentNode>&, const std::wstring& time);
   bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& path);
   void unfilePath(const Document*, Filed&);

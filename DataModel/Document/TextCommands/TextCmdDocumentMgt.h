@@ -1,25 +1,35 @@
 #pragma once
-// The commands of the group "DocumentMgt".
+// The commands of the group "DocumentMgt". Without a path they work on the document opened or created last.
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
 class TextCommandSubjectAreaDocumentMgt : public TextCommandSubjectArea {
 public:
-  TextCommandSubjectAreaDocumentMgt()
-      : TextCommandSubjectArea(L"DocumentMgt", L"Test commands for document management", true) {}
+  TextCommandSubjectAreaDocumentMgt();
 };
 
-#define QV_DOCUMENT_MGT_COMMAND(Name)                                              \
-  class TextCmdDocumentMgt##Name : public TextCommand {                            \
+#define QV_DOCUMENT_MGT_COMMAND(Class)                                             \
+  class Class : public TextCommand {                                               \
   public:                                                                          \
-    TextCmdDocumentMgt##Name();                                                    \
+    Class();                                                                       \
                                                                                    \
   protected:                                                                       \
     TextCommandResult onExecute(const TextCommandParameters& parameters) override; \
   };
-QV_DOCUMENT_MGT_COMMAND(Close)
-QV_DOCUMENT_MGT_COMMAND(CloseAll)
-QV_DOCUMENT_MGT_COMMAND(Create)
-QV_DOCUMENT_MGT_COMMAND(Open)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtCreate)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtOpen)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtSave)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtClose)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtCloseAll)
+
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtList)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtListLeakedDocs)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtDumpDocHierarchy)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtDumpDocTxnEntity)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtCalculateSegmentChecksums)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtDumpSegmentMemory)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtTraverseDocumentData)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtValidateDocumentData)
+QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtSoftwareVersion)
 #undef QV_DOCUMENT_MGT_COMMAND
 }

@@ -1,0 +1,103 @@
+// Documents in files: one with many entities, and many small ones.
+#include "Bench/Bench.h"
+#include "Bench/SampleEntity.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "Host/Types.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+
+#include <unistd.h>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+
+namespace Qv::Bench {
+namespace {
+class Folder {
+public:
+  Folder() { std::filesystem::create_directories(m_path); }
+  ~Folder() { std::filesystem::remove_all(m_path); }
+  std::wstring file(unsigned int number) const { return (m_path / (std::to_string(number) + ".ovx")).wstring(); }
+
+private:
+  // In memory where there is such a folder: flushing a disk takes longer than all else.
+  const std::filesystem::path m_path =
+      (std::filesystem::exists("/dev/shm") ? "/dev/shm" : std::filesystem::temp_directory_path()) /
+      ("qvbench-" + std::to_string(getpid()));
+};
+
+void check(const Status& status) {
+  if (status.isError()) throw std::runtime_error(ToHString(status.toString()));
+}
+
+Document* create(unsigned int entities, const std::wstring& path) {
+  Status status;
+  Document* const document = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("OrvidaAssetType"), status, L"");
+  check(status);
+  SampleEntity::makeMany(document->activeAsset()->segment(SegmentType::eDesign), entities, 256);
+  document->path(path);
+  return document;
+}
+
+void save(Document* document) {
+  Status status;
+  document->save(status, nullptr);
+  check(status);
+}
+
+// With all entities, and a look at each.
+void open(const std::wstring& path, unsigned int entities) {
+  Status status;
+  Document* const document = DocumentMgr::get()->open(path, status, nullptr);
+  check(status);
+  Asset* const asset = document->activeAsset();
+  asset->fullyInitializeIfNeeded(status);
+  check(status);
+  std::vector<StrongRef<Entity>> found;
+  asset->segment(SegmentType::eDesign)->entities(found);
+  unsigned long sum = 0;
+  for (const StrongRef<Entity>& entity : found) sum += static_cast<const SampleEntity*>(entity.target())->number();
+  if (sum != entities) throw std::runtime_error("Entities are missing");
+}
+
+void closeAll() {
+  while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0)->close();
+}
+
+double peakMegabytes() {
+  std::ifstream status("/proc/self/status");
+  for (std::string word; status >> word;)
+    if (word == "VmHWM:") return status >> word, std::stod(word) / 1000;
+  return 0;
+}
+}
+
+QV_BENCH(documents, 200000) {
+  Host::registerTypes();
+  const Folder folder;
+  const std::wstring path = folder.file(0);
+  Document* const document = create(n, path);
+  report("save", seconds([&] { save(document); }));
+  closeAll();
+  report("open", seconds([&] { open(path, n); }));
+  report("close", seconds(closeAll));
+  report("peakMB", peakMegabytes());
+  report("fileMB", static_cast<double>(std::filesystem::file_size(path)) / 1e6);
+
+  const unsigned int many = 4000;
+  report("manyMake", seconds([&] {
+           for (unsigned int i = 0; i < many; ++i) create(10, folder.file(i));
+         }));
+  report("manySave", seconds([&] {
+           for (unsigned int i = 0; i < many; ++i) save(DocumentMgr::get()->document(i));
+         }));
+  closeAll();
+  report("manyOpen", seconds([&] {
+           for (unsigned int i = 0; i < many; ++i) open(folder.file(i), 10);
+         }));
+  report("manyClose", seconds(closeAll));
+}
+}

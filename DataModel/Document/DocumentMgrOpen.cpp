@@ -1,0 +1,97 @@
+// Opening documents: one that is open already is found again.
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/ManifestLoaders.h"
+#include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Time.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Events/Tasks.h"
+
+namespace Qv {
+Document* DocumentMgr::open(const std::wstring& path, Status& status, std::shared_ptr<RelationshipGraph> graph) {
+  return open(path, /*noUI*/ false, /*noGraphics*/ false, status, std::move(graph));
+}
+
+Document* DocumentMgr::open(const std::wstring& path, bool noUI, bool noGraphics, Status& status,
+                            std::shared_ptr<RelationshipGraph> graph) {
+  static const UniqueString* const timer = UniqueString::find("DocumentMgr::open", true);
+  const Clock clock(timer);
+  const GeneralTaskDisabler noTasks;
+  ErrorCodeDefMgr::get()->clearErrorCode();
+  const std::shared_ptr<DocumentNode> node = graph ? graph->getRootNode() : nullptr;
+  const std::wstring nodePath = node ? node->filePath() : std::wstring();
+  bool alreadyOpen = false;
+  Document* const document =
+      m_pImpl->open(nodePath.empty() ? path : nodePath, noUI, noGraphics, status, alreadyOpen, node);
+  if (document && !alreadyOpen) {
+    const TopLevelDocumentBeingOpened topLevel(document);
+    document->impl()->postOpen();
+  }
+  return document;
+}
+
+Document* DocumentMgrImpl::open(const std::wstring& path, bool noUI, bool noGraphics, Status& status, bool& alreadyOpen,
+                                const std::shared_ptr<DocumentNode>& node) {
+  QV_CHECK(!path.empty());
+  const std::wstring time = DocumentImpl::timeStamp(node);
+  const bool byTime = Utility::openAtTimeEnabled() && (!time.empty() || (node && Utility::openAsLatestEnabled()));
+  Document* document = byTime ? documentByPathAndTime(path, time) : this->document(path);
+  alreadyOpen = document != nullptr;
+  if (alreadyOpen) {
+    DocumentImpl::Flags& flags = document->impl()->flags();
+    flags.noGraphics = flags.noGraphics && noGraphics;
+    flags.noUI = flags.noUI && noUI;
+    return document;
+  }
+  return openFile(path, path, noUI, noGraphics, status, node, time);
+}
+
+Document* DocumentMgrImpl::openForReference(const std::wstring& path, const std::wstring& originalPath, bool noUI,
+                                            bool noGraphics, Status& status, bool& alreadyOpen,
+                                            const std::shared_ptr<DocumentNode>& node) {
+  Document* const document = this->document(path);
+  alreadyOpen = document != nullptr;
+  if (alreadyOpen) {
+    if (node && node->xRefFilePath().empty()) node->xRefFilePath(path);
+    return document;
+  }
+  if (Utility::openAsLatestEnabled() && !node && !status.matchingNote("openForReferenceWithoutRG").first)
+    status.add(StatusCode::makeNote(L"openForReference must be called with DocumentNode when OpenAsLatest is enabled",
+                                    "openForReferenceWithoutRG"));
+  return openFile(path, originalPath, noUI, noGraphics, status, node, {});
+}
+
+Document* DocumentMgrImpl::openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI,
+                                    bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node,
+                                    const std::wstring& time) {
+  Document* const document = DocumentImpl::makeByOpen(path, originalPath, noUI, noGraphics, status, node);
+  std::string version;
+  if (document)
+    addDocument(document, &path, /*newIdentity*/ false, time);
+  else if (Utility::isDocumentCompatibilityError(status, version))
+    AppLogMgr::appLog(AppLogMgr::eTrace,
+                      formatText(L"Failed to load \"%1%\" saved in build: %2%", originalPath, version));
+  return document;
+}
+
+std::pair<bool, std::string> DocumentMgr::readDocumentGuidFromDisk(const std::wstring& path) {
+  if (!ZipPackage::IsZipPackage(path)) return {false, ""};
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path, status);
+  if (!QV_CHECK(package)) return {false, ""};
+  const ZipPart* const part = package->getRoot()->getPart(L"Manifest.dat");
+  DocumentManifest manifest;
+  if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
+  return {true, HStringfromUuid(manifest.m_docIdentifier)};
+}
+}

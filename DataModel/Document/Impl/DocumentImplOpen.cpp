@@ -1,0 +1,198 @@
+// Opening: the manifests of the package are read. Each asset stays half open, without its entities, until it is used.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/PackageCreators.h"
+#include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/MultiThread/AssetDataLoader.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Commands/UnitTest.h"
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/Operations.h"
+
+namespace Qv {
+namespace {
+using Codes = ErrorCodeDefMgr;
+constexpr const char* scope = "Qv::DocumentImpl::makeByOpen";
+
+struct Failure {
+  const char* key;
+  const char* text;
+  const char* errorCode;
+  const char* analyticsCode;  // null: none
+};
+constexpr Failure noPackage{"pathNotValidZip", "The path %1% is not a valid zip package.",
+                            Codes::DATA_MODEL_CORRUPTED_FILE, Codes::DATA_MODEL_INVALID_FILE_FORMAT};
+constexpr Failure locked{
+    "initializingFailed",
+    "%1% could not be opened. It may be in-use by another program. Check the file usage or try again later.",
+    Codes::DATA_MODEL_OPEN_FILE_LOCKED, Codes::DATA_MODEL_OPEN_FILE_LOCKED};
+constexpr Failure empty{"MissingDataInFile", "File %1% could not be opened because it has missing data.",
+                        Codes::DATA_MODEL_CORRUPTED_FILE, Codes::DATA_MODEL_BAD_FILE};
+constexpr Failure notLoaded{"LoadFailed", "The file %1% could not be loaded.", Codes::DATA_MODEL_CORRUPTED_FILE,
+                            nullptr};
+
+void report(const Failure& failure, const std::wstring& name, Status& status) {
+  const std::wstring text = formatText(
+      StringTable::getLocalizedString("QvDataModel", std::string(failure.key), std::string(failure.text)), name);
+  status.addError(text);
+  Codes::get()->setErrorCode(failure.errorCode);
+  if (failure.analyticsCode) Utility::trackErrorCodes(L"DocumentOpen", L"ErrorCode", L"", failure.analyticsCode);
+  AppLogMgr::appLogEx(AppLogMgr::eFailure, text, scope);
+  QV_CHECK(false);
+}
+
+// The exception that is being handled.
+void reportException(Status& status) {
+  try {
+    throw;
+  } catch (const Exception& e) {
+    QV_CHECK(Test::TestMgr::get()->testing());
+    status.add(StatusCode::makeError(e));
+    std::string version;
+    if (Codes::get()->errorCode().empty())
+      Codes::get()->setErrorCode(Utility::isDocumentCompatibilityError(status, version)
+                                     ? Codes::DATA_MODEL_UNSUPPORTED_NEW_SCHEMA
+                                     : Codes::DATA_MODEL_CORRUPTED_FILE);
+  } catch (const std::exception& e) {
+    QV_CHECK(false);
+    status.add(StatusCode::makeError(e));
+    Codes::get()->setErrorCode(Codes::DATA_MODEL_CORRUPTED_FILE);
+  } catch (...) {
+    QV_CHECK(false);
+    status.addError(L"Got an unknown exception when loading document.");
+    Codes::get()->setErrorCode(Codes::DATA_MODEL_CORRUPTED_FILE);
+    Utility::trackErrorCodes(L"DocumentOpen", L"ErrorCode", L"", Codes::UNKNOWN_EXCEPTION_FOR_FILE_OPEN);
+  }
+}
+
+void fireOpenFailed(const std::wstring& parentFolderUrn, const std::wstring& lineage, const std::wstring& url,
+                    bool recovery, const Status& status, const std::wstring& timeStamp) {
+  DocumentOpenFailedEvent event(ToHString(parentFolderUrn), ToHString(lineage), ToHString(url), recovery, status,
+                                timeStamp);
+  DocumentEventSource::get()->fireDocumentOpenFailed(&event);
+}
+
+void endOpening(const Document* document, bool failed) {
+  OperationContext::endOperation(
+      OperationContext::eDocumentOpening,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentOpened", "Document has opened..."), failed, document);
+}
+}
+
+std::wstring DocumentImpl::timeStamp(const std::shared_ptr<DocumentNode>& node) {
+  return node && !node->isTip() ? ToIString(node->resolutionTime()) : std::wstring();
+}
+
+Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI,
+                                   bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node) {
+  Status opening;  // the caller hears only of what fails the open
+  if (!ZipPackage::IsZipPackage(path)) {
+    report(noPackage, path, opening);
+    const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+    fireOpenFailed(metaData->parentFolderUrn(path), metaData->lineageUri(path), metaData->versionUri(path),
+                   /*recovery*/ false, opening, timeStamp(node));
+    status += opening;
+    return nullptr;
+  }
+  Document* const document = new Document(nullptr, path);
+  DocumentImpl* const impl = document->impl();
+  const TopLevelDocumentBeingOpened topLevel(document);
+  const ContextRGNodeForDocumentOpen contextNode(node);
+  DocumentMgr::get()->impl()->addOpeningDocument(document);
+  impl->m_flags.noUI = noUI;
+  impl->m_flags.noGraphics = noGraphics;
+  if (node) impl->takeOver(*node);
+  try {
+    impl->startOpening(originalPath, timeStamp(node));
+    impl->readPackage(opening);
+  } catch (...) { reportException(opening); }
+  if (opening.isError()) {
+    impl->openFailed(opening, timeStamp(node));
+    status += opening;
+    return nullptr;
+  }
+  if (opening.isWarning()) AppLogMgr::appLogEx(AppLogMgr::eWarning, opening.toString(), scope);
+  QV_CHECK(!document->isDirty(/*askAdapters*/ false));
+  impl->m_bOnDisk = true;
+  impl->m_bDocumentOpening = false;
+  endOpening(document, /*failed*/ false);
+  return document;
+}
+
+void DocumentImpl::takeOver(const DocumentNode& node) {
+  if (!QV_CHECK(Utility::openWithRGEnabled())) return;
+  set(&Guarded::composition, node.composition());
+  set(&Guarded::resolutionTime, node.resolutionTime());
+  set(&Guarded::gated, node.isSelfGated());
+}
+
+void DocumentImpl::startOpening(const std::wstring& originalPath, const std::wstring& timeStamp) {
+  m_bDocumentOpening = true;
+  OperationContext::startOperation(
+      OperationContext::eDocumentOpening,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentOpening", "Document is opening..."), m_pDocument);
+  if (m_path != originalPath) return this->originalPath(originalPath);
+  DocumentEvent event(m_pDocument, m_path, Event::eBefore);
+  event.timeStamp(timeStamp);
+  DocumentEventSource::get()->fireTopLevelDocumentOpening(&event);
+}
+
+void DocumentImpl::readPackage(Status& status) {
+  const std::wstring name = Strings::sanitizeName(displayName());
+  m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
+  if (!m_pZipPackage) return report(locked, name, status);
+  if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
+  const auto streamer = DocumentStreamerFactory::get().streamer(m_pDocument);
+  if (streamer) streamer->load(status);
+  if (!streamer || status.isError()) return report(notLoaded, name, status);
+  if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
+  // The file is a copy; each opening of it gives the same identifier when it has a lineage.
+  const std::wstring seed = lineageUrl();
+  identifier(seed.empty() ? UuidGenerator::generateRandomUuid() : UuidGenerator::generateSeededUuid(seed),
+             /*updateRegistry*/ false);
+}
+
+// Nothing of the document is left afterwards.
+void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStamp) {
+  endOpening(m_pDocument, /*failed*/ true);
+  AppLogMgr::appLogEx(AppLogMgr::eFailure, status.toString(), scope);
+  startClosingOperation();
+  fireClosed();
+  fireOpenFailed(parentFolderUrn(), lineageId(), url(), m_bRecovered, status, timeStamp);
+  DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
+  mgr->removeOpeningDocument(m_pDocument);
+  mgr->removeDocumentTag(m_pDocument);
+  DelayedEventMgr::get()->updateForInvalidEvents();
+  m_bDocumentOpening = false;
+  finalClose();
+}
+
+void DocumentImpl::postOpen() {
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (Asset* const asset : assets) asset->notifyOfHalfOpen();
+  if (m_pDocumentType) {
+    DocumentEvent event(m_pDocument, Event::eAfter);
+    DocumentEventSource::get()->fireDocumentHalfOpened(&event);
+  }
+  if (GeneralOptionGroup::isOpenAsDirty() && !assets.empty()) assets.front()->markDirty(/*newRevision*/ true);
+}
+
+void Document::loadAllPersistedSegments(Status& status) { AssetDataLoader(this).load(status); }
+
+void Document::loadAllPersistedSegments(const std::vector<Document*>& documents, Status& status) {
+  AssetDataLoader(documents).load(status);
+}
+}

@@ -1,0 +1,59 @@
+#pragma once
+// Opens several documents in one call, side by side when the options allow it.
+#include "Platform/Base/Status.h"
+
+#include <boost/filesystem/path.hpp>
+#include <memory>
+#include <vector>
+
+namespace Qv {
+class Document;
+class DocumentNode;
+
+class DocumentOpener {
+public:
+  enum EOpenOption {    // to be combined
+    eLoadSegments = 1,  // with all their entities
+    eForceWait = 2,     // each is announced when all are open
+    eForceNotUseMT = 4
+  };
+
+  // Each is opened from the first path for the second one: a document opened for reference may be a copy.
+  DocumentOpener(const std::vector<boost::filesystem::path>& resolvedPaths,
+                 const std::vector<boost::filesystem::path>& toPaths, bool forReference);
+  DocumentOpener(std::vector<std::shared_ptr<DocumentNode>> nodes, bool forReference);
+
+  // Once. The status is replaced. When it is checked and holds an error, those that did open are closed again.
+  void open(Status&, EOpenOption, bool checkStatus);
+
+  unsigned documentsOpened() const { return static_cast<unsigned>(m_documents.size()); }
+  Document* documentOpened(unsigned i) const { return m_documents[i]; }  // null when it failed or was open already
+  const Status& documentStatus(unsigned i) const { return m_documentStatuses[i]; }
+  const Status& overallStatus() const { return m_status; }
+  const std::vector<boost::filesystem::path>& filesResolvedPath() const { return m_filesResolvedPath; }
+  const std::vector<boost::filesystem::path>& filesToPath() const { return m_filesToPath; }
+  bool multiThreaded() const { return m_bMultiThreaded; }
+  bool wereSegmentsLoaded() const { return m_bWereSegmentsLoaded; }
+  bool hasOpened() const { return m_bHasOpened; }
+  bool forceWait() const { return m_bForceWait; }
+  bool forceNotUseMT() const { return m_bForceNotUseMT; }
+
+private:
+  void openItem(std::size_t i);
+  void closeOpened();
+  void announce() const;
+
+  std::vector<boost::filesystem::path> m_filesResolvedPath;
+  std::vector<boost::filesystem::path> m_filesToPath;
+  std::vector<std::shared_ptr<DocumentNode>> m_nodes;
+  const bool m_bForReference;
+  std::vector<Document*> m_documents;
+  std::vector<Status> m_documentStatuses;
+  Status m_status;
+  bool m_bMultiThreaded = false;
+  bool m_bWereSegmentsLoaded = false;
+  bool m_bHasOpened = false;
+  bool m_bForceWait = false;
+  bool m_bForceNotUseMT = false;
+};
+}
