@@ -10,6 +10,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 
+#include <stdexcept>
+
 namespace Host {
 namespace {
 using namespace Qv;
@@ -64,10 +66,67 @@ protected:
     document->activeAsset()->fullyInitializeIfNeeded(status);
     makeCurrent(document);
     return {status.exitCode(),
-            status.isError()
-                ? status.toString()
-                : formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()),
+            status.isError() ? status.toString()
+                             : formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()),
             document};
+  }
+};
+
+// The document whose session-wide id is the parameter; an exception for any other id.
+Document* documentOf(const TextCommandParameters& parameters, unsigned index) {
+  Document* const document = DocumentMgr::get()->documentBySessionWideId(parameters.parameterAsInt(index));
+  if (!document) throw std::runtime_error("No document has the id " + ToHString(parameters[index]));
+  return document;
+}
+
+TextCommandResult resultOf(const Status& status) {
+  return {status.exitCode(), status.isError() ? status.toString() : L""};
+}
+
+class TextCmdDocumentSave : public TextCommand {
+public:
+  TextCmdDocumentSave()
+      : TextCommand(
+            L"Document", L"Save",
+            L"<path> <session-wide id> [/waitForUpload] Saves the document, with the changed ones it references", "",
+            false, false, MCPCmdType(0)) {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    Status status;
+    const bool saved = documentOf(parameters, 1)->save(status, nullptr);
+    if (!saved && !status.isError()) return {1, L"The document was not saved"};
+    return resultOf(status);
+  }
+};
+
+class TextCmdDocumentValidateMaterialsData : public TextCommand {
+public:
+  TextCmdDocumentValidateMaterialsData()
+      : TextCommand(L"Document", L"ValidateMaterialsData", L"Succeeds: designs have no materials here", "", false,
+                    false, MCPCmdType(0)) {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters&) override { return {}; }
+};
+
+class TextCmdAssetActivate : public TextCommand {
+public:
+  TextCmdAssetActivate()
+      : TextCommand(L"Asset", L"Activate", L"<asset name> <path> Makes an asset of the document the active one", "",
+                    false, false, MCPCmdType(0)) {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    if (parameters.parameters() < 2) return {1, L"An asset name and a path are needed"};
+    const unsigned last = parameters.parameters() - 1;
+    std::wstring name = parameters[0];  // without quotes, whatever blanks it has
+    for (unsigned i = 1; i < last; ++i) name += L' ' + parameters[i];
+    Document* const document = DocumentMgr::get()->document(parameters[last]);
+    Asset* const asset = document ? document->asset(name) : nullptr;
+    if (!asset || !document->activeAsset(asset)) return {1, formatText(L"No asset %1% can be made active", name)};
+    makeCurrent(document);
+    return {};
   }
 };
 
@@ -78,9 +137,8 @@ public:
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
-    Document* const document = DocumentMgr::get()->documentBySessionWideId(parameters.parameterAsInt(0));
-    if (!document) return {1, formatText(L"No document has the id %1%", parameters[0])};
-    return document->close() ? TextCommandResult(0, L"") : TextCommandResult(1, L"The document stays open");
+    return documentOf(parameters, 0)->close() ? TextCommandResult(0, L"")
+                                              : TextCommandResult(1, L"The document stays open");
   }
 };
 }
@@ -88,7 +146,10 @@ protected:
 void registerDocumentCommands() {
   static TextCmdDocumentCreate create;
   static TextCmdDocumentOpen open;
+  static TextCmdDocumentSave save;
   static TextCmdDocumentClose close;
+  static TextCmdDocumentValidateMaterialsData validateMaterialsData;
+  static TextCmdAssetActivate activate;
 }
 
 // Those that others hold locked close with the last of these.

@@ -1,6 +1,6 @@
 #pragma once
 
 namespace Host {
-void registerDocumentCommands();  // those of the application's own group "Document"
+void registerDocumentCommands();  // those of the application itself
 void closeAllDocuments();
 }
