@@ -4,8 +4,39 @@
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/IEntityObserver.h"
 #include "DataModel/entity/TextCommands/TextCmdEntityChange.h"
+#include "DataModel/entity/UnitTests/EntityEventsUnitTests.h"
+#include "DataModel/entity/UnitTests/EntityNameValueMapUnitTest.h"
+#include "DataModel/entity/UnitTests/EntityTransactionUnitTest.h"
 
 namespace Qv {
+namespace {
+void registerUnitTests() {
+  static TestcrossDocEntityObserverUnitTest crossDocObserver;
+  static TestderivedEntityObserverUnitTest derivedObserver;
+  static TestentityEventsUnitTest events;
+  static TestentityObserverUnitTest observer;
+
+  static TestEntityNameValueMapAbortUnitTest nameValueMapAbort;
+  static TestEntityNameValueMapUnitTestInBinary nameValueMapInBinary;
+  static TestEntityNameValueMapValueMetaTypeUnitTest nameValueMapValueMetaType;
+  static TestEntityNameValueMapVectorUnitTest nameValueMapVector;
+
+  static TestCompressEntityBulletinsBasicUnitTest compressBasic;
+  static TestCompressEntityBulletinsComplexUnitTest compressComplex;
+  static TestEntityTransactionLoadNoTargetRefUnitTest loadNoTargetRef;
+  static TestEntityTransactionMergeBulletinUnitTest mergeBulletin;
+  static TestEntityTransactionNameValueMapUnitTest nameValueMap;
+  static TestEntityTransactionRootEntityUnitTest rootEntity;
+  static TestEntityTransactionnonRootEntityUnitTest nonRootEntity;
+  static TestentityTransactionMgrUnitTest0 transactionMgr0;
+  static TestentityTransactionMgrUnitTest1 transactionMgr1;
+  static TestentityTransactionMgrUnitTest2 transactionMgr2;
+  static TestentityTransactionMgrUnitTest3 transactionMgr3;
+  static TestentityTransactionMgrUnitTest4 transactionMgr4;
+  static TestentityTransactionMgrUnitTest5 transactionMgr5;
+}
+}
+
 void registerEntity() {
   static InterfaceRegister changeSummarizer("Qv::EntityChangeSummarizer",
                                             &EntityChangeSummarizer::queryInterfaceOrGetInterfaces);
@@ -17,5 +48,6 @@ void registerEntity() {
   static InterfaceRegister otherObserver("Qv::INonTxdEntityObserver",
                                          &INonTxdEntityObserver::queryInterfaceOrGetInterfaces);
   static InterfaceRegister metaTypeFilter("Qv::MetaTypeFilter", &MetaTypeFilter::queryInterfaceOrGetInterfaces);
+  registerUnitTests();
 }
 }

@@ -1,0 +1,193 @@
+#include "DataModel/entity/UnitTests/EntityEventsUnitTests.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/MemberSet/Samples/PeopleSamples.h"
+#include "DataModel/MemberSet/Samples/Student.h"
+#include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/UnitTestUtils.h"
+#include "Platform/Commands/TestFiles.h"
+
+namespace Qv {
+namespace {
+constexpr const char* c_sourcePath = "DataModel/entity/UnitTests/EntityEventsUnitTests";
+constexpr const wchar_t* c_dataModel = L"VelkornCore | Acceptance | DataModel";
+constexpr const wchar_t* c_buildAcceptance = L"BuildAcceptance | Acceptance";
+
+StrongRef<Manager> makeManager(Segment* pSegment, const std::wstring& name, const std::string& ssn,
+                               unsigned short age = 40) {
+  return Manager::make(pSegment, name, ssn, true, age, Date(2000, 4, 1), 15000, L"Build", nullptr);
+}
+
+StrongRef<Worker> makeWorker(Segment* pSegment) {
+  return Worker::make(pSegment, L"Worker", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr);
+}
+}
+
+TestentityObserverUnitTest::TestentityObserverUnitTest()
+    : UnitTest(c_buildAcceptance, "entityObserverUnitTest", c_sourcePath, 300, "", {}) {}
+
+void TestentityObserverUnitTest::run() {
+  const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
+  const StrongRef<Manager> pManager1 = makeManager(finder.primarySegment(), L"Manager1", "1");
+  StrongRef<Manager> pManager2 = makeManager(finder.primarySegment(), L"Manager2", "2", 80);
+  const StrongRef<Worker> pWorker = makeWorker(finder.primarySegment());
+  pManager1->subscribe(pWorker.target());
+  QV_ASSERT(!pWorker->changeEntity());
+  pManager1->age(41);
+  QV_ASSERT(pWorker->changeEntity() == pManager1);
+  pManager2->age(81);
+  QV_ASSERT(pWorker->changeEntity() == pManager1);
+  pManager2->subscribe(pWorker.target());
+  pManager2->age(82);
+  QV_ASSERT(pWorker->changeEntity() == pManager2);
+  pManager1->unsubscribe(pWorker.target());
+  pManager2->age(83);
+  QV_ASSERT(pWorker->changeEntity() == pManager2);
+  pManager1->age(42);
+  QV_ASSERT(pWorker->changeEntity() == pManager2);
+  pManager2 = nullptr;
+  QV_ASSERT(!pWorker->changeEntity());
+}
+
+TestderivedEntityObserverUnitTest::TestderivedEntityObserverUnitTest()
+    : UnitTest(c_dataModel, "derivedEntityObserverUnitTest", c_sourcePath, 0, "", {}) {}
+
+void TestderivedEntityObserverUnitTest::run() {
+  const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
+  StrongRef<Manager> pManager = makeManager(finder.primarySegment(), L"Manager", "1");
+  const StrongRef<Worker> pWorker = makeWorker(finder.primarySegment());
+  const StrongRef<Student> pStudent =
+      Student::make(finder.primarySegment(), L"Student", "ssn", true, 10, true, 5, 1, 1, true, 1, 1, 11, 11.0f, 1.1);
+  pManager->subscribe(pWorker.target());
+  pManager->subscribe(static_cast<IEntityObserver*>(pStudent->queryInterface(IEntityObserver::interfaceId())));
+  QV_ASSERT(!pStudent->theAngryManager());
+  pManager->age(41);
+  QV_ASSERT(pWorker->changeEntity() == pManager);
+  QV_ASSERT(!pStudent->theAngryManager());
+  pManager->getAngry();
+  QV_ASSERT(pStudent->theAngryManager() == pManager);
+  pManager = nullptr;
+  QV_ASSERT(!pStudent->theAngryManager());
+  QV_ASSERT(!pWorker->changeEntity());
+}
+
+TestentityEventsUnitTest::TestentityEventsUnitTest()
+    : UnitTest(c_buildAcceptance, "entityEventsUnitTest", c_sourcePath, 300, "", {}) {}
+
+void TestentityEventsUnitTest::run() {
+  const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
+  Segment* const pSegment = finder.primarySegment();
+  EntityEventSource* const pSource = pSegment->entityEventSource();
+  WorkerObserver* const pWorkerObserver = WorkerObserver::get();
+  pSource->subscribe(pWorkerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
+
+  StrongRef<Manager> pManager = makeManager(pSegment, L"Manager", "123");
+  QV_ASSERT(pWorkerObserver->nullResult());
+  StrongRef<Worker> pWorker = makeWorker(pSegment);
+  QV_ASSERT(pWorkerObserver->result() == WorkerObserver::postCreateResult());
+  pWorkerObserver->clearResult();
+  pWorker->age(36);
+  QV_ASSERT(pWorkerObserver->result() ==
+            std::wstring(WorkerObserver::preChangeResult()) + WorkerObserver::postChangeResult());
+  pWorkerObserver->clearResult();
+  pWorker = nullptr;
+  QV_ASSERT(pWorkerObserver->result() == WorkerObserver::preDeleteResult());
+  pWorkerObserver->clearResult();
+  pManager = nullptr;
+  QV_ASSERT(pWorkerObserver->nullResult());
+
+  pSource->unsubscribe(pWorkerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
+  pWorker = makeWorker(pSegment);
+  QV_ASSERT(pWorkerObserver->nullResult());
+  pWorker->age(36);
+  QV_ASSERT(pWorkerObserver->nullResult());
+  pWorker = nullptr;
+  QV_ASSERT(pWorkerObserver->nullResult());
+}
+
+namespace {
+struct People {  // of an asset with sample data: the top manager, the second one, and the three workers
+  StrongRef<Manager> T, S;
+  StrongRef<Worker> X, Y, Z;
+};
+
+People peopleOf(UnitTestUtils& utils, const Document* document, unsigned asset) {
+  People people;
+  if (document && asset < document->assets())
+    utils.getDataInAsset(document->asset(asset), people.T, people.S, people.X, people.Y, people.Z);
+  QV_ASSERT_AS("the sample is complete", people.T && people.S && people.X && people.Y && people.Z);
+  return people;
+}
+
+bool isObservedBy(const StrongRef<Manager>& manager, const std::vector<StrongRef<Worker>>& workers) {
+  std::vector<IEntityObserver*> observers, expected;
+  manager->entityObservers(observers);
+  for (const StrongRef<Worker>& worker : workers) expected.push_back(worker.target());
+  return observers == expected;
+}
+}
+
+TestcrossDocEntityObserverUnitTest::TestcrossDocEntityObserverUnitTest()
+    : UnitTest(c_dataModel, "crossDocEntityObserverUnitTest", c_sourcePath, 0, "", {}) {}
+
+void TestcrossDocEntityObserverUnitTest::run() {
+  const TemporaryFile fileA(L"zip"), fileB(L"zip");
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  Document* documentA = utils.createServerDocument(fileA, 2, /*withSample*/ true);
+  Document* documentB = utils.createServerDocument(fileB, 1, /*withSample*/ true);
+  {
+    const People a1 = peopleOf(utils, documentA, 0), a2 = peopleOf(utils, documentA, 1);
+    peopleOf(utils, documentB, 0);
+    a1.S->subscribe(a1.Y.target());
+    a2.S->subscribe(a2.Y.target());
+    a1.S->subscribe(a1.Z.target());
+    a2.S->subscribe(a2.Z.target());
+    a1.T->subscribe(a1.X.target());
+    a2.T->subscribe(a2.X.target());
+    a2.T->subscribe(a1.X.target());
+    a1.S->subscribe(a1.X.target());
+    a2.S->subscribe(a1.X.target());
+
+    // Told by each, and by nobody else
+    const auto change = [](const StrongRef<Manager>& manager, const std::vector<StrongRef<Worker>>& observers) {
+      manager->age(39);
+      for (const StrongRef<Worker>& observer : observers) {
+        QV_ASSERT(observer->changeEntity() == manager);
+        observer->resetChangeEntity();
+      }
+    };
+    change(a1.T, {a1.X});
+    change(a1.S, {a1.Y, a1.Z, a1.X});
+    change(a2.T, {a1.X, a2.X});
+    change(a2.S, {a2.Y, a2.Z, a1.X});
+
+    std::vector<IEntityObserver*> observers;
+    a2.T->entityObservers(observers);
+    QV_ASSERT(observers.size() == 2);
+    a2.T->unsubscribe(a2.X.target());
+    QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.T, {a1.X}));
+  }
+  utils.saveDocument(documentA, /*binary*/ true, /*waitForUpload*/ false);
+  utils.saveDocument(documentB, /*binary*/ true, /*waitForUpload*/ false);
+  utils.closeServerDocument(documentA);
+  utils.closeServerDocument(documentB);
+  documentA = utils.openServerDocument(fileA, /*fullyLoad*/ true);
+  documentB = utils.openServerDocument(fileB, /*fullyLoad*/ true);
+
+  People a1 = peopleOf(utils, documentA, 0);
+  const People a2 = peopleOf(utils, documentA, 1);
+  peopleOf(utils, documentB, 0);
+  if (!a1.T || !a2.T) return;
+  QV_ASSERT_AS("the observers of S1 are Y1, Z1, X1", isObservedBy(a1.S, {a1.Y, a1.Z, a1.X}));
+  QV_ASSERT_AS("the observer of T1 is X1", isObservedBy(a1.T, {a1.X}));
+  QV_ASSERT_AS("the observers of S2 are Y2, Z2, X1", isObservedBy(a2.S, {a2.Y, a2.Z, a1.X}));
+  QV_ASSERT_AS("the observer of T2 is X1", isObservedBy(a2.T, {a1.X}));
+  documentA->asset(0u)->segment(SegmentType::eDesign)->removeRoot(PeopleSamples::topManagerRoot);
+  a1.T = nullptr;
+  a1.S->resetManagedBy();
+  QV_ASSERT(!a1.X->changeEntity());
+}
+}
