@@ -7,6 +7,7 @@
 #include "Platform/Commands/Scripting.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/Event.h"
+#include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
 
@@ -20,6 +21,11 @@ Session::Session(const Settings& settings) : m_settings(settings) {
   useOwnFolders();
   // It would override the flag that tests of segments switch.
   if (m_settings.testing) unsetenv("BrowserSegmentationEnabled");
+  if (m_settings.oneThread) {
+    Qv::MultiThreadOptionGroup::multiThreadLoad(false);
+    Qv::MultiThreadOptionGroup::multiThreadSave(false);
+    Qv::MultiThreadOptionGroup::multiThread(false);
+  }
   startApplication();
   Qv::Initializer::runAll();
   pump();

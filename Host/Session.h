@@ -7,6 +7,7 @@ struct Settings {
   boost::filesystem::path home;  // where user data goes; empty: the user's own, or a new folder for a test run
   bool testing = false;
   bool keepFiles = false;  // test files stay
+  bool oneThread = false;  // documents are loaded and saved without workers
 };
 
 class Session {

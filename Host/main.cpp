@@ -26,6 +26,7 @@ constexpr const char* usage =
 
   --home DIR                 keeps user data in DIR; a test run has a folder of its own otherwise
   --keep                     keeps the files of tests
+  --one-thread               loads and saves documents without parallel work
 )";
 
 struct Call {
@@ -41,6 +42,8 @@ bool parse(const std::vector<std::string>& words, Call& call) {
       call.arguments.push_back(word);
     } else if (word == "--keep") {
       call.settings.keepFiles = true;
+    } else if (word == "--one-thread") {
+      call.settings.oneThread = true;
     } else if (word == "--home") {
       if (++i == words.size()) return false;
       call.settings.home = words[i];
