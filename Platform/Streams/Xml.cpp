@@ -6,13 +6,10 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/XmlNames.h"
+#include "Platform/Streams/XmlTexts.h"
 #include "Platform/Streams/Zip/File.h"
 
-#include <charconv>
-#include <cstring>
 #include <pugixml.hpp>
-#include <system_error>
-#include <type_traits>
 
 namespace Qv {
 namespace {
@@ -27,6 +24,11 @@ pugi::xml_node elementFrom(pugi::xml_node node) {
 }
 
 pugi::xml_node unattached(pugi::xml_node node) { return node.root().first_child(); }
+
+template <class Target>
+void setValue(Target target, const std::string& text) {
+  isXmlText(text) ? target.set_value(text.c_str()) : target.set_value(toXmlText(text).c_str());
+}
 
 struct TextWriter : pugi::xml_writer {
   std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
@@ -50,8 +52,8 @@ XMLAttributeProxy::XMLAttributeProxy(pugi::xml_node_struct* node, const XMLStrin
 
 bool XMLAttributeProxy::exists() const { return m_attribute != nullptr; }
 const char* XMLAttributeProxy::value() const { return pugi::xml_attribute(m_attribute).value(); }
-std::string XMLAttributeProxy::asHStr() const { return value(); }
-std::wstring XMLAttributeProxy::asStr() const { return ToIString(value()); }
+std::string XMLAttributeProxy::asHStr() const { return fromXmlText(value()); }
+std::wstring XMLAttributeProxy::asStr() const { return ToIString(asHStr()); }
 boost::uuids::uuid XMLAttributeProxy::asUuid() const { return fromString(asHStr()); }
 
 namespace {
@@ -62,24 +64,15 @@ namespace {
 }
 }
 
-// Not by the library's own functions, which follow the process's locale.
 template <class T>
 T XMLAttributeProxy::number() const {
-  if (!m_attribute) return 0;
-  const char *text = value(), *end = text + std::strlen(text);
   T number{};
-  const auto [stop, error] = std::from_chars(text, end, number);
-  if (error != std::errc() || stop != end) throwUnreadable(pugi::xml_attribute(m_attribute));
+  if (m_attribute && !numberFromText(value(), number)) throwUnreadable(pugi::xml_attribute(m_attribute));
   return number;
 }
 
-bool XMLAttributeProxy::asBool() const {
-  const std::string_view text = value();
-  if (text == "1" || text == "true") return true;
-  if (!m_attribute || text == "0" || text == "false") return false;
-  throwUnreadable(pugi::xml_attribute(m_attribute));
-}
-char XMLAttributeProxy::asInt8() const { return static_cast<char>(number<signed char>()); }
+bool XMLAttributeProxy::asBool() const { return number<bool>(); }
+char XMLAttributeProxy::asInt8() const { return number<char>(); }
 short XMLAttributeProxy::asInt16() const { return number<short>(); }
 int XMLAttributeProxy::asInt32() const { return number<int>(); }
 long long XMLAttributeProxy::asInt64() const { return number<long long>(); }
@@ -90,46 +83,54 @@ unsigned long long XMLAttributeProxy::asUint64() const { return number<unsigned 
 float XMLAttributeProxy::asFloat() const { return number<float>(); }
 double XMLAttributeProxy::asDouble() const { return number<double>(); }
 
-XMLAttributeProxy& XMLAttributeProxy::assign(const char* value) {
+XMLAttributeProxy& XMLAttributeProxy::assign(const std::string& value) {
   pugi::xml_node node(m_node);
   if (!m_attribute && !m_name.empty()) {
     pugi::xml_attribute attribute = node.attribute(m_name.c_str());  // another proxy may have made it
     if (!attribute) attribute = node.append_attribute(m_name.c_str());
     m_attribute = attribute.internal_object();
   }
-  pugi::xml_attribute(m_attribute).set_value(value);
+  setValue(pugi::xml_attribute(m_attribute), value);
   return *this;
 }
 
-template <class T>
-XMLAttributeProxy& XMLAttributeProxy::assignNumber(T value) {
-  char text[40];
-  std::to_chars_result end{};
-  if constexpr (std::is_floating_point_v<T>)
-    end = std::to_chars(text, std::end(text), value, std::chars_format::general, sizeof(T) == sizeof(float) ? 9 : 17);
-  else
-    end = std::to_chars(text, std::end(text), value);
-  *end.ptr = '\0';
-  return assign(text);
+#define X(T) \
+  XMLAttributeProxy& XMLAttributeProxy::operator=(T value) { return assign(numberToText(value)); }
+QV_STREAM_TYPES(X)
+#undef X
+XMLAttributeProxy& XMLAttributeProxy::operator=(long value) { return *this = static_cast<long long>(value); }
+XMLAttributeProxy& XMLAttributeProxy::operator=(unsigned long value) {
+  return *this = static_cast<unsigned long long>(value);
+}
+XMLAttributeProxy& XMLAttributeProxy::operator=(const char* text) { return assign(text); }
+XMLAttributeProxy& XMLAttributeProxy::operator=(const wchar_t* text) { return assign(ToHString(text)); }
+XMLAttributeProxy& XMLAttributeProxy::operator=(const std::string& text) { return assign(text); }
+XMLAttributeProxy& XMLAttributeProxy::operator=(const std::wstring& text) { return assign(ToHString(text)); }
+XMLAttributeProxy& XMLAttributeProxy::operator=(const XMLString& text) { return assign(text.narrow()); }
+XMLAttributeProxy& XMLAttributeProxy::operator=(const boost::uuids::uuid& uuid) { return assign(HStringfromUuid(uuid)); }
+
+XMLAttributeIndex::XMLAttributeIndex(const XMLNode& node)
+    : m_first(pugi::xml_node(node.m_node).first_attribute().internal_object()), m_next(m_first) {}
+
+unsigned int XMLAttributeIndex::size() const {
+  unsigned int count = 0;
+  for (pugi::xml_attribute each(m_first); each; each = each.next_attribute()) ++count;
+  return count;
 }
 
-XMLAttributeProxy& XMLAttributeProxy::operator=(bool value) { return assign(value ? "1" : "0"); }
-XMLAttributeProxy& XMLAttributeProxy::operator=(char value) { return assignNumber(int{value}); }
-XMLAttributeProxy& XMLAttributeProxy::operator=(unsigned char value) { return assignNumber(int{value}); }
-#define X(T) \
-  XMLAttributeProxy& XMLAttributeProxy::operator=(T value) { return assignNumber(value); }
-X(double)
-X(float) X(unsigned long long) X(unsigned int) X(unsigned short) X(long long) X(int) X(short) X(long) X(unsigned long)
-#undef X
-    XMLAttributeProxy& XMLAttributeProxy::operator=(const char* text) {
-  return assign(text);
-}
-XMLAttributeProxy& XMLAttributeProxy::operator=(const wchar_t* text) { return assign(ToHString(text).c_str()); }
-XMLAttributeProxy& XMLAttributeProxy::operator=(const std::string& text) { return assign(text.c_str()); }
-XMLAttributeProxy& XMLAttributeProxy::operator=(const std::wstring& text) { return assign(ToHString(text).c_str()); }
-XMLAttributeProxy& XMLAttributeProxy::operator=(const XMLString& text) { return assign(text.narrow().c_str()); }
-XMLAttributeProxy& XMLAttributeProxy::operator=(const boost::uuids::uuid& uuid) {
-  return assign(HStringfromUuid(uuid).c_str());
+bool XMLAttributeIndex::find(const std::string& name, std::string& value) {
+  pugi::xml_attribute found(m_next);
+  if (name != found.name()) {
+    if (m_byName.empty())
+      for (pugi::xml_attribute each(m_first); each; each = each.next_attribute())
+        m_byName.emplace(each.name(), each.internal_object());
+    const auto known = m_byName.find(name);
+    if (known == m_byName.end()) return false;
+    found = pugi::xml_attribute(known->second);
+  }
+  m_next = found.next_attribute().internal_object();
+  value = fromXmlText(found.value());
+  return true;
 }
 
 // ---- elements ----
@@ -137,11 +138,14 @@ XMLAttributeProxy& XMLAttributeProxy::operator=(const boost::uuids::uuid& uuid) 
 bool XMLNode::exists() const { return m_node != nullptr; }
 XMLString XMLNode::key() const { return ToIString(pugi::xml_node(m_node).name()); }
 
-std::wstring XMLNode::text() const {
+bool XMLNode::isNamed(const std::string& name) const { return name == pugi::xml_node(m_node).name(); }
+
+std::wstring XMLNode::text() const { return ToIString(narrowText()); }
+std::string XMLNode::narrowText() const {
   std::string text;
   for (pugi::xml_node child : pugi::xml_node(m_node))
     if (child.type() == pugi::node_pcdata || child.type() == pugi::node_cdata) text += child.value();
-  return ToIString(text);
+  return fromXmlText(std::move(text));
 }
 
 unsigned int XMLNode::childNodes() const {
@@ -178,6 +182,11 @@ XMLNode XMLNode::lastChild() const {
 void XMLNode::pushBack(const XMLNode& child) {
   if (m_node && child.m_node) QV_CHECK(pugi::xml_node(m_node).append_move(pugi::xml_node(child.m_node)));
 }
+XMLNode XMLNode::appendChild(const std::string& name, const std::string& text) {
+  pugi::xml_node child = pugi::xml_node(m_node).append_child(name.c_str());
+  if (!text.empty()) setValue(child.append_child(pugi::node_pcdata), text);
+  return XMLNode(child.internal_object());
+}
 bool XMLNode::removeChild(const XMLNode& child) {
   pugi::xml_node node(child.m_node);
   if (!m_node || node.parent() != pugi::xml_node(m_node)) return false;
@@ -188,8 +197,11 @@ XMLAttributeProxy XMLNode::operator[](const XMLString& name) const { return XMLA
 std::vector<XMLAttribute> XMLNode::attributes() const {
   std::vector<XMLAttribute> attributes;
   for (pugi::xml_attribute each : pugi::xml_node(m_node).attributes())
-    attributes.push_back(XMLAttribute(fromXmlName(ToIString(each.name())), ToIString(each.value())));
+    attributes.push_back(XMLAttribute(fromXmlName(ToIString(each.name())), ToIString(fromXmlText(each.value()))));
   return attributes;
+}
+void XMLNode::appendAttribute(const std::string& name, const std::string& value) {
+  setValue(pugi::xml_node(m_node).append_attribute(name.c_str()), value);
 }
 bool XMLNode::removeAttribute(const XMLString& name) {
   return pugi::xml_node(m_node).remove_attribute(pugi::xml_attribute((*this)[name].m_attribute));
@@ -270,7 +282,7 @@ XMLNode XMLDocument::createNode(const XMLString& name) {
 }
 XMLNode XMLDocument::createNode(const XMLString& name, const std::wstring& text) {
   const XMLNode node = createNode(name);
-  if (!text.empty()) pugi::xml_node(node.m_node).append_child(pugi::node_pcdata).set_value(ToHString(text).c_str());
+  if (!text.empty()) setValue(pugi::xml_node(node.m_node).append_child(pugi::node_pcdata), ToHString(text));
   return node;
 }
 XMLNode XMLDocument::importNode(const XMLNode& ofAnotherDocument) {

@@ -78,6 +78,40 @@ TEST_F(Xml, textsComeBackUnchanged) {
   EXPECT_FALSE(node.exists());
 }
 
+// What XML can't hold is written in a way that any XML parser reads.
+TEST_F(Xml, anyBytesComeBack) {
+  std::string all;
+  for (int byte = 0; byte < 256; ++byte) all += static_cast<char>(byte);
+  const std::string texts[] = {all, std::string(3, '\0'), "\xEF\xB7", "\xEF\xB7\x90\xEF\xB7\xA1", "\xED\xA0\x80",
+                               "\xF0\x9F\x98\x80\xFF", "\xC3", "\xEF\xBF\xBF"};
+  for (const std::string& text : texts) {
+    XMLNode node = root.appendChild("Text", text);
+    node.appendAttribute("a", text);
+    node[L"b"] = text;
+  }
+  EXPECT_EQ(document.toText().find("&#01;"), std::string::npos);
+  XMLNode node = reread().child(0);
+  for (const std::string& text : texts) {
+    EXPECT_EQ(node.narrowText(), text);
+    EXPECT_EQ(node[L"a"].asHStr(), text);
+    EXPECT_EQ(node[L"b"].asHStr(), text);
+    node = node.nextSibling();
+  }
+}
+
+TEST_F(Xml, manyAttributesInAnyOrder) {
+  constexpr int kMany = 50000;
+  for (int i = 0; i < kMany; ++i) root.appendAttribute("M" + std::to_string(i), std::to_string(i));
+  XMLAttributeIndex attributes(reread());
+  EXPECT_EQ(attributes.size(), kMany);
+  std::string value = "none";
+  EXPECT_FALSE(attributes.find("M", value) || XMLAttributeIndex().find("M0", value));
+  EXPECT_EQ(value, "none");
+  for (int step : {1, -1})
+    for (int i = step < 0 ? kMany - 1 : 0; i >= 0 && i < kMany; i += step)
+      ASSERT_TRUE(attributes.find("M" + std::to_string(i), value) && value == std::to_string(i)) << i;
+}
+
 TEST_F(Xml, elementsMoveAndKeepTheirHandles) {
   XMLNode a = document.createNode(L"A"), b = document.createNode(L"B"), c = document.createNode(L"C");
   EXPECT_FALSE(a.nextSibling().exists());
