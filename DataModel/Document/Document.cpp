@@ -13,6 +13,8 @@
 #include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
@@ -211,7 +213,11 @@ void Document::url(const std::wstring& url) { m_pImpl->url(url); }
 bool Document::isCloud() const { return m_pImpl->isCloud(); }
 void Document::isCloud(bool cloud) { m_pImpl->isCloud(cloud); }
 bool Document::isCloudTipVersion() const { return VersionPluginsService::get()->isCloudTip(ToHString(url())); }
+bool Document::isTipVersion() const { return !Utility::hasNewerVersion(this); }
 std::wstring Document::factoryLineageUrl() const { return metaData()->factoryLineageUrl(path()); }
+std::wstring Document::factoryVersionUrl() const {
+  return IConfigMemberUtil::get()->getConfigDesignVersionUrnFromConfigMember(path(), false);
+}
 std::wstring Document::factoryLocalPath() const { return metaData()->factoryLocalPath(path()); }
 unsigned Document::localFileVersion() const { return metaData()->localFileVersion(path()); }
 std::wstring Document::configRowID() const { return metaData()->configRowID(path()); }
@@ -227,6 +233,9 @@ QV_GUARDED(sourceVersionUrn, sourceVersionUrn(const std::string& newValue), std:
 QV_GUARDED(newRootPartNumber, newRootPartNumber(const std::string& newValue), std::string, newRootPartNumber)
 QV_GUARDED(resolutionTime, setResolutionTime(const std::string& newValue), std::string, resolutionTime)
 QV_GUARDED(composition, setComposition(eComposition newValue), eComposition, composition)
+bool Document::isConfiguredDesign(bool flag) const {
+  return IConfigMemberUtil::get()->isConfigurationDesign(*this, flag);
+}
 QV_GUARDED(isConfigMember, setIsConfigMember(bool newValue), bool, configMember)
 #undef QV_GUARDED
 bool Document::openedAtHistoricalTime() const {

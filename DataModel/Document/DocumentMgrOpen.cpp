@@ -1,4 +1,5 @@
 // Opening documents: one that is open already is found again.
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -17,6 +18,8 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/Tasks.h"
 
+#include <boost/filesystem/operations.hpp>
+
 namespace Qv {
 Document* DocumentMgr::open(const std::wstring& path, Status& status, std::shared_ptr<RelationshipGraph> graph) {
   return open(path, /*noUI*/ false, /*noGraphics*/ false, status, std::move(graph));
@@ -34,6 +37,20 @@ Document* DocumentMgr::open(const std::wstring& path, bool noUI, bool noGraphics
   Document* const document =
       m_pImpl->open(nodePath.empty() ? path : nodePath, noUI, noGraphics, status, alreadyOpen, node);
   if (document && !alreadyOpen) {
+    const TopLevelDocumentBeingOpened topLevel(document);
+    document->impl()->postOpen();
+  }
+  return document;
+}
+
+// The file is a template: it is opened and becomes a new document, which has no path and an identifier of its own.
+Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) {
+  QV_CHECK(!templatePath.empty());
+  Document* const document = DocumentImpl::makeByOpen(templatePath, templatePath, /*noUI*/ false, /*noGraphics*/ false,
+                                                      status, /*node*/ nullptr);
+  if (!QV_CHECK(document)) return nullptr;
+  m_pImpl->addDocument(document, /*path*/ nullptr, /*newIdentity*/ true, /*timeStamp*/ {});
+  if (!status.isError()) {
     const TopLevelDocumentBeingOpened topLevel(document);
     document->impl()->postOpen();
   }
@@ -93,5 +110,29 @@ std::pair<bool, std::string> DocumentMgr::readDocumentGuidFromDisk(const std::ws
   DocumentManifest manifest;
   if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
   return {true, HStringfromUuid(manifest.m_docIdentifier)};
+}
+
+bool DocumentMgr::getAllAssetTypeFromDoc(const std::wstring& path, std::set<std::string>& typeIdentifiers) const {
+  boost::system::error_code error;
+  if (!boost::filesystem::exists(path, error)) return false;
+  typeIdentifiers.clear();
+  if (const Document* const document = bestDocument(path)) {
+    for (unsigned i = 0; i < document->allAssets(); ++i)
+      typeIdentifiers.insert(document->allAsset(i)->assetTypeIdentifier());
+    return true;
+  }
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path, status);
+  if (!package) return false;
+  const ZipFolder* const root = package->getRoot();
+  try {
+    for (unsigned i = 0; i < root->folders(); ++i) {
+      ZipPart* const manifest = root->folder(i)->getPart(L"Manifest.dat");
+      std::string type;
+      if (!QV_CHECK(manifest) || !AssetManifestLoader::getAssetTypeId(manifest, type)) return false;
+      typeIdentifiers.insert(type);
+    }
+    return true;
+  } catch (const std::exception&) { return false; }  // a manifest is cut
 }
 }

@@ -3,6 +3,9 @@
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/PathInfo.h"
 
+#include <charconv>
+#include <stdexcept>
+
 namespace Qv {
 namespace {
 constexpr std::wstring_view xRefFolder = L"_XRef_";
@@ -44,6 +47,19 @@ std::wstring LinkUtility::getContextFolderFilePath(const std::wstring& path) {
   popComponent(rest);
   const auto folder = popComponent(rest);
   return containsIgnoreCase(popComponent(rest), xRefFolder) ? std::wstring(folder) : std::wstring();
+}
+
+std::uint32_t LinkUtility::versionNumFromVersionURI(const std::string& uri) {
+  constexpr std::string_view key = "version=";
+  const std::size_t digits = uri.find_last_not_of("0123456789") + 1;  // 0 for an address of digits alone
+  const bool isVersion = digits > key.size() && digits < uri.size() &&
+                         std::string_view(uri).substr(0, digits).ends_with(key) &&
+                         uri.find_first_of(" \t\n\v\f\r") == uri.npos;
+  if (!isVersion) throw std::invalid_argument("Invalid Version URI.");
+  std::uint32_t number = 0;
+  if (std::from_chars(uri.data() + digits, uri.data() + uri.size(), number).ec != std::errc())
+    throw std::out_of_range("The version number is too large.");
+  return number;
 }
 
 std::uint64_t LinkUtility::filePathHash(const std::wstring& path) {

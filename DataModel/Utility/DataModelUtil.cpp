@@ -1,9 +1,12 @@
 #include "DataModel/Utility/DataModelUtil.h"
 
+#include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
+#include "Platform/Graph/GraphServices.h"
 
 namespace Qv::Utility {
 std::wstring ChangeTypeToString(EChangeType type) {
@@ -15,6 +18,16 @@ std::wstring ChangeTypeToString(EChangeType type) {
 }
 
 eComposition getDefaultComposition() { return openAsLatestEnabled() ? eComposition::eWorking : eComposition::eAsSaved; }
+
+bool hasNewerVersion(const Document* document) {
+  try {
+    const std::string url = ToHString(document->url());
+    const std::uint32_t current = url.empty() ? 0 : LinkUtility::versionNumFromVersionURI(url);
+    std::uint32_t latest = 0;
+    return VersionPluginsService::get()->getLatestKnownCloudNum(ToHString(document->lineageId()), latest) &&
+           current < latest;
+  } catch (const std::exception&) { return false; }
+}
 
 void trackErrorCodes(const std::wstring& event, const std::wstring& property, const std::wstring& value,
                      const std::string& errorCode) {
