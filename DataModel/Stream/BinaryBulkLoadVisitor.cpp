@@ -1,21 +1,17 @@
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
+#include <tbb/parallel_for.h>
+#include <tbb/parallel_reduce.h>
+#include <tbb/task_arena.h>
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/MemberSet/Member.h"
-#include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
-#include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
-#include "DataModel/entity/NameValueMap.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
-#include <tbb/parallel_for.h>
-#include <tbb/parallel_reduce.h>
-#include <tbb/task_arena.h>
 
 namespace Qv {
 namespace {
@@ -30,22 +26,28 @@ struct BinaryBulkLoadVisitor::Records : std::vector<Record> {
 };
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Segment* pSegment)
-    : m_pOwned(std::make_unique<Records>()), m_pRecords(m_pOwned.get()), m_pSegment(pSegment) {
+    : BulkLoadVisitor(pSegment),
+      m_pOwned(std::make_unique<Records>()),
+      m_pRecords(m_pOwned.get()),
+      m_pSegment(pSegment) {
   context().isLoadingCopiedAsset(pSegment->asset()->isLoadingCopiedAsset());
-  segment(pSegment);
-  followStrongRefs(false);
 }
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream)
-    : m_pSegment(pEntity->segment()), m_pStream(pStream), m_pCurrentStream(pStream), m_pEntityBeingLoaded(pEntity) {
+    : BulkLoadVisitor(pEntity->segment()),
+      m_pSegment(pEntity->segment()),
+      m_pStream(pStream),
+      m_pCurrentStream(pStream),
+      m_pEntityBeingLoaded(pEntity) {
   context().isUndoRedoOrAbort(true);
-  segment(m_pSegment);
-  followStrongRefs(false);
   readsDirectlyFrom(pStream);
 }
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split)
-    : Visitor(other, tbb::split()), m_pRecords(other.m_pRecords), m_pSegment(other.m_pSegment), m_pStream(other.m_pStream) {}
+    : BulkLoadVisitor(other, tbb::split()),
+      m_pRecords(other.m_pRecords),
+      m_pSegment(other.m_pSegment),
+      m_pStream(other.m_pStream) {}
 
 BinaryBulkLoadVisitor::~BinaryBulkLoadVisitor() = default;
 
@@ -104,12 +106,11 @@ void BinaryBulkLoadVisitor::buildEntities() {
   try {
     const tbb::blocked_range<std::size_t> all(0, m_pRecords->size(), grain);
     if (MultiThreadOptionGroup::multiThreadLoad())
-      tbb::this_task_arena::isolate([&] { tbb::parallel_for(all, build); });  // a waiting thread stays with this segment
+      tbb::this_task_arena::isolate(
+          [&] { tbb::parallel_for(all, build); });  // a waiting thread stays with this segment
     else
       build(all);
-  } catch (const Exception&) {
-    throw;
-  } catch (const std::exception&) {
+  } catch (const Exception&) { throw; } catch (const std::exception&) {
     throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!",
                     "Exception thrown while loading entity meta type information");
   }
@@ -182,42 +183,6 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* pSet, bool returnPass) {
     return {};
   }
   pMetaType->loadCommonDataInfo(pEntity, m_pCurrentStream, visitorContext());
-  return {};
-}
-
-VisitorResult BinaryBulkLoadVisitor::onVisit(Member* pMember, bool returnPass) {
-  void* const pData = pMember->realAddress(visitorContext());
-  if (!returnPass) {
-    pMember->meta()->load(pData, m_pCurrentStream, visitorContext());
-    return {};
-  }
-  pMember->meta()->postLoad(pData, visitorContext());
-  if (!visitorContext().isUndoRedoOrAbort() && visitorContext().isMigrating())
-    pMember->meta()->postMigrate(pData, m_pCurrentStream, visitorContext());
-  return {};
-}
-
-VisitorResult BinaryBulkLoadVisitor::onVisit(NestedMember* pMember, bool returnPass) {
-  if (!returnPass) {
-    pMember->meta()->load(pMember->data(), m_pCurrentStream, visitorContext());
-    return {};
-  }
-  pMember->meta()->postLoad(pMember->data(), visitorContext());
-  if (!visitorContext().isUndoRedoOrAbort() && visitorContext().isMigrating())
-    pMember->meta()->postMigrate(pMember->data(), m_pCurrentStream, visitorContext());
-  return {};
-}
-
-VisitorResult BinaryBulkLoadVisitor::onVisit(NameValueMap* pMap, bool returnPass) {
-  if (returnPass)
-    pMap->rekeyByName();
-  else
-    pMap->load(m_pCurrentStream, visitorContext());
-  return {};
-}
-
-VisitorResult BinaryBulkLoadVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
-  if (!returnPass) pHolder->load(m_pCurrentStream, visitorContext());
   return {};
 }
 }

@@ -1,17 +1,17 @@
 #pragma once
 // Reads what BinaryBulkSaveVisitor wrote.
-#include "DataModel/Refs/StrongRef.h"
-#include "DataModel/Visitor/Visitor.h"
-#include "Platform/Streams/Streams.h"
 #include <memory>
 #include <vector>
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Stream/BulkLoadVisitor.h"
+#include "Platform/Streams/Streams.h"
 
 namespace Qv {
 class Status;
 
 // A segment is read in two steps: all entities are made, then their members are read, so that references find their
 // targets. Both run on several threads when the options allow it; each entity is read by one, from a stream of its own.
-class BinaryBulkLoadVisitor : public Visitor {
+class BinaryBulkLoadVisitor : public BulkLoadVisitor {
 public:
   explicit BinaryBulkLoadVisitor(Segment* pSegment);  // after its meta stream has been read
   // For undo: gives an entity back the state that starts where the stream stands.
@@ -22,16 +22,11 @@ public:
   bool loadAnother(Entity* pEntity);  // for undo; false: no state can be read any more
   uint64 streamSize() const { return m_pStream ? m_pStream->size() : 0; }
 
-  bool wantsIntrinsicCollectionElementVisits() const override { return false; }
-  bool needVisitedCheck() const override { return false; }
-
 private:
-  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
-  VisitorResult onVisit(NameValueMap* pMap, bool returnPass) override;
-  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  using BulkLoadVisitor::onVisit;
   VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  const IReadStreamBase* stream() const override { return m_pCurrentStream; }
 
   struct Record {
     uint64 id;

@@ -1,0 +1,76 @@
+#include "DataModel/Stream/BulkSaveVisitor.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/MemberMetaType.h"
+#include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Visitor/ReachableEntitiesVisitor.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/NameValueMap.h"
+
+namespace Qv {
+BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment) : m_pSegment(pSegment) {
+  if (const SaveContext* const pSaveContext = pSegment->asset()->impl()->saveContext()) {
+    context().isCopyingAssetToDisk(pSaveContext->isCopyingAssetToDisk());
+    context().isCopyingAssetToDocument(pSaveContext->isCopyingAssetToDocument());
+  }
+  segment(pSegment);
+  followStrongRefs(false);
+}
+
+BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment, IVisitable* pEntity) : Visitor(pEntity), m_pSegment(pSegment) {
+  segment(pSegment);
+  followStrongRefs(false);
+}
+
+BulkSaveVisitor::~BulkSaveVisitor() = default;
+
+// Named values can refer to entities of other segments, which those segments write themselves.
+void BulkSaveVisitor::collectEntities() {
+  m_pEntities = std::make_unique<ReachableEntitiesVisitor>(m_pSegment);
+  m_pEntities->calculateResults(/*withLeaked*/ false);
+  for (const StatusCode& code : m_pEntities->visitorStatus().topLevelStatusCodes()) addStatus(code);
+  std::vector<Entity*> entities;
+  std::vector<IVisitable*> visitables;
+  entities.reserve(m_pEntities->reachableEntities().size());
+  visitables.reserve(m_pEntities->reachableEntities().size());
+  for (const StrongRef<Entity>& entity : m_pEntities->reachableEntities()) {
+    if (entity->segment() != m_pSegment) continue;
+    entities.push_back(entity.target());
+    visitables.push_back(Entity::extractIVisitable(entity.target()));
+  }
+  SegmentImpl& segment = *m_pSegment->impl();
+  segment.buildMetaTypeRecords(entities, m_pEntities->reachableValueTypes());
+  segment.clearEntityPositions();
+  this->visitables(visitables);
+}
+
+void BulkSaveVisitor::writeMember(MemberMetaType* pMeta, const void* pData, bool returnPass) {
+  if (returnPass)
+    pMeta->postSave(pData, visitorContext());
+  else
+    pMeta->save(pData, m_pStream, visitorContext());
+}
+
+VisitorResult BulkSaveVisitor::onVisit(Member* pMember, bool returnPass) {
+  writeMember(pMember->meta(), pMember->data(visitorContext()), returnPass);
+  return {};
+}
+
+VisitorResult BulkSaveVisitor::onVisit(NestedMember* pMember, bool returnPass) {
+  writeMember(pMember->meta(), pMember->data(), returnPass);
+  return {};
+}
+
+VisitorResult BulkSaveVisitor::onVisit(NameValueMap* pMap, bool returnPass) {
+  if (!returnPass) pMap->save(m_pStream, visitorContext());
+  return {};
+}
+
+VisitorResult BulkSaveVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
+  if (!returnPass) pHolder->save(m_pStream, visitorContext());
+  return {};
+}
+}
