@@ -1,8 +1,10 @@
 #include "Host/Application.h"
 
 #include "Host/DocumentCommands.h"
+#include "Host/SampleFiles.h"
 #include "Host/Types.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/MetaType.h"
@@ -61,14 +63,17 @@ void startApplication() {
   static const TextCommandSubjectArea groups[] = {
       {L"ActiveComponentData", L"References from the current document to others", true},
       {L"Asset", L"The active asset", true},
+      {L"Document", L"Documents, as a user works with them", true},
       {L"MetaTypes", L"The classes of entities and values", true},
       {L"OfflineFileCache", L"Files of closed documents", true},
       {L"Options", L"Settings of the library", true},
       {L"Test", L"Comparisons with stored results", true},
-      {L"TestHelper", L"Objects for tests of scripts", true}};
+      {L"TestHelper", L"Objects for tests of scripts", true},
+      {L"VeClientCommands", L"What a window's menu offers", true}};
   static TextCmdOptionsRepairMode repairMode;
   static TextCmdOptionsDualHomeDataIntegrityCheck dualHomeDataIntegrityCheck;
   static TextCmdMetaTypesList metaTypesList;
+  TestSampleFile::maker(makeSampleFile);
 }
 
 void endApplication() { closeAllDocuments(); }

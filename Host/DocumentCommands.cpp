@@ -7,10 +7,9 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
-
-#include <stdexcept>
 
 namespace Host {
 namespace {
@@ -63,7 +62,7 @@ protected:
     Status status;
     Document* const document = DocumentMgr::get()->open(parameters[0], status, nullptr);
     if (!document) return {1, status.toString()};
-    document->activeAsset()->fullyInitializeIfNeeded(status);
+    if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
     makeCurrent(document);
     return {status.exitCode(),
             status.isError() ? status.toString()
@@ -72,15 +71,23 @@ protected:
   }
 };
 
-// The document whose session-wide id is the parameter; an exception for any other id.
+// The document whose session-wide id is the parameter; an exception says what is wrong with any other id.
 Document* documentOf(const TextCommandParameters& parameters, unsigned index) {
-  Document* const document = DocumentMgr::get()->documentBySessionWideId(parameters.parameterAsInt(index));
-  if (!document) throw std::runtime_error("No document has the id " + ToHString(parameters[index]));
-  return document;
+  std::wstring error;
+  Document* const document = Utility::getDocumentFromSessionWideId(parameters, index, error);
+  return document ? document : throw Exception(error);
 }
 
 TextCommandResult resultOf(const Status& status) {
   return {status.exitCode(), status.isError() ? status.toString() : L""};
+}
+
+// Commands change entities directly, which marks no asset as changed: all that is loaded counts as changed.
+void markLoadedAssets(const Document* document) {
+  for (unsigned i = 0; i < document->assets(); ++i) {
+    Asset* const asset = document->asset(i);
+    if (asset->fullyInitialized() && !asset->isDirty(/*askAdapter*/ false)) asset->markDirty(/*newRevision*/ false);
+  }
 }
 
 class TextCmdDocumentSave : public TextCommand {
@@ -88,13 +95,18 @@ public:
   TextCmdDocumentSave()
       : TextCommand(
             L"Document", L"Save",
-            L"<path> <session-wide id> [/waitForUpload] Saves the document, with the changed ones it references", "",
-            false, false, MCPCmdType(0)) {}
+            L"<path> <session-wide id> [/waitForUpload] Saves the document, with the changed ones it references. "
+            L"The path is for a document that has none yet",
+            "", false, false, MCPCmdType(0)) {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    Document* const document = documentOf(parameters, 1);
+    if (document->path().empty() && !document->path(parameters[0]))
+      return {1, formatText(L"Another open document has the path %1%", parameters[0])};
+    markLoadedAssets(document);
     Status status;
-    const bool saved = documentOf(parameters, 1)->save(status, nullptr);
+    const bool saved = document->save(status, nullptr);
     if (!saved && !status.isError()) return {1, L"The document was not saved"};
     return resultOf(status);
   }
@@ -130,6 +142,10 @@ protected:
   }
 };
 
+TextCommandResult close(Document* document) {
+  return document->close() ? TextCommandResult(0, L"") : TextCommandResult(1, L"The document stays open");
+}
+
 class TextCmdDocumentClose : public TextCommand {
 public:
   TextCmdDocumentClose()
@@ -137,8 +153,21 @@ public:
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
-    return documentOf(parameters, 0)->close() ? TextCommandResult(0, L"")
-                                              : TextCommandResult(1, L"The document stays open");
+    return close(documentOf(parameters, 0));
+  }
+};
+
+class TextCmdVeClientCommandsCloseDocumentCmd : public TextCommand {
+public:
+  TextCmdVeClientCommandsCloseDocumentCmd()
+      : TextCommand(L"VeClientCommands", L"CloseDocumentCmd", L"Closes the current document", "", false, false,
+                    MCPCmdType(0)) {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters&) override {
+    std::wstring error;
+    Document* const document = Utility::getDefaultDocument(error);
+    return document ? close(document) : TextCommandResult(1, error);
   }
 };
 }
@@ -150,6 +179,7 @@ void registerDocumentCommands() {
   static TextCmdDocumentClose close;
   static TextCmdDocumentValidateMaterialsData validateMaterialsData;
   static TextCmdAssetActivate activate;
+  static TextCmdVeClientCommandsCloseDocumentCmd closeDocumentCmd;
 }
 
 // Those that others hold locked close with the last of these.

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <boost/filesystem.hpp>
 #include <cstdio>
+#include <vector>
 
 namespace {
 struct Result {
@@ -44,5 +45,27 @@ TEST(Host, calls) {
   }
   for (const char* wrong : {"--tests", "--home", "--list --all", "--test", "--all x"})
     EXPECT_EQ(host(wrong).exitCode, 2) << wrong;
+}
+
+// What a user does at the console: the design is there again, as it was.
+TEST(Host, designIsSavedAndOpened) {
+  const auto folder = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path("qvtests-%%%%%%%%");
+  const std::string path = (folder / "wing.ovx").string();
+  const std::string state = "DocumentMgt.CalculateSegmentChecksums ";
+  const Result result =
+      host("--home " + folder.string() + " 'Document.Create OrvidaAssetType' 'Document.Save " + path +
+           " 1' 'PTransaction.Start People' 'MemberSet.CreateEmployeeSample " + path +
+           " OrvidaAssetName' PTransaction.Commit 'PTransaction.Start Raise' "
+           "'MemberSet.ChangeEmployeeSample " +
+           path + " OrvidaAssetName 2' PTransaction.Commit " + state + "PTransaction.Undo " + state +
+           "'Document.Save " + path + " 1' VeClientCommands.CloseDocumentCmd 'Document.Open " + path + "' " + state);
+  boost::filesystem::remove_all(folder);
+  EXPECT_EQ(result.exitCode, 0) << result.output;
+  std::vector<std::string> states;  // raised, undone, opened
+  for (std::size_t at = 0; (at = result.output.find("OrvidaDesignSegmentType: ", at)) != std::string::npos; ++at)
+    states.push_back(result.output.substr(at, result.output.find('\n', at) - at));
+  ASSERT_EQ(states.size(), 3u) << result.output;
+  EXPECT_NE(states[0], states[1]);
+  EXPECT_EQ(states[1], states[2]);
 }
 }

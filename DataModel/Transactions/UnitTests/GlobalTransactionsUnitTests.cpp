@@ -11,6 +11,7 @@
 #include "DataModel/Transactions/UnitTests/TransactionSteps.h"
 #include "DataModel/Utility/Lock.h"
 #include "DataModel/Utility/UnitTestUtils.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Events/OptionGroups.h"
 
@@ -36,7 +37,7 @@ public:
   }
   void check(Raises raises, std::source_location at = std::source_location::current()) const {
     for (const auto& [asset, raise] : raises) {
-      const std::string text = std::string("salary") + "ABC"[asset] + " == old + " + std::to_string(raise);
+      const std::string text = formatText(std::string("salary%1% == old + %2%"), "ABC"[asset], raise);
       UnitTest::Assert(m_managers[asset]->salary() == m_firstSalaries[asset] + raise, text.c_str(), at.file_name(),
                        static_cast<int>(at.line()));
     }
