@@ -26,7 +26,7 @@ struct PackageSaveTest : PackageFixture {
     return dump(expected->getRoot()) == tree ? version : -1;
   }
 
-  // In a process of its own, which has no threads yet: a fork would lose them.
+  // Two at a time save the same file. In a process of its own, which has no threads yet: a fork would lose them.
   void killWhileSaving() {
     std::mt19937 random(1);
     Status status;
@@ -34,16 +34,17 @@ struct PackageSaveTest : PackageFixture {
     fill(package->getRoot(), 0);
     int interrupted = 0;
     for (int round = 0; round < 200; ++round) {
-      const pid_t child = ::fork();
-      if (child == 0) {
-        for (int version = round;; ++version) {
+      pid_t children[2];
+      for (pid_t& child : children) {
+        child = ::fork();
+        for (int version = round; child == 0; ++version) {
           fill(package->getRoot(), version);
           package->save(status);
         }
       }
       std::this_thread::sleep_for(std::chrono::microseconds(random() % 8000));
-      ::kill(child, SIGKILL);
-      ::waitpid(child, nullptr, 0);
+      for (const pid_t child : children) ::kill(child, SIGKILL);
+      for (const pid_t child : children) ::waitpid(child, nullptr, 0);
       interrupted += filesInFolder() > 1;
       if (std::filesystem::exists(file("a.zip")) && version() < 0) std::_Exit(1);
     }
