@@ -1,5 +1,6 @@
 #include "Host/Application.h"
 
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "Host/DocumentCommands.h"
 #include "Host/SampleFiles.h"
 #include "Host/Types.h"
@@ -76,5 +77,5 @@ void startApplication() {
   TestSampleFile::maker(makeSampleFile);
 }
 
-void endApplication() { closeAllDocuments(); }
+void endApplication() { DocumentMgr::get()->impl()->closeAll(); }
 }

@@ -181,13 +181,4 @@ void registerDocumentCommands() {
   static TextCmdAssetActivate activate;
   static TextCmdVeClientCommandsCloseDocumentCmd closeDocumentCmd;
 }
-
-// Those that others hold locked close with the last of these.
-void closeAllDocuments() {
-  DocumentMgr* const mgr = DocumentMgr::get();
-  for (unsigned i = mgr->documents(); i > 0;) {
-    Document* const document = mgr->document(--i);
-    if (document->lockCount() == 0 && document->close()) i = mgr->documents();
-  }
-}
 }

@@ -2,5 +2,4 @@
 
 namespace Host {
 void registerDocumentCommands();  // those of the application itself
-void closeAllDocuments();
 }

@@ -132,7 +132,7 @@ bool Document::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
 // Named locks
 
 void Document::addLock(const std::wstring&) { m_pImpl->addLock(); }
-void Document::releaseLock(const std::wstring&) { m_pImpl->releaseLock(); }
+void Document::releaseLock(const std::wstring&) { m_pImpl->releaseLock(/*closing*/ true); }
 unsigned Document::lockCount() const { return m_pImpl->lockCount(); }
 
 // Transactions

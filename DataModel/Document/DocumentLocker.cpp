@@ -7,8 +7,7 @@
 #include <utility>
 
 namespace Qv {
-DocumentLocker::DocumentLocker(const std::wstring& lockName, const std::set<Document*>& documents)
-    : m_lockName(lockName) {
+DocumentLocker::DocumentLocker(const std::wstring& lockName, const std::set<Document*>& documents) {
   for (Document* const document : documents) {
     if (document->isClosing()) continue;
     document->addLock(lockName);
@@ -17,7 +16,7 @@ DocumentLocker::DocumentLocker(const std::wstring& lockName, const std::set<Docu
 }
 
 DocumentLocker::~DocumentLocker() {
-  for (Document* const document : m_documents) document->releaseLock(m_lockName);
+  for (Document* const document : m_documents) document->impl()->releaseLock(/*closing*/ false);
 }
 
 DelayDocumentClosing::DelayDocumentClosing(Document* document)

@@ -7,7 +7,8 @@
 #include <string>
 
 namespace Qv {
-// Named locks on those of the documents that are not closing. Its end closes what nobody else has locked.
+// Locks those of the documents that are not closing. Its end closes only what was to close meanwhile: by a call that was
+// refused, or by the release of the last other lock.
 class DocumentLocker {
 public:
   DocumentLocker(const std::wstring& lockName, const std::set<Document*>&);
@@ -16,7 +17,6 @@ public:
   ~DocumentLocker();
 
 private:
-  std::wstring m_lockName;
   std::set<Document*> m_documents;
 };
 

@@ -108,7 +108,9 @@ std::pair<bool, std::string> DocumentMgr::readDocumentGuidFromDisk(const std::ws
   if (!QV_CHECK(package)) return {false, ""};
   const ZipPart* const part = package->getRoot()->getPart(L"Manifest.dat");
   DocumentManifest manifest;
-  if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
+  try {
+    if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
+  } catch (const std::exception&) { return {false, ""}; }  // it is cut
   return {true, HStringfromUuid(manifest.m_docIdentifier)};
 }
 

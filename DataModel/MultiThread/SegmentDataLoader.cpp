@@ -1,4 +1,5 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -121,18 +122,23 @@ void SegmentDataLoader::loadSegments(Status& status) const {
   for (const Status& one : statuses) status += one;
 }
 
-// Those of assets that others refer to come first.
+// What others refer to comes first: assets by their references, then segments against the order of the asset's type.
 void SegmentDataLoader::fireEntitiesRead() const {
-  std::unordered_map<const Asset*, std::size_t> places;
+  std::unordered_map<const Asset*, std::size_t> assetPlaces;
   std::vector<Asset*> assets;
   for (const Segment* const pSegment : m_segments)
-    if (places.try_emplace(pSegment->asset()).second) assets.push_back(pSegment->asset());
+    if (assetPlaces.try_emplace(pSegment->asset()).second) assets.push_back(pSegment->asset());
   QV_CHECK(AssetUtil::sortAssets(assets));
-  for (std::size_t i = 0; i < assets.size(); ++i) places[assets[i]] = assets.size() - i;
+  std::unordered_map<const Segment*, std::size_t> segmentPlaces;
+  for (std::size_t i = 0; i < assets.size(); ++i) {
+    assetPlaces[assets[i]] = i;
+    for (const Segment* const pSegment : assets[i]->segmentsInOrder())
+      segmentPlaces.emplace(pSegment, segmentPlaces.size() + 1);  // those that the type doesn't list have 0
+  }
 
   std::vector<Segment*> segments = m_segments;
   std::stable_sort(segments.begin(), segments.end(), [&](const Segment* a, const Segment* b) {
-    return places[a->asset()] < places[b->asset()];
+    return std::pair(assetPlaces[a->asset()], segmentPlaces[a]) > std::pair(assetPlaces[b->asset()], segmentPlaces[b]);
   });
   for (Segment* const pSegment : segments) {
     SegmentEvent event(pSegment, Event::eAfter);

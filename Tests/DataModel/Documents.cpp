@@ -3,7 +3,13 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
+#include "DataModel/Transactions/ITransactor.h"
+#include "DataModel/Transactions/Transaction.h"
+#include "DataModel/Transactions/TransactionPacket.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Objects/AddIn.h"
 
@@ -63,20 +69,23 @@ Types& types() {
 }
 }
 
-DocumentsTest::DocumentsTest()
-    : m_documentsBefore(Document::getObjectCount()),
-      m_assetsBefore(Asset::getObjectCount()),
-      m_segmentsBefore(Segment::getObjectCount()),
-      m_entitiesBefore(Entity::getObjectCount()) {
-  types();
-}
+DocumentsTest::DocumentsTest() : m_liveBefore(liveObjects()) { types(); }
 
 DocumentsTest::~DocumentsTest() {
-  for (unsigned i = DocumentMgr::get()->documents(); i-- > 0;) DocumentMgr::get()->document(i)->close();
-  EXPECT_EQ(Document::getObjectCount(), m_documentsBefore);
-  EXPECT_EQ(Asset::getObjectCount(), m_assetsBefore);
-  EXPECT_EQ(Segment::getObjectCount(), m_segmentsBefore);
-  EXPECT_EQ(Entity::getObjectCount(), m_entitiesBefore);
+  EXPECT_TRUE(DocumentMgr::get()->impl()->closeAll());
+  EXPECT_EQ(liveObjects(), m_liveBefore);
+}
+
+DocumentsTest::Counts DocumentsTest::liveObjects() {
+  return {{"documents", Document::getObjectCount()},
+          {"assets", Asset::getObjectCount()},
+          {"segments", Segment::getObjectCount()},
+          {"entities", Entity::getObjectCount()},
+          {"transactions", Transaction::getObjectCount()},
+          {"global transactions", GlobalTransaction::getObjectCount()},
+          {"bulletins", Bulletin::getObjectCount()},
+          {"packets", TransactionPacket::getObjectCount()},
+          {"transactors", ITransactor::getObjectCount()}};
 }
 
 AssetType* DocumentsTest::assetType() { return &types().asset; }

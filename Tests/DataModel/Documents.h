@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 namespace Qv {
 class DocumentsTest : public testing::Test {
 protected:
@@ -20,9 +22,8 @@ protected:
   static Asset* createAsset(Document*, const std::wstring& name);
 
 private:
-  const int m_documentsBefore;
-  const int m_assetsBefore;
-  const int m_segmentsBefore;
-  const int m_entitiesBefore;
+  using Counts = std::map<std::string, int>;
+  static Counts liveObjects();
+  const Counts m_liveBefore;
 };
 }

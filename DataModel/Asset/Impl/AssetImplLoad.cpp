@@ -71,12 +71,13 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
     bugAlertInternal(loading.toString(), "Qv::AssetImpl::fullyInitializeIfNeeded", __FILE__, __LINE__);
     return false;
   }
-  for (Asset* const asset : assets) {
-    asset->impl()->completeByAddIn(loading);
-    if (loading.isError()) return false;
-    asset->impl()->m_bFullyInitialized = true;
+  for (auto asset = assets.begin(); asset != assets.end() && !loading.isError(); ++asset) {
+    (*asset)->impl()->completeByAddIn(loading);
+    (*asset)->impl()->m_bFullyInitialized = true;
   }
-  return true;
+  if (!loading.isError()) return true;
+  for (Asset* const asset : assets) asset->impl()->m_bFullyInitialized = false;  // the steps after this one are missing
+  return false;
 }
 
 void AssetImpl::completeByAddIn(Status& status) {

@@ -103,7 +103,7 @@ public:
 
   // Named locks and closing
   void addLock() { ++m_nLockCount; }
-  void releaseLock();
+  void releaseLock(bool closing);  // false: without a wish of its own to close the document
   unsigned lockCount() const { return m_nLockCount; }
   bool close();
   bool addCloseDelay();  // false: it is closing already
@@ -263,6 +263,7 @@ private:
     bool dirty = false;
   };
 
+  void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
   void forgetDirtyAnswers() { m_dirtyAssetCache = {}; }
@@ -312,6 +313,7 @@ private:
   unsigned m_nSessionWideID;
   std::atomic<bool> m_bNeedsAutoSave = false;
   unsigned m_nLockCount = 0;
+  bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
 
   std::vector<Asset*> m_assets;

@@ -23,9 +23,10 @@ namespace {
 constexpr std::chrono::seconds longestCloseDelay{22};
 }
 
-void DocumentImpl::releaseLock() {
+void DocumentImpl::releaseLock(bool closing) {
   if (!QV_CHECK(m_nLockCount > 0)) return;
-  if (--m_nLockCount == 0) close();
+  m_bCloseHeldBack |= closing;
+  if (--m_nLockCount == 0 && m_bCloseHeldBack) close();
 }
 
 bool DocumentImpl::addCloseDelay() {
@@ -83,10 +84,8 @@ void DocumentImpl::removeArchiveFolder() const {
 bool DocumentImpl::startClosing() {
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   const bool closing = m_bDocumentClosing;
-  if (!closing && m_nLockCount == 0) {
-    m_bDocumentClosing = true;
-    return true;
-  }
+  m_bCloseHeldBack = !closing && m_nLockCount != 0;
+  if (!closing && !m_bCloseHeldBack) return m_bDocumentClosing = true;
   lock.release();
   if (QV_CHECK(!closing))
     bugAlertInternal(

@@ -40,8 +40,7 @@ Document* DocumentImpl::make(const AssetType* assetType, const AssetSubType* sub
   QV_CHECK(!document->isDirty(/*askAdapters*/ false));
   QV_CHECK(!document->isSmudge());
   impl->zipPackage(SavePackageCreator().create(document, status));
-  if (type)
-    for (const auto& [module, number] : type->maxMigratorNumbers()) impl->maxMigratorNumbers()[module] = number;
+  impl->markUpToDate();
   document->setComposition(Utility::getDefaultComposition());
   fireDocumentCreated(document);
   return document;
@@ -52,8 +51,14 @@ Document* DocumentImpl::make() {
   Status status;
   document->impl()->zipPackage(SavePackageCreator().create(document, status));
   document->documentType(DocumentType::defaultDocumentType());
+  document->impl()->markUpToDate();
   fireDocumentCreated(document);
   return document;
+}
+
+// A new document has nothing to migrate.
+void DocumentImpl::markUpToDate() {
+  if (m_pDocumentType) m_maxMigratorNumbers = m_pDocumentType->maxMigratorNumbers();
 }
 
 // Transactions

@@ -88,6 +88,21 @@ void DocumentMgrImpl::remove(const Document* document) {
   m_filed.erase(found);
 }
 
+bool DocumentMgrImpl::closeAll() {
+  bool allClosed = true;
+  for (bool isProgressing = true; isProgressing;) {
+    isProgressing = false;
+    const std::vector<Document*> documents = this->documents();
+    for (auto document = documents.rbegin(); document != documents.rend(); ++document) {
+      if (!isValid(*document, /*acceptOpening*/ false) || (*document)->lockCount() != 0) continue;
+      const bool isClosed = (*document)->close();
+      isProgressing |= isClosed;
+      allClosed &= isClosed;
+    }
+  }
+  return allClosed && documentCount() == 0;
+}
+
 void DocumentMgrImpl::addOpeningDocument(Document* document) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   m_openingDocuments.insert(document);

@@ -43,6 +43,7 @@ public:
   // Registration. A new identity makes it an unsaved document without a path.
   void addDocument(Document*, const std::wstring* path, bool newIdentity, const std::wstring& timeStamp);
   void remove(const Document*);
+  bool closeAll();  // those that others keep open go with the last of these; false: some are still in use
   void addOpeningDocument(Document*);
   void removeOpeningDocument(Document*);
   void fixDocumentByPath(Document*, const std::wstring& newPath);  // empty: out of the index

@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Samples/AssetTypeFinder.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
 #include "Platform/Base/PathInfo.h"
 
@@ -90,7 +91,7 @@ TextCommandResult TextCmdDocumentMgtClose::onExecute(const TextCommandParameters
   Document* const document =
       parameters.parameters() == 0 ? latestDocument() : DocumentMgr::get()->document(parameters[0]);
   if (!document) return {1, L"No document matches that path"};
-  document->close();
+  if (!document->close()) return {1, L"The document is still in use"};
   return {0, L""};
 }
 
@@ -98,11 +99,7 @@ TextCmdDocumentMgtCloseAll::TextCmdDocumentMgtCloseAll()
     : TextCommand(L"DocumentMgt", L"CloseAll", L"Close all documents", "", false, false, MCPCmdType(0)) {}
 
 TextCommandResult TextCmdDocumentMgtCloseAll::onExecute(const TextCommandParameters&) {
-  DocumentMgr* const mgr = DocumentMgr::get();
-  for (unsigned before = 0; mgr->documents() != 0 && mgr->documents() != before;) {
-    before = mgr->documents();
-    mgr->document(0)->close();
-  }
+  if (!DocumentMgr::get()->impl()->closeAll()) return {1, L"Some documents are still in use"};
   return {0, L""};
 }
 }

@@ -1,6 +1,7 @@
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include <algorithm>
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
@@ -119,18 +120,23 @@ void GlobalTransactionImpl::replay(bool undoing) {
     for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
 }
 
+// What a history lets go may have been the last that kept another document of this transaction open. It closes after.
+
 void GlobalTransactionImpl::clearDoneChanges() {
   Process process(*this);
+  const DocumentLocker locker(L"From Global clearDoneChanges Txn", m_documents);
   for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearDoneChanges();
 }
 
 void GlobalTransactionImpl::clearUndoneChanges() {
   Process process(*this);
+  const DocumentLocker locker(L"From Global clearUndoneChanges Txn", m_documents);
   for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearUndoneChanges();
 }
 
 void GlobalTransactionImpl::destroyTxns() {
   const StrongRef<GlobalTransaction> self(m_pInterface);
+  const DocumentLocker locker(L"From Global destroyTxns Txn", m_documents);
   // Each part takes others along out of its document's history, and those may have parts elsewhere.
   std::set<Transaction*> lost;
   std::vector<Bulletin*> lostBulletins;

@@ -138,6 +138,38 @@ TEST_F(DocumentTest, LocksKeepDocumentsAndAssetsOpen) {
   EXPECT_FALSE(DocumentMgr::get()->isValid(document, false));
 }
 
+TEST_F(DocumentTest, ALockerClosesOnlyWhatItHeldBack) {
+  const struct {
+    const char* name;
+    std::function<void(Document*)> meanwhile;
+    bool closes;
+  } cases[] = {
+      {"nothing", [](Document*) {}, false},
+      {"a close",
+       [](Document* document) {
+         Alerts alerts;
+         EXPECT_FALSE(document->close());
+       },
+       true},
+      {"the release of the last other lock",
+       [](Document* document) {
+         document->addLock(L"");
+         document->releaseLock(L"");
+       },
+       true},
+  };
+  for (const auto& [name, meanwhile, closes] : cases) {
+    SCOPED_TRACE(name);
+    Document* const document = createDocument();
+    {
+      const DocumentLocker locker(L"", {document});
+      meanwhile(document);
+      EXPECT_TRUE(DocumentMgr::get()->isValid(document, false));
+    }
+    EXPECT_EQ(DocumentMgr::get()->isValid(document, false), !closes);
+  }
+}
+
 TEST_F(DocumentTest, ClosingWaitsForWhoeverDelaysIt) {
   Document* const document = createDocument();
   std::atomic<bool> delayed = false, done = false;
@@ -151,7 +183,7 @@ TEST_F(DocumentTest, ClosingWaitsForWhoeverDelaysIt) {
     done = true;
   });
   while (!delayed) std::this_thread::yield();
-  { const DocumentLocker locker(L"", {document}); }  // its end closes the document
+  EXPECT_TRUE(document->close());
   EXPECT_TRUE(done);
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
   user.join();
