@@ -1,6 +1,8 @@
 #include "Host/Console.h"
 
 #include "Host/Help.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Commands/Transcripts.h"
@@ -9,6 +11,7 @@
 #include <poll.h>
 #include <unistd.h>
 #include <boost/algorithm/string.hpp>
+#include <boost/filesystem/operations.hpp>
 #include <iostream>
 #include <optional>
 
@@ -19,6 +22,14 @@ void print(const std::wstring& message) {
   std::string text = boost::replace_all_copy(Qv::ToHString(message), "\r\n", "\n");
   if (!text.empty() && text.back() != '\n') text += '\n';
   std::cout << text << std::flush;
+}
+
+// Lines of the log would break into those of whoever sits at the terminal. Each session begins a new one.
+void logToFile() {
+  const auto log = Qv::PathInfo::userDataDirectory() / "log.txt";
+  boost::system::error_code ignored;
+  boost::filesystem::remove(log, ignored);
+  Qv::AppLogMgr::file(log);
 }
 
 // Lines of a file descriptor; calls the application while it waits for them.
@@ -88,6 +99,7 @@ bool Console::runLines(int file, const std::string& prompt) {
 
 bool Console::runInput() {
   if (!isatty(STDIN_FILENO)) return runLines(STDIN_FILENO, "");
+  logToFile();
   std::cout << "Type help to see the commands, exit or Ctrl+D to leave.\n";
   runLines(STDIN_FILENO, "> ");
   return true;  // whoever sits there has seen what failed

@@ -32,6 +32,13 @@ void makeCurrent(Document* document) {
   context.setCurrentObject(UniqueString::find("asset", true), document->activeAsset(), -1);
 }
 
+std::wstring assetTypes() {
+  std::wstring names;
+  for (unsigned i = 0; i < AssetTypeMgr::get()->assetTypes(); ++i)
+    names += (i == 0 ? L"" : L", ") + ToIString(AssetTypeMgr::get()->assetType(i)->identifier());
+  return names;
+}
+
 class TextCmdDocumentCreate : public TextCommand {
 public:
   TextCmdDocumentCreate()
@@ -41,7 +48,7 @@ public:
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
     AssetType* const type = AssetTypeMgr::get()->assetType(ToHString(parameters[0]));
-    if (!type) return {1, formatText(L"Unknown asset type: %1%", parameters[0])};
+    if (!type) return {1, formatText(L"Unknown asset type: %1%. There are: %2%", parameters[0], assetTypes())};
     Status status;
     Document* const document = DocumentMgr::get()->create(type, status, L"");
     if (!document) return {1, status.toString()};

@@ -25,7 +25,14 @@ std::map<std::wstring, std::vector<TextCommand*>> groups() {
 std::wstring overview() {
   std::wstring text =
       L"A command line is a command, its parameters and its flags, for example\n"
-      L"  Group.Name 12 \"text with blanks\" /flag\n\nGroups of commands:\n";
+      L"  Group.Name 12 \"text with blanks\" /flag\n\n"
+      L"To begin with:\n"
+      L"  Document.Create OrvidaAssetType                makes a document\n"
+      L"  MemberSet.CreateEmployeeSample /inActiveAsset  fills it with sample data\n"
+      L"  DocumentMgt.Save staff.ovx                     saves it\n"
+      L"  Document.Open staff.ovx                        opens it again, in this session or another\n\n"
+      L"What Document.Create or Document.Open gave last is the current document, and its asset the active one.\n\n"
+      L"Groups of commands:\n";
   for (const auto& [group, commands] : groups())
     text += L"  " + padded(group, 20) + TextCommandMgr::get()->groupHelp(group) + L'\n';
   return text + L"\nhelp GROUP lists a group's commands, help GROUP.NAME explains one.\n";

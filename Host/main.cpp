@@ -15,7 +15,7 @@ constexpr const char* usage =
     R"(Usage: qvhost [--home DIR] CALL
 
   'COMMAND PARAMETERS' ...   runs each argument as a command line; "qvhost help" lists the commands
-  (nothing) or -             runs the lines of standard input
+  (nothing) or -             runs the lines of standard input; at a terminal the log goes to log.txt in the user data
   -f FILE                    runs the lines of a file; empty lines and lines that begin with # are skipped
   --python FILE ARGUMENTS    runs a Python script
 

@@ -3,6 +3,7 @@
 #include "DataModel/entity/EntityChangeSummarizer.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/IEntityObserver.h"
+#include "DataModel/entity/TextCommands/TextCmdEntity.h"
 #include "DataModel/entity/TextCommands/TextCmdEntityChange.h"
 #include "DataModel/entity/UnitTests/EntityEventsUnitTests.h"
 #include "DataModel/entity/UnitTests/EntityNameValueMapUnitTest.h"
@@ -47,6 +48,9 @@ void registerEntity() {
   static InterfaceRegister observer("Qv::IEntityObserver", &IEntityObserver::queryInterfaceOrGetInterfaces);
   static InterfaceRegister otherObserver("Qv::INonTxdEntityObserver",
                                          &INonTxdEntityObserver::queryInterfaceOrGetInterfaces);
+  static TextCommandSubjectAreaEntity entityArea;
+  static TextCmdEntityIsValid isValid;
+  static TextCmdEntityDump dump;
   static InterfaceRegister metaTypeFilter("Qv::MetaTypeFilter", &MetaTypeFilter::queryInterfaceOrGetInterfaces);
   registerUnitTests();
 }

@@ -1,0 +1,83 @@
+// What the README shows is what a reader gets.
+#include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <regex>
+
+namespace {
+namespace fs = std::filesystem;
+
+const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
+const fs::path source = programs / "../../..";
+
+std::vector<std::string> readme() {
+  std::ifstream file(source / "README.md");
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  return lines;
+}
+
+// Types the text at a terminal that doesn't show it; what the console prints there.
+std::string typed(const std::string& text) {
+  const fs::path folder = fs::temp_directory_path() / ("qvtests-readme-" + std::to_string(::getpid()));
+  fs::create_directories(folder);
+  termios raw{};
+  cfmakeraw(&raw);
+  int terminal;
+  const pid_t console = forkpty(&terminal, nullptr, &raw, nullptr);
+  if (console == 0) {
+    if (chdir(folder.c_str()) == 0) execl((programs / "qvhost").c_str(), "qvhost", "--home", "home", nullptr);
+    _exit(127);
+  }
+  EXPECT_EQ(write(terminal, text.data(), text.size()), static_cast<ssize_t>(text.size()));
+  std::string output;
+  char bytes[4096];
+  for (ssize_t count; (count = read(terminal, bytes, sizeof bytes)) > 0;) output.append(bytes, count);
+  close(terminal);
+  int status = 0;
+  waitpid(console, &status, 0);
+  EXPECT_EQ(status, 0);
+  fs::remove_all(folder);
+  return output;
+}
+}
+
+TEST(Readme, ItsSessionRunsAsShown) {
+  const std::vector<std::string> lines = readme();
+  auto line = std::find(lines.begin(), lines.end(), "    $ ./run");
+  ASSERT_NE(line, lines.end());
+  std::string commands, shown;
+  for (++line; line != lines.end() && (line->empty() || line->starts_with("    ")); ++line) {
+    const std::string text = line->empty() ? "" : line->substr(4);
+    if (text.starts_with("> ")) {
+      commands += text.substr(2) + '\n';
+      shown += "> ";
+    } else {
+      shown += text + '\n';
+    }
+  }
+  while (shown.ends_with('\n')) shown.pop_back();  // the blank line after the session
+  EXPECT_EQ(typed(commands), shown);
+}
+
+TEST(Readme, ItsTableNamesWhatExists) {
+  const std::regex row(R"(\| [^|]+ \| ([^|]+) \| `([^|]+)` \| ([^|]*)\|)"), word(R"(\w+)");
+  const std::string help = typed("help\nexit\n");
+  int rows = 0;
+  for (const std::string& line : readme()) {
+    std::smatch cells;
+    if (!std::regex_match(line, cells, row)) continue;
+    ++rows;
+    EXPECT_TRUE(fs::exists(source / "DataModel" / cells[2].str())) << cells[2];
+    const std::string folders = cells[1], groups = cells[3];
+    for (std::sregex_iterator folder(folders.begin(), folders.end(), word), end; folder != end; ++folder)
+      EXPECT_TRUE(fs::exists(source / "DataModel" / folder->str())) << folder->str();
+    for (std::sregex_iterator group(groups.begin(), groups.end(), word), end; group != end; ++group)
+      EXPECT_NE(help.find("\n  " + group->str() + " "), std::string::npos) << group->str();
+  }
+  EXPECT_GT(rows, 5);
+}
