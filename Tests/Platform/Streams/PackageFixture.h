@@ -3,8 +3,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "Tests/TemporaryFolder.h"
 #include <gtest/gtest.h>
-#include <unistd.h>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -12,15 +12,6 @@
 
 namespace Qv {
 struct PackageFixture : testing::Test {
-  PackageFixture() {
-    // In memory where there is such a folder: flushing a busy disk can take minutes.
-    const std::filesystem::path memory = "/dev/shm";
-    const auto parent = ::access(memory.c_str(), W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
-    std::string pattern = (parent / "qvtests-XXXXXX").string();
-    m_folder = ::mkdtemp(pattern.data());
-  }
-  ~PackageFixture() override { std::filesystem::remove_all(m_folder); }
-
   std::string file(const std::string& name) const { return (m_folder / name).string(); }
   std::wstring path(const std::string& name = "a.zip") const { return ToIString(file(name)); }
 
@@ -32,7 +23,7 @@ struct PackageFixture : testing::Test {
     std::ofstream(file, std::ios::binary).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
   }
   int filesInFolder() const {
-    return static_cast<int>(std::distance(std::filesystem::directory_iterator(m_folder), {}));
+    return static_cast<int>(m_temporary.files());
   }
 
   static void write(ZipFolder* folder, const std::wstring& name, const std::string& text) {
@@ -66,6 +57,7 @@ struct PackageFixture : testing::Test {
     return package ? dump(package->getRoot()) : "refused";
   }
 
-  std::filesystem::path m_folder;
+  const TemporaryFolder m_temporary;
+  const std::filesystem::path& m_folder = m_temporary.path();
 };
 }

@@ -1,0 +1,185 @@
+// Whatever happens to a save, a whole file is there, and the document can be saved again.
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
+#include "Platform/Base/Text.h"
+#include "Tests/DataModel/Documents.h"
+#include "Tests/FailingCall.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <signal.h>
+#include <sys/wait.h>
+#include <random>
+#include <thread>
+
+namespace Qv {
+namespace {
+class SaveTest : public DocumentsTest {
+protected:
+  static constexpr int people = 20;
+
+  std::wstring path(const std::string& name = "a.design") const { return (m_folder.path() / name).wstring(); }
+
+  // Two assets. All people of an asset have the same age.
+  Document* createPeople() {
+    Document* const document = createDocument();
+    createAsset(document, L"B");
+    for (unsigned i = 0; i < document->assets(); ++i) {
+      Segment* const segment = document->asset(i)->segment(SegmentType::eDesign);
+      for (int n = 0; n < people; ++n)
+        segment->addRoot(SimplePerson::make(segment, L"Ann", "1", false, 1), std::to_string(n));
+    }
+    document->path(path());
+    return document;
+  }
+
+  static void setAge(Document* document, unsigned asset, int age) {
+    TransactionUtil::Transactor transaction(document->asset(asset), "");
+    const Segment* const segment = document->asset(asset)->segment(SegmentType::eDesign);
+    for (int n = 0; n < people; ++n)
+      StrongRef<SimplePerson>(segment->rootEntity(std::to_string(n)))->age(static_cast<unsigned short>(age));
+    transaction.commit();
+    document->asset(asset)->markDirty(/*newRevision*/ true);
+  }
+
+  // -1 for an asset that isn't whole.
+  static std::vector<int> ages(Document* document) {
+    std::vector<int> ages;
+    for (unsigned i = 0; i < document->assets(); ++i) {
+      Status status;
+      document->asset(i)->fullyInitializeIfNeeded(status);
+      const Segment* const segment = document->asset(i)->segment(SegmentType::eDesign);
+      std::set<int> found;
+      for (int n = 0; n < people; ++n) {
+        const StrongRef<SimplePerson> person(segment->rootEntity(std::to_string(n)));
+        found.insert(person ? person->age() : -1);
+      }
+      ages.push_back(found.size() == 1 && status.isOk() ? *found.begin() : -1);
+    }
+    return ages;
+  }
+
+  static Document* open(const std::wstring& path) {
+    Status status;
+    return DocumentMgr::get()->open(path, status, nullptr);
+  }
+
+  // What the file holds, also while its document is open.
+  std::vector<int> stored(const std::wstring& path) const {
+    const std::filesystem::path copy = m_folder.path() / "copy.design";
+    std::filesystem::copy_file(path, copy);
+    Document* const document = open(copy.wstring());
+    const std::vector<int> found = document ? ages(document) : std::vector<int>();
+    if (document) document->close();
+    std::filesystem::remove(copy);
+    return found;
+  }
+  std::vector<int> stored() const { return stored(path()); }
+
+  static bool save(Document* document) {
+    Status status;
+    const bool saved = document->save(status, nullptr);
+    EXPECT_EQ(saved, !status.isError()) << ToHString(status.toString());
+    return saved;
+  }
+
+  void killWhileSaving();
+  void saveForEver(int answer);
+
+  const TemporaryFolder m_folder;
+};
+}
+
+// In a process of its own.
+void SaveTest::saveForEver(int answer) {
+  Document* const document = std::filesystem::exists(path()) ? open(path()) : createPeople();
+  if (!document) std::_Exit(1);
+  const std::vector<int> found = ages(document);
+  if (found.size() != 2 || found[0] != found[1]) std::_Exit(2);
+  if (::write(answer, &found[0], sizeof found[0]) < 0) std::_Exit(3);
+  for (int age = found[0] + 1;; ++age) {
+    setAge(document, 0, age);
+    setAge(document, 1, age);
+    if (!save(document)) std::_Exit(4);
+  }
+}
+
+// This process must have no threads yet: a fork would lose them.
+void SaveTest::killWhileSaving() {
+  std::mt19937 random(1);
+  int interrupted = 0, last = 0;
+  for (int round = 0; round < 200; ++round) {
+    int answer[2];
+    if (::pipe(answer)) std::_Exit(5);
+    const pid_t child = ::fork();
+    if (child == 0) saveForEver(answer[1]);
+    ::close(answer[1]);
+    int age = 0;
+    if (::read(answer[0], &age, sizeof age) != sizeof age || age < last) std::_Exit(6);
+    last = age;
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 10000));
+    ::kill(child, SIGKILL);
+    ::waitpid(child, nullptr, 0);
+    ::close(answer[0]);
+    interrupted += m_folder.files() > 1;
+  }
+  if (interrupted < 20) std::_Exit(7);
+  Document* const document = open(path());
+  if (ages(document)[0] < last) std::_Exit(8);
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  std::_Exit(save(document) && m_folder.files() == 1 ? 0 : 9);  // what the killed ones left is gone
+}
+
+TEST_F(SaveTest, KilledAtAnyMoment) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(killWhileSaving(), testing::ExitedWithCode(0), "");
+}
+
+// Each call that changes a file fails once.
+TEST_F(SaveTest, FailingAtEachStage) {
+  Document* document = createPeople();
+  ASSERT_TRUE(save(document));
+  document->close();
+  document = open(path());  // the second asset is never loaded: its bytes are copied
+  Status status;
+  document->asset(0u)->fullyInitializeIfNeeded(status);
+  int age = 1, failures = 0;
+  for (bool hasFailed = true; hasFailed; ++failures) {
+    setAge(document, 0, age + 1);
+    Alerts alerts;
+    bool saved;
+    {
+      const FailingCall call(failures + 1);
+      saved = save(document);
+      hasFailed = call.hasFailed();
+    }
+    SCOPED_TRACE(failures);
+    if (saved) ++age;
+    EXPECT_EQ(stored(), (std::vector{age, 1}));
+    EXPECT_EQ(document->isDirty(false), !saved);
+    EXPECT_EQ(m_folder.files(), 1);
+  }
+  EXPECT_GT(failures, 10);
+  EXPECT_GT(age, 1);
+}
+
+// The package in memory holds what the failed save has put there.
+TEST_F(SaveTest, UndoneAfterASave) {
+  Document* const document = createPeople();
+  for (const bool fails : {false, true}) {
+    ASSERT_TRUE(save(document));
+    setAge(document, 0, 2);
+    {
+      Alerts alerts;
+      const FailingCall call(fails ? 1 : 0);
+      EXPECT_EQ(save(document), !fails);
+    }
+    document->transactionMgr()->undo(nullptr);
+    setAge(document, 1, 3);
+    ASSERT_TRUE(save(document));
+    EXPECT_EQ(stored(), (std::vector{1, 3}));
+  }
+}
+}

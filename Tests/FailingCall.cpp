@@ -1,0 +1,46 @@
+#include "Tests/FailingCall.h"
+
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+#include <atomic>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+
+namespace {
+constinit std::atomic<int> callsLeft = 0;
+
+template <class... Arguments>
+long call(int error, long number, Arguments... arguments) {
+  if (callsLeft > 0 && --callsLeft == 0) {
+    errno = error;
+    return -1;
+  }
+  return ::syscall(number, arguments...);
+}
+}
+
+FailingCall::FailingCall(int number) { callsLeft = number; }
+FailingCall::~FailingCall() { callsLeft = 0; }
+bool FailingCall::hasFailed() const { return callsLeft <= 0; }
+
+// The program's functions come before those of the C library, for the libraries too.
+extern "C" {
+ssize_t pwrite(int file, const void* from, std::size_t count, off_t at) {
+  return call(ENOSPC, SYS_pwrite64, file, from, count, at);
+}
+ssize_t copy_file_range(int from, off64_t* fromAt, int to, off64_t* toAt, std::size_t count, unsigned flags) {
+  return call(EIO, SYS_copy_file_range, from, fromAt, to, toAt, count, flags);
+}
+int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
+int rename(const char* from, const char* to) noexcept { return static_cast<int>(call(EACCES, SYS_rename, from, to)); }
+int open(const char* path, int flags, ...) {
+  if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
+  std::va_list arguments;
+  va_start(arguments, flags);
+  const mode_t mode = va_arg(arguments, mode_t);
+  va_end(arguments);
+  return static_cast<int>(call(EACCES, SYS_open, path, flags, mode));
+}
+}
