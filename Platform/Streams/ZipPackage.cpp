@@ -7,6 +7,7 @@
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipNames.h"
 #include <sys/resource.h>
+#include <unistd.h>
 #include <string_view>
 #include <unordered_map>
 
@@ -68,6 +69,8 @@ std::unique_ptr<ZipPackage> ZipPackage::open(const std::wstring& path, Status& s
     const auto file = std::make_shared<const Zip::Reader>(ToHString(path));
     std::unique_ptr<ZipPackage> package(new ZipPackage(path));
     for (const Zip::Entry& entry : file->entries()) package->addEntry(file, entry);
+    package->m_file = file;
+    package->m_filePath = path;
     return package;
   } catch (const std::exception& error) {
     addFailure(status, path, L"opened", error);
@@ -96,6 +99,18 @@ Status ZipPackage::unzip(const std::wstring& archivePath, const std::wstring& fo
     addFailure(status, archivePath, L"unpacked", error);
   }
   return status;
+}
+
+bool ZipPackage::fileChangedByOthers() const {
+  std::shared_ptr<const Zip::Reader> file;
+  std::string path;
+  {
+    std::lock_guard lock(*m_treeMutex);
+    if (m_path != m_filePath) return false;  // it was never ours
+    file = m_file;
+    path = ToHString(m_path);
+  }
+  return file && ::access(path.c_str(), F_OK) == 0 && (!file->isAt(path) || file->changedByOthers());
 }
 
 // ---- saving ----
@@ -130,7 +145,7 @@ bool ZipPackage::save(Status& status) {
     if (path.empty()) throw Zip::Error("It has no path");
     // Replacing a file takes no right to write it, so nothing else would stop it.
     if (OS::platformIsReadOnly(path)) throw Zip::Error("The file is read-only");
-    readFrom(write(path, parts), parts);
+    readFrom(write(path, parts), path, parts);
     return true;
   } catch (const std::exception& error) {
     addFailure(status, path, L"saved", error);
@@ -155,13 +170,16 @@ std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, c
 
 // The parts read from the new file from now on, those written meanwhile excepted. Folders that were taken out keep
 // reading the old one.
-void ZipPackage::readFrom(const std::shared_ptr<const Zip::Reader>& file, const std::vector<SavedPart>& parts) {
+void ZipPackage::readFrom(const std::shared_ptr<const Zip::Reader>& file, const std::wstring& path,
+                          const std::vector<SavedPart>& parts) {
   std::unordered_map<const ZipPart*, std::size_t> slots(parts.size());
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (parts[i].part) slots.emplace(parts[i].part, i);
   }
   std::lock_guard lock(*m_treeMutex);
   m_onDiskFileCount = static_cast<unsigned int>(slots.size());
+  m_file = file;
+  m_filePath = path;
   const auto visit = [&](const ZipFolder& folder, const auto& self) -> void {
     for (ZipPart* part : folder.m_parts.inOrder()) {
       const auto slot = slots.find(part);
