@@ -12,6 +12,7 @@
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -25,6 +26,8 @@
 
 namespace Qv {
 namespace {
+constexpr const wchar_t* unknownException = L"Got an unknown exception when saving segment.";
+
 bool isSideBySide(const Document* document) { return document->isBinary() && !document->needsManualAutoSave(); }
 
 // Each index once, on workers of that name or on this thread. A waiting thread starts no other document's save here.
@@ -88,13 +91,11 @@ void SegmentSaver::save(Status& status) {
   const Clock clock(name);
   const Utility::LocaleSwitchToClassic classicLocale;
   Status ownStatus;
-  try {
+  catchInto(ownStatus, unknownException, [this] {
     m_segmentStatuses.resize(m_segments.size());
     _preSaveEntities();
     saveSegments();
-  } catch (const std::exception& e) { ownStatus.add(StatusCode::makeError(e)); } catch (...) {
-    ownStatus.addError(L"Got an unknown exception when saving segment.");
-  }
+  });
   for (const Status& segmentStatus : m_segmentStatuses) ownStatus += segmentStatus;
   if (isCancelled())
     ownStatus.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled_SegmentSaver",
@@ -137,11 +138,7 @@ void SegmentSaver::saveSegments() {
 void SegmentSaver::saveSegment(std::size_t index) {
   Segment* const segment = m_segments[index];
   Status& status = m_segmentStatuses[index];
-  try {
-    segment->save(status);
-  } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); } catch (...) {
-    status.addError(L"Got an unknown exception when saving segment.");
-  }
+  catchInto(status, unknownException, [&] { segment->save(status); });
   if (!status.isError()) return;
   const std::wstring& asset = segment->asset()->name();
   Utility::trackErrorCodes(L"AssetInitializationErrorSave", L"AssetType", asset, "");

@@ -145,8 +145,8 @@ void IDocumentSaveVisitorImpl::settlePendingChildren(const Document* parent, con
     const Reason reason = isSavable ? Reason::eNoReason : reasonOfParent(outcome.second);
     const auto place = find(list, parent);
     if (!isSavable || find(list, child) >= place) list.emplace(place, child, reason);
-    m_visited[child] = {outcome.first, reason};
-    settlePendingChildren(child, m_visited[child]);
+    settlePendingChildren(child, {outcome.first, reason});
+    m_visited[child] = {outcome.first, isSavable ? Reason::eNoReason : Reason::eParentUnsavable};
   }
 }
 
@@ -160,13 +160,13 @@ DocumentSaveVisitorImpl::EResult DocumentSaveVisitorImpl::combine(EResult child,
 
 bool DocumentSaveVisitorImpl::needsEvaluation(const Document* document, const Outcome& running) const {
   if (!document->isOnDisk() || m_toTreatAsDirty.count(document)) return true;
-  const bool isReferenceWritten = running.first != eNothingToSave;
-  if (document->openedForReference() && !document->openedForReferenceinXA())
-    return !m_toTreatAsDirty.empty() && isReferenceWritten;
-  if (document->isDirty(/*askAdapters*/ true)) return true;
+  const bool isOwnOne = !document->openedForReference() || document->openedForReferenceinXA();
+  if (isOwnOne && document->isDirty(/*askAdapters*/ true)) return true;
+  if (running.first == eNothingToSave) return false;
   const DocumentType* const type = document->documentType();
-  return isReferenceWritten && document->isSmudge() &&
-         !(type && Utility::isReducedReservationApplicable(type->extension()));
+  if (isOwnOne && document->isSmudge())
+    return !(type && Utility::isReducedReservationApplicable(type->extension()));
+  return !m_toTreatAsDirty.empty();
 }
 
 DocumentSaveVisitorImpl::Outcome DocumentSaveVisitorImpl::evaluate(const Document* document,

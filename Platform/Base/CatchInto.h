@@ -1,0 +1,14 @@
+#pragma once
+#include "Platform/Base/Status.h"
+
+namespace Qv {
+// Runs a unit of work whose exceptions become errors of the status. One without a text gets the given one.
+template <class Work>
+void catchInto(Status& status, const wchar_t* unknownException, Work work) {
+  try {
+    work();
+  } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); } catch (...) {
+    status.addError(unknownException);
+  }
+}
+}
