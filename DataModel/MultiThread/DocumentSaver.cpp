@@ -9,6 +9,7 @@
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -18,6 +19,14 @@
 #include <algorithm>
 
 namespace Qv {
+namespace {
+// What receivers and adapters throw in one document's step must not keep the others from theirs.
+template <class Step>
+void runStep(Status& status, Step step) {
+  catchInto(status, L"Got an unknown exception when saving document.", step);
+}
+}
+
 bool DocumentSaver::save(Document* root, bool asLatest, Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   DocumentSaver saver({root}, /*inBackground*/ false, asLatest);
   saver.save(status, std::move(reqInfo));
@@ -76,7 +85,8 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   if (!preSave(status, reqInfo) || !write(status)) return;
   for (std::size_t i = 0; i < m_documents.size(); ++i) {
     Status ended;
-    m_documents[i]->impl()->postSave(ended, m_saveContexts[i].get(), reqInfo, m_bInBackground);
+    runStep(ended,
+            [&] { m_documents[i]->impl()->postSave(ended, m_saveContexts[i].get(), reqInfo, m_bInBackground); });
     status += ended;
   }
   m_bSaved = true;
@@ -88,7 +98,8 @@ void DocumentSaver::initializeDirtyAssets(Status& status) const {
     std::vector<Asset*> assets;
     document->impl()->collectAllAssets(assets);
     for (Asset* const asset : assets)
-      if (!asset->segmentsLoaded() && !asset->isAddInMissing() && asset->isDirty(/*askAdapter*/ true))
+      if (!asset->segmentsLoaded() && !asset->isAddInMissing() &&
+          (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);
   }
 }
@@ -97,17 +108,17 @@ void DocumentSaver::initializeDirtyAssets(Status& status) const {
 
 bool DocumentSaver::isWritable(Status& status) const {
   const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
-  for (int i = 0; i < 3; ++i) {
-    if (IDocMgmtHandler::notifySavingReadOnlyFiles(documents) == IDocMgmtHandler::eCancel) return false;
-    const bool isReadOnly = std::any_of(documents.begin(), documents.end(), [](Document* document) {
-      if (document->isOnDisk() && document->isReadOnlyOnDisk()) document->updateReadOnlyFlag();
-      return document->isOnDisk() && document->isReadOnlyOnDisk();
-    });
-    if (!isReadOnly) return true;
+  const auto isReadOnly = [](Document* document) {
+    if (document->isOnDisk()) document->updateReadOnlyFlag();
+    return document->isOnDisk() && document->isReadOnlyOnDisk();
+  };
+  for (int asked = 0; std::any_of(documents.begin(), documents.end(), isReadOnly); ++asked) {
+    if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
+    status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
+                                                      "Document save was canceled. File was not writable."));
+    return false;
   }
-  status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
-                                                    "Document save was canceled. File was not writable."));
-  return false;
+  return true;
 }
 
 bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
@@ -128,7 +139,7 @@ bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
 
 bool DocumentSaver::preSave(Status& status, const std::shared_ptr<NWReqInfo>& reqInfo) {
   for (std::size_t i = 0; i < m_documents.size(); ++i) {
-    m_documents[i]->impl()->preSave(m_statuses[i], m_saveContexts[i].get(), reqInfo);
+    runStep(m_statuses[i], [&] { m_documents[i]->impl()->preSave(m_statuses[i], m_saveContexts[i].get(), reqInfo); });
     if (m_statuses[i].isOk()) continue;
     const bool isSilent = m_statuses[i].matchingWarning(DocumentImpl::docSaveCancelKey()).first;
     if (!isSilent) status += m_statuses[i];
@@ -168,7 +179,7 @@ void DocumentSaver::writeOne(std::size_t index) {
 void DocumentSaver::cancelSave(std::size_t documents) {
   for (std::size_t i = 0; i < documents; ++i) {
     Status restored;
-    m_documents[i]->impl()->cancelSave(restored, m_statuses[i], m_saveContexts[i].get());
+    runStep(restored, [&] { m_documents[i]->impl()->cancelSave(restored, m_statuses[i], m_saveContexts[i].get()); });
   }
 }
 }

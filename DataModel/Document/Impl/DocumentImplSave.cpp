@@ -14,6 +14,7 @@
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Strings.h"
@@ -23,6 +24,10 @@
 #include <boost/filesystem/operations.hpp>
 
 namespace Qv {
+namespace {
+constexpr const wchar_t* unknownException = L"Got an unknown exception when saving document.";
+}
+
 const std::string& DocumentImpl::docSaveCancelKey() {
   static const std::string key = "DocSaveCancel";
   return key;
@@ -35,7 +40,8 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   m_bPreSaveEventRunning = true;
   const bool isSaveAs = !m_previousSavePath.empty() && m_previousSavePath != m_path;
   if (m_bCloud) DocumentMetaDataMgr::get()->removeCustomProperties(m_path);
-  DocumentEvent event(m_pDocument, isSaveAs, /*isSaveAsSample*/ false, Event::eBefore, reqInfo);
+  const bool isSaveAsSample = isSaveAs && DocumentMetaDataMgr::get()->isReadOnly(m_previousSavePath);
+  DocumentEvent event(m_pDocument, isSaveAs, isSaveAsSample, Event::eBefore, reqInfo);
   DocumentEventSource::get()->fireDocumentPreSave(&event);
   if (event.cancelSave(status)) {
     m_bPreSaveEventRunning = false;
@@ -96,7 +102,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       status.addError(L"Documents can only be saved in binary form");
   } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); } catch (...) {
     Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::UNKNOWN_EXCEPTION_FOR_FILE_SAVE);
-    status.addError(L"Got an unknown exception when saving document.");
+    status.addError(unknownException);
   }
   if (status.isError()) {
     context->setSaveState(DocumentSaveContext::eSaveFailed);
@@ -148,12 +154,14 @@ Asset* DocumentImpl::toBeSavedActiveAsset() const {
 void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo,
                             bool inBackground) {
   context->postSave(status);
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
-  for (Asset* const asset : assets) {
-    asset->impl()->pendingSave(false);
-    if (asset->adapter()) asset->adapter()->postAssetSave();
-  }
+  catchInto(status, unknownException, [this] {
+    std::vector<Asset*> assets;
+    collectAllAssets(assets);
+    for (Asset* const asset : assets) {
+      asset->impl()->pendingSave(false);
+      if (asset->adapter()) asset->adapter()->postAssetSave();
+    }
+  });
   m_bDocumentSaving = false;
   updateReadOnlyFlag();
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);

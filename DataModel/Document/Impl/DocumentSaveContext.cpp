@@ -8,6 +8,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <set>
@@ -27,6 +28,16 @@ std::wstring backupPathFor(const std::wstring& path) {
   const std::wstring usual = bfs::path(path).replace_extension(".bak").generic_wstring();
   const bool isTaken = usual == path || backupsInUse().count(usual) || DocumentMgr::get()->document(usual);
   return isTaken ? path + L".bak" : usual;
+}
+
+// What another program has made of the file stays when it is replaced, under a name that nothing has yet.
+std::wstring pathForOtherVersion(const std::wstring& path) {
+  const bfs::path file(path);
+  for (unsigned number = 1;; ++number) {
+    const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(), number,
+                                                            file.extension().wstring());
+    if (!bfs::exists(other)) return other.generic_wstring();
+  }
 }
 
 void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
@@ -61,8 +72,11 @@ void DocumentSaveContext::preSave(Status& status) {
 // The save replaces the file and never writes into it, so that a second name of it is a backup. It must be writable.
 void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->path();
-  if (!m_pRootDocument->isOnDisk() || !QV_CHECK(bfs::exists(path))) return;
-  const std::wstring backup = backupPathFor(path);
+  if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
+  m_bKeepBackup = m_pRootDocument->impl()->zipPackage()->fileChangedByOthers();
+  for (const AssetMarks& marks : m_assets)  // the package may not be able to read their bytes any more
+    if (m_bKeepBackup && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
+  const std::wstring backup = m_bKeepBackup ? pathForOtherVersion(path) : backupPathFor(path);
   if (bfs::exists(backup)) {  // left by a process that was killed
     OS::platformRemoveReadOnly(backup);
     bfs::remove(backup);
@@ -85,12 +99,18 @@ void DocumentSaveContext::removeBackup() {
 }
 
 void DocumentSaveContext::postSave(Status& status) {
-  try {
-    removeBackup();
-  } catch (const std::exception& e) {
-    addFailure(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.", e);
-    m_eState = eRestoreFailed;
-  }
+  if (m_bKeepBackup) {
+    status.addWarning(formatText(
+        StringTable::getLocalizedString("QvDataModel", "otherVersionKept",
+                                        "%1% had been changed by another program since it was opened. That version "
+                                        "was kept as %2%."),
+        m_pRootDocument->path(), m_backupPath));
+  } else try {
+      removeBackup();
+    } catch (const std::exception& e) {
+      addFailure(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.", e);
+      m_eState = eRestoreFailed;
+    }
   for (const AssetMarks& marks : m_assets) {
     Asset* const pAsset = marks.asset;
     QV_CHECK(pAsset->changeType() == EChangeType::eClean);

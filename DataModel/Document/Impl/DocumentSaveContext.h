@@ -51,5 +51,6 @@ private:
   bool m_bSaveWithReference = false;
   std::atomic<ESaveState> m_eState = eSaveOk;
   std::wstring m_backupPath;
+  bool m_bKeepBackup = false;  // it is another program's work
 };
 }

@@ -79,6 +79,7 @@ TextCommandResult TextCmdDocumentMgtSave::onExecute(const TextCommandParameters&
   Status status;
   DocumentSaver saver({document}, parameters.hasFlag(L"RunInBackground"), /*saveAsLatest*/ false);
   saver.save(status, nullptr);
+  if (status.isOk() && !saver.isSaved()) return {1, L"The save was cancelled"};
   return {status.exitCode(), status.isOk() ? L"Path: " + document->path() : status.toString()};
 }
 

@@ -1,5 +1,5 @@
 // Whatever happens to a save, a whole file is there, and the document can be saved again.
-#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -9,7 +9,9 @@
 #include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <random>
 #include <thread>
@@ -40,8 +42,8 @@ protected:
     const Segment* const segment = document->asset(asset)->segment(SegmentType::eDesign);
     for (int n = 0; n < people; ++n)
       StrongRef<SimplePerson>(segment->rootEntity(std::to_string(n)))->age(static_cast<unsigned short>(age));
-    transaction.commit();
     document->asset(asset)->markDirty(/*newRevision*/ true);
+    transaction.commit();
   }
 
   // -1 for an asset that isn't whole.
@@ -163,6 +165,95 @@ TEST_F(SaveTest, FailingAtEachStage) {
   }
   EXPECT_GT(failures, 10);
   EXPECT_GT(age, 1);
+}
+
+// It replaces the file, as a save does, or writes into it. What it made of the file is there afterwards as well.
+TEST_F(SaveTest, ChangedByAnotherProcess) {
+  const std::filesystem::path file = path(), theirs = m_folder.path() / "theirs";
+  Document* const document = createPeople();
+  ASSERT_TRUE(save(document));
+  std::filesystem::copy_file(file, theirs);
+  for (const int age : {2, 3}) {
+    setAge(document, 0, age);
+    ASSERT_TRUE(save(document));
+    if (age == 2) std::filesystem::remove(file);
+    std::filesystem::copy_file(theirs, file, std::filesystem::copy_options::overwrite_existing);
+    setAge(document, 0, age + 10);
+    Status status;
+    EXPECT_TRUE(document->save(status, nullptr));
+    const std::string other = "a (other version " + std::to_string(age - 1) + ").design";
+    EXPECT_NE(ToHString(status.toString()).find(other), std::string::npos) << ToHString(status.toString());
+    EXPECT_EQ(stored(), (std::vector{age + 10, 1}));
+    EXPECT_EQ(stored(path(other)), (std::vector{1, 1}));
+  }
+  EXPECT_EQ(m_folder.files(), 4);
+}
+
+TEST_F(SaveTest, LockedOrMovedByAnotherProcess) {
+  const std::filesystem::path file = path();
+  Document* const document = createPeople();
+  ASSERT_TRUE(save(document));
+  setAge(document, 0, 2);
+  const int theirs = ::open(file.c_str(), O_RDWR);
+  ::flock(theirs, LOCK_EX);
+  EXPECT_TRUE(save(document));
+  ::close(theirs);
+
+  setAge(document, 0, 3);
+  std::filesystem::permissions(file, std::filesystem::perms::owner_read);
+  Status status;
+  EXPECT_FALSE(document->save(status, nullptr));
+  EXPECT_EQ(ToHString(status.toString()), "Document save was canceled. File was not writable.");
+  EXPECT_EQ(stored(), (std::vector{2, 1}));
+  std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+  EXPECT_TRUE(save(document));
+
+  setAge(document, 0, 4);
+  std::filesystem::remove(file);
+  EXPECT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{4, 1}));
+}
+
+// Receivers that cancel or throw.
+TEST_F(SaveTest, StoppedByReceivers) {
+  class Receiver : public DocumentEventSite {
+  public:
+    Receiver() { DocumentEventSource::get()->subscribe(this); }
+    ~Receiver() override { DocumentEventSource::get()->unsubscribe(this); }
+    int stage = 0;
+    std::string told;
+
+  protected:
+    void documentPreSave(DocumentEvent* event) override {
+      if (stage == 0) event->cancelSave(L"not now");
+      if (stage == 1) throw std::runtime_error("not now");
+    }
+    void documentLinksPresaved(DocumentEvent* event) override {
+      if (stage == 2) event->cancelSave(L"not now");
+      if (stage == 3) throw std::runtime_error("not now");
+    }
+    void documentSaveCanceled(DocumentEvent*) override { told += "cancelled "; }
+    void documentSaveFailed(DocumentEvent* event) override { told += "failed: " + ToHString(event->status().toString()); }
+    void documentSaved(DocumentEvent*) override { told += "saved"; }
+  } receiver;
+
+  Document* const document = createPeople();
+  for (const bool isOnDisk : {false, true}) {
+    for (receiver.stage = 0; receiver.stage < 4; ++receiver.stage) {
+      SCOPED_TRACE(receiver.stage);
+      receiver.told.clear();
+      setAge(document, 0, 2);
+      EXPECT_FALSE(save(document));
+      EXPECT_EQ(receiver.told, "cancelled failed: not now");
+      EXPECT_TRUE(document->isDirty(false));
+      EXPECT_FALSE(document->documentSaving());
+      EXPECT_EQ(m_folder.files(), isOnDisk ? 1 : 0);
+    }
+    receiver.told.clear();
+    EXPECT_TRUE(save(document));
+    EXPECT_EQ(receiver.told, "saved");
+  }
+  EXPECT_EQ(stored(), (std::vector{2, 1}));
 }
 
 // The package in memory holds what the failed save has put there.
