@@ -155,6 +155,7 @@ void BinaryDocumentStreamer::readAppStoreManifest() {
 void BinaryDocumentStreamer::doSave(Status& status) {
   std::vector<Asset*> all, assets;
   m_pDocument->impl()->collectAllAssets(all);
+  if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
   for (Asset* const asset : all) {
     if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;
     if (asset->segmentsLoaded())

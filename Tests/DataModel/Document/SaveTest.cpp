@@ -1,10 +1,12 @@
 // Whatever happens to a save, a whole file is there, and the document can be saved again.
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
@@ -254,6 +256,62 @@ TEST_F(SaveTest, StoppedByReceivers) {
     EXPECT_EQ(receiver.told, "saved");
   }
   EXPECT_EQ(stored(), (std::vector{2, 1}));
+}
+
+// Changed before their data was loaded, or with some of it.
+TEST_F(SaveTest, HalfOpenAssetsStayWhole) {
+  Document* document = createPeople();
+  Segment* const zor = document->asset(0u)->segment(SegmentType::eZOR);
+  zor->addRoot(SimplePerson::make(zor, L"Zoë", "3", true, 30), "Zoë");
+  ASSERT_TRUE(save(document));
+  document->close();
+
+  document = open(path());
+  Status status;
+  Asset* const asset = document->asset(0u);
+  AssetDataLoader({{asset, {asset->segment(SegmentType::eDesign)->segmentType()}}}).load(status);
+  setAge(document, 0, 2);
+  EXPECT_TRUE(document->asset(1u)->rename(status, L"C"));
+  document->asset(1u)->markDirty(/*newRevision*/ true);
+  document->clearChange(/*newVersion*/ false);  // what is declared clean is written all the same
+  setAge(document, 0, 3);
+  EXPECT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{3, 1}));
+  document->close();
+
+  document = open(path());
+  EXPECT_EQ(document->asset(1u)->name(), L"C");
+  document->asset(0u)->fullyInitializeIfNeeded(status);
+  EXPECT_TRUE(document->asset(0u)->segment(SegmentType::eZOR)->rootEntity("Zoë"));
+}
+
+// Files that differ in their extensions only, and a foreign one beside them.
+TEST_F(SaveTest, SavedTogetherOrNotAtAll) {
+  const std::vector<std::string> names{"a.design", "a.other", "a.bak"};
+  std::vector<Document*> documents;
+  for (const std::string& name : names) {
+    documents.push_back(createPeople());
+    documents.back()->path(path(name));
+  }
+  for (const bool isParallel : {true, false}) {
+    MultiThreadOptionGroup::multiThread(isParallel);
+    for (int age = 2; age < 4; ++age) {
+      for (Document* const document : documents) setAge(document, 0, age);
+      Status status;
+      DocumentMgr::get()->save(documents, status);
+      EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+      for (const std::string& name : names) EXPECT_EQ(stored(path(name)), (std::vector{age, 1}));
+    }
+    for (Document* const document : documents) setAge(document, 0, 4);
+    Alerts alerts;
+    const FailingCall call(1);
+    Status status;
+    DocumentMgr::get()->save(documents, status);
+    EXPECT_TRUE(status.isError());
+    for (Document* const document : documents) EXPECT_TRUE(document->isDirty(false));
+  }
+  MultiThreadOptionGroup::multiThread(true);
+  EXPECT_EQ(m_folder.files(), 3);
 }
 
 // The package in memory holds what the failed save has put there.
