@@ -12,6 +12,7 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -175,6 +176,27 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   context->isSaveAs() ? DocumentStreamer::clearPendingFileDeletions(m_pDocument)
                       : DocumentStreamer::deletePendingFiles(m_pDocument);
   m_flags.openedFromArchive = false;
+}
+
+// The preview of the active asset goes to the same asset of another file, which keeps a version of this one.
+bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
+  QV_CHECK(boost::filesystem::exists(path));
+  Asset* const asset = activeAsset();
+  if (!asset || !asset->adapter()) return false;
+  asset->adapter()->savePreview();
+  ZipFolder* const own = asset->impl()->assetFolder(/*create*/ true);
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path, status);
+  if (!own || !package) return false;
+  const std::wstring ending = foldedCase(Asset::activeSuffix() + Asset::folderExtension());
+  for (unsigned i = 0; i < package->getRoot()->folders(); ++i) {
+    ZipFolder* const folder = package->getRoot()->folder(i);
+    if (!foldedCase(folder->getName()).ends_with(ending)) continue;
+    const bool bOk = own->createFolder(L"Previews")->copyTo(folder);
+    QV_CHECK(bOk);
+    return package->save(status);
+  }
+  return false;
 }
 
 // Cancel

@@ -1,4 +1,5 @@
 // Whatever happens to a save, a whole file is there, and the document can be saved again.
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
@@ -7,6 +8,7 @@
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
@@ -312,6 +314,19 @@ TEST_F(SaveTest, SavedTogetherOrNotAtAll) {
   }
   MultiThreadOptionGroup::multiThread(true);
   EXPECT_EQ(m_folder.files(), 3);
+}
+
+TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {
+  Document* const document = createPeople();
+  ASSERT_TRUE(save(document));
+  std::filesystem::copy_file(path(), path("version"));
+  ZipFolder* const own = document->activeAsset()->impl()->assetFolder(/*create*/ false);
+  own->createFolder(L"Previews")->createPart(L"small.png", 0, 0);
+  EXPECT_TRUE(document->saveThumbnailToAutoVersionFile(path("version")));
+  Status status;
+  const auto package = ZipPackage::open(path("version"), status);
+  EXPECT_TRUE(package->getRoot()->getFolder(own->getName())->getFolder(L"Previews")->getPart(L"small.png"));
+  EXPECT_EQ(stored(path("version")), (std::vector{1, 1}));
 }
 
 // The package in memory holds what the failed save has put there.
