@@ -4,6 +4,7 @@
 #include "DataModel/Visitor/VisitorContext.h"
 #include <algorithm>
 #include <array>
+#include <concepts>
 #include <list>
 #include <map>
 #include <memory>
@@ -147,8 +148,13 @@ struct SetFunctions : StorageFunctions<C> {
       for (Staged& element : *pStaging) table.visitElement(&element.value, index++, pVisitor);
       return;
     }
-    for (const auto& element : *static_cast<const C*>(p))
+    const auto visit = [&](const typename C::value_type& element) {
       table.visitElement(const_cast<void*>(static_cast<const void*>(&element)), index++, pVisitor);
+    };
+    const C& container = *static_cast<const C*>(p);
+    if constexpr (isSortable)
+      if (container.size() > 1 && !context.isUndoRedoOrAbort()) return visitSorted(container, visit);
+    for (const auto& element : container) visit(element);
   }
   static void populate(Table table, void* p, std::uint64_t count, Context context, bool) {
     auto pStaging = std::make_unique<Staging>(count);
@@ -176,14 +182,35 @@ struct SetFunctions : StorageFunctions<C> {
   }
 
 private:
+  static constexpr bool isHashed = requires { typename C::hasher; };
+  static constexpr bool takesSeveral =
+      std::same_as<decltype(std::declval<C&>().insert(std::declval<typename C::value_type>())), typename C::iterator>;
+  static constexpr bool isSortable = isHashed && std::totally_ordered<typename C::key_type>;
+
+  // Hashed elements come in an order that changes with their past. They are shown by their keys, so that equal data gives
+  // equal files; those with one key keep their order.
+  template <class Visit> static void visitSorted(const C& container, Visit visit) {
+    std::vector<const typename C::value_type*> elements;
+    elements.reserve(container.size());
+    for (const auto& element : container) elements.push_back(&element);
+    std::stable_sort(elements.begin(), elements.end(), [](auto* pA, auto* pB) { return key(*pA) < key(*pB); });
+    for (const auto* const pElement : elements) visit(*pElement);
+  }
+  template <class E> static const typename C::key_type& key(const E& element) {
+    if constexpr (std::is_same_v<typename C::key_type, typename C::value_type>)
+      return element;
+    else
+      return element.first;
+  }
   template <class E> static auto& changeable(E& element) {
     return *const_cast<decltype(Staged::value)*>(reinterpret_cast<const decltype(Staged::value)*>(&element));
   }
   // Of elements with one key the first stays, unless the container takes several. Stored elements mostly come in order,
-  // which makes the end the right place.
+  // which makes the end the right place. Hashed ones put the newest before the others with its key.
   static void fill(C& container, Staging& elements) {
     container.clear();
-    if constexpr (requires { container.reserve(0); }) container.reserve(elements.size());
+    if constexpr (isHashed) container.reserve(elements.size());
+    if constexpr (isHashed && takesSeveral) std::reverse(elements.begin(), elements.end());
     for (Staged& element : elements) container.insert(container.end(), std::move(element.value));
   }
 };
