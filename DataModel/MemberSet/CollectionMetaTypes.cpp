@@ -1,9 +1,10 @@
 // In binary streams a collection is its element count, an unsigned 32-bit number, and then its elements in the order of
-// iteration. Vectors and counted arrays of numbers are one block of the same bytes.
+// iteration. Vectors and counted arrays of numbers are one block of the same bytes. XmlBulkStream.h has the other form.
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -36,14 +37,14 @@ const IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* pFunctions) 
   return pIntrinsic->isNumber() ? pIntrinsic : nullptr;
 }
 
+constexpr std::uint8_t intrinsicBytes[] = {0, 1, 1, 2, 4, 8, 1, 2, 4, 8, 4, 8, 4, 4, 4, 8};  // at least
+
 // The fewest bytes that a value can take in a binary stream. A value struct may have no persisted member.
 std::uint64_t fewestBytes(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
   if (!pMeta) return 0;
   switch (pMeta->type()) {
-    case MemberMetaType::eIntrinsic: {
-      static constexpr std::uint8_t bytes[] = {0, 1, 1, 2, 4, 8, 1, 2, 4, 8, 4, 8, 4, 4, 4, 8};
-      return bytes[static_cast<const IntrinsicMetaTypeBase*>(pMeta)->intrinsic()];
-    }
+    case MemberMetaType::eIntrinsic:
+      return intrinsicBytes[static_cast<const IntrinsicMetaTypeBase*>(pMeta)->intrinsic()];
     case MemberMetaType::eCollection: return 4;
     case MemberMetaType::ePair: {
       if (!pFunctions) return 0;
@@ -56,14 +57,17 @@ std::uint64_t fewestBytes(const MemberMetaType* pMeta, const TemplatizedFunction
   }
 }
 
-// A damaged count must not take memory, nor leave an array other than its owner believes.
-void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* pStream,
-                const VisitorContext& context) {
+// A damaged count must not take memory.
+void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* pStream) {
   const NestedTypeInfo& nested = *functions.nestedTypeInfo();
   const std::uint64_t bytes = fewestBytes(nested.valueMetaType, nested.valueTemplatizedFunctions);
   const std::uint64_t left = pStream->size() - pStream->position();
   if (bytes ? count > left / bytes : count > std::max(left, maxElementsWithoutBytes))
     throwCorrupt("Read more elements than there are bytes");
+}
+
+// Nor may it leave an array other than its owner believes.
+void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, const VisitorContext& context) {
   if (functions.isPrivatePointer()) {
     if (count > 1) throwCorrupt("Read more than one element for a pointer");
   } else if (functions.fixedArraySize() != 0) {
@@ -84,7 +88,8 @@ std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryRead
     QV_CHECK(false && "some ridiculous size of collection!");
     throwCorrupt(code);
   }
-  checkCount(count, functions, pStream, context);
+  checkBytes(count, functions, pStream);
+  checkCount(count, functions, context);
   return count;
 }
 
@@ -146,6 +151,33 @@ void saveBlock(const void* p, const IntrinsicMetaTypeBase& number, const Templat
   }
   for (const bool bit : *static_cast<const std::vector<bool>*>(p)) pStream->write(bit);
 }
+
+void loadBlock(void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+               const XmlBulkStream* pStream, const VisitorContext& context) {
+  const XMLNode node = pStream->memberNode(context);
+  const std::uint64_t count = pStream->readCount(node);
+  checkCount(count, functions, context);
+  functions.templatizedPopulate(p, count, context);
+  auto* const pBlock = static_cast<char*>(block(functions, p));
+  for (std::uint64_t i = 0; i < count; ++i) {
+    bool bit = false;
+    void* const pElement = pBlock ? pBlock + i * intrinsicBytes[number.intrinsic()] : static_cast<void*>(&bit);
+    IntrinsicMetaTypeBase::fromText(number.intrinsic(), pElement, pStream->readElement(node, i));
+    if (!pBlock) (*static_cast<std::vector<bool>*>(p))[i] = bit;
+  }
+}
+
+void saveBlock(const void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+               XmlBulkStream* pStream, const VisitorContext& context) {
+  const std::uint64_t elements = functions.templatizedElements(p, context);
+  const XMLNode node = pStream->writeCollection(context, elements);
+  const auto* const pBlock = static_cast<const char*>(block(functions, p));
+  for (std::uint64_t i = 0; i < elements; ++i) {
+    const bool bit = !pBlock && (*static_cast<const std::vector<bool>*>(p))[i];
+    const void* const pElement = pBlock ? pBlock + i * intrinsicBytes[number.intrinsic()] : static_cast<const void*>(&bit);
+    XmlBulkStream::writeElement(node, i, IntrinsicMetaTypeBase::toText(number.intrinsic(), pElement));
+  }
+}
 }
 
 // What all kinds share
@@ -181,14 +213,24 @@ void* Base::doStandardConstruct(void* p, const VisitorContext& context) {
 
 void Base::doStandardLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
   const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
-  if (const IBinaryReadStream* const pBinary = binary(pStream))
-    functions.templatizedPopulate(
-        p, readCount(functions, pBinary, context, "Read some ridiculous large elements from map"), context);
+  std::uint64_t count = 0;
+  if (const IBinaryReadStream* const pBinary = binary(pStream)) {
+    count = readCount(functions, pBinary, context, "Read some ridiculous large elements from map");
+  } else if (const XmlBulkStream* const pXml = xml(pStream)) {
+    count = pXml->readCount(pXml->memberNode(context));
+    checkCount(count, functions, context);
+  } else {
+    return;
+  }
+  functions.templatizedPopulate(p, count, context);
 }
 
 void Base::doStandardSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
   const std::uint64_t elements = currentTemplatizedFunctions(context)->templatizedElements(p, context);
-  if (IBinaryWriteStream* const pBinary = binary(pStream)) writeCount(elements, pBinary);
+  if (IBinaryWriteStream* const pBinary = binary(pStream))
+    writeCount(elements, pBinary);
+  else if (XmlBulkStream* const pXml = xml(pStream))
+    pXml->writeCollection(context, elements);
 }
 
 void Base::doStandardVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
@@ -216,8 +258,10 @@ void CollectionMetaType<kind>::doLoad(void* p, const IReadStreamBase* pStream, c
   if constexpr (kind == eVector || kind == eVariableArray) {
     const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
     const IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
-    const IBinaryReadStream* const pBinary = pNumber ? binary(pStream) : nullptr;
-    if (pBinary) return loadBlock(p, *pNumber, *pFunctions, pBinary, context);
+    if (const IBinaryReadStream* const pBinary = pNumber ? binary(pStream) : nullptr)
+      return loadBlock(p, *pNumber, *pFunctions, pBinary, context);
+    if (const XmlBulkStream* const pXml = pNumber ? xml(pStream) : nullptr)
+      return loadBlock(p, *pNumber, *pFunctions, pXml, context);
   }
   doStandardLoad(p, pStream, context);
 }
@@ -227,8 +271,10 @@ void CollectionMetaType<kind>::doSave(const void* p, IWriteStreamBase* pStream, 
   if constexpr (kind == eVector || kind == eVariableArray) {
     const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
     const IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
-    IBinaryWriteStream* const pBinary = pNumber ? binary(pStream) : nullptr;
-    if (pBinary) return saveBlock(p, *pNumber, *pFunctions, pBinary, context);
+    if (IBinaryWriteStream* const pBinary = pNumber ? binary(pStream) : nullptr)
+      return saveBlock(p, *pNumber, *pFunctions, pBinary, context);
+    if (XmlBulkStream* const pXml = pNumber ? xml(pStream) : nullptr)
+      return saveBlock(p, *pNumber, *pFunctions, pXml, context);
   }
   doStandardSave(p, pStream, context);
 }

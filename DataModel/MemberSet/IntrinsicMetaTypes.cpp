@@ -1,7 +1,10 @@
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Streams.h"
+#include "Platform/Streams/XmlTexts.h"
 #include <functional>
 #include <limits>
 #include <sstream>
@@ -71,6 +74,37 @@ void writeValue(const T& value, IBinaryWriteStream* pStream) {
   else
     Qv::write(pStream, value);
 }
+
+template <class T>
+std::string valueToText(const T& value) {
+  if constexpr (isArithmetic<T>)
+    return numberToText(value);
+  else if constexpr (std::is_same_v<T, void*>)
+    return numberToText(uint64{reinterpret_cast<std::uintptr_t>(value)});
+  else if constexpr (std::is_same_v<T, uuid>)
+    return HStringfromUuid(value);
+  else if constexpr (std::is_same_v<T, std::wstring>)
+    return ToHString(value);
+  else
+    return value;
+}
+
+template <class T>
+void valueFromText(T& value, std::string text) {
+  if constexpr (isArithmetic<T>) {
+    if (!numberFromText(text, value)) throwCorrupt("number");
+  } else if constexpr (std::is_same_v<T, void*>) {
+    uint64 address = 0;
+    valueFromText(address, std::move(text));
+    value = reinterpret_cast<void*>(address);
+  } else if constexpr (std::is_same_v<T, uuid>) {
+    value = fromString(text);
+  } else if constexpr (std::is_same_v<T, std::wstring>) {
+    value = ToIString(text);
+  } else {
+    value = std::move(text);
+  }
+}
 }
 
 void IntrinsicMetaTypeBase::read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream) {
@@ -86,6 +120,25 @@ void IntrinsicMetaTypeBase::write(EIntrinsic kind, const void* p, IBinaryWriteSt
   switch (kind) {
 #define X(T, enumerator, text) \
   case enumerator: return writeValue(*static_cast<T const*>(p), pStream);
+    QV_INTRINSICS(X)
+#undef X
+  }
+}
+
+std::string IntrinsicMetaTypeBase::toText(EIntrinsic kind, const void* p) {
+  switch (kind) {
+#define X(T, enumerator, text) \
+  case enumerator: return valueToText(*static_cast<T const*>(p));
+    QV_INTRINSICS(X)
+#undef X
+  }
+  return {};
+}
+
+void IntrinsicMetaTypeBase::fromText(EIntrinsic kind, void* p, const std::string& from) {
+  switch (kind) {
+#define X(T, enumerator, text) \
+  case enumerator: return valueFromText(*static_cast<T*>(p), from);
     QV_INTRINSICS(X)
 #undef X
   }
@@ -147,13 +200,21 @@ void IntrinsicMetaType<T>::doDestruct(void* p) {
 }
 
 template <class T>
-void IntrinsicMetaType<T>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext&) {
-  if (const IBinaryReadStream* pBinary = binary(pStream)) readValue(*static_cast<T*>(p), pBinary);
+void IntrinsicMetaType<T>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  T& value = *static_cast<T*>(p);
+  if (const IBinaryReadStream* const pBinary = binary(pStream))
+    readValue(value, pBinary);
+  else if (const XmlBulkStream* const pXml = xml(pStream))
+    valueFromText(value, pXml->readText(context));
 }
 
 template <class T>
-void IntrinsicMetaType<T>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext&) {
-  if (IBinaryWriteStream* pBinary = binary(pStream)) writeValue(*static_cast<T const*>(p), pBinary);
+void IntrinsicMetaType<T>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  const T& value = *static_cast<T const*>(p);
+  if (IBinaryWriteStream* const pBinary = binary(pStream))
+    writeValue(value, pBinary);
+  else if (XmlBulkStream* const pXml = xml(pStream))
+    pXml->writeText(context, valueToText(value));
 }
 
 template <class T>

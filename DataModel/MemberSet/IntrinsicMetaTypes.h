@@ -37,6 +37,9 @@ public:
   // Binary streams, without the way over the member type.
   static void read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream);
   static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* pStream);
+  // The form in XML streams. A text that is no such value throws.
+  static std::string toText(EIntrinsic kind, const void* p);
+  static void fromText(EIntrinsic kind, void* p, const std::string& text);
 
 protected:
   IntrinsicMetaTypeBase(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,

@@ -1,6 +1,7 @@
 #include "DataModel/MemberSet/PairMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 
 namespace Qv {
 PairMetaType::PairMetaType()
@@ -19,11 +20,14 @@ void* PairMetaType::doConstruct(void* p, const VisitorContext& context) {
   return currentTemplatizedFunctions(context)->templatizedConstruct(p, context);
 }
 
-void PairMetaType::doLoad(void* p, const IReadStreamBase*, const VisitorContext& context) {
+void PairMetaType::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  if (const XmlBulkStream* const pXml = xml(pStream)) pXml->memberNode(context);
   currentTemplatizedFunctions(context)->templatizedPopulate(p, 1, context);
 }
 
-void PairMetaType::doSave(const void*, IWriteStreamBase*, const VisitorContext&) {}
+void PairMetaType::doSave(const void*, IWriteStreamBase* pStream, const VisitorContext& context) {
+  if (XmlBulkStream* const pXml = xml(pStream)) pXml->appendMember(context);
+}
 
 void PairMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
   const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);

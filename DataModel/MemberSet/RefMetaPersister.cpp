@@ -145,24 +145,29 @@ void RefMetaPersister::writePlace(const Segment& target, uint64 id, IBinaryWrite
     pStream->write(target.id());
     return;
   }
-  const Document& document = *target.document();
-  const Entity* const pTarget = target.impl()->_entity(id);
-  write({.documentGuid = document.identifier(),
-         .documentUrn = document.url(),
-         .assetGuid = assetGuidForSave(*target.asset()),
-         .segmentId = target.id(),
-         .metaTypeName = pTarget ? pTarget->metaType()->identifier()->name() : std::string()},
-        &document == own.document(), pStream, context);
+  write(placeOf(target, id), target.document() == own.document(), pStream, context);
 }
 
 void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream,
                                   const VisitorContext& context) const {
-  write({.documentGuid = pending.targetDocUuid(),
-         .documentUrn = pending.targetDocUrn(),
-         .assetGuid = pending.targetAssetGuid(),
-         .segmentId = pending.targetSegmentId(),
-         .metaTypeName = pending.metaTypeId()},
-        /*isSameDocument*/ false, pStream, context);
+  write(placeOf(pending), /*isSameDocument*/ false, pStream, context);
+}
+
+RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id) const {
+  const Entity* const pTarget = target.impl()->_entity(id);
+  return {.documentGuid = target.document()->identifier(),
+          .documentUrn = target.document()->url(),
+          .assetGuid = assetGuidForSave(*target.asset()),
+          .segmentId = target.id(),
+          .metaTypeName = pTarget ? pTarget->metaType()->identifier()->name() : std::string()};
+}
+
+RefPlace RefMetaPersister::placeOf(const XSegEntityRef& pending) {
+  return {.documentGuid = pending.targetDocUuid(),
+          .documentUrn = pending.targetDocUrn(),
+          .assetGuid = pending.targetAssetGuid(),
+          .segmentId = pending.targetSegmentId(),
+          .metaTypeName = pending.metaTypeId()};
 }
 
 void RefMetaPersister::write(const RefPlace& place, bool isSameDocument, IBinaryWriteStream* pStream,
@@ -205,12 +210,16 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
     if (context.isUndoRedoOrAbort() || own.impl()->persistedVersion() > 3) read(pStream, place.metaTypeName);
     readTargetDocInfo(place, pStream, context);
   }
-  const Document* const pDocument = isSameDocument ? own.document() : findDocument(place);
+  findSegment(place, isSameDocument ? own.document() : nullptr);
+  return place;
+}
+
+void RefMetaPersister::findSegment(RefPlace& place, const Document* pOwnDocument) {
+  const Document* const pDocument = pOwnDocument ? pOwnDocument : findDocument(place);
   const Asset* const pAsset = pDocument ? findAssetByGuid(pDocument, fromString(place.assetGuid)) : nullptr;
-  if (!pAsset) return place;
+  if (!pAsset) return;
   place.pSegment = pAsset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.pSegment)) place.documentGuid = {};
-  return place;
 }
 
 void RefMetaPersister::readXSegRefInfo(RefPlace& place, const IBinaryReadStream* pStream,

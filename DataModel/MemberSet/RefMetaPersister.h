@@ -37,6 +37,11 @@ public:
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* pStream, const VisitorContext& context) const;
 
+  // The place as it is told in what is written, and what is in memory of a place that was read.
+  RefPlace placeOf(const Segment& target, uint64 id) const;
+  static RefPlace placeOf(const XSegEntityRef& pending);
+  static void findSegment(RefPlace& place, const Document* pOwnDocument);  // null: the target is in another document
+
 protected:
   virtual std::wstring assetGuidForSave(const Asset& asset) const;
   virtual void writeXSegRefInfo(const RefPlace& place, IBinaryWriteStream* pStream, const VisitorContext& context) const;

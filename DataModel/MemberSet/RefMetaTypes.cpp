@@ -5,12 +5,15 @@
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
+#include "DataModel/MemberSet/RefXml.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentationFFManager.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
@@ -69,6 +72,12 @@ bool isLost(const Segment& segment, bool strong, const VisitorContext& context) 
   return true;
 }
 
+// For targets outside the own segment. False: the reference is written as null.
+bool isWritten(const Target& target, bool strong, const VisitorContext& context) {
+  return target.pPending || (target.pSegment && !isLost(*target.pSegment, strong, context) &&
+                             RefMetaPersister::of(context).validateEntity(*target.pSegment, target.id, context));
+}
+
 void writeTarget(const Target& target, bool strong, IBinaryWriteStream* pStream, const VisitorContext& context) {
   if (target.pSegment && target.pSegment == context.segment()) {  // nearly all
     char record[11] = {1};
@@ -77,8 +86,7 @@ void writeTarget(const Target& target, bool strong, IBinaryWriteStream* pStream,
     return;
   }
   const RefMetaPersister& persister = RefMetaPersister::of(context);
-  const bool hasTarget = target.pPending || (target.pSegment && !isLost(*target.pSegment, strong, context) &&
-                                             persister.validateEntity(*target.pSegment, target.id, context));
+  const bool hasTarget = isWritten(target, strong, context);
   pStream->write(hasTarget);
   if (!hasTarget) return;
   pStream->write(target.id);
@@ -86,6 +94,28 @@ void writeTarget(const Target& target, bool strong, IBinaryWriteStream* pStream,
   if (strong && target.pSegment->asset() != context.segment()->asset())
     persister.validateCrossAsset(*target.pSegment, context);
   persister.writePlace(*target.pSegment, target.id, pStream, context);
+}
+
+void writeTarget(const Target& target, bool strong, XmlBulkStream* pStream, const VisitorContext& context) {
+  const Segment* const pOwn = context.segment();
+  RefXml ref;
+  ref.id = target.id;
+  if (target.pPending) {
+    ref.place = RefMetaPersister::placeOf(*target.pPending);
+    ref.isOwnSegment = ref.isOwnAsset = ref.isOwnDocument = false;
+  } else if (target.pSegment && target.pSegment == pOwn) {
+    const Entity* const pTarget = pOwn->impl()->_entity(target.id);
+    if (pTarget) ref.place.metaTypeName = pTarget->metaType()->identifier()->name();
+  } else if (isWritten(target, strong, context)) {
+    ref.isOwnSegment = false;
+    ref.isOwnAsset = target.pSegment->asset() == pOwn->asset();
+    ref.isOwnDocument = target.pSegment->document() == pOwn->document();
+    ref.place = RefMetaPersister::of(context).placeOf(*target.pSegment, target.id);
+    if (strong && !ref.isOwnAsset) RefXml::verifyCrossAssetRef(*target.pSegment, ref.place.metaTypeName, context);
+  } else {
+    return RefXml::write(std::nullopt, pStream, context);
+  }
+  RefXml::write(ref, pStream, context);
 }
 
 // ---- reading ----
@@ -112,6 +142,14 @@ void clear(StrongRefBase& ref) { ref.reset(); }
 void clear(PassiveRefBase& ref) { ref.setNull(); }
 
 template <class Ref>
+void setTarget(Ref& ref, const RefPlace& place, uint64 id, const VisitorContext& context) {
+  if (place.pSegment) return setTarget(ref, place.pSegment, id, context);
+  if (place.documentGuid.is_nil()) return clear(ref);
+  ref.setTarget(context.segment(), place.documentGuid, place.documentUrn, place.assetGuid, place.segmentId, id,
+                place.metaTypeName);
+}
+
+template <class Ref>
 void readTarget(Ref& ref, const IBinaryReadStream* pStream, const VisitorContext& context) {
   bool hasTarget = false, isCrossAsset = false, isOtherSegment = false;
   uint64 id = 0;
@@ -125,11 +163,15 @@ void readTarget(Ref& ref, const IBinaryReadStream* pStream, const VisitorContext
   pStream->read(isCrossAsset);
   if (!isCrossAsset) pStream->read(isOtherSegment);
   if (!isCrossAsset && !isOtherSegment) return setTarget(ref, context.segment(), id, context);
-  const RefPlace place = RefMetaPersister::of(context).readPlace(isCrossAsset, pStream, context);
-  if (place.pSegment) return setTarget(ref, place.pSegment, id, context);
-  if (place.documentGuid.is_nil()) return clear(ref);
-  ref.setTarget(context.segment(), place.documentGuid, place.documentUrn, place.assetGuid, place.segmentId, id,
-                place.metaTypeName);
+  setTarget(ref, RefMetaPersister::of(context).readPlace(isCrossAsset, pStream, context), id, context);
+}
+
+template <class Ref>
+void readTarget(Ref& ref, const XmlBulkStream* pStream, const VisitorContext& context) {
+  const std::optional<RefXml> stored = RefXml::read(pStream, context);
+  if (!stored) return clear(ref);
+  if (stored->isOwnSegment) return setTarget(ref, context.segment(), stored->id, context);
+  setTarget(ref, stored->place, stored->id, context);
 }
 
 std::atomic<uint64> s_strongRefCount, s_strongRefBytes, s_passiveRefCount, s_passiveRefBytes;
@@ -170,17 +212,22 @@ void RefMetaType<Ref>::doDestruct(void* p) {
 
 template <class Ref>
 void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  Ref& ref = *static_cast<Ref*>(p);
+  if (const XmlBulkStream* const pXml = xml(pStream)) return readTarget(ref, pXml, context);
   const IBinaryReadStream* const pBinary = binary(pStream);
   if (!pBinary) return;
   const uint64 start = pBinary->position();
-  readTarget(*static_cast<Ref*>(p), pBinary, context);
+  readTarget(ref, pBinary, context);
   context.countRef(isStrong<Ref>, pBinary->position() - start);
 }
 
 template <class Ref>
 void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  const Target target = targetOf(*static_cast<const Ref*>(p), context.segment());
   if (IBinaryWriteStream* const pBinary = binary(pStream))
-    writeTarget(targetOf(*static_cast<const Ref*>(p), context.segment()), isStrong<Ref>, pBinary, context);
+    writeTarget(target, isStrong<Ref>, pBinary, context);
+  else if (XmlBulkStream* const pXml = xml(pStream))
+    writeTarget(target, isStrong<Ref>, pXml, context);
 }
 
 template <class Ref>

@@ -5,6 +5,7 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
@@ -140,6 +141,7 @@ std::uint32_t ValueMetaType::storedVersion(void* p, const VisitorContext& contex
 
 void ValueMetaType::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
+  if (const XmlBulkStream* const pXml = xml(pStream)) pXml->memberNode(context);
   onPreLoad(p, pStream, context);
   onLoad(p, pStream, context);
 }
@@ -147,6 +149,7 @@ void ValueMetaType::doLoad(void* p, const IReadStreamBase* pStream, const Visito
 void ValueMetaType::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(const_cast<void*>(p), context);
   onPreSave(p, pStream, context);
+  if (XmlBulkStream* const pXml = xml(pStream)) pXml->appendMember(context);
   onSave(p, pStream, context);
 }
 

@@ -16,6 +16,8 @@ class IBinaryReadStream;
 class MemberSet;
 class Visitor;
 class VisitorContext;
+class XMLNode;
+class XmlBulkStream;
 
 // One static object for each class, made when the library is loaded. ConcreteEntityMetaType serves nearly all classes.
 class EntityMetaType : public MetaType {
@@ -68,12 +70,13 @@ public:
   void preCloneCopy(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
   void postClonePaste(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
 
-  // The header of an entity's record; EntityMetaType.cpp holds its grammar.
+  // The header of an entity's record; EntityMetaTypeRecords.cpp holds its grammar.
   // Null when nothing can be made of the entity: its class is unknown and so are its base classes, or it is abstract. A
   // damaged header throws, as does an id other than the expected one.
   static constexpr uint64 anyId = ~0ull;
   static StrongRef<Entity> make(Segment* pSegment, const IBinaryReadStream* pStream, const VisitorContext& context,
                                 uint64 expectedId = anyId);
+  static StrongRef<Entity> make(Segment* pSegment, const XMLNode& node);  // the same of an XML stream
   void load(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
   void save(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream, const VisitorContext& context);
   void postLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
@@ -103,6 +106,8 @@ private:
     std::atomic<bool> value = false;
   };
   struct OlderMemberSet;
+  void loadXml(Entity* pEntity, const XmlBulkStream* pStream, const VisitorContext& context);
+  void saveXml(Entity* pEntity, const std::string& metaText, XmlBulkStream* pStream, const VisitorContext& context);
   bool hasCallbacks() const;  // in the whole chain
   std::uint32_t storedVersion(const Entity* pEntity) const;
   bool cached(CachedAnswer& answer, bool (DataModelCallback::*should)() const,

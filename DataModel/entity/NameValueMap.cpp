@@ -1,10 +1,12 @@
 #include "DataModel/entity/NameValueMap.h"
 #include "DataModel/MemberSet/PersistenceTrace.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Streams.h"
+#include <algorithm>
 
 namespace Qv {
 namespace {
@@ -35,25 +37,38 @@ void* NameValueMap::getValue(const std::string& name, const MemberMetaType* pMet
 
 bool NameValueMap::deleteValue(const std::string& name) { return m_values.erase(name) != 0; }
 
-void NameValueMap::load(const IReadStreamBase* pStream, const VisitorContext&) {
+void NameValueMap::load(const IReadStreamBase* pStream, const VisitorContext& context) {
   unsigned int count = 0;
-  pStream->read(count);
+  if (const XmlBulkStream* const pXml = xml(pStream)) {
+    const XMLNode node = pXml->nodeFromVisitorContext(context);
+    if (!node.isNamed(XmlBulkStream::nameValueKey().narrow())) throwCorrupt("named values");
+    count = static_cast<unsigned int>(std::min<std::uint64_t>(pXml->readCount(node), maxValues + 1));
+  } else {
+    pStream->read(count);
+  }
   if (!QV_CHECK(count <= maxValues)) throwCorrupt("Read some ridiculous large elements name value map");
   m_loading.clear();
   for (unsigned int i = 0; i < count; ++i)
     m_loading.push_back(std::make_unique<ValueHolder>(std::string(), nullptr, nullptr));
 }
 
-// Of two values with one name the first stays.
+// Of two values with one name the first stays. Those of unknown types are left out.
 void NameValueMap::rekeyByName() {
   for (auto& pHolder : m_loading) {
+    if (!pHolder->meta()) continue;
     const std::string& name = pHolder->name();
     m_values.emplace(name, std::move(pHolder));
   }
   m_loading.clear();
 }
 
-void NameValueMap::save(IWriteStreamBase* pStream, const VisitorContext&) { pStream->write(size()); }
+void NameValueMap::save(IWriteStreamBase* pStream, const VisitorContext& context) {
+  if (XmlBulkStream* const pXml = xml(pStream))
+    pXml->append(context, XmlBulkStream::nameValueKey().narrow())
+        .appendAttribute(XmlBulkStream::elementsAttr().narrow(), std::to_string(size()));
+  else
+    pStream->write(size());
+}
 
 std::wstring NameValueMap::toString() const { return formatText(std::wstring(L"NameValueMap size: %1%"), size()); }
 

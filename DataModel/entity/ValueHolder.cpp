@@ -1,6 +1,8 @@
 #include "DataModel/entity/ValueHolder.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/PersistenceTrace.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
@@ -38,14 +40,34 @@ const VectorParts* findVectorParts(const MemberMetaType* pCollection, const Memb
   return nullptr;
 }
 
+// Null when it isn't known.
+MemberMetaType* findMeta(const std::string& id) {
+  MetaType* const pMeta = MetaTypeMgr::get()->metaType(UniqueString::find(id, /*create*/ false));
+  auto* const pMemberMeta = dynamic_cast<MemberMetaType*>(pMeta);
+  if (pMeta && !pMemberMeta) throwCorrupt("Read a named value of a type that is none of values");
+  return pMemberMeta;
+}
+
 // Without the type nothing tells where the value ends.
 MemberMetaType* readMeta(const IBinaryReadStream* pStream) {
   std::string id;
   read(pStream, id);
-  auto* const pMeta = dynamic_cast<MemberMetaType*>(MetaTypeMgr::get()->metaType(UniqueString::find(id, /*create*/ false)));
+  MemberMetaType* const pMeta = findMeta(id);
   if (!pMeta) throwCorrupt("Read a named value of an unknown type");
   return pMeta;
 }
+
+// While one exists, the value itself is read or written, not what it holds.
+class VisitingValue {
+public:
+  explicit VisitingValue(const VisitorContext& context) : m_context(context) { context.visitingNameValuePair(true); }
+  ~VisitingValue() { m_context.visitingNameValuePair(false); }
+  VisitingValue(const VisitingValue&) = delete;
+  VisitingValue& operator=(const VisitingValue&) = delete;
+
+private:
+  const VisitorContext& m_context;
+};
 }
 
 ValueHolder::ValueHolder(const std::string& name, MemberMetaType* pMeta, void* pValue)
@@ -73,28 +95,58 @@ void ValueHolder::destroyValue() {
 }
 
 void ValueHolder::load(const IReadStreamBase* pStream, const VisitorContext& context) {
+  if (const XmlBulkStream* const pXml = xml(pStream)) return loadXml(pXml, context);
   const IBinaryReadStream* const pBinary = binary(pStream);
   destroyValue();
   read(pBinary, m_name);
   m_pMeta = readMeta(pBinary);
-  m_pElementMeta = nullptr;
-  if (m_pMeta->isCollection()) {
-    m_pElementMeta = readMeta(pBinary);
-    const VectorParts* const pParts = findVectorParts(m_pMeta, m_pElementMeta);
-    if (!pParts) throwCorrupt("Read a named value of an unknown collection");
-    m_pValue = pParts->create();
-    m_pTemplatizedFunctions = pParts->functions();
-  } else {
-    m_pValue = m_pMeta->construct();
-  }
+  m_pElementMeta = m_pMeta->isCollection() ? readMeta(pBinary) : nullptr;
+  createValue();
   m_pMeta->load(m_pValue, pStream, context);
 }
 
+void ValueHolder::loadXml(const XmlBulkStream* pStream, const VisitorContext& context) {
+  const XMLNode node = pStream->nodeFromVisitorContext(context);
+  if (!node.isNamed(XmlBulkStream::nameValueMemKey().narrow())) throwCorrupt("named value");
+  destroyValue();
+  m_name = node[XmlBulkStream::nameAttr()].asHStr();
+  const std::string id = node[XmlBulkStream::metaTypeAttr()].asHStr();
+  m_pMeta = findMeta(id);
+  if (!m_pMeta) return context.segment()->impl()->noteUnknownMetaType(id);
+  m_pElementMeta = m_pMeta->isCollection() ? findMeta(node[XmlBulkStream::elementMetaTypeAttr()].asHStr()) : nullptr;
+  createValue();
+  const VisitingValue visiting(context);
+  m_pMeta->load(m_pValue, pStream, context);
+}
+
+void ValueHolder::createValue() {
+  if (!m_pMeta->isCollection()) {
+    m_pValue = m_pMeta->construct();
+    if (!m_pValue) throwCorrupt("Read a named value of a type that exists only in containers");
+    return;
+  }
+  const VectorParts* const pParts = findVectorParts(m_pMeta, m_pElementMeta);
+  if (!pParts) throwCorrupt("Read a named value of an unknown collection");
+  m_pValue = pParts->create();
+  m_pTemplatizedFunctions = pParts->functions();
+}
+
 void ValueHolder::save(IWriteStreamBase* pStream, const VisitorContext& context) {
+  if (XmlBulkStream* const pXml = xml(pStream)) return saveXml(pXml, context);
   IBinaryWriteStream* const pBinary = binary(pStream);
   write(pBinary, m_name);
   write(pBinary, m_pMeta->identifier()->name());
   if (m_pElementMeta) write(pBinary, m_pElementMeta->identifier()->name());
+  m_pMeta->save(m_pValue, pStream, context);
+}
+
+void ValueHolder::saveXml(XmlBulkStream* pStream, const VisitorContext& context) {
+  XMLNode node = pStream->append(context, XmlBulkStream::nameValueMemKey().narrow());
+  node.appendAttribute(XmlBulkStream::nameAttr().narrow(), m_name);
+  node.appendAttribute(XmlBulkStream::metaTypeAttr().narrow(), m_pMeta->identifier()->name());
+  if (m_pElementMeta)
+    node.appendAttribute(XmlBulkStream::elementMetaTypeAttr().narrow(), m_pElementMeta->identifier()->name());
+  const VisitingValue visiting(context);
   m_pMeta->save(m_pValue, pStream, context);
 }
 
@@ -106,6 +158,6 @@ VisitorResult ValueHolder::accept(Visitor* pVisitor, bool returnPass) {
 }
 
 void ValueHolder::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
-  if (QV_CHECK(m_pMeta)) m_pMeta->visitChildren(m_pValue, pVisitor, context);
+  if (m_pMeta) m_pMeta->visitChildren(m_pValue, pVisitor, context);  // null: of an unknown type, left out
 }
 }

@@ -9,6 +9,7 @@ class IWriteStreamBase;
 class JSONGetStream;
 class JSONSetStream;
 class MemberMetaType;
+class XmlBulkStream;
 
 class ValueHolder : public IVisitable {
 public:
@@ -23,7 +24,8 @@ public:
   MemberMetaType* meta() const { return m_pMeta; }
   MemberMetaType* elementMeta() const { return m_pElementMeta; }  // of a vector, else null
 
-  // With name and member types, which decide how the value is read. An unknown type ends the load with an exception.
+  // With name and member types, which decide how the value is read. An unknown type ends the load with an exception; in
+  // XML only this value is left out, and the holder stays without a type.
   void load(const IReadStreamBase* pStream, const VisitorContext& context);
   void save(IWriteStreamBase* pStream, const VisitorContext& context);
   std::wstring toString() const;
@@ -35,6 +37,9 @@ public:
   TemplatizedFunctions* templatizedFunctions() const override { return m_pTemplatizedFunctions; }
 
 private:
+  void loadXml(const XmlBulkStream* pStream, const VisitorContext& context);
+  void saveXml(XmlBulkStream* pStream, const VisitorContext& context);
+  void createValue();  // of the types read
   void destroyValue();
 
   std::string m_name;

@@ -118,16 +118,24 @@ unsigned int XMLAttributeIndex::size() const {
   return count;
 }
 
+pugi::xml_attribute_struct* XMLAttributeIndex::search(const std::string& name) {
+  constexpr int kFew = 16;
+  if (m_byName.empty()) {
+    int looks = 0;
+    pugi::xml_attribute each(m_first);
+    for (; each && looks < kFew && name != each.name(); each = each.next_attribute()) ++looks;
+    if (looks < kFew) return each.internal_object();
+    for (each = pugi::xml_attribute(m_first); each; each = each.next_attribute())
+      m_byName.emplace(each.name(), each.internal_object());
+  }
+  const auto known = m_byName.find(name);
+  return known == m_byName.end() ? nullptr : known->second;
+}
+
 bool XMLAttributeIndex::find(const std::string& name, std::string& value) {
   pugi::xml_attribute found(m_next);
-  if (name != found.name()) {
-    if (m_byName.empty())
-      for (pugi::xml_attribute each(m_first); each; each = each.next_attribute())
-        m_byName.emplace(each.name(), each.internal_object());
-    const auto known = m_byName.find(name);
-    if (known == m_byName.end()) return false;
-    found = pugi::xml_attribute(known->second);
-  }
+  if (name != found.name()) found = pugi::xml_attribute(search(name));
+  if (!found) return false;
   m_next = found.next_attribute().internal_object();
   value = fromXmlText(found.value());
   return true;

@@ -2,6 +2,7 @@
 // "_x0001F527_". An underscore that would read as the start of such a group is written as a group itself.
 #include "Platform/Streams/XmlNames.h"
 
+#include "Platform/Base/Text.h"
 #include "Platform/Streams/Xml.h"
 
 #include <algorithm>
@@ -72,6 +73,15 @@ std::wstring xmlName(const std::wstring& text) {
     name += L'_';
   }
   return name;
+}
+
+// Nearly all names are made of ASCII letters and digits.
+std::string xmlName(const std::string& text) {
+  const auto isLetter = [](unsigned char c) { return (c | 32u) - 'a' < 26; };
+  const bool isPlain = !text.empty() && isLetter(text[0]) && std::all_of(text.begin(), text.end(), [&](unsigned char c) {
+    return isLetter(c) || c - unsigned{'0'} < 10;
+  });
+  return isPlain ? text : ToHString(xmlName(ToIString(text)));
 }
 
 std::wstring fromXmlName(const std::wstring& name) {

@@ -17,6 +17,7 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/Impl/SegmentVersions.h"
 #include "DataModel/Segment/SegmentTestor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -41,23 +42,6 @@ template <class T> T get(const IBinaryReadStream* pStream) {
   if (!isThere) throwCorrupt("segment meta data");
   return value;
 }
-
-using Details = std::vector<std::pair<const wchar_t*, std::wstring>>;
-
-[[noreturn]] void refuse(std::wstring message, const Details& details, const std::string& code) {
-  message += L"\r\n";
-  for (const auto& [pattern, value] : details) message += L"\r\n" + formatText(std::wstring(pattern), value);
-  throw Exception(message, code);
-}
-
-[[noreturn]] void refuseNewer(const wchar_t* message, const Details& details, const std::string& softwareVersion) {
-  ErrorCodeDefMgr::get()->setErrorCode(ErrorCodeDefMgr::DATA_MODEL_UNSUPPORTED_NEW_SCHEMA);
-  refuse(message, details, "Forward compatibility is not supported:" + softwareVersion);
-}
-
-constexpr const wchar_t* persistedSoftware = L"Persisted Software version: %1%";
-constexpr const wchar_t* currentSoftware = L"Current Software version: %1%";
-std::wstring currentSoftwareVersion() { return ToIString(SoftwareVersion::currentSoftwareVersion()); }
 }
 
 SegmentBinaryMetaStreamer::SegmentBinaryMetaStreamer(Segment* pSegment, IBinaryWriteStream* pStream)
@@ -183,18 +167,18 @@ void SegmentBinaryMetaStreamer::checkStreamerVersion() const {
   const unsigned int version = m_segment.persistedVersion();
   if (version == currentVersion()) return;
   const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
-  const Details details = {{L"Persisted Segment streamer version: %1%", std::to_wstring(version)},
-                           {L"Current Segment streamer version: %1%", std::to_wstring(currentVersion())},
-                           {persistedSoftware, ToIString(software)},
-                           {currentSoftware, currentSoftwareVersion()}};
+  const VersionDetails details =
+      withSoftwareVersions({{L"Persisted Segment streamer version: %1%", std::to_wstring(version)},
+                            {L"Current Segment streamer version: %1%", std::to_wstring(currentVersion())}},
+                           software);
   if (version > currentVersion())
-    refuseNewer(L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
+    refuseNewerVersion(L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
                 details, software);
   const AssetType* const pAssetType = m_pSegment->asset()->assetType();
   if (!pAssetType->migrationDisallowed(software)) return m_pSegment->asset()->markMigrating();
-  Details withType = {{L"Asset Type: %1%", pAssetType->name()}};
+  VersionDetails withType = {{L"Asset Type: %1%", pAssetType->name()}};
   withType.insert(withType.end(), details.begin(), details.end());
-  refuse(L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
+  refuseVersion(L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
          withType, "Migration is not supported!");
 }
 
@@ -228,17 +212,17 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
     record.addInIdentifier = get<std::string>(m_pReadStream);
     const MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
     if (pMetaType && record.version != pMetaType->version()) {
-      Details details = {{L"Meta Type: %1%", ToIString(pMetaType->name())},
-                         {L"Persisted Meta Type version: %1%", std::to_wstring(record.version)},
-                         {L"Current Meta Type version: %1%", std::to_wstring(pMetaType->version())},
-                         {persistedSoftware, ToIString(software)},
-                         {currentSoftware, currentSoftwareVersion()}};
+      VersionDetails details =
+          withSoftwareVersions({{L"Meta Type: %1%", ToIString(pMetaType->name())},
+                                {L"Persisted Meta Type version: %1%", std::to_wstring(record.version)},
+                                {L"Current Meta Type version: %1%", std::to_wstring(pMetaType->version())}},
+                               software);
       if (record.version > pMetaType->version())
-        refuseNewer(L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
+        refuseNewerVersion(L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
                     details, software);
       details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
       if (pMetaType->migrationDisallowed(record.version) || pAssetType->migrationDisallowed(software))
-        refuse(L"The file you are trying to open contains some non-migratable data. The open will be aborted!", details,
+        refuseVersion(L"The file you are trying to open contains some non-migratable data. The open will be aborted!", details,
                "Clients don't want to support migration of some of their schema changes!");
       needsMigration = true;
     }

@@ -103,6 +103,9 @@ public:
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_persistedMetaTypes; }
   void findEntityMetaTypes();  // for the records, before a bulk stream is read
+  // Something is left out since its type is unknown. No save may erase it, unless its add-in has given up the type.
+  void noteUnknownMetaType(const MetaTypeRecord& record);
+  void noteUnknownMetaType(const std::string& identifier);
   std::uint32_t persistedMetaTypeVersion(const MetaType* pMetaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* pMetaType) const;
 
@@ -167,6 +170,8 @@ private:
   static void setPosition(Positions& positions, uint64 id, uint64 position);
   class StreamState;
   void saveBinary(Status& status);
+  void saveXml(Status& status);
+  void deleteParts(const std::vector<std::wstring>& names, const Status& status);
   void reportLoadError(const wchar_t* event, const std::string& errorCode, const std::wstring& text) const;
   void dropEntities();
   void unregister();

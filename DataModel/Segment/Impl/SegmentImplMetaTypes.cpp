@@ -1,9 +1,11 @@
 // The table of meta types that a stored segment refers to, and the positions of its entities' records.
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Objects/AddIn.h"
 #include <algorithm>
 
 namespace Qv {
@@ -66,6 +68,16 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<Entity*>& entities,
 void SegmentImpl::findEntityMetaTypes() {
   for (MetaTypeRecord& record : m_persistedMetaTypes)
     record.pEntityMetaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(record.identifier));
+}
+
+void SegmentImpl::noteUnknownMetaType(const MetaTypeRecord& record) {
+  if (!record.addInIdentifier.empty() && !AddInMgr::get()->addIn(record.addInIdentifier))
+    m_pAsset->impl()->isAddInMissing(true);
+}
+
+void SegmentImpl::noteUnknownMetaType(const std::string& identifier) {
+  const auto known = m_persistedMetaTypeIndices.find(UniqueString::find(identifier, /*create*/ false));
+  if (known != m_persistedMetaTypeIndices.end()) noteUnknownMetaType(persistedMetaType(known->second));
 }
 
 unsigned int SegmentImpl::persistedMetaTypeIndex(const MetaType* pMetaType) const {

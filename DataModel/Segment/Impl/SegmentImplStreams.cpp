@@ -5,9 +5,13 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/Impl/SegmentXmlMetaStreamer.h"
 #include "DataModel/Segment/SegmentTestor.h"
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
+#include "DataModel/Stream/XmlBulkLoadVisitor.h"
+#include "DataModel/Stream/XmlBulkSaveVisitor.h"
+#include "DataModel/Stream/XmlMetaStream.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -90,7 +94,7 @@ void SegmentImpl::loadMeta(Status& status) {
     if (isBinary())
       SegmentBinaryMetaStreamer(m_pInterface).load(status);
     else
-      status.addError(L"Segments in XML can't be loaded yet.");
+      SegmentXmlMetaStreamer(m_pInterface).load(status);
   } catch (const Exception& e) {
     if (e.code() != "Migration is not supported!") report(e.message());
     throw;
@@ -127,7 +131,7 @@ void SegmentImpl::loadBulk(Status& status) {
       visitor.load(loading);
       if (!loading.isError()) m_nBulkSize = visitor.streamSize();
     } else {
-      loading.addError(L"Segments in XML can't be loaded yet.");
+      XmlBulkLoadVisitor(m_pInterface).load(loading);
     }
   } catch (const std::exception& e) {
     loading.add(StatusCode::makeError(e));
@@ -157,10 +161,7 @@ void SegmentImpl::save(Status& status) {
   StreamState state(*this);
   m_lastSavedSoftwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   updatePersistedHighestId(getHighestId());
-  if (isBinary())
-    saveBinary(status);
-  else
-    status.addError(L"Segments in XML can't be saved yet.");
+  isBinary() ? saveBinary(status) : saveXml(status);
   if (m_pSegmentTestor) return m_pSegmentTestor->save(status);
   if (m_pAsset->impl()->saveContext() || status.isError()) return;
   m_bExistsOnDisk = true;
@@ -172,8 +173,19 @@ void SegmentImpl::saveBinary(Status& status) {
   BinaryBulkSaveVisitor(m_pInterface, nullptr).save(status);
   m_xSegRefTable.purgeUnused();
   SegmentBinaryMetaStreamer(m_pInterface).save(status);
+  deleteParts({XmlMetaStream::metaStreamPartName(), XmlBulkStream::bulkStreamPartName()}, status);
+}
+
+void SegmentImpl::saveXml(Status& status) {
+  XmlBulkSaveVisitor(m_pInterface, nullptr).save(status);
+  SegmentXmlMetaStreamer(m_pInterface).save(status);
+  deleteParts({SegmentBinaryMetaStreamer::metaStreamPartName(), BinaryBulkSaveVisitor::bulkStreamPartName()}, status);
+}
+
+// Those of the other form, once they are out of date.
+void SegmentImpl::deleteParts(const std::vector<std::wstring>& names, const Status& status) {
   if (status.isError() || m_pSegmentTestor) return;
   ZipFolder* const pFolder = streamFolder();
-  for (const wchar_t* const name : {L"MetaStream.xml", L"BulkStream.xml"}) pFolder->deletePart(name);
+  for (const std::wstring& name : names) pFolder->deletePart(name);
 }
 }

@@ -1,18 +1,26 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/IEntityObserver.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/XmlTexts.h"
 #include <algorithm>
 
 namespace Qv {
 namespace {
 IEntityObserver* asObserver(Entity* pEntity) {
   return static_cast<IEntityObserver*>(pEntity->queryInterface(IEntityObserver::interfaceId()));
+}
+
+// The attribute that tells the observer's place in the list of the subject with this number.
+std::string indexName(std::size_t number) {
+  return XmlBulkStream::indexInObserverVecAttr().narrow() + std::to_string(number);
 }
 }
 
@@ -65,6 +73,7 @@ void EntitySubjects::save(IWriteStreamBase* pStream, const VisitorContext& conte
   std::vector<const PassiveRef<Entity>*> subjects;  // without those that are gone for good
   for (const auto& [subject, index] : m_subjects)
     if (subject.isNotNull() || !subject.isTargetLoaded()) subjects.push_back(&subject);
+  if (XmlBulkStream* const pXml = xml(pStream)) return saveXml(subjects, pXml, context);
   pStream->write(static_cast<unsigned int>(subjects.size()));
   for (const PassiveRef<Entity>* const pSubject : subjects) {
     PassiveRefMetaType::get()->save(pSubject, pStream, context);
@@ -78,7 +87,10 @@ void EntitySubjects::load(const IReadStreamBase* pStream, const VisitorContext& 
   const SegmentImpl& segment = *m_pObservingEntity->segment()->impl();
   Subjects loaded;
   unsigned int count = 0;
-  pStream->read(count);
+  if (const XmlBulkStream* const pXml = xml(pStream))
+    loaded = loadXml(pXml, context);
+  else
+    pStream->read(count);
   for (unsigned int i = 0; i < count; ++i) {
     PassiveRef<Entity> subject;
     PassiveRefMetaType::get()->load(&subject, pStream, context);
@@ -95,6 +107,39 @@ void EntitySubjects::load(const IReadStreamBase* pStream, const VisitorContext& 
   if (m_subjects.empty() || !segment.segmentDataLoader()) return;
   m_pObservingEntity->segment()->addPostSegmentLoadCallback(m_pObservingEntity);
   m_bPending = true;
+}
+
+void EntitySubjects::saveXml(const std::vector<const PassiveRef<Entity>*>& subjects, XmlBulkStream* pStream,
+                             const VisitorContext& context) const {
+  XMLNode node = pStream->nodeFromVisitorContext(context).child(0);
+  node.appendAttribute(XmlBulkStream::elementsAttr().narrow(), std::to_string(subjects.size()));
+  context.visitingEntitySubjects(true);
+  for (std::size_t i = 0; i < subjects.size(); ++i) {
+    node.appendChild(XmlBulkStream::subjectKey().narrow());
+    PassiveRefMetaType::get()->save(subjects[i], pStream, context);
+    const int index = position(subjects[i]->getTarget());
+    if (index >= 0) node.appendAttribute(indexName(i), std::to_string(index));
+  }
+  context.visitingEntitySubjects(false);
+}
+
+EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* pStream, const VisitorContext& context) const {
+  Subjects loaded;
+  const XMLNode node = pStream->nodeFromVisitorContext(context).child(0);
+  XMLAttributeIndex indexes(node);
+  const std::uint64_t count = pStream->readCount(node);
+  context.visitingEntitySubjects(true);
+  for (unsigned int i = 0; i < count; ++i) {
+    PassiveRef<Entity> subject;
+    context.visitingEntitySubjectsIndex(i);
+    PassiveRefMetaType::get()->load(&subject, pStream, context);
+    std::string text;
+    int index = -1;
+    if (indexes.find(indexName(i), text) && !numberFromText(text, index)) throwCorrupt("observer's place");
+    loaded[subject] = index;
+  }
+  context.visitingEntitySubjects(false);
+  return loaded;
 }
 
 // A clone is subscribed at once; subjects that both records have keep the position they had.

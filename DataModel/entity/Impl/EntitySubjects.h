@@ -8,6 +8,7 @@
 
 namespace Qv {
 class INonTxdEntityObserver;
+class XmlBulkStream;
 
 // The entities that an entity observes, each with the observer's position in its list. Saved with the observer; the
 // subscriptions are made again after loading.
@@ -29,6 +30,9 @@ public:
 
 private:
   using Subjects = std::map<PassiveRef<Entity>, int>;
+  void saveXml(const std::vector<const PassiveRef<Entity>*>& subjects, XmlBulkStream* pStream,
+               const VisitorContext& context) const;
+  Subjects loadXml(const XmlBulkStream* pStream, const VisitorContext& context) const;
   void replaceInClone(Subjects loaded);
   int position(Entity* pSubject) const;  // of the observing entity in the subject's list; -1: none
 

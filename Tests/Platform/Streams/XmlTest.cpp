@@ -144,9 +144,10 @@ TEST_F(Xml, anyTextAsName) {
                {L"\U0001F527", L"\U0001F527"},
                {L"\U000F0000", L"_x000F0000_"}};
   for (const auto& [text, name] : cases) {
-    EXPECT_EQ(xmlName(text), name);
+    EXPECT_EQ(xmlName(std::wstring(text)), name);
+    EXPECT_EQ(xmlName(ToHString(text)), ToHString(name));
     EXPECT_EQ(fromXmlName(name), text);
-    EXPECT_TRUE(document.createNode(xmlName(text)).exists());
+    EXPECT_TRUE(document.createNode(name).exists());
     root[std::wstring(text)] = text;
   }
   const std::vector<XMLAttribute> attributes = reread().attributes();

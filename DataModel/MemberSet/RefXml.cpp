@@ -1,0 +1,152 @@
+//   ref   = "IsEmptyEntity" | "EntityId" "EntityMetaTypeId" place          ; the attributes of an element
+//   place = [other segment: "SegmentId", [other asset: "AssetGuid", [other document: "DocumentGuid" "DocumentUrn"]]]
+// Named values and subjects have "Value" instead of "EntityId". An element of a collection is an attribute of that: "M"
+// and its index for an entity of the own segment, else the attributes above, each with the index at its end.
+#include "DataModel/MemberSet/RefXml.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/MemberMetaType.h"
+#include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Stream/XmlBulkStream.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Commands/UnitTest.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/XmlTexts.h"
+
+namespace Qv {
+namespace {
+bool isValue(const VisitorContext& context) {
+  return context.visitingNameValuePair() || context.visitingEntitySubjects();
+}
+
+const std::string& idAttr(const VisitorContext& context) {
+  return (isValue(context) ? XmlBulkStream::valueAttr() : XmlBulkStream::entityIdAttr()).narrow();
+}
+
+// Empty: the reference has an element of its own.
+std::string indexInCollection(const VisitorContext& context) {
+  const NestedMember* const pNested = isValue(context) ? nullptr : std::get<2>(MemberMetaType::currentTarget(context));
+  return pNested && !pNested->IsPairMember() ? std::to_string(pNested->index()) : std::string();
+}
+
+class Attributes {
+public:
+  Attributes(const XmlBulkStream* pStream, const XMLNode& node, const std::string& index)
+      : m_attributes(pStream->attributes(node)), m_index(index) {}
+  // False: there is none.
+  bool get(const XMLString& name, std::string& text) { return get(name.narrow(), text); }
+  bool get(const std::string& name, std::string& text) {
+    return m_attributes.find(name + m_index, text) || (!m_index.empty() && m_attributes.find(name, text));
+  }
+  template <class T>
+  bool get(const std::string& name, T& number) {
+    std::string text;
+    if (!get(name, text)) return false;
+    if (!numberFromText(text, number)) throwCorrupt("reference");
+    return true;
+  }
+
+private:
+  XMLAttributeIndex& m_attributes;
+  const std::string m_index;
+};
+
+void readPlace(RefXml& ref, Attributes& attributes, const Segment& own) {
+  std::string text;
+  ref.isOwnSegment = false;
+  ref.isOwnAsset = !attributes.get(XmlBulkStream::assetGuidAttr(), text);
+  if (ref.isOwnAsset) {
+    ref.place.pSegment = own.asset()->segmentWithId(ref.place.segmentId);
+    return;
+  }
+  ref.place.assetGuid = ToIString(text);
+  ref.isOwnDocument = !attributes.get(XmlBulkStream::documentGuidAttr(), text);
+  if (!ref.isOwnDocument) {
+    ref.place.documentGuid = fromString(text);
+    attributes.get(XmlBulkStream::entityMetaTypeAttr(), ref.place.metaTypeName);
+    if (attributes.get(XmlBulkStream::documentUrnAttr(), text)) ref.place.documentUrn = ToIString(text);
+  }
+  RefMetaPersister::findSegment(ref.place, ref.isOwnDocument ? own.document() : nullptr);
+}
+}
+
+void RefXml::write(const std::optional<RefXml>& ref, XmlBulkStream* pStream, const VisitorContext& context) {
+  const std::string index = indexInCollection(context);
+  XMLNode node = !index.empty()                     ? pStream->parentNodeFromVisitorContext(context)
+                 : context.visitingEntitySubjects() ? pStream->subjectNode(context)
+                                                    : pStream->appendMember(context);
+  const auto add = [&](const std::string& name, const std::string& text) { node.appendAttribute(name + index, text); };
+  if (!ref) return add(XmlBulkStream::emptyEntityAttr().narrow(), "1");
+  if (!index.empty() && ref->isOwnSegment) return node.appendAttribute("M" + index, std::to_string(ref->id));
+  add(idAttr(context), std::to_string(ref->id));
+  add(XmlBulkStream::entityMetaTypeAttr().narrow(), ref->place.metaTypeName);
+  if (!ref->isOwnSegment) add(XmlBulkStream::segmentIdAttr().narrow(), std::to_string(ref->place.segmentId));
+  if (!ref->isOwnAsset) add(XmlBulkStream::assetGuidAttr().narrow(), ToHString(ref->place.assetGuid));
+  if (ref->isOwnDocument) return;
+  add(XmlBulkStream::documentGuidAttr().narrow(), HStringfromUuid(ref->place.documentGuid));
+  add(XmlBulkStream::documentUrnAttr().narrow(), ToHString(ref->place.documentUrn));
+}
+
+std::optional<RefXml> RefXml::read(const XmlBulkStream* pStream, const VisitorContext& context) {
+  const std::string index = indexInCollection(context);
+  const XMLNode node = !index.empty()                     ? pStream->parentNodeFromVisitorContext(context)
+                       : context.visitingEntitySubjects() ? pStream->subjectNode(context)
+                                                          : pStream->memberNode(context);
+  Attributes attributes(pStream, node, index);
+  RefXml ref;
+  std::string text;
+  if (!index.empty() && attributes.get("M", ref.id)) return ref;
+  if (!attributes.get(idAttr(context), ref.id)) {
+    if (attributes.get(XmlBulkStream::emptyEntityAttr(), text)) return std::nullopt;
+    throwCorrupt("reference");
+  }
+  if (attributes.get(XmlBulkStream::segmentIdAttr().narrow(), ref.place.segmentId))
+    readPlace(ref, attributes, *context.segment());
+  return ref;
+}
+
+namespace {
+void trackMissingAssetRef(const Asset& source, const Asset& target) {
+  if (Test::TestMgr::testing()) return;
+  Analytics::Report report(L"DataModel");
+  report.add(L"Message", L"StrongRef exists between Assets, but no XAssetRef");
+  report.add(L"ReffingAssetType", source.assetType()->name());
+  if (source.assetSubType()) report.add(L"ReffingAssetSubType", source.assetSubType()->name());
+  report.add(L"RefdAssetType", target.assetType()->name());
+  if (target.assetSubType()) report.add(L"RefdAssetSubType", target.assetSubType()->name());
+  Analytics::trackEvent(report);
+}
+}
+
+void RefXml::verifyCrossAssetRef(const Segment& target, const std::string& metaTypeName,
+                                 const VisitorContext& context) {
+  Asset* const pSource = context.segment()->asset();
+  Asset* const pTarget = target.asset();
+  if (pSource == pTarget || pSource->isAssetRefd(pTarget, /*directOnly*/ true)) return;
+  IVisitable* const pOwner = context.lastVisited(IVisitable::eEntity);
+  const std::wstring message = formatText(
+      StringTable::getLocalizedString(
+          "QvDataModel", "XAssetPersistenceError",
+          "The source Asset %1% in Document %2% has not referenced the target Asset %3% in Document %4%! This may lead "
+          "to issues later on. Referencing Entity Type: %5%, Referenced Entity Type: %6%"),
+      pSource->name(), pSource->document()->displayName(), pTarget->name(), pTarget->document()->displayName(),
+      pOwner ? static_cast<Entity*>(pOwner->identity())->metaType()->name() : std::string("Unknown"), metaTypeName);
+  bugAlertInternal(message, __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  trackMissingAssetRef(*pSource, *pTarget);
+  if (pSource->document() != pTarget->document()) throw Exception(message, "XAssetPersistenceError");
+  const XAssetRef* const pXAssetRef =
+      pSource->addAssetRef(pTarget, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  QV_CHECK(pXAssetRef);
+}
+}

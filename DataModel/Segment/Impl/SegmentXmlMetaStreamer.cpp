@@ -1,0 +1,150 @@
+#include "DataModel/Segment/Impl/SegmentXmlMetaStreamer.h"
+#include <algorithm>
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/Impl/SegmentVersions.h"
+#include "DataModel/Stream/XmlMetaStream.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Objects/MetaType.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/XmlTexts.h"
+
+namespace Qv {
+namespace {
+using Names = XmlMetaStream;
+
+constexpr const wchar_t* olderText =
+    L"The file you are trying to open was last saved as a previous version of the software. It cannot be opened in XML "
+    L"mode!";
+constexpr const wchar_t* newerText =
+    L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!";
+constexpr const char* olderCode = "Migration is not supported in XML model!";
+
+// Each id with a hyphen behind it.
+std::string toText(const std::vector<uint64>& ids) {
+  std::string text;
+  for (const uint64 id : ids) text += std::to_string(id) + '-';
+  return text;
+}
+
+std::vector<uint64> idsFromText(std::string_view text) {
+  std::vector<uint64> ids;
+  while (!text.empty()) {
+    const std::size_t length = std::min(text.find('-'), text.size());
+    if (length != 0 && !numberFromText(text.substr(0, length), ids.emplace_back())) throwCorrupt("entity ids");
+    text.remove_prefix(std::min(length + 1, text.size()));
+  }
+  return ids;
+}
+
+XMLAttributeProxy get(const XMLNode& node, const XMLString& name) {
+  const XMLAttributeProxy attribute = node[name];
+  if (!attribute.exists()) throwCorrupt("segment meta data");
+  return attribute;
+}
+}
+
+SegmentXmlMetaStreamer::SegmentXmlMetaStreamer(Segment* pSegment, IXmlWriteStream* pStream)
+    : m_pSegment(pSegment), m_segment(*pSegment->impl()), m_pWriteStream(pStream) {}
+
+// ---- saving ----
+
+void SegmentXmlMetaStreamer::save(Status& status) {
+  XmlMetaStream stream(m_pSegment, /*isReading*/ false, m_pWriteStream);
+  stream.initialize(status);
+  XMLDocument& document = stream.document();
+  XMLNode root = document.createNode(Names::metaStreamKey());
+  document.setRoot(root);
+  root[Names::segmentNameAttr()] = m_segment.userName();
+  root[Names::segmentIdAttr()] = m_segment.id();
+  root[Names::currentVersionAttr()] = m_segment.currentVersion();
+  root[Names::lastSavedSoftwareVerAttr()] = m_segment.lastSavedSoftwareVersion().versionNumber();
+  root[Names::persistedVersionAttr()] = currentVersion();
+
+  const XMLNode type = root.appendChild(Names::segmentTypeKey().narrow());
+  type[Names::segmentTypeIdAttr()] = m_segment.segmentType()->identifier();
+  type[Names::addinAttr()] = m_segment.segmentType()->addIn();
+  type[Names::velkornTypeAttr()] = static_cast<unsigned int>(m_segment.segmentType()->velkornType());
+
+  XMLNode versions = root.appendChild(Names::previousSavedVersionsKey().narrow());
+  for (const auto& version : m_segment.previousSavedVersions())
+    versions.appendChild(Names::previousSavedVersionKey().narrow(), HStringfromUuid(version));
+
+  XMLNode records = root.appendChild(Names::persistedMetaTypeRecordsKey().narrow());
+  for (const MetaTypeRecord& record : m_segment.persistedMetaTypes()) {
+    const XMLNode node = records.appendChild(Names::persistedMetaTypeRecordKey().narrow());
+    node[Names::metaTypeIdAttr()] = record.identifier ? record.identifier->name() : std::string();
+    node[Names::baseMetaTypeIdAttr()] = record.baseIdentifier ? record.baseIdentifier->name() : std::string();
+    node[Names::versionAttr()] = record.version;
+    node[Names::addinAttr()] = record.addInIdentifier;
+    node[Names::entityIdsAttr()] = toText(record.entityIds);
+  }
+
+  root.appendChild(Names::rootEntityIdsKey().narrow())[Names::entityIdsAttr()] = toText(m_segment.rootIds());
+  root[Names::highestIdAttr()] = m_segment.getHighestId();
+  stream.terminate(status);
+}
+
+// ---- loading ----
+
+// Whether an entity is a root, and under which name, stands in its own record.
+void SegmentXmlMetaStreamer::load(Status& status) {
+  XmlMetaStream stream(m_pSegment, /*isReading*/ true, nullptr);
+  stream.initialize(status);
+  if (status.isError()) return;
+  const XMLNode node = stream.metaStreamNode();
+  if (!node.isNamed(Names::metaStreamKey().narrow())) throwCorrupt("segment meta data");
+  m_segment.userName(get(node, Names::segmentNameAttr()).asHStr());
+  m_segment.id(get(node, Names::segmentIdAttr()).asUint32());
+  m_segment.currentVersion(get(node, Names::currentVersionAttr()).asUuid());
+  const uint64 software = get(node, Names::lastSavedSoftwareVerAttr()).asUint64();
+  m_segment.lastSavedSoftwareVersion({static_cast<unsigned int>(software >> 48),
+                                      static_cast<unsigned int>(software >> 32), static_cast<unsigned int>(software)});
+  m_segment.persistedVersion(get(node, Names::persistedVersionAttr()).asUint32());
+  checkStreamVersion();
+  for (const XMLNode& version : node.child(Names::previousSavedVersionsKey()).getChildren())
+    m_segment.previousSavedVersions().push_back(fromString(version.narrowText()));
+  readMetaTypes(node.child(Names::persistedMetaTypeRecordsKey()));
+  const uint64 nextId = get(node, Names::highestIdAttr()).asUint64();
+  m_segment._resetNextAvailableId(nextId);
+  m_segment.updatePersistedHighestId(nextId);
+}
+
+void SegmentXmlMetaStreamer::checkStreamVersion() const {
+  const unsigned int version = m_segment.persistedVersion();
+  if (version == currentVersion()) return;
+  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
+  const VersionDetails details =
+      withSoftwareVersions({{L"Persisted Segment streamer version: %1%", std::to_wstring(version)},
+                            {L"Current Segment streamer version: %1%", std::to_wstring(currentVersion())}},
+                           software);
+  if (version > currentVersion()) refuseNewerVersion(newerText, details, software);
+  refuseVersion(olderText, details, olderCode);
+}
+
+void SegmentXmlMetaStreamer::readMetaTypes(const XMLNode& records) {
+  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
+  m_segment.clearPersistedMetaTypes();
+  for (const XMLNode& node : records.getChildren()) {
+    MetaTypeRecord record;
+    record.identifier = UniqueString::find(get(node, Names::metaTypeIdAttr()).asHStr(), /*create*/ true);
+    if (const std::string baseId = node[Names::baseMetaTypeIdAttr()].asHStr(); !baseId.empty())
+      record.baseIdentifier = UniqueString::find(baseId, /*create*/ true);
+    record.version = get(node, Names::versionAttr()).asUint32();
+    record.addInIdentifier = node[Names::addinAttr()].asHStr();
+    record.entityIds = idsFromText(node[Names::entityIdsAttr()].asHStr());
+    const MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
+    if (pMetaType && record.version != pMetaType->version()) {
+      const VersionDetails details =
+          withSoftwareVersions({{L"Meta Type: %1%", ToIString(pMetaType->name())},
+                                {L"Persisted Meta Type version: %1%", std::to_wstring(record.version)},
+                                {L"Current Meta Type version: %1%", std::to_wstring(pMetaType->version())}},
+                               software);
+      if (record.version > pMetaType->version()) refuseNewerVersion(newerText, details, software);
+      refuseVersion(olderText, details, olderCode);
+    }
+    m_segment.addPersistedMetaType(std::move(record));
+  }
+}
+}

@@ -1,0 +1,31 @@
+#pragma once
+// Writes and reads the part "MetaStream.xml" of a segment; see XmlMetaStream.h.
+
+namespace Qv {
+class IXmlWriteStream;
+class Segment;
+class SegmentImpl;
+class Status;
+class XMLNode;
+
+// For one load or one save. It is written after the bulk stream, which builds the meta-type records.
+class SegmentXmlMetaStreamer {
+public:
+  explicit SegmentXmlMetaStreamer(Segment* pSegment) : SegmentXmlMetaStreamer(pSegment, nullptr) {}
+  SegmentXmlMetaStreamer(Segment* pSegment, IXmlWriteStream* pStream);  // writes there and makes no part
+  static unsigned int currentVersion() { return 1; }
+
+  // A missing part is an error in the status; data that can't be read or is of another version is an exception, since
+  // nothing migrates in this form.
+  void load(Status& status);
+  void save(Status& status);
+
+private:
+  void checkStreamVersion() const;
+  void readMetaTypes(const XMLNode& records);
+
+  Segment* const m_pSegment;
+  SegmentImpl& m_segment;
+  IXmlWriteStream* const m_pWriteStream;
+};
+}

@@ -1,0 +1,52 @@
+#include "DataModel/Stream/XmlBulkLoadVisitor.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityMetaType.h"
+
+namespace Qv {
+XmlBulkLoadVisitor::XmlBulkLoadVisitor(Segment* pSegment)
+    : BulkLoadVisitor(pSegment), m_pSegment(pSegment), m_stream(pSegment, /*isReading*/ true, nullptr) {
+  context().isLoadingCopiedAsset(pSegment->asset()->isLoadingCopiedAsset());
+}
+
+void XmlBulkLoadVisitor::load(Status& status) {
+  m_stream.initialize(status);
+  if (status.isError()) return;
+  buildEntities();
+  visit();
+  status += visitorStatus();
+}
+
+// The walk finds elements by their place, so what nothing can be made of (see EntityMetaType::make) goes first.
+void XmlBulkLoadVisitor::buildEntities() {
+  m_pSegment->impl()->findEntityMetaTypes();
+  XMLNode entities = m_stream.bulkStreamNode();
+  const std::vector<XMLNode> nodes = entities.getChildren();
+  std::vector<IVisitable*> visitables;
+  m_entities.reserve(nodes.size());
+  visitables.reserve(nodes.size());
+  for (const XMLNode& node : nodes) {
+    StrongRef<Entity> entity = EntityMetaType::make(m_pSegment, node);
+    if (entity.isNull()) {
+      entities.removeChild(node);
+      continue;
+    }
+    visitables.push_back(Entity::extractIVisitable(entity.target()));
+    m_entities.push_back(std::move(entity));
+  }
+  this->visitables(visitables);
+  m_bAddInMissing = m_pSegment->asset()->isAddInMissing();
+}
+
+VisitorResult XmlBulkLoadVisitor::onVisit(Entity* pEntity, bool returnPass) {
+  EntityMetaType* const pMetaType = pEntity->metaType();
+  if (returnPass) {
+    pMetaType->postLoad(pEntity, &m_stream, visitorContext());
+  } else {
+    pMetaType->load(pEntity, &m_stream, visitorContext());
+    if (m_bAddInMissing) m_pSegment->impl()->holdEntity(pEntity);
+  }
+  return {};
+}
+}

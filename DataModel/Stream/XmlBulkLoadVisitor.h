@@ -1,0 +1,27 @@
+#pragma once
+// Reads what XmlBulkSaveVisitor wrote.
+#include <vector>
+#include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Stream/BulkLoadVisitor.h"
+#include "DataModel/Stream/XmlBulkStream.h"
+
+namespace Qv {
+// All entities are made first, then their members are read, so that references find their targets.
+class XmlBulkLoadVisitor : public BulkLoadVisitor {
+public:
+  explicit XmlBulkLoadVisitor(Segment* pSegment);  // after its meta stream has been read
+  void load(Status& status);  // may throw; the entities that were made then go with the visitor and the segment's roots
+
+private:
+  using BulkLoadVisitor::onVisit;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  const IReadStreamBase* stream() const override { return &m_stream; }
+  void buildEntities();
+
+  Segment* const m_pSegment;
+  XmlBulkStream m_stream;
+  std::vector<StrongRef<Entity>> m_entities;  // keeps them alive
+  bool m_bAddInMissing = false;               // nobody but the segment will
+};
+}

@@ -1,0 +1,21 @@
+#pragma once
+// Writes the entities of a segment in the XML form; see XmlBulkStream.h.
+#include "DataModel/Stream/BulkSaveVisitor.h"
+#include "DataModel/Stream/XmlBulkStream.h"
+
+namespace Qv {
+class XmlBulkSaveVisitor : public BulkSaveVisitor {
+public:
+  // All entities that the segment's roots reach, into its part "BulkStream.xml" or the given stream. Leaves the segment
+  // with the meta-type records that its meta stream needs.
+  XmlBulkSaveVisitor(Segment* pSegment, IXmlWriteStream* pStream);
+  void save(Status& status);
+
+private:
+  using BulkSaveVisitor::onVisit;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+
+  XmlBulkStream m_stream;
+};
+}

@@ -1,0 +1,195 @@
+#include "DataModel/Stream/XmlBulkStream.h"
+#include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/MemberMetaType.h"
+#include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/Stream/XmlPart.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/XmlTexts.h"
+
+namespace Qv {
+namespace {
+std::string memberName(const VisitorContext& context) {
+  const Member* const pMember = std::get<1>(MemberMetaType::currentTarget(context));
+  return pMember ? xmlName(pMember->id()) : XmlBulkStream::nestedMemberKey().narrow();
+}
+
+// An element of a collection that has no element of its own; null: anything else.
+const NestedMember* plainElement(const VisitorContext& context) {
+  const NestedMember* const pNested = std::get<2>(MemberMetaType::currentTarget(context));
+  return pNested && !pNested->IsPairMember() ? pNested : nullptr;
+}
+
+// The list of subjects comes before the children that the walk counts.
+unsigned int uncountedChildren(const XMLNode& node) {
+  return node.isNamed(XmlBulkStream::entityKey().narrow()) && node[XmlBulkStream::hasEntitySubjectsAttr()].asBool();
+}
+}
+
+XmlBulkStream::XmlBulkStream(Segment* pSegment, bool isReading, IXmlWriteStream* pStream)
+    : m_pSegment(pSegment), m_bReading(isReading), m_pWriteStream(pStream) {}
+
+void XmlBulkStream::initialize(Status& status) {
+  if (m_bReading && !loadXmlPart(*m_pSegment, bulkStreamPartName(), m_document, status))
+    status.addError(L"Initializing segment xml bulk stream failed!");
+}
+
+void XmlBulkStream::terminate(Status& status) {
+  if (!m_bReading && !saveXmlPart(*m_pSegment, bulkStreamPartName(), m_document, m_pWriteStream, status))
+    status.addError(L"Creating segment xml bulk file failed!");
+}
+
+// ---- elements ----
+
+// A testor's file holds all that a segment has.
+XMLNode XmlBulkStream::bulkStreamNode() const {
+  if (m_bulkStreamNode.exists()) return m_bulkStreamNode;
+  const XMLNode inner = rootNode().child(bulkStreamKey());
+  return m_bulkStreamNode = inner.exists() ? inner : rootNode();
+}
+
+// The element at a depth of the walk's index path. What is written goes to the end, so a writer finds it there; a
+// reader steps on from where it was.
+XMLNode XmlBulkStream::nodeAt(const std::vector<int>& path, std::size_t depth) const {
+  std::size_t level = 0;
+  while (level < depth && level < m_path.size() && m_path[level].index == path[level]) ++level;
+  for (; level < depth; ++level) {
+    const XMLNode parent = level ? m_path[level - 1].node : bulkStreamNode();
+    XMLNode node;
+    if (!m_bReading) {
+      node = parent.lastChild();
+    } else if (level < m_path.size() && m_path[level].index < path[level]) {
+      node = m_path[level].node;
+      for (int i = m_path[level].index; i < path[level]; ++i) node = node.nextSibling();
+    } else {
+      node = parent.child(static_cast<unsigned int>(path[level]) + uncountedChildren(parent));
+    }
+    m_path.resize(level);
+    m_path.push_back({path[level], node});
+  }
+  return depth ? m_path[depth - 1].node : bulkStreamNode();
+}
+
+XMLNode XmlBulkStream::nodeFromVisitorContext(const VisitorContext& context) const {
+  return nodeAt(context.currentIndexes(), context.currentIndexes().size());
+}
+
+XMLNode XmlBulkStream::parentNodeFromVisitorContext(const VisitorContext& context) const {
+  const std::vector<int>& indexes = context.currentIndexes();
+  return QV_CHECK(indexes.size() > 0) ? nodeAt(indexes, indexes.size() - 1) : XMLNode();
+}
+
+XMLNode XmlBulkStream::subjectNode(const VisitorContext& context) const {
+  const XMLNode subjects = nodeFromVisitorContext(context).child(0);
+  if (!m_bReading) return subjects.lastChild();
+  const bool isFirst = context.visitingEntitySubjectsIndex() == 0;
+  return m_subjectNode = isFirst ? subjects.child(0) : m_subjectNode.nextSibling();
+}
+
+XMLNode XmlBulkStream::append(const VisitorContext& context, const std::string& name, const std::string& text) {
+  const XMLNode node = parentNodeFromVisitorContext(context).appendChild(name, text);
+  if (!node.exists()) return node;
+  m_path.resize(context.currentIndexes().size() - 1);
+  m_path.push_back({context.currentIndexes().back(), node});
+  return node;
+}
+
+XMLNode XmlBulkStream::appendMember(const VisitorContext& context, const std::string& text) {
+  return context.visitingNameValuePair() ? nodeFromVisitorContext(context) : append(context, memberName(context), text);
+}
+
+XMLNode XmlBulkStream::memberNode(const VisitorContext& context) const {
+  const XMLNode node = nodeFromVisitorContext(context);
+  if (!context.visitingNameValuePair() && !node.isNamed(memberName(context))) throwCorrupt("member");
+  return node;
+}
+
+// ---- values ----
+
+void XmlBulkStream::writeText(const VisitorContext& context, const std::string& text) {
+  if (context.visitingNameValuePair())
+    nodeFromVisitorContext(context).appendAttribute(valueAttr().narrow(), text);
+  else if (const NestedMember* const pElement = plainElement(context))
+    writeElement(parentNodeFromVisitorContext(context), pElement->index(), text);
+  else
+    appendMember(context, text);
+}
+
+std::string XmlBulkStream::readText(const VisitorContext& context) const {
+  if (!context.visitingNameValuePair()) {
+    const NestedMember* const pElement = plainElement(context);
+    return pElement ? readElement(parentNodeFromVisitorContext(context), pElement->index())
+                    : memberNode(context).narrowText();
+  }
+  std::string text;
+  if (!attributes(nodeFromVisitorContext(context)).find(valueAttr().narrow(), text)) throwCorrupt("named value");
+  return text;
+}
+
+XMLNode XmlBulkStream::writeCollection(const VisitorContext& context, std::uint64_t elements) {
+  XMLNode node = appendMember(context);
+  if (elements != 0) node.appendAttribute(elementsAttr().narrow(), std::to_string(elements));
+  return node;
+}
+
+std::uint64_t XmlBulkStream::readCount(const XMLNode& collection) const {
+  const std::uint64_t count = collection[elementsAttr()].asUint64();
+  if (count != 0 && count > std::uint64_t{attributes(collection).size()} + collection.childNodes())
+    throwCorrupt("more elements than there are");
+  return count;
+}
+
+void XmlBulkStream::writeElement(XMLNode collection, std::uint64_t index, const std::string& text) {
+  collection.appendAttribute("M" + std::to_string(index), text);
+}
+
+std::string XmlBulkStream::readElement(const XMLNode& collection, std::uint64_t index) const {
+  std::string text;
+  if (!attributes(collection).find("M" + std::to_string(index), text)) throwCorrupt("element");
+  return text;
+}
+
+XMLAttributeIndex& XmlBulkStream::attributes(const XMLNode& node) const {
+  if (!(m_lastNode == node)) {
+    m_attributes = XMLAttributeIndex(node);
+    m_lastNode = node;
+  }
+  return m_attributes;
+}
+
+// ---- names ----
+
+#define X(name, text)                                    \
+  const XMLString& XmlBulkStream::name() {               \
+    static const auto& string = *new XMLString(L##text); \
+    return string;                                       \
+  }
+QV_BULK_STREAM_NAMES(X)
+#undef X
+
+const std::wstring& XmlBulkStream::bulkStreamPartName() {
+  static const auto& name = *new std::wstring(L"BulkStream.xml");
+  return name;
+}
+
+// ---- stream operations ----
+
+bool XmlBulkStream::eof() const { return QV_CHECK(false); }
+void XmlBulkStream::flush() { QV_CHECK(false); }
+#define X(T)                                                                    \
+  bool XmlBulkStream::read(T*, unsigned int) const { return QV_CHECK(false); }  \
+  bool XmlBulkStream::read(T&) const { return QV_CHECK(false); }                \
+  bool XmlBulkStream::write(const T*, unsigned int) { return QV_CHECK(false); } \
+  bool XmlBulkStream::write(const T&) { return QV_CHECK(false); }
+QV_STREAM_TYPES(X)
+#undef X
+
+const XmlBulkStream* xml(const IReadStreamBase* pStream) {
+  return pStream && !pStream->binaryFormat() ? static_cast<const XmlBulkStream*>(pStream) : nullptr;
+}
+XmlBulkStream* xml(IWriteStreamBase* pStream) {
+  return pStream && !pStream->binaryFormat() ? static_cast<XmlBulkStream*>(pStream) : nullptr;
+}
+}

@@ -1,0 +1,121 @@
+#pragma once
+// The part "BulkStream.xml" of a segment, while it is written or read:
+//
+//   BulkStream
+//     Entity* MetaTypeId="256" EntityId [RootId] HasEntitySubjects HasNameValuePair
+//       [EntitySubjects Elements IndexInObserverVec0.. > EntitySubject* Value + place]   ; not counted among the
+//       children [NameValue Elements > NameValueMem* Name MetaTypeId [ElementMetaTypeId] value] an element for each
+//       member, named by its id; member sets add no level
+//
+//   value                as member, half of a pair    as element of a collection           as named value
+//   single value         text                         attribute "M" + index of it          attribute "Value"
+//   collection           "Elements" when not 0        element "NestedMember"               the same on the entry
+//   pair, value struct   children                     element "NestedMember"               children of the entry
+//   reference            see RefXml.cpp
+//
+// The halves of a pair are elements "NestedMember".
+#include <string>
+#include <vector>
+#include "Platform/Streams/Streams.h"
+#include "Platform/Streams/Xml.h"
+
+namespace Qv {
+class Segment;
+class Status;
+class VisitorContext;
+
+// Member types read and write their elements here; values never pass through the stream operations.
+class XmlBulkStream final : public IReadStreamBase, public IWriteStreamBase {
+public:
+  XmlBulkStream() = default;  // for writing
+  XmlBulkStream(Segment* pSegment, bool isReading, IXmlWriteStream* pStream);
+  void initialize(Status& status);  // for reading: gets the document
+  void terminate(Status& status);   // after writing: puts it where it belongs
+
+  XMLDocument& document() { return m_document; }
+  Segment* segment() const { return m_pSegment; }
+  void segment(Segment* pSegment) { m_pSegment = pSegment; }
+  XMLNode rootNode() const { return m_document.root(); }
+  XMLNode bulkStreamNode() const;
+
+  // The element of the node that the walk is at, and the one around it.
+  XMLNode nodeFromVisitorContext(const VisitorContext& context) const;
+  XMLNode parentNodeFromVisitorContext(const VisitorContext& context) const;
+  XMLNode subjectNode(const VisitorContext& context) const;  // while an entity's subjects are written, or read in turn
+
+  // Adds the element of the node that the walk is at.
+  XMLNode append(const VisitorContext& context, const std::string& name, const std::string& text = {});
+
+  // For the member or nested member that the walk is at. A named value has its element already: its entry. The reads
+  // throw when something isn't there.
+  XMLNode appendMember(const VisitorContext& context, const std::string& text = {});
+  XMLNode memberNode(const VisitorContext& context) const;
+  void writeText(const VisitorContext& context, const std::string& text);
+  std::string readText(const VisitorContext& context) const;
+  XMLNode writeCollection(const VisitorContext& context, std::uint64_t elements);
+  std::uint64_t readCount(const XMLNode& collection) const;
+  static void writeElement(XMLNode collection, std::uint64_t index, const std::string& text);
+  std::string readElement(const XMLNode& collection, std::uint64_t index) const;
+  XMLAttributeIndex& attributes(const XMLNode& node) const;  // until others are asked for
+
+#define QV_BULK_STREAM_NAMES(X)                   \
+  X(bulkStreamKey, "BulkStream")                  \
+  X(entityKey, "Entity")                          \
+  X(metaTypeAttr, "MetaTypeId")                   \
+  X(entityIdAttr, "EntityId")                     \
+  X(rootIdAttr, "RootId")                         \
+  X(hasEntitySubjectsAttr, "HasEntitySubjects")   \
+  X(hasNameValuePairAttr, "HasNameValuePair")     \
+  X(entitySubjectsKey, "EntitySubjects")          \
+  X(subjectKey, "EntitySubject")                  \
+  X(indexInObserverVecAttr, "IndexInObserverVec") \
+  X(nameValueKey, "NameValue")                    \
+  X(nameValueMemKey, "NameValueMem")              \
+  X(nameAttr, "Name")                             \
+  X(elementMetaTypeAttr, "ElementMetaTypeId")     \
+  X(elementsAttr, "Elements")                     \
+  X(nestedMemberKey, "NestedMember")              \
+  X(valueAttr, "Value")                           \
+  X(entityMetaTypeAttr, "EntityMetaTypeId")       \
+  X(segmentIdAttr, "SegmentId")                   \
+  X(assetGuidAttr, "AssetGuid")                   \
+  X(documentGuidAttr, "DocumentGuid")             \
+  X(documentUrnAttr, "DocumentUrn")               \
+  X(emptyEntityAttr, "IsEmptyEntity")
+#define X(name, text) static const XMLString& name();
+  QV_BULK_STREAM_NAMES(X)
+#undef X
+  static const std::wstring& bulkStreamPartName();
+
+  bool binaryFormat() const override { return false; }
+  bool eof() const override;
+  void flush() override;
+#define X(T)                                   \
+  bool read(T*, unsigned int) const override;  \
+  bool read(T&) const override;                \
+  bool write(const T*, unsigned int) override; \
+  bool write(const T&) override;
+  QV_STREAM_TYPES(X)
+#undef X
+
+private:
+  struct Level {
+    int index;
+    XMLNode node;
+  };
+  XMLNode nodeAt(const std::vector<int>& path, std::size_t depth) const;
+
+  XMLDocument m_document;
+  Segment* m_pSegment = nullptr;
+  const bool m_bReading = false;
+  IXmlWriteStream* const m_pWriteStream = nullptr;
+  mutable XMLNode m_bulkStreamNode;   // found once
+  mutable std::vector<Level> m_path;  // where the walk was last
+  mutable XMLNode m_subjectNode;      // read last
+  mutable XMLNode m_lastNode;         // whose attributes are these:
+  mutable XMLAttributeIndex m_attributes;
+};
+
+const XmlBulkStream* xml(const IReadStreamBase* pStream);  // null: a binary stream
+XmlBulkStream* xml(IWriteStreamBase* pStream);
+}

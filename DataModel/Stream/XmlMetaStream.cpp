@@ -1,0 +1,34 @@
+#include "DataModel/Stream/XmlMetaStream.h"
+#include "DataModel/Stream/XmlPart.h"
+#include "Platform/Base/Status.h"
+
+namespace Qv {
+void XmlMetaStream::initialize(Status& status) {
+  if (m_bReading && !loadXmlPart(*m_pSegment, metaStreamPartName(), m_document, status))
+    status.addError(L"Initializing segment xml meta stream failed!");
+}
+
+void XmlMetaStream::terminate(Status& status) {
+  if (!m_bReading && !saveXmlPart(*m_pSegment, metaStreamPartName(), m_document, m_pWriteStream, status))
+    status.addError(L"Creating segment xml meta file failed!");
+}
+
+// A testor's file holds all that a segment has.
+XMLNode XmlMetaStream::metaStreamNode() const {
+  const XMLNode inner = rootNode().child(metaStreamKey());
+  return inner.exists() ? inner : rootNode();
+}
+
+#define X(name, text)                                    \
+  const XMLString& XmlMetaStream::name() {               \
+    static const auto& string = *new XMLString(L##text); \
+    return string;                                       \
+  }
+QV_META_STREAM_NAMES(X)
+#undef X
+
+const std::wstring& XmlMetaStream::metaStreamPartName() {
+  static const auto& name = *new std::wstring(L"MetaStream.xml");
+  return name;
+}
+}

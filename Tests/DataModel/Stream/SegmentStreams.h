@@ -1,0 +1,25 @@
+#pragma once
+// Segments that are written to their streams and read back.
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Utility/SegmentFinder.h"
+#include "Platform/Streams/ZipPackage.h"
+#include "Tests/DataModel/Documents.h"
+
+namespace Qv {
+// A segment in a package in memory.
+struct SegmentStreams : DocumentsTest {
+  SegmentStreams();
+  ~SegmentStreams() override;  // puts the options back
+
+  const SegmentFinder finder{SegmentFinder::makeNewThenDelete()};
+  Segment* const segment = finder.primarySegment();
+  ZipFolder* folder() { return segment->impl()->streamFolder(); }
+  std::string bytes(const wchar_t* part);
+  void bytes(const wchar_t* part, const std::string& bytes);
+  Status save();
+  Status load();  // after all entities are gone
+  StrongRef<Manager> makeManager(const std::wstring& name);
+  void makePeople();  // every kind of member, with empty, odd and large values
+};
+}
