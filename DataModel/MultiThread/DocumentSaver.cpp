@@ -126,8 +126,9 @@ bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
   const IDocMgmtHandler::Documents documents(m_documents.begin(), m_documents.end());
   if (IDocMgmtHandler::notifySavingFirstTime(documents) == IDocMgmtHandler::eCancel) return false;
   IDocMgmtHandler::Documents migrated;
-  for (Document* const document : documents) {
-    if (!document->isMigrated()) continue;
+  for (std::size_t i = 0; i < m_documents.size(); ++i) {
+    Document* const document = m_documents[i];
+    if (!document->isMigrated() || m_saveContexts[i]->isSaveAs()) continue;
     migrated.insert(document);
     AppLogMgr::appLog(AppLogMgr::eTrace,
                       formatText(L"[Document Saver] Document(s) %1% has been migrated.", document->displayName()));

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/ROInspectors.h"
@@ -65,7 +66,7 @@ void DocumentImpl::identifier(const boost::uuids::uuid& identifier, bool updateR
 
 bool DocumentImpl::isBinary() const {
   if (!m_bOnDisk || !m_pZipPackage) return PersistenceOptionGroup::binaryPersistence();
-  return m_pZipPackage->getRoot()->getPart(L"Manifest.dat") != nullptr;
+  return DocumentStreamer::packageHasBinaryManifest(m_pZipPackage.get());
 }
 
 std::wstring DocumentImpl::toString(bool trimmed) const {

@@ -82,7 +82,7 @@ void DocumentSaveContext::backupDocument() {
     bfs::remove(backup);
   }
   boost::system::error_code noLink;
-  if (!OS::platformIsReadOnly(path)) bfs::create_hard_link(path, backup, noLink);
+  if (!OS::platformIsReadOnly(path)) bfs::create_hard_link(bfs::canonical(path), backup, noLink);
   if (!bfs::exists(backup)) {
     bfs::copy_file(path, backup);
     OS::platformRemoveReadOnly(backup);
@@ -91,26 +91,27 @@ void DocumentSaveContext::backupDocument() {
   backupsInUse().insert(backup);
 }
 
-void DocumentSaveContext::removeBackup() {
+void DocumentSaveContext::removeBackup(Status& status, const char* failureKey, const char* failureText) {
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
-  bfs::remove(m_backupPath);
-  backupsInUse().erase(m_backupPath);
-  m_backupPath.clear();
+  try {
+    bfs::remove(m_backupPath);
+    backupsInUse().erase(m_backupPath);
+    m_backupPath.clear();
+  } catch (const std::exception& e) {
+    addFailure(status, failureKey, failureText, e);
+    m_eState = eRestoreFailed;
+  }
 }
 
 void DocumentSaveContext::postSave(Status& status) {
-  if (m_bKeepBackup) {
+  if (m_bKeepBackup)
     status.addWarning(formatText(
         StringTable::getLocalizedString("QvDataModel", "otherVersionKept",
-                                        "%1% had been changed by another program since it was opened. That version "
-                                        "was kept as %2%."),
+                                        "Another program has changed %1% since it was opened. That version was kept "
+                                        "as %2%."),
         m_pRootDocument->path(), m_backupPath));
-  } else try {
-      removeBackup();
-    } catch (const std::exception& e) {
-      addFailure(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.", e);
-      m_eState = eRestoreFailed;
-    }
+  else
+    removeBackup(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.");
   for (const AssetMarks& marks : m_assets) {
     Asset* const pAsset = marks.asset;
     QV_CHECK(pAsset->changeType() == EChangeType::eClean);
@@ -119,12 +120,7 @@ void DocumentSaveContext::postSave(Status& status) {
 }
 
 void DocumentSaveContext::cancelSave(Status& status) {
-  try {
-    removeBackup();
-  } catch (const std::exception& e) {
-    addFailure(status, "restoreFailedOnCancelSave", "Save anorted! Failed to restore document.", e);
-    m_eState = eRestoreFailed;
-  }
+  removeBackup(status, "restoreFailedOnCancelSave", "Save anorted! Failed to restore document.");
   for (const AssetMarks& marks : m_assets) {
     marks.asset->impl()->restoreChange(marks.change);
     if (marks.migrated) marks.asset->impl()->markMigrated();

@@ -41,7 +41,7 @@ private:
     bool migrated;
   };
   void backupDocument();
-  void removeBackup();
+  void removeBackup(Status&, const char* failureKey, const char* failureText);
 
   Document* const m_pRootDocument;
   std::vector<AssetMarks> m_assets;
