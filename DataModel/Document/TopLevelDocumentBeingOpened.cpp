@@ -53,6 +53,11 @@ TopLevelDocumentBeingOpened::~TopLevelDocumentBeingOpened() {
   }
 }
 
+void TopLevelDocumentBeingOpened::forget(Document* document) {
+  const std::lock_guard lock(state().mutex);
+  state().documents.erase(document);
+}
+
 bool TopLevelDocumentBeingOpened::isTopLevelDocument(const std::wstring& path) {
   if (topLevelPaths().contains(path)) return true;
   const Document* const document = DocumentMgr::get()->document(path);

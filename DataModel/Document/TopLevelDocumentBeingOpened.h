@@ -17,6 +17,7 @@ public:
   TopLevelDocumentBeingOpened& operator=(const TopLevelDocumentBeingOpened&) = delete;
   ~TopLevelDocumentBeingOpened();
 
+  static void forget(Document*);  // it is gone
   static bool isTopLevelDocument(const std::wstring& path);
   static bool isTopLevelDocument(const Document*);
   static std::set<Document*> topLevelDocuments();

@@ -9,6 +9,7 @@
 #include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/ROInspectors.h"
@@ -48,6 +49,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
 DocumentImpl::~DocumentImpl() {
   stopTransacting();  // a document whose open failed is deleted without a close
   DocumentMgr::get()->impl()->removeLeakedDocument(m_pDocument);
+  TopLevelDocumentBeingOpened::forget(m_pDocument);
   if (m_bDocumentClosing.exchange(false))
     OperationContext::endOperation(
         OperationContext::eDocumentClosing,

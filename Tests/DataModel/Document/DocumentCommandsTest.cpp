@@ -1,0 +1,112 @@
+// What the commands of the console answer, in one long session.
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Tests/DataModel/Documents.h"
+
+#include <filesystem>
+
+namespace Qv {
+namespace {
+class DocumentCommandsTest : public DocumentsTest {
+protected:
+  DocumentCommandsTest() {
+    std::filesystem::create_directories(m_folder);
+    PathInfo::root(m_folder.string());
+  }
+  ~DocumentCommandsTest() override {
+    PathInfo::root({});
+    std::filesystem::remove_all(m_folder);
+  }
+
+  struct Case {
+    std::wstring line;  // FILE: the document's path
+    int code;
+    std::wstring message;  // all of it, with plain line ends
+  };
+  void run(const std::wstring& group, const std::vector<Case>& cases) const {
+    const auto filled = [&](std::wstring text) {
+      for (std::size_t at; (at = text.find(L"FILE")) != text.npos;) text.replace(at, 4, (m_folder / "a.design").wstring());
+      return text;
+    };
+    for (const auto& [line, code, message] : cases) {
+      SCOPED_TRACE(ToHString(line));
+      TextCommandResult result = TextCommandMgr::get()->executeCommandWithoutOutput(group + L'.' + filled(line));
+      std::erase(result.message, L'\r');
+      EXPECT_EQ(result.code, code);
+      EXPECT_EQ(ToHString(result.message), ToHString(filled(message)));
+    }
+  }
+
+  const std::filesystem::path m_folder =
+      std::filesystem::temp_directory_path() / ("qvtests-commands-" + std::to_string(::getpid()));
+};
+}
+
+TEST_F(DocumentCommandsTest, OpenSaveAndClose) {
+  const std::wstring none = L"No document exists!";
+  run(L"DocumentMgt",
+      {
+          {L"Open", 1, L"No path specified on command line"},
+          {L"Save", 1, L"You need to create a document by an open or create text command"},
+          {L"Close", 1, none},
+          {L"CalculateSegmentChecksums", 1, none},
+          {L"DumpSegmentMemory", 1, none},
+          {L"TraverseDocumentData", 1, none},
+          {L"DumpDocTxnEntity", 0, L""},
+          {L"DumpDocHierarchy", 0, L"Number of documents open in memory: 0"},
+          {L"List /Segments", 0,
+           L"==== Segments/Blobs Summary ====\nTotal Segments: 0 (Loaded: 0)\n\nNumber of documents open in memory: 0\n"},
+          {L"Create Nothing", 1, L"No matching asset type found"},
+          {L"Create DesignAssetType", 0, L""},
+          {L"Save", 1, L"You need to specify a path to save the document to"},
+          {L"Save FILE", 0, L"Path: FILE"},
+          {L"Open FILE", 0, L"Document is already open"},
+          {L"Close elsewhere", 1, L"No document matches that path"},
+          {L"DumpDocTxnEntity", 0,
+           L"---------------------\nTop level document: a.design\n\tNumber of Chains: 0\n\tXRef Missing: 0\n"
+           L"\tBU Computed Needed: 0\n\n"},
+          {L"Close FILE", 0, L""},
+          {L"Open FILE", 0, L"Document is now open"},
+          {L"List", 0, L"Number of documents open in memory: 1\nDocument display name: a.design\n\n"},
+          {L"ValidateDocumentData /r", 0, L"Document data is valid"},
+          {L"Open FILE /fullyLoad", 0, L""},
+          {L"SoftwareVersion", 1, L"No file path given"},
+          {L"SoftwareVersion FILE", 0, L"10.1.0, version number: 2814754062073856"},
+          {L"CloseAll", 0, L""},
+          {L"ListLeakedDocs", 0, L"Number of leaked documents in memory: 0\n"},
+      });
+}
+
+TEST_F(DocumentCommandsTest, CloseAllClosesWhatIsNotInUse) {
+  Document* const used = createDocument();
+  createDocument();
+  used->addLock(L"");
+  {
+    Alerts alerts;
+    run(L"DocumentMgt", {{L"CloseAll", 1, L"Some documents are still in use"},
+                         {L"Close", 1, L"The document is still in use"}});
+  }
+  EXPECT_EQ(DocumentMgr::get()->documents(), 1u);
+  used->releaseLock(L"");
+  EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
+}
+
+TEST_F(DocumentCommandsTest, EntitiesAreFoundByTheirId) {
+  createDocument()->path((m_folder / "a.design").wstring());
+  run(L"MemberSet", {{L"SimpleSample FILE Design", 0, L""}});
+  run(L"Entity", {
+                     {L"Dump", 1, L"No entity information specified"},
+                     {L"Dump 0", 1, L"No asset open"},
+                     {L"Dump 0 Design", 1, L"No document open"},
+                     {L"Dump 0 Nothing a.design", 1, L"No asset found with the given infor"},
+                     {L"Dump 9 Design a.design", 1, L"No entity found with the given info"},
+                     {L"Dump one Design a.design", 1, L"No entity found with the given info"},
+                     {L"Dump 1 Design a.design", 0,
+                      L"SimplePerson name: Mike ssn: Mike_ssn male: 1 age: 30 children number: 0 (Base Entity type "
+                      L"SimplePersonMetaType id: 1 )"},
+                     {L"IsValid 1 Design a.design", 0, L""},
+                 });
+}
+}
