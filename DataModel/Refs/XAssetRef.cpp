@@ -5,6 +5,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Uuid.h"
 
@@ -26,6 +27,19 @@ XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName,
       m_targetAssetGuid(target->guid()),
       m_useCount(1),
       m_savedPhysicalChangeGuid(physicalChangeGuid(target).value_or(boost::uuids::uuid())) {
+  this->target(target);
+}
+
+XAssetRef::XAssetRef(Asset* source, Asset* target, const std::shared_ptr<LinkInfo>& link,
+                     const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
+                     unsigned useCount, LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange)
+    : m_linkName(link ? link->name() : std::wstring()),
+      m_linkType(link ? link->linkType() : linkType),
+      m_savedTargetRevisionGuid(savedTargetRevision),
+      m_pSource(source),
+      m_targetAssetGuid(targetAsset),
+      m_useCount(useCount),
+      m_savedPhysicalChangeGuid(savedPhysicalChange) {
   this->target(target);
 }
 

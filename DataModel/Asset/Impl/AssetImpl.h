@@ -205,6 +205,7 @@ private:
   void fireDeleting(Event::ETiming);
   void unlinkFromDocument();
   void relinkToDocument();
+  XAssetRef* record(XAssetRef*);
   void releaseRef(XAssetRef*);
   void resetDocTransactorEntityIfHere();
   std::vector<Segment*> segmentsToClose() const;

@@ -45,12 +45,29 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
     return ref;
   }
   if (!QV_CHECK(target->document() == m_pDocument)) return nullptr;  // there are no links into other documents yet
-  ref = new XAssetRef(m_pAsset, target, linkName, linkType, pathType);
+  return record(new XAssetRef(m_pAsset, target, linkName, linkType, pathType));
+}
+
+// As a file has it. The target may be missing.
+XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::shared_ptr<LinkInfo>& link,
+                                  const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
+                                  unsigned useCount, LinkMgmtType::ELinkType linkType,
+                                  const boost::uuids::uuid& savedPhysicalChange) {
+  if (target) {
+    if (!QV_CHECK(target != m_pAsset && !isRefdBy(target))) return nullptr;
+    if (XAssetRef* const ref = xAssetRef(target); !QV_CHECK(!ref)) return ref;
+  }
+  return record(new XAssetRef(m_pAsset, target, link, targetAsset, savedTargetRevision, useCount, linkType,
+                              savedPhysicalChange));
+}
+
+XAssetRef* AssetImpl::record(XAssetRef* ref) {
   {
     ScopedLock lock(lockWord(), ScopedLock::eWriter, 0, 0);
     m_refdAssets.push_back(ref);
   }
   AssetRefEvent event(ref, Event::eAfter);
+  event.immediateFiringOnNonUIThread(true);  // a queued copy could name it after its end
   AssetEventSource::get()->fireAssetRefAdded(&event);
   return ref;
 }

@@ -153,6 +153,7 @@ public:
     if (!m_flags.skipLoadingRefedAssetInfo) m_pendingRefdAssetInfos.push_back(std::move(info));
   }
   std::vector<PendingRefdAssetInfo>& pendingRefdAssetInfos() { return m_pendingRefdAssetInfos; }
+  void _createXAssetRefs();  // once all assets are there
   void loadPropertiesData(const IBinaryReadStream*);
   void loadLinks(const IBinaryReadStream*, unsigned version, Status&);          // from whether there are any on
   void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);  // others follow

@@ -1,9 +1,12 @@
 // What the readers of a package hand over.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
+
+#include <utility>
 
 namespace Qv {
 void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
@@ -31,6 +34,20 @@ void DocumentImpl::loadLinks(const IBinaryReadStream* stream, unsigned version, 
     event.immediateFiringOnNonUIThread(true);
     DocumentEventSource::get()->fireDocumentLinksLoaded(&event);
   }
+}
+
+// Those into other documents wait until these are open.
+void DocumentImpl::_createXAssetRefs() {
+  std::vector<PendingRefdAssetInfo> waiting;
+  for (const PendingRefdAssetInfo& info : std::exchange(m_pendingRefdAssetInfos, {})) {
+    if (!info.linkName.empty())
+      waiting.push_back(info);
+    else
+      QV_CHECK(info.source->impl()->addAssetRef(m_pDocument->findInAllAsset(info.targetAsset), /*link*/ nullptr,
+                                                info.targetAsset, info.targetRevision, info.useCount, info.linkType,
+                                                info.physicalChange));
+  }
+  m_pendingRefdAssetInfos = std::move(waiting);
 }
 
 void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {

@@ -18,6 +18,7 @@ void DocumentStreamer::load(Status& status) {
   JsonDocReferenceUrnsStream(m_pDocument->impl()->zipPackage()->getRoot()).load(status, references);
   m_pDocument->impl()->setComponentReferenceData(references);
   doLoad(status);
+  if (!status.isError()) m_pDocument->impl()->_createXAssetRefs();
 }
 
 void DocumentStreamer::save(Status& status) {
