@@ -206,6 +206,9 @@ unsigned Asset::refdAssets() const { return m_pImpl->refdAssets(); }
 void Asset::refdAssets(std::vector<Asset*>& assets, bool direct, bool includeSelf, bool skipAuxiliary) const {
   m_pImpl->refdAssets(assets, direct, includeSelf, skipAuxiliary);
 }
+bool Asset::isAssetRefd(const Asset* asset, bool directOnly) const {
+  return m_pImpl->isAssetRefd(asset, directOnly, /*byDocument*/ true);
+}
 bool Asset::isAssetRefdOnly(const Asset* asset, bool directOnly) const {
   return m_pImpl->isAssetRefdOnly(asset, directOnly);
 }

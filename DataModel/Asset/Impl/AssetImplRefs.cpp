@@ -189,6 +189,11 @@ bool AssetImpl::isRefdBy(const Asset* other) const {
   return std::find(reached.begin(), reached.end(), m_pAsset) != reached.end();
 }
 
+// There are no links into other documents yet, by which a document could refer to one.
+bool AssetImpl::isAssetRefd(const Asset* asset, bool directOnly, bool /*byDocument*/) const {
+  return isAssetRefdOnly(asset, directOnly);
+}
+
 bool AssetImpl::isAssetRefdOnly(const Asset* asset, bool directOnly) const {
   return xAssetRef(asset) || (!directOnly && AssetDependencyMgr::get().isAssetReferenced(m_pAsset, asset));
 }
