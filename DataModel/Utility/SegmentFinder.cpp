@@ -32,7 +32,7 @@ SegmentFinder::SegmentFinder(const SegmentFinderData& data) : m_data(data) {
 
 SegmentFinder::~SegmentFinder() {
   c_pLastPrimarySegment = m_data.closeAtEnd ? nullptr : m_pSegment;
-  if (m_data.closeAtEnd && m_pSegment) document()->close();
+  if (m_data.closeAtEnd && m_pSegment && m_pSegment->impl()) document()->close();
 }
 
 Segment* SegmentFinder::makeSegment() {

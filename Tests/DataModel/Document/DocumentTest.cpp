@@ -249,5 +249,6 @@ TEST_F(DocumentTest, SegmentFindersShareTheirSegment) {
   EXPECT_EQ(SegmentFinder(SegmentFinder::useExistingThenDelete()).primarySegment(), segment);
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
   EXPECT_EQ(SegmentFinder(SegmentFinder::useExisting()).primarySegment(), nullptr);
+  SegmentFinder(SegmentFinder::makeNewThenDelete()).document()->close();  // before the finder would
 }
 }
