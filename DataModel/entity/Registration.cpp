@@ -19,6 +19,7 @@ void registerUnitTests() {
 
   static TestEntityNameValueMapAbortUnitTest nameValueMapAbort;
   static TestEntityNameValueMapUnitTestInBinary nameValueMapInBinary;
+  static TestEntityNameValueMapUnitTestInXml nameValueMapInXml;
   static TestEntityNameValueMapValueMetaTypeUnitTest nameValueMapValueMetaType;
   static TestEntityNameValueMapVectorUnitTest nameValueMapVector;
 
