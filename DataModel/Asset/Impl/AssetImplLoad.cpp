@@ -6,6 +6,7 @@
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
+#include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/AppLog.h"
@@ -37,6 +38,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     AssetEvent event(asset, Event::eAfter);
     AssetEventSource::get()->fireAssetFullyInitialized(&event);
   }
+  for (Asset* const asset : assets) asset->impl()->notifyOutOfContextChange();
 }
 
 void AssetImpl::reportUninitialized(Status& status) const {
@@ -80,12 +82,28 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
   return false;
 }
 
+template <class Hook>
+static Hook* hookOf(const AddIn* addIn) {
+  Object* const object = addIn ? addIn->addInInterface() : nullptr;
+  return object ? static_cast<Hook*>(object->isSameOrDerivedFrom(Hook::interfaceId())) : nullptr;
+}
+
 void AssetImpl::completeByAddIn(Status& status) {
   if (m_pAdapter) m_pAdapter->createSpecialSerializers();
-  const AddIn* const addIn = this->addIn();
-  Object* const object = addIn ? addIn->addInInterface() : nullptr;
-  if (void* const hook = object ? object->isSameOrDerivedFrom(IAddInInitializeAsset::interfaceId()) : nullptr)
-    static_cast<IAddInInitializeAsset*>(hook)->postFullyInitializeAsset(m_pAsset, status);
+  if (auto* const hook = hookOf<IAddInInitializeAsset>(addIn())) hook->postFullyInitializeAsset(m_pAsset, status);
+}
+
+// What it refers to has changed while the asset was not there to take notice.
+void AssetImpl::notifyOutOfContextChange() {
+  std::vector<Asset*> targets;
+  for (const XAssetRef* const ref : m_refdAssets)
+    if (ref->needAudit()) targets.push_back(ref->target());
+  if (targets.empty()) return;
+  if (auto* const hook =
+          m_bAddInMissing ? nullptr : hookOf<IAddInOutOfContext>(AddInMgr::get()->addIn(m_pAssetType->addIn())))
+    hook->outOfContextChange(m_pAsset, targets);
+  AssetEvent event(m_pAsset, Event::eAfter);
+  AssetEventSource::get()->fireAssetOutOfContextChange(&event);
 }
 
 bool AssetImpl::isMigrating() {

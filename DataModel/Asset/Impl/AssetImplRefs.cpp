@@ -57,8 +57,8 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::shared_ptr<LinkInfo>
     if (!QV_CHECK(target != m_pAsset && !isRefdBy(target))) return nullptr;
     if (XAssetRef* const ref = xAssetRef(target); !QV_CHECK(!ref)) return ref;
   }
-  return record(new XAssetRef(m_pAsset, target, link, targetAsset, savedTargetRevision, useCount, linkType,
-                              savedPhysicalChange));
+  return record(
+      new XAssetRef(m_pAsset, target, link, targetAsset, savedTargetRevision, useCount, linkType, savedPhysicalChange));
 }
 
 XAssetRef* AssetImpl::record(XAssetRef* ref) {

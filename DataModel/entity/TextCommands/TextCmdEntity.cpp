@@ -8,8 +8,8 @@
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Status.h"
 
-#include <boost/lexical_cast/try_lexical_convert.hpp>
 #include <algorithm>
+#include <boost/lexical_cast/try_lexical_convert.hpp>
 
 namespace Qv {
 namespace {
@@ -70,10 +70,11 @@ TextCommandResult TextCmdEntityIsValid::onExecute(const TextCommandParameters& p
 }
 
 TextCmdEntityDump::TextCmdEntityDump()
-    : TextCommand(L"Entity", L"Dump",
-                  L"<EntityId> <AssetName> <DocumentDisplayName> Dump data of the Design Entity with the given id, with "
-                  L"optional Asset/Document name",
-                  "", false, false, MCPCmdType(0)) {}
+    : TextCommand(
+          L"Entity", L"Dump",
+          L"<EntityId> <AssetName> <DocumentDisplayName> Dump data of the Design Entity with the given id, with "
+          L"optional Asset/Document name",
+          "", false, false, MCPCmdType(0)) {}
 
 TextCommandResult TextCmdEntityDump::onExecute(const TextCommandParameters& parameters) {
   return {0, entityOf(parameters)->toString()};

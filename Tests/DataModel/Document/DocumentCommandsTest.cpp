@@ -27,7 +27,8 @@ protected:
   };
   void run(const std::wstring& group, const std::vector<Case>& cases) const {
     const auto filled = [&](std::wstring text) {
-      for (std::size_t at; (at = text.find(L"FILE")) != text.npos;) text.replace(at, 4, (m_folder / "a.design").wstring());
+      for (std::size_t at; (at = text.find(L"FILE")) != text.npos;)
+        text.replace(at, 4, (m_folder / "a.design").wstring());
       return text;
     };
     for (const auto& [line, code, message] : cases) {
@@ -57,7 +58,8 @@ TEST_F(DocumentCommandsTest, OpenSaveAndClose) {
           {L"DumpDocTxnEntity", 0, L""},
           {L"DumpDocHierarchy", 0, L"Number of documents open in memory: 0"},
           {L"List /Segments", 0,
-           L"==== Segments/Blobs Summary ====\nTotal Segments: 0 (Loaded: 0)\n\nNumber of documents open in memory: 0\n"},
+           L"==== Segments/Blobs Summary ====\nTotal Segments: 0 (Loaded: 0)\n\nNumber of documents open in memory: "
+           L"0\n"},
           {L"Create Nothing", 1, L"No matching asset type found"},
           {L"Create DesignAssetType", 0, L""},
           {L"Save", 1, L"You need to specify a path to save the document to"},
@@ -85,8 +87,8 @@ TEST_F(DocumentCommandsTest, CloseAllClosesWhatIsNotInUse) {
   used->addLock(L"");
   {
     Alerts alerts;
-    run(L"DocumentMgt", {{L"CloseAll", 1, L"Some documents are still in use"},
-                         {L"Close", 1, L"The document is still in use"}});
+    run(L"DocumentMgt",
+        {{L"CloseAll", 1, L"Some documents are still in use"}, {L"Close", 1, L"The document is still in use"}});
   }
   EXPECT_EQ(DocumentMgr::get()->documents(), 1u);
   used->releaseLock(L"");
