@@ -48,7 +48,7 @@ public:
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
     AssetType* const type = AssetTypeMgr::get()->assetType(ToHString(parameters[0]));
-    if (!type) return {1, formatText(L"Unknown asset type: %1%. There are: %2%", parameters[0], assetTypes())};
+    if (!type) return {1, formatText(L"Unknown asset type \"%1%\". There are: %2%", parameters[0], assetTypes())};
     Status status;
     Document* const document = DocumentMgr::get()->create(type, status, L"");
     if (!document) return {1, status.toString()};
@@ -66,14 +66,18 @@ public:
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    if (parameters.parameters() == 0) return {1, L"No path specified on command line"};
+    const bool wasOpen = DocumentMgr::get()->document(parameters[0]) != nullptr;
     Status status;
     Document* const document = DocumentMgr::get()->open(parameters[0], status, nullptr);
     if (!document) return {1, status.toString()};
     if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
+    if (status.isError()) {
+      if (!wasOpen) document->close();
+      return {status.exitCode(), status.toString()};
+    }
     makeCurrent(document);
-    return {status.exitCode(),
-            status.isError() ? status.toString()
-                             : formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()),
+    return {status.exitCode(), formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()),
             document};
   }
 };
