@@ -32,6 +32,12 @@ Segment* sampleSegment(const TextCommandParameters& parameters) {
   Segment* const pSegment = pAsset ? pAsset->segment(SegmentType::eDesign) : nullptr;
   return pSegment ? pSegment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
 }
+
+// Changes of entities alone don't make a document dirty, and the next save would leave them out.
+TextCommandResult changed(const Segment* pSegment) {
+  pSegment->asset()->markDirty(/*newRevision*/ true);
+  return {0, L""};
+}
 }
 
 TextCmdMemberSetChangeEmployeeSample::TextCmdMemberSetChangeEmployeeSample()
@@ -45,7 +51,7 @@ TextCommandResult TextCmdMemberSetChangeEmployeeSample::onExecute(const TextComm
   Segment* const pSegment = sampleSegment(parameters);
   if (!pSegment) return {1, L"Design segment does not exist!"};
   WorkerPayRaiseVisitor(pSegment).raise(Raise(Date(1, 6, 2010), rate));
-  return {0, L""};
+  return changed(pSegment);
 }
 
 TextCmdMemberSetCreateEmployeeSample::TextCmdMemberSetCreateEmployeeSample()
@@ -58,7 +64,7 @@ TextCommandResult TextCmdMemberSetCreateEmployeeSample::onExecute(const TextComm
   Segment* const pSegment = sampleSegment(parameters);
   if (!pSegment) return {1, L"Default segment does not exist!"};
   PeopleSamples::makeEmployees(pSegment);
-  return {0, L""};
+  return changed(pSegment);
 }
 
 TextCmdMemberSetCreateSampleForTest::TextCmdMemberSetCreateSampleForTest()
@@ -70,7 +76,7 @@ TextCommandResult TextCmdMemberSetCreateSampleForTest::onExecute(const TextComma
   Segment* const pSegment = Utility::getLastDesignSegment();
   if (!pSegment) return {1, L"Design segment does not exist!"};
   PeopleSamples::makeOneOfEach(pSegment);
-  return {0, L""};
+  return changed(pSegment);
 }
 
 TextCmdMemberSetSimpleSample::TextCmdMemberSetSimpleSample()
@@ -83,7 +89,7 @@ TextCommandResult TextCmdMemberSetSimpleSample::onExecute(const TextCommandParam
   Segment* const pSegment = sampleSegment(parameters);
   if (!pSegment) return {1, L"Design segment does not exist!"};
   PeopleSamples::makeSimplePersons(pSegment);
-  return {0, L""};
+  return changed(pSegment);
 }
 
 TextCmdMemberSetTestMacros::TextCmdMemberSetTestMacros()
