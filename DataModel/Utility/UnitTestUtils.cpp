@@ -29,17 +29,6 @@ void drain() {
   DelayedEventMgr::get()->fireEvents();
   Application::get()->tasks().executeAll();
 }
-
-class PersistenceForm {  // of the files that are written while it lives
-public:
-  explicit PersistenceForm(bool binary) { PersistenceOptionGroup::binaryPersistence(binary); }
-  ~PersistenceForm() { PersistenceOptionGroup::binaryPersistence(m_bFormer); }
-  PersistenceForm(const PersistenceForm&) = delete;
-  PersistenceForm& operator=(const PersistenceForm&) = delete;
-
-private:
-  const bool m_bFormer = PersistenceOptionGroup::binaryPersistence();
-};
 }
 
 UnitTestUtils::UnitTestUtils(UnitTest* test, bool deleteClosedDocuments)
@@ -87,14 +76,14 @@ Document* UnitTestUtils::openDocumentAtTime(const std::string& documentId, const
 
 bool UnitTestUtils::saveDocument(Document* document, bool binary, bool waitForUpload) {
   QV_ASSERT(validateInMemoryData());
-  const PersistenceForm form(binary);
+  const BinaryPersistenceSwitch form(binary);
   return succeeds(L"Document.Save " + Strings::quoteForSpace(document->path()) + L' ' + idOf(document) +
                   (waitForUpload ? L" /waitForUpload" : L""));
 }
 
 bool UnitTestUtils::saveDocumentAs(Document* document, const std::wstring& path, bool binary, bool waitForUpload) {
   QV_ASSERT(validateInMemoryData());
-  const PersistenceForm form(binary);
+  const BinaryPersistenceSwitch form(binary);
   for (unsigned i = 0; i < document->assets(); ++i) {
     Asset* const pAsset = document->asset(i);
     if (QV_CHECK(NULL != pAsset) && !pAsset->isDirty(/*askAdapter*/ false)) pAsset->markDirty(/*newRevision*/ true);

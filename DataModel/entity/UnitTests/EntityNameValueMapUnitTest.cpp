@@ -50,7 +50,7 @@ class ReloadedSegment {
 public:
   ReloadedSegment(Segment* pSegment, const std::wstring& fileName, bool startClean, bool binary)
       : m_file(fileName, startClean, false) {
-    PersistenceOptionGroup::binaryPersistence(binary);
+    const BinaryPersistenceSwitch form(binary);
     Status status;
     {
       const SegmentTestor testor(pSegment, m_file, /*load*/ false);
@@ -59,12 +59,10 @@ public:
     const SegmentTestor testor(m_finder.primarySegment(), m_file, /*load*/ true);
     m_finder.primarySegment()->loadMeta(status);
     m_finder.primarySegment()->loadBulk(status);
-    PersistenceOptionGroup::binaryPersistence(m_bFormer);
   }
   StrongRef<SimplePerson> person() const { return m_finder.primarySegment()->rootEntity(c_root); }
 
 private:
-  const bool m_bFormer = PersistenceOptionGroup::binaryPersistence();
   const TestScratchFile m_file;
   const SegmentFinder m_finder{SegmentFinder::makeNewThenDelete()};
 };
