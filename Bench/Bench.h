@@ -18,6 +18,7 @@ struct Road {
 };
 
 void report(const std::string& step, double seconds);
+double peakMegabytes();  // of the whole process, so far
 
 template <class Work> double seconds(Work work) {
   const auto start = std::chrono::steady_clock::now();

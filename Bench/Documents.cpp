@@ -11,7 +11,6 @@
 
 #include <unistd.h>
 #include <filesystem>
-#include <fstream>
 #include <stdexcept>
 
 namespace Qv::Bench {
@@ -65,13 +64,6 @@ void open(const std::wstring& path, unsigned int entities) {
 
 void closeAll() {
   while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0)->close();
-}
-
-double peakMegabytes() {
-  std::ifstream status("/proc/self/status");
-  for (std::string word; status >> word;)
-    if (word == "VmHWM:") return status >> word, std::stod(word) / 1000;
-  return 0;
 }
 }
 

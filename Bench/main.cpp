@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <exception>
+#include <fstream>
 #include <map>
 
 namespace Qv::Bench {
@@ -18,6 +19,13 @@ Road::Road(const char* name, unsigned int size, void (*run)(unsigned int)) : nam
 void report(const std::string& step, double seconds) {
   std::printf("%s.%s %.4g\n", running->name, step.c_str(), seconds);
   std::fflush(stdout);
+}
+
+double peakMegabytes() {
+  std::ifstream status("/proc/self/status");
+  for (std::string word; status >> word;)
+    if (word == "VmHWM:") return status >> word, std::stod(word) * 1024 / 1e6;
+  return 0;
 }
 
 int runAll(const char* name, unsigned int size) {
