@@ -18,7 +18,7 @@ protected:
   // Both record the bulletin in the current transaction of the transactor's manager.
   Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type);
   // For entities. Segment and id decide which bulletins concern the same entity. A start is told to such a bulletin
-  // once, by preStart alone: that is when the entity has to let go of it.
+  // once, by preStart alone: that is when the entity has to let go of it; and a commit by preCommit alone.
   Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type, Segment* segment, uint64 entityId);
   virtual ~Bulletin();
 

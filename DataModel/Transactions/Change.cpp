@@ -5,19 +5,19 @@
 #include "DataModel/Transactions/Transaction.h"
 
 namespace Qv {
-Change::EChangeType Change::type() const { return m_pBulletin ? m_pBulletin->type() : m_pTransaction->type(); }
+Change::EChangeType Change::type() const { return isBulletin() ? bulletin()->type() : transaction()->type(); }
 
-std::wstring Change::toString() const { return m_pTransaction ? m_pTransaction->toString() : m_pBulletin->toString(); }
+std::wstring Change::toString() const { return isBulletin() ? bulletin()->toString() : transaction()->toString(); }
 
 std::wstring Change::toDetailedString() const {
-  return m_pTransaction ? m_pTransaction->toDetailedString(0) : m_pBulletin->toString();
+  return isBulletin() ? bulletin()->toString() : transaction()->toDetailedString(0);
 }
 
 void Change::destroy() {
-  if (m_pBulletin) return m_pBulletin->destroy(/*detach*/ true);
-  GlobalTransaction* global = m_pTransaction ? m_pTransaction->globalTransaction() : nullptr;
-  if (global) return global->destroyTxns();
-  if (m_pTransaction) m_pTransaction->destroy();
+  if (isBulletin()) return bulletin()->destroy(/*detach*/ true);
+  Transaction* child = transaction();
+  if (GlobalTransaction* global = child ? child->globalTransaction() : nullptr) return global->destroyTxns();
+  if (child) child->destroy();
 }
 
 bool Change::checkTransactionExists(std::span<const Change> list, const Transaction* transaction) {

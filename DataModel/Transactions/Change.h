@@ -15,11 +15,11 @@ public:
   enum EChangeType : std::uint32_t { eIdentified = 0, eUnidentified = 1 };
 
   Change() = default;
-  Change(Bulletin* bulletin) : m_pBulletin(bulletin) {}
-  Change(Transaction* transaction) : m_pTransaction(transaction) {}
+  Change(Bulletin* bulletin) : m_address(address(bulletin) | (bulletin ? bulletinMark : 0)) {}
+  Change(Transaction* transaction) : m_address(address(transaction)) {}
 
-  Transaction* transaction() const { return m_pTransaction; }
-  Bulletin* bulletin() const { return m_pBulletin; }
+  Transaction* transaction() const { return isBulletin() ? nullptr : reinterpret_cast<Transaction*>(m_address); }
+  Bulletin* bulletin() const { return isBulletin() ? reinterpret_cast<Bulletin*>(m_address - bulletinMark) : nullptr; }
   EChangeType type() const;
   std::wstring toString() const;
   std::wstring toDetailedString() const;
@@ -39,7 +39,11 @@ public:
   }
 
 private:
-  Transaction* m_pTransaction = nullptr;
-  Bulletin* m_pBulletin = nullptr;
+  // A history holds one entry for each change, so it is one word: an address whose last bit tells what lies there.
+  static constexpr std::uintptr_t bulletinMark = 1;
+  static std::uintptr_t address(const void* p) { return reinterpret_cast<std::uintptr_t>(p); }
+  bool isBulletin() const { return m_address & bulletinMark; }
+
+  std::uintptr_t m_address = 0;
 };
 }

@@ -1,6 +1,7 @@
 // One object is represented by as few bulletins as possible. Those that are not needed become zombies.
 #include <algorithm>
-#include <boost/unordered/unordered_flat_map.hpp>
+#include <boost/functional/hash.hpp>
+#include <boost/unordered/unordered_flat_set.hpp>
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 
@@ -8,12 +9,15 @@ namespace Qv {
 namespace {
 constinit bool compressionEnabled = true;
 
-struct EntityKey {
-  Segment* segment;
-  uint64 id;
-  friend bool operator==(const EntityKey&, const EntityKey&) = default;
-  friend std::size_t hash_value(const EntityKey& key) {
-    return std::hash<uint64>()(key.id * 0x9E3779B97F4A7C15u ^ reinterpret_cast<std::uintptr_t>(key.segment));
+// A set of these holds one bulletin for each entity.
+struct EntityHash {
+  std::size_t operator()(const Bulletin* bulletin) const {
+    return boost::hash<std::pair<Segment*, uint64>>()({bulletin->segment(), bulletin->entityId()});
+  }
+};
+struct IsSameEntity {
+  bool operator()(const Bulletin* a, const Bulletin* b) const {
+    return a->entityId() == b->entityId() && a->segment() == b->segment();
   }
 };
 
@@ -54,35 +58,28 @@ std::vector<Bulletin*> mergeBySameObject(const std::vector<Bulletin*>& bulletins
   }
   return kept;
 }
+
+// What is made or changed in bulk comes with ascending ids: then there is nothing to merge.
+bool areAscending(const std::vector<Bulletin*>& bulletins) {
+  const auto isAscending = [](const Bulletin* first, const Bulletin* next) {
+    return first->segment() == next->segment() && first->entityId() < next->entityId();
+  };
+  return std::adjacent_find(bulletins.begin(), bulletins.end(), std::not_fn(isAscending)) == bulletins.end();
 }
 
-void TransactionMgrImpl::setBulletinCompressionEnabled(bool enabled) { compressionEnabled = enabled; }
-
-std::vector<Bulletin*> TransactionMgrImpl::mergeBulletins(const std::vector<Bulletin*>& bulletins) {
-  return compressionEnabled ? TransactionImpl::_compressEntityBulletins(bulletins) : mergeBySameObject(bulletins);
-}
-
-std::vector<Bulletin*> TransactionMgrImpl::compressBulletins(Transaction* transaction) {
-  const std::vector<Bulletin*> all = allBulletins(transaction);
-  std::vector<Bulletin*> kept = mergeBulletins(all);
-  if (kept.size() < all.size()) transaction->impl()->removeZombieBulletins();
-  return kept;
-}
-
-// One bulletin stays for each entity, in the order of recording. Bulletins of other kinds, and those of entities whose
-// asset is gone, stay as they are.
-std::vector<Bulletin*> TransactionImpl::_compressEntityBulletins(std::vector<Bulletin*> bulletins) {
-  boost::unordered_flat_map<EntityKey, Bulletin*> kept;
+void mergeByEntity(const std::vector<Bulletin*>& bulletins) {
+  boost::unordered_flat_set<Bulletin*, EntityHash, IsSameEntity> kept;
   kept.reserve(bulletins.size());
   for (Bulletin* next : bulletins) {
     if (isZombie(next) || !next->segment()) continue;
-    const auto [it, isFirst] = kept.try_emplace(EntityKey{next->segment(), next->entityId()}, next);
+    const auto [it, isFirst] = kept.insert(next);
     if (isFirst) continue;
-    Bulletin* first = it->second;
+    Bulletin* first = *it;
     if (first->action() == Bulletin::eModify && next->action() == Bulletin::eDelete) {
       next->mergeBulletin(first);  // an undo brings the state before the modification back
       first->action(Bulletin::eZombie);
-      it->second = next;
+      kept.erase(it);
+      kept.insert(next);
       continue;
     }
     if (first->action() <= Bulletin::eModify && next->action() == Bulletin::eModify) first->mergeBulletin(next);
@@ -92,6 +89,28 @@ std::vector<Bulletin*> TransactionImpl::_compressEntityBulletins(std::vector<Bul
     }
     next->action(Bulletin::eZombie);
   }
+}
+}
+
+void TransactionMgrImpl::setBulletinCompressionEnabled(bool enabled) { compressionEnabled = enabled; }
+
+std::vector<Bulletin*> TransactionMgrImpl::mergeBulletins(std::vector<Bulletin*> bulletins) {
+  return compressionEnabled ? TransactionImpl::_compressEntityBulletins(std::move(bulletins))
+                            : mergeBySameObject(bulletins);
+}
+
+std::vector<Bulletin*> TransactionMgrImpl::compressBulletins(Transaction* transaction) {
+  std::vector<Bulletin*> all = allBulletins(transaction);
+  const std::size_t count = all.size();
+  std::vector<Bulletin*> kept = mergeBulletins(std::move(all));
+  if (kept.size() < count) transaction->impl()->removeZombieBulletins();
+  return kept;
+}
+
+// One bulletin stays for each entity, in the order of recording. Bulletins of other kinds, and those of entities whose
+// asset is gone, stay as they are.
+std::vector<Bulletin*> TransactionImpl::_compressEntityBulletins(std::vector<Bulletin*> bulletins) {
+  if (!areAscending(bulletins)) mergeByEntity(bulletins);
   std::erase_if(bulletins, isZombie);
   return bulletins;
 }

@@ -52,9 +52,10 @@ public:
   void abortUnidentifiedChanges();
   static std::vector<Bulletin*> _compressEntityBulletins(std::vector<Bulletin*> bulletins);
 
-  // Hooks; the first two before and after a child starts.
+  // Hooks; the first before a child starts.
   void preStart();
-  void postStart();
+  // Of all bulletins but those of entities, which do nothing then.
+  void tellOthers(void (Bulletin::*hook)(Transaction*), Transaction* transaction) const;
   template <class Function>
   void forEachBulletin(bool reverse, Function&& function) const;  // child transactions included
 
@@ -102,8 +103,7 @@ private:
   void destroyDone();
   void destroyUndone();
   static void destroyEntry(Change removed);
-  void tellStart(void (Bulletin::*hook)(Transaction*), Transaction* parent) const;
-  void markStartWalk();
+  void markOthers();
   void trackUnidentifiedChanges();
   std::size_t positionOfDoneChild(const Transaction* child) const;
 
@@ -127,7 +127,7 @@ private:
   Change::EChangeType m_type;
   EPlace m_place = EPlace::eNowhere;
   bool m_bTrackUnidentified = false;
-  bool m_bStartWalk = false;  // holds bulletins, at any depth, that are told of each start
+  bool m_bOthers = false;  // holds bulletins, at any depth, that are not of entities
   bool m_bIsCommitted = false;
   bool m_bPreview = false;
   bool m_bAbortingForRestart = false;

@@ -19,7 +19,7 @@ void TransactionImpl::appendDone(Change change) {
   if (Transaction* child = change.transaction()) {
     m_doneChildren.push_back(static_cast<std::uint32_t>(m_doneChanges.size()));
     child->impl()->m_place = EPlace::eDone;
-    if (child->impl()->m_bStartWalk) markStartWalk();
+    if (child->impl()->m_bOthers) markOthers();
   }
   m_doneChanges.push_back(change);
 }
@@ -55,7 +55,7 @@ bool TransactionImpl::hasBulletins() const { return m_doneChildren.size() < m_do
 void TransactionImpl::add(Bulletin* bulletin) {
   ListLock lock(m_lock);
   appendDone(bulletin);
-  if (!bulletin->isEntityBulletin()) markStartWalk();
+  if (!bulletin->isEntityBulletin()) markOthers();
 }
 
 void TransactionImpl::remove(Bulletin* pBulletin) {
@@ -141,7 +141,7 @@ void TransactionImpl::clearDoneChanges() {
   QV_CHECK(m_pTransactionMgr->isOwningThread());
   destroyDone();
   m_doneChanges.shrink_to_fit();
-  m_bStartWalk = false;
+  m_bOthers = false;
 }
 
 void TransactionImpl::clearUndoneChanges() {
@@ -256,11 +256,11 @@ void TransactionImpl::abortUnidentifiedChanges() {
   postAbortUnidentifiedChanges();
 }
 
-// --- Starts
+// --- Hooks
 
-void TransactionImpl::markStartWalk() {
-  for (TransactionImpl* t = this; t && !t->m_bStartWalk; t = t->m_pParent ? t->m_pParent->impl() : nullptr)
-    t->m_bStartWalk = true;
+void TransactionImpl::markOthers() {
+  for (TransactionImpl* t = this; t && !t->m_bOthers; t = t->m_pParent ? t->m_pParent->impl() : nullptr)
+    t->m_bOthers = true;
 }
 
 void TransactionImpl::preStart() {
@@ -269,19 +269,17 @@ void TransactionImpl::preStart() {
     Bulletin* bulletin = m_doneChanges[i].bulletin();
     if (bulletin && bulletin->isEntityBulletin()) bulletin->preStart(m_pInterface);
   }
-  tellStart(&Bulletin::preStart, m_pInterface);
+  tellOthers(&Bulletin::preStart, m_pInterface);
 }
 
-void TransactionImpl::postStart() { tellStart(&Bulletin::postStart, m_pInterface); }
-
-void TransactionImpl::tellStart(void (Bulletin::*hook)(Transaction*), Transaction* parent) const {
-  if (!m_bStartWalk) return;
+void TransactionImpl::tellOthers(void (Bulletin::*hook)(Transaction*), Transaction* transaction) const {
+  if (!m_bOthers) return;
   for (std::size_t i = 0; i < m_doneChanges.size(); ++i) {
     const Change change = m_doneChanges[i];
     if (change.transaction())
-      change.transaction()->impl()->tellStart(hook, parent);
+      change.transaction()->impl()->tellOthers(hook, transaction);
     else if (!change.bulletin()->isEntityBulletin())
-      (change.bulletin()->*hook)(parent);
+      (change.bulletin()->*hook)(transaction);
   }
 }
 }

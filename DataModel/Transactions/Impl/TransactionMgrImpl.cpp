@@ -54,11 +54,11 @@ void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring&
   if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!m_bInHooks)) return;
   Transaction* parent = m_pCurrentTransaction;
   tellTransactors(&ITransactor::preStart);
-  tellStart(parent, &TransactionImpl::preStart);
+  tellStart(parent);
   m_pCurrentTransaction =
       Transaction::makeChildTransaction(parent, userName, cmdKey, type, clientEnvironementID, clientAssetName);
   tellTransactors(&ITransactor::postStart);
-  tellStart(parent, &TransactionImpl::postStart);
+  tellOthers(parent, &Bulletin::postStart);
 }
 
 void TransactionMgrImpl::commit(bool handOver) {
@@ -72,7 +72,7 @@ void TransactionMgrImpl::commit(bool handOver) {
   tellBulletins(transaction, &Bulletin::preCommit, /*reverse*/ false);
   m_pCurrentTransaction = transaction->parent();
   trimRedo();
-  tellBulletins(transaction, &Bulletin::postCommit, /*reverse*/ false);
+  tellOthers(transaction, &Bulletin::postCommit);
   tellTransactors(&ITransactor::postCommit);
   if (m_pCurrentTransaction == m_pSessionTransaction) clearStepCachesOfChildren(transaction);
   check(transaction);
@@ -159,9 +159,14 @@ void TransactionMgrImpl::tellTransactors(void (ITransactor::*hook)()) {
   for (std::size_t i = 0; i < m_itransactors.size(); ++i) (m_itransactors[i]->*hook)();
 }
 
-void TransactionMgrImpl::tellStart(Transaction* parent, void (TransactionImpl::*hook)()) {
+void TransactionMgrImpl::tellStart(Transaction* parent) {
   FlagScope hooks(m_bInHooks);
-  (parent->impl()->*hook)();
+  parent->impl()->preStart();
+}
+
+void TransactionMgrImpl::tellOthers(Transaction* transaction, void (Bulletin::*hook)(Transaction*)) {
+  FlagScope hooks(m_bInHooks);
+  transaction->impl()->tellOthers(hook, transaction);
 }
 
 void TransactionMgrImpl::tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse) {

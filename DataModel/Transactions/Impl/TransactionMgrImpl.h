@@ -75,7 +75,7 @@ public:
   // One object is left with as few bulletins as possible; returns the ones that stay. The others become zombies, which
   // compressBulletins destroys.
   static std::vector<Bulletin*> compressBulletins(Transaction* transaction);
-  static std::vector<Bulletin*> mergeBulletins(const std::vector<Bulletin*>& bulletins);
+  static std::vector<Bulletin*> mergeBulletins(std::vector<Bulletin*> bulletins);
   static void setBulletinCompressionEnabled(bool enabled);  // off in tests of other bulletins than those of entities
 
 private:
@@ -88,7 +88,8 @@ private:
   };
 
   void tellTransactors(void (ITransactor::*hook)());
-  void tellStart(Transaction* parent, void (TransactionImpl::*hook)());
+  void tellStart(Transaction* parent);
+  void tellOthers(Transaction* transaction, void (Bulletin::*hook)(Transaction*));
   void tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse);
   void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
   void postNotify(Transaction* transaction, bool undoing);
