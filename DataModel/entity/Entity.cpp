@@ -62,7 +62,6 @@ Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
 Entity::~Entity() {
   QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()));
   dropObservers("Qv::Entity::~Entity");
-  delete m_pNameValueMap;
   delete m_pRare;
   if (m_pSegment) m_pSegment->impl()->_remove(this);
 }
@@ -178,7 +177,7 @@ void Entity::onPostCreation(DataChange::ETransact) {}
 void Entity::onPostTransactChange(DataChange::ETransact, const DataChange::EChangeType&, DataChange*) {}
 void Entity::onPostTransactCreation(DataChange::ETransact) {}
 void Entity::onPreDeletion(DataChange::ETransact) {
-  if (m_pNameValueMap) m_pNameValueMap->clear();
+  if (NameValueMap* const pMap = nameValuePair()) pMap->clear();
 }
 bool Entity::onFinalizeInitialization() {
   QV_CHECK(false);
@@ -338,8 +337,8 @@ void Entity::preDeletion(DataChange::ETransact transact) {
   const Asset* const pAsset = asset();
   if (!pAsset || !pAsset->isLeaked())
     onPreDeletion(transact);
-  else if (m_pNameValueMap)
-    m_pNameValueMap->clear();
+  else if (NameValueMap* const pMap = nameValuePair())
+    pMap->clear();
 }
 
 void Entity::firePreDeletion(DataChange::ETransact transact) {
@@ -361,34 +360,40 @@ void Entity::firePreDeletion(DataChange::ETransact transact) {
 
 // ---- named values ----
 
-NameValueMap* Entity::nameValuePair(bool create) {
-  if (!m_pNameValueMap && create) m_pNameValueMap = new NameValueMap;
-  return m_pNameValueMap;
+NameValueMap* Entity::nameValuePair() const { return m_pRare ? m_pRare->nameValueMap.get() : nullptr; }
+
+NameValueMap& Entity::makeNameValuePair() {
+  std::unique_ptr<NameValueMap>& pMap = rare().nameValueMap;
+  if (!pMap) pMap = std::make_unique<NameValueMap>();
+  return *pMap;
 }
 
-void Entity::destroyNameValuePair() { delete std::exchange(m_pNameValueMap, nullptr); }
+void Entity::destroyNameValuePair() {
+  if (m_pRare) m_pRare->nameValueMap.reset();
+}
 
 bool Entity::_addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
   const EntityChange change(this, DataChange::eNone);
-  return nameValuePair(true)->addValue(name, pMetaType, pValue);
+  return makeNameValuePair().addValue(name, pMetaType, pValue);
 }
 
 bool Entity::_addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector) {
   const EntityChange change(this, DataChange::eNone);
-  return nameValuePair(true)->addValue(name, pCollection, pElement, pVector);
+  return makeNameValuePair().addValue(name, pCollection, pElement, pVector);
 }
 
 void* Entity::_getValue(const std::string& name, MemberMetaType* pMetaType) const {
-  return m_pNameValueMap ? m_pNameValueMap->getValue(name, pMetaType) : nullptr;
+  const NameValueMap* const pMap = nameValuePair();
+  return pMap ? pMap->getValue(name, pMetaType) : nullptr;
 }
 
 void Entity::_setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
   const EntityChange change(this, DataChange::eNone);
-  nameValuePair(true)->setValue(name, pMetaType, pValue);
+  makeNameValuePair().setValue(name, pMetaType, pValue);
 }
 
 bool Entity::deleteValue(const std::string& name) {
   const EntityChange change(this, DataChange::eNone);
-  return nameValuePair(true)->deleteValue(name);
+  return makeNameValuePair().deleteValue(name);
 }
 }

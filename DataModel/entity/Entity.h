@@ -184,7 +184,8 @@ private:
   bool _addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
   void* _getValue(const std::string& name, MemberMetaType* pMetaType) const;
   void _setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);
-  NameValueMap* nameValuePair(bool create);
+  NameValueMap* nameValuePair() const;  // null: there is none
+  NameValueMap& makeNameValuePair();
   void destroyNameValuePair();
 
   static std::atomic<std::int32_t> s_nObjectCount;
@@ -203,7 +204,6 @@ private:
   bool m_bHeldByTransactor : 1 = false;
   bool m_bRoot : 1 = false;  // the segment keeps names for it
   EntityChange* m_pOuterChange = nullptr;
-  NameValueMap* m_pNameValueMap = nullptr;
   Rare* m_pRare = nullptr;
 };
 }

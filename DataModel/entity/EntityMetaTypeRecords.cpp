@@ -117,8 +117,8 @@ void EntityMetaType::load(Entity* pEntity, const IReadStreamBase* pStream, const
 
   pStream->read(hasMap);
   if (hasMap) {
-    NameValueMap* const pMap = pEntity->nameValuePair(/*create*/ true);
-    if (context.isUndoRedoOrAbort()) pMap->clear();
+    NameValueMap& map = pEntity->makeNameValuePair();
+    if (context.isUndoRedoOrAbort()) map.clear();
   } else if (context.isUndoRedoOrAbort()) {
     pEntity->destroyNameValuePair();
   }
@@ -138,7 +138,7 @@ void EntityMetaType::save(Entity* pEntity, const std::string& metaText, IWriteSt
   const bool hasList = isUndo ? pEntity->m_pSubscribedObservers != nullptr : pEntity->m_pSubjects != nullptr;
   pStream->write(hasList);
   if (hasList) isUndo ? pEntity->m_pSubscribedObservers->save(pStream, context) : pEntity->m_pSubjects->save(pStream, context);
-  pStream->write(pEntity->m_pNameValueMap != nullptr);
+  pStream->write(pEntity->nameValuePair() != nullptr);
 }
 
 void EntityMetaType::loadCommonDataInfo(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext&) {
@@ -182,7 +182,7 @@ void EntityMetaType::loadXml(Entity* pEntity, const XmlBulkStream* pStream, cons
     if (!pEntity->m_pSubjects) pEntity->m_pSubjects = new EntitySubjects(pEntity);
     pEntity->m_pSubjects->load(pStream, context);
   }
-  if (node[XmlBulkStream::hasNameValuePairAttr()].asBool()) pEntity->nameValuePair(/*create*/ true);
+  if (node[XmlBulkStream::hasNameValuePairAttr()].asBool()) pEntity->makeNameValuePair();
 }
 
 void EntityMetaType::saveXml(Entity* pEntity, const std::string& metaText, XmlBulkStream* pStream,
@@ -198,6 +198,6 @@ void EntityMetaType::saveXml(Entity* pEntity, const std::string& metaText, XmlBu
     node.appendChild(XmlBulkStream::entitySubjectsKey().narrow());
     pEntity->m_pSubjects->save(pStream, context);
   }
-  add(XmlBulkStream::hasNameValuePairAttr(), pEntity->m_pNameValueMap ? "1" : "0");
+  add(XmlBulkStream::hasNameValuePairAttr(), pEntity->nameValuePair() ? "1" : "0");
 }
 }

@@ -19,7 +19,7 @@ VisitorResult Entity::accept(Visitor* pVisitor, bool returnPass) {
 }
 
 void Entity::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
-  if (m_pNameValueMap) pVisitor->visit(m_pNameValueMap);
+  if (NameValueMap* const pMap = nameValuePair()) pVisitor->visit(pMap);
 
   // An entity whose class is unknown here has only the members of the core classes.
   const bool isCoreOnly = m_bAddinMissing && context.isCloning();

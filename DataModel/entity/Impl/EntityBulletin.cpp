@@ -8,29 +8,44 @@
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
-#include <set>
+#include <map>
+#include <tbb/concurrent_vector.h>
 
 namespace Qv {
-static_assert(EntityTxnStream::noPosition == ~0ull >> 2);
+static_assert(sizeof(EntityBulletin) <= 72);
 
 namespace {
 // Each set of kinds that has ever been recorded, once.
-const DataChange::EChangeType* shared(const DataChange::EChangeType& type) {
-  if (type == DataChange::eNone && !type.flag) return &DataChange::eNone;
-  if (type == DataChange::eAll && !type.flag) return &DataChange::eAll;
-  static auto& types = *new std::set<std::pair<DataChange::EChangeType, bool>>;
-  static tbb::spin_mutex mutex;
-  const ScopedSpinLock lock(mutex, 0, 0);
-  return &types.emplace(type, type.flag).first->first;
-}
+class RecordedTypes {
+public:
+  static RecordedTypes& get() {
+    static auto& types = *new RecordedTypes;
+    return types;
+  }
+  unsigned int number(const DataChange::EChangeType& type) {
+    if (type == DataChange::eNone && !type.flag) return 0;
+    if (type == DataChange::eAll && !type.flag) return 1;
+    const ScopedSpinLock lock(m_mutex, 0, 0);
+    const auto [known, isNew] = m_numbers.try_emplace({type, type.flag}, m_types.size());
+    if (isNew) m_types.push_back(type);
+    return known->second;
+  }
+  const DataChange::EChangeType& operator[](unsigned int number) const { return m_types[number]; }
+
+private:
+  // Grows without moving what others read.
+  tbb::concurrent_vector<DataChange::EChangeType> m_types{DataChange::eNone, DataChange::eAll};
+  std::map<std::pair<DataChange::EChangeType, bool>, unsigned int> m_numbers;
+  tbb::spin_mutex m_mutex;
+};
 }
 
 EntityBulletin::EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
                                const DataChange::EChangeType& type)
     : Bulletin(pTransactor, action, kind, pEntity->segment(), pEntity->id()),
-      m_pChangeType(shared(type)),
-      m_beforePosition(noPosition),
-      m_afterPosition(noPosition) {
+      m_beforePosition(EntityTxnStream::noPosition),
+      m_changeType(RecordedTypes::get().number(type)),
+      m_afterPosition(EntityTxnStream::noPosition) {
   AutoSaveController::cancelAutoSaveFor(pEntity);
   EntityTxnStream* const pTxnStream = entityTxnStream();
   if (!QV_CHECK(pTxnStream)) return;
@@ -42,7 +57,10 @@ EntityBulletin::EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EActio
 
 EntityBulletin::~EntityBulletin() {
   detach();
-  if (EntityTxnStream* const pTxnStream = entityTxnStream()) pTxnStream->removeBulletin();
+  EntityTxnStream* const pTxnStream = entityTxnStream();
+  if (!pTxnStream) return;
+  if (m_bRootNames) pTxnStream->forgetRootNames(this);
+  pTxnStream->removeBulletin();
 }
 
 EntityTxnStream* EntityBulletin::entityTxnStream() const { return static_cast<EntityTxnStream*>(mgr()->txnState()); }
@@ -58,11 +76,13 @@ void EntityBulletin::detach() {
   if (pEntity && pEntity->bulletin() == this) pEntity->bulletin(nullptr);
 }
 
+const DataChange::EChangeType& EntityBulletin::changeType() const { return RecordedTypes::get()[m_changeType]; }
+
 void EntityBulletin::addChangeType(const DataChange::EChangeType& type) {
-  if (DataChange::test(*m_pChangeType, type) && (m_pChangeType->flag || !type.flag)) return;
-  DataChange::EChangeType both = *m_pChangeType;
+  DataChange::EChangeType both = changeType();
+  if (DataChange::test(both, type) && (both.flag || !type.flag)) return;
   DataChange::set(both, type);
-  m_pChangeType = shared(both);
+  m_changeType = RecordedTypes::get().number(both);
 }
 
 void EntityBulletin::postCreate(const Entity* pEntity) {
@@ -73,24 +93,29 @@ void EntityBulletin::postCreate(const Entity* pEntity) {
 // The pre hooks of a replay take away the names of all entities that it touches; only then do the post hooks give names.
 
 void EntityBulletin::noteRootNames() {
-  if (m_pRootNames || action() == eCreate) return;
-  m_pRootNames = std::make_unique<RootNames>();
-  m_pRootNames->before = segment()->impl()->rootNames(entity());
+  if (m_bRootNames || action() == eCreate) return;
+  m_bRootNames = true;
+  entityTxnStream()->rootNames(this).before = segment()->impl()->rootNames(entity());
 }
 
 void EntityBulletin::takeRootNames(bool remember) {
-  if (!m_pRootNames && action() != eCreate) return;
+  if (!m_bRootNames && action() != eCreate) return;
   Entity* const pEntity = entity();
-  if (!m_pRootNames && (!pEntity || !pEntity->hasRootNames())) return;
+  if (!m_bRootNames && (!pEntity || !pEntity->hasRootNames())) return;
   std::vector<std::string> names = pEntity ? segment()->impl()->takeRootNames(pEntity) : std::vector<std::string>();
-  if (!remember) return;
-  if (!m_pRootNames && !names.empty()) m_pRootNames = std::make_unique<RootNames>();
-  if (m_pRootNames) m_pRootNames->after = std::move(names);
+  if (!remember || (!m_bRootNames && names.empty())) return;
+  m_bRootNames = true;
+  entityTxnStream()->rootNames(this).after = std::move(names);
 }
 
-void EntityBulletin::giveRootNames(Entity* pEntity, std::vector<std::string> RootNames::* names) {
-  if (m_pRootNames && !((*m_pRootNames).*names).empty())
-    segment()->impl()->giveRootNames(pEntity, (*m_pRootNames).*names);
+void EntityBulletin::giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::* names) {
+  if (m_bRootNames) segment()->impl()->giveRootNames(pEntity, entityTxnStream()->rootNames(this).*names);
+}
+
+void EntityBulletin::takeOverRootNames(const EntityBulletin& other) {
+  if (!other.m_bRootNames) return;
+  m_bRootNames = true;
+  entityTxnStream()->rootNames(this) = entityTxnStream()->rootNames(&other);
 }
 
 // ---- steps of a replay ----
@@ -112,7 +137,7 @@ void EntityBulletin::makeAgain() {
 }
 
 void EntityBulletin::restore(Entity* pEntity, uint64 position) {
-  const bool isKnown = position != noPosition;
+  const bool isKnown = position != EntityTxnStream::noPosition;
   if (QV_CHECK(isKnown)) entityTxnStream()->restore(pEntity, position);
 }
 
@@ -132,7 +157,7 @@ void EntityBulletin::revert() {
     scheduleDeletion(pEntity.target());
   } else {
     restore(pEntity.target(), m_beforePosition);
-    giveRootNames(pEntity.target(), &RootNames::before);
+    giveRootNames(pEntity.target(), &EntityTxnStream::RootNames::before);
   }
   detach();
 }
@@ -160,7 +185,7 @@ void EntityBulletin::onPreUndo(Transaction*) {
   } else if (Entity* const pEntity = entityOfReplay(); QV_CHECK(pEntity)) {
     if (!m_pMetaTypeId) postCreate(pEntity);
     // A state that was redone since is still the one that was written then.
-    if (m_afterPosition == noPosition) m_afterPosition = entityTxnStream()->append(pEntity);
+    if (m_afterPosition == EntityTxnStream::noPosition) m_afterPosition = entityTxnStream()->append(pEntity);
   }
   takeRootNames(/*remember*/ true);
 }
@@ -183,7 +208,7 @@ void EntityBulletin::onPostRedo(Transaction*) {
   if (!QV_CHECK(pEntity)) return;
   if (action() == eDelete) return scheduleDeletion(pEntity.target());
   restore(pEntity.target(), m_afterPosition);
-  giveRootNames(pEntity.target(), &RootNames::after);
+  giveRootNames(pEntity.target(), &EntityTxnStream::RootNames::after);
 }
 
 bool EntityBulletin::onHandleAssetDelete(Asset* pAsset) {
@@ -207,14 +232,14 @@ void EntityBulletin::onPreNotifyChange(bool) {
   if (action() != eModify) return;
   Entity* const pEntity = entity();
   m_bPreChangeTold = pEntity != nullptr;
-  if (pEntity) pEntity->preChange(replayFlags(), *m_pChangeType, nullptr);
+  if (pEntity) pEntity->preChange(replayFlags(), changeType(), nullptr);
 }
 
 void EntityBulletin::onPostNotifyChange(bool undoing) {
   Entity* const pEntity = action() == eZombie ? nullptr : entity();
   if (!pEntity) return;
   if (action() == eModify) {
-    if (m_bPreChangeTold) pEntity->postChange(replayFlags(), *m_pChangeType, nullptr);
+    if (m_bPreChangeTold) pEntity->postChange(replayFlags(), changeType(), nullptr);
   } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
     pEntity->postCreation(replayFlags());
   }
@@ -224,7 +249,7 @@ void EntityBulletin::onPostTransactNotifyChange(bool undoing) {
   Entity* const pEntity = action() == eZombie ? nullptr : entity();
   if (!pEntity) return;
   if (action() == eModify) {
-    if (m_bPreChangeTold) pEntity->postTransactChange(replayFlags(), *m_pChangeType, nullptr);
+    if (m_bPreChangeTold) pEntity->postTransactChange(replayFlags(), changeType(), nullptr);
   } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
     pEntity->postTransactCreation(replayFlags());
   }
@@ -244,14 +269,14 @@ bool EntityBulletin::onIsSameTypeChange(Bulletin* pDestination) const {
 void EntityBulletin::onMergeBulletin(Bulletin* pOther) {
   if (!QV_CHECK(onIsSameObject(pOther) && pOther->action() == Bulletin::eModify)) return;
   auto& other = static_cast<EntityBulletin&>(*pOther);
-  m_afterPosition = noPosition;
+  m_afterPosition = EntityTxnStream::noPosition;
   if (action() == eCreate) return;  // an undo leaves nothing of it
   if (action() == eModify) {
-    addChangeType(*other.m_pChangeType);
-    if (!m_pRootNames) m_pRootNames = std::move(other.m_pRootNames);
+    addChangeType(other.changeType());
+    if (!m_bRootNames) takeOverRootNames(other);
   } else if (QV_CHECK(action() == eDelete)) {
     m_beforePosition = other.m_beforePosition;
-    if (other.m_pRootNames) m_pRootNames = std::move(other.m_pRootNames);
+    takeOverRootNames(other);
   }
 }
 

@@ -1,20 +1,19 @@
 #pragma once
 // Records one entity in one transaction and takes it back and forth in an abort, undo or redo.
 #include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Objects/DataChange.h"
-#include <memory>
 #include <string>
 #include <vector>
 
 namespace Qv {
 class Entity;
-class EntityTxnStream;
 class UniqueString;
 
 // It knows its entity by segment and id, since the entity may die and be made again. States lie in the manager's
 // temporary stream, and a replay writes whole states back. The entity points to the one bulletin that records it now;
 // that pointer goes when a transaction starts or ends, so that the next change makes a new bulletin.
-class EntityBulletin : public Bulletin {
+class EntityBulletin final : public Bulletin {
 public:
   EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
                  const DataChange::EChangeType& type);
@@ -29,12 +28,6 @@ protected:
   ~EntityBulletin() override;
 
 private:
-  // The names of the entity as a root, before the transaction and before it was undone.
-  struct RootNames {
-    std::vector<std::string> before, after;
-  };
-  static constexpr uint64 noPosition = ~0ull >> 2;
-
   void onPreStart(Transaction*) override { detach(); }
   void onPostStart(Transaction*) override {}
   void onPreCommit(Transaction* pTransaction) override;
@@ -63,15 +56,18 @@ private:
   void scheduleDeletion(Entity* pEntity);  // at the end of the replay, unless somebody holds it
   void markChanged();                      // the asset, at the end of the replay
   void takeRootNames(bool remember);
-  void giveRootNames(Entity* pEntity, std::vector<std::string> RootNames::* names);
+  void takeOverRootNames(const EntityBulletin& other);
+  void giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::* names);
+
+  const DataChange::EChangeType& changeType() const;
 
   // A history holds one of these for each change, so they are kept small.
   const UniqueString* m_pMetaTypeId = nullptr;
-  const DataChange::EChangeType* m_pChangeType;  // one of the few that occur
-  std::unique_ptr<RootNames> m_pRootNames;       // hardly any bulletin has them
-  uint64 m_beforePosition;                       // of the state before the transaction
-  uint64 m_afterPosition : 62;                   // of the state before the last undo, as long as it holds
-  uint64 m_bAttached : 1 = true;                 // the entity may point here
+  uint64 m_beforePosition : EntityTxnStream::positionBits;  // of the state before the transaction
+  uint64 m_changeType : 24;                                 // the number of the set; only few occur
+  uint64 m_afterPosition : EntityTxnStream::positionBits;   // of the state before the last undo, as long as it holds
+  uint64 m_bAttached : 1 = true;                            // the entity may point here
   uint64 m_bPreChangeTold : 1 = false;
+  uint64 m_bRootNames : 1 = false;                          // the stream keeps them, hardly any bulletin has some
 };
 }

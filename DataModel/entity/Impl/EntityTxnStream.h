@@ -2,6 +2,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Stream/ITempStream.h"
 #include <memory>
+#include <string>
 #include <tbb/spin_mutex.h>
 #include <unordered_map>
 #include <vector>
@@ -9,13 +10,15 @@
 namespace Qv {
 class Asset;
 class BinaryBulkLoadVisitor;
+class EntityBulletin;
 class EntityMetaType;
 
 // The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
 // only when a transaction is aborted, and empty when the history is.
 class EntityTxnStream : public ITempStream {
 public:
-  static constexpr uint64 noPosition = ~0ull >> 2;
+  static constexpr int positionBits = 40;
+  static constexpr uint64 noPosition = (1ull << positionBits) - 1;
   EntityTxnStream();
   ~EntityTxnStream() override;
 
@@ -32,6 +35,13 @@ public:
   void keepLostEntity(Entity* pEntity);
   Entity* makeLostEntity(Segment* pSegment, uint64 id);  // null: there was none
   static Entity* findLostEntity(Segment* pSegment, uint64 id);  // the same, in the stream of the segment's document
+
+  // The names of an entity as a root, before the transaction of a bulletin and before it was undone.
+  struct RootNames {
+    std::vector<std::string> before, after;
+  };
+  RootNames& rootNames(const EntityBulletin* pBulletin) { return m_rootNames[pBulletin]; }
+  void forgetRootNames(const EntityBulletin* pBulletin) { m_rootNames.erase(pBulletin); }
 
   void markChanged(Asset* pAsset);  // smudged at the end of the replay
   void finishReplay();
@@ -69,6 +79,7 @@ private:
   uint64 m_lastLostPosition = 0;
   std::vector<std::pair<StrongRef<Entity>, uint64>> m_toLoad;
   std::vector<StrongRef<Entity>> m_madeAgain;
+  std::unordered_map<const EntityBulletin*, RootNames> m_rootNames;
   std::vector<Asset*> m_changedAssets;
 };
 }
