@@ -3,6 +3,7 @@
 #include <pty.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -11,11 +12,11 @@
 namespace {
 namespace fs = std::filesystem;
 
-const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
-const fs::path source = programs / "../../..";
+fs::path programs() { return fs::read_symlink("/proc/self/exe").parent_path(); }
+fs::path source() { return programs() / "../../.."; }
 
 std::vector<std::string> readme() {
-  std::ifstream file(source / "README.md");
+  std::ifstream file(source() / "README.md");
   std::vector<std::string> lines;
   for (std::string line; std::getline(file, line);) lines.push_back(line);
   return lines;
@@ -27,10 +28,11 @@ std::string typed(const std::string& text) {
   fs::create_directories(folder);
   termios raw{};
   cfmakeraw(&raw);
-  int terminal;
+  int terminal = -1;
   const pid_t console = forkpty(&terminal, nullptr, &raw, nullptr);
+  if (console < 0) return "There is no terminal: " + std::string(std::strerror(errno));
   if (console == 0) {
-    if (chdir(folder.c_str()) == 0) execl((programs / "qvhost").c_str(), "qvhost", "--home", "home", nullptr);
+    if (chdir(folder.c_str()) == 0) execl((programs() / "qvhost").c_str(), "qvhost", "--home", "home", nullptr);
     _exit(127);
   }
   EXPECT_EQ(write(terminal, text.data(), text.size()), static_cast<ssize_t>(text.size()));
@@ -72,10 +74,10 @@ TEST(Readme, ItsTableNamesWhatExists) {
     std::smatch cells;
     if (!std::regex_match(line, cells, row)) continue;
     ++rows;
-    EXPECT_TRUE(fs::exists(source / "DataModel" / cells[2].str())) << cells[2];
+    EXPECT_TRUE(fs::exists(source() / "DataModel" / cells[2].str())) << cells[2];
     const std::string folders = cells[1], groups = cells[3];
     for (std::sregex_iterator folder(folders.begin(), folders.end(), word), end; folder != end; ++folder)
-      EXPECT_TRUE(fs::exists(source / "DataModel" / folder->str())) << folder->str();
+      EXPECT_TRUE(fs::exists(source() / "DataModel" / folder->str())) << folder->str();
     for (std::sregex_iterator group(groups.begin(), groups.end(), word), end; group != end; ++group)
       EXPECT_NE(help.find("\n  " + group->str() + " "), std::string::npos) << group->str();
   }
