@@ -14,6 +14,8 @@
 
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
+#include <algorithm>
+#include <functional>
 
 namespace Qv {
 DocumentOpener::DocumentOpener(const std::vector<boost::filesystem::path>& resolvedPaths,
@@ -80,8 +82,12 @@ void DocumentOpener::openItem(std::size_t i) {
 
 // Without its post-open step a document is of no use to whoever finds it open.
 void DocumentOpener::closeOpened() {
-  for (Document*& document : m_documents)
-    if (document && document->lockCount() == 0 && document->close()) document = nullptr;
+  const auto isOpen = [](const Document* document) {
+    return DocumentMgr::get()->isValid(document, /*acceptOpening*/ false);
+  };
+  for (Document* const document : m_documents)  // one may close others
+    if (isOpen(document) && document->lockCount() == 0) document->close();
+  std::replace_if(m_documents.begin(), m_documents.end(), std::not_fn(isOpen), nullptr);
 }
 
 void DocumentOpener::announce() const {
