@@ -113,11 +113,12 @@ bool sortArguments(const PythonTextCommandInfo& info, PyObject* positional, PyOb
 
   Py_ssize_t position = 0;
   for (PyObject *key, *value; named && PyDict_Next(named, &position, &key, &value);) {
-    const std::string name = PyUnicode_AsUTF8(key);
+    const char* const name = PyUnicode_AsUTF8(key);
+    if (!name) return false;
     const auto& names = info.argNames();
     const auto i = static_cast<std::size_t>(std::find(names.begin(), names.end(), name) - names.begin());
     if (i >= std::min(names.size(), values.size()) || values[i])
-      return fail(PyExc_TypeError, info.function() + "() does not take " + name + " (again)");
+      return fail(PyExc_TypeError, info.function() + "() does not take " + std::string(name) + " (again)");
     values[i] = value;
   }
   for (std::size_t i = 0; i < values.size(); ++i) {

@@ -1,0 +1,113 @@
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Graph/Graph.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+namespace Qv {
+std::shared_ptr<DocumentNode> DocumentNode::make(const std::string& uniqueId, eComposition composition,
+                                                 const std::string& resolutionTime, const std::wstring& filePath) {
+  std::shared_ptr<DocumentNode> node(new DocumentNode(uniqueId, resolutionTime));
+  node->m_fields.composition = composition;
+  node->m_fields.filePath = filePath;
+  return node;
+}
+
+#define X(T, attribute, set)               \
+  T DocumentNode::attribute() const {      \
+    const std::lock_guard lock(m_mutex);   \
+    return m_fields.attribute;             \
+  }                                        \
+  void DocumentNode::set(const T& value) { \
+    const std::lock_guard lock(m_mutex);   \
+    m_fields.attribute = value;            \
+  }
+X(eComposition, composition, composition)
+X(std::wstring, filePath, filePath)
+X(std::wstring, xRefFilePath, xRefFilePath)
+X(std::wstring, fileType, fileType)
+X(std::wstring, configNode, configNode)
+X(bool, isTopNode, isTopNode)
+X(bool, isSelfGated, isSelfGated)
+X(bool, isGatedByParent, isGatedByParent)
+X(bool, isConfigGeneration, isConfigGeneration)
+#undef X
+
+std::wstring DocumentNode::docName() const {
+  const std::lock_guard lock(m_mutex);
+  return m_fields.docName;
+}
+void DocumentNode::setDocName(const std::wstring& name) {
+  const std::lock_guard lock(m_mutex);
+  m_fields.docName = name;
+}
+eDownloadStatus DocumentNode::downloadError() const {
+  const std::lock_guard lock(m_mutex);
+  return m_fields.downloadError;
+}
+void DocumentNode::setDownloadError(eDownloadStatus status) {
+  const std::lock_guard lock(m_mutex);
+  m_fields.downloadError = status;
+}
+
+bool DocumentNode::isTip() const {
+  return m_resolutionTime.empty() || m_resolutionTime == "NOW" || m_resolutionTime == "UNDEFINED";
+}
+
+// ---- relationships ----
+
+std::vector<std::shared_ptr<GDX::Relationship>> DocumentNode::relationships() const {
+  const std::lock_guard lock(m_mutex);
+  return m_fields.relationships;
+}
+
+void DocumentNode::addRelationship(const std::shared_ptr<GDX::Relationship>& relationship) {
+  if (!QV_CHECK(relationship)) return;
+  const std::lock_guard lock(m_mutex);
+  m_fields.relationships.push_back(relationship);
+}
+
+void DocumentNode::removeRelationship(const std::shared_ptr<GDX::Relationship>& relationship) {
+  const std::lock_guard lock(m_mutex);
+  std::erase(m_fields.relationships, relationship);
+}
+
+std::shared_ptr<GDX::Relationship> DocumentNode::getRelationshipTo(const std::shared_ptr<DocumentNode>& target) const {
+  if (!target) return nullptr;
+  const std::lock_guard lock(m_mutex);
+  for (const auto& relationship : m_fields.relationships)
+    if (relationship->docNode() == target) return relationship;
+  return nullptr;
+}
+
+bool DocumentNode::isDeriveDocNode(const std::shared_ptr<DocumentNode>& child) const {
+  const auto relationship = getRelationshipTo(child);
+  return relationship && relationship->type() == GDX::Relationship::ERelType::eDerived;
+}
+
+std::vector<std::shared_ptr<DocumentNode>> DocumentNode::targets() const {
+  std::vector<std::shared_ptr<DocumentNode>> targets;
+  for (const auto& relationship : relationships())
+    if (relationship->type() != GDX::Relationship::ERelType::eAuxiliary)
+      if (auto target = relationship->docNode()) targets.push_back(std::move(target));
+  return targets;
+}
+
+std::shared_ptr<DocumentNode> DocumentNode::findNodeByDocId(const std::string& id, eComposition composition,
+                                                            const std::string& resolutionTime) const {
+  std::vector<std::shared_ptr<DocumentNode>> next{std::const_pointer_cast<DocumentNode>(shared_from_this())};
+  std::unordered_set<const DocumentNode*> visited;
+  while (!next.empty()) {
+    const std::shared_ptr<DocumentNode> node = std::move(next.back());
+    next.pop_back();
+    if (!visited.insert(node.get()).second) continue;
+    if (node->m_uniqueId == id && node->m_resolutionTime == resolutionTime && node->composition() == composition)
+      return node;
+    const std::lock_guard lock(node->m_mutex);
+    const auto& relationships = node->m_fields.relationships;
+    for (auto last = relationships.rbegin(); last != relationships.rend(); ++last)
+      if (auto target = (*last)->docNode()) next.push_back(std::move(target));
+  }
+  return nullptr;
+}
+}

@@ -1,0 +1,55 @@
+#include "Platform/Graph/Graph.h"
+
+#include <algorithm>
+
+namespace Qv::GDX {
+#define X(T, attribute)                          \
+  T Relationship::attribute() const {            \
+    const std::lock_guard lock(m_mutex);         \
+    return m_fields.attribute;                   \
+  }                                              \
+  void Relationship::attribute(const T& value) { \
+    T former = value; /* ends after the lock */  \
+    const std::lock_guard lock(m_mutex);         \
+    std::swap(m_fields.attribute, former);       \
+  }
+X(std::wstring, name)
+X(std::wstring, fromPath)
+X(std::wstring, toPath)
+X(std::wstring, lineageId)
+X(std::string, toUrn)
+X(std::string, fromUrn)
+X(std::string, resolvedToPath)
+X(Relationship::ERelType, type)
+X(Relationship::EStatus, status)
+X(std::shared_ptr<DocumentNode>, docNode)
+#undef X
+
+void Relationship::addAttribute(const std::string& key, const std::wstring& value) {
+  const std::lock_guard lock(m_mutex);
+  m_fields.attributes.emplace_back(key, value);
+}
+
+std::wstring Relationship::attributeValue(const std::string& key) const {
+  const std::lock_guard lock(m_mutex);
+  const auto& all = m_fields.attributes;
+  const auto found =
+      std::find_if(all.begin(), all.end(), [&](const auto& attribute) { return attribute.first == key; });
+  return found == all.end() ? std::wstring() : found->second;
+}
+
+std::vector<std::pair<std::string, std::wstring>> Relationship::attributes() const {
+  const std::lock_guard lock(m_mutex);
+  return m_fields.attributes;
+}
+
+std::shared_ptr<Relationship> Relationship::clone(const std::shared_ptr<DocumentNode>& target) const {
+  auto copy = std::make_shared<Relationship>();
+  const std::lock_guard lock(m_mutex);
+  copy->m_fields = m_fields;
+  copy->m_fields.docNode = target;
+  return copy;
+}
+
+bool Relationship::isMissingXRef() const { return !attributeValue("UnresolvedLinkReasonAndDetails").empty(); }
+}
