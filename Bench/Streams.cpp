@@ -60,4 +60,14 @@ QV_BENCH(streams, 200000) {
   for (int i = 0; i < 8; ++i) parts.emplace_back(n / 8);
   report("write8", best(5, [&] { tbb::parallel_for(0, 8, [&](int i) { parts[i].save(); }); }));
 }
+
+QV_BENCH(xml, 200000) {
+  StoredSegment segment(n);
+  PersistenceOptionGroup::binaryPersistence(false);
+  report("write", best(3, [&] { segment.save(); }));
+  double read = segment.load();
+  for (int i = 0; i < 2; ++i) read = std::min(read, segment.load());
+  report("read", read);
+  PersistenceOptionGroup::binaryPersistence(true);
+}
 }

@@ -82,7 +82,7 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const IBinaryReadStrea
 
   const uint64 entityId = context.isCloning() ? segment._getAndIncrementNextAvailableId() : header.entityId;
   StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, entityId);
-  if (!QV_CHECK(!rEntity.isNull())) return {};
+  if (rEntity.isNull()) throwCorrupt("entity of a class that has none");
   if (isAddInMissing) rEntity->addinMissing(true);
   if (!header.rootId.empty() && !context.isCloning()) pSegment->addRoot(rEntity, header.rootId);
   pEntityMetaType->onPreLoad(rEntity.target(), pStream, context);
@@ -171,7 +171,8 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const XMLNode& node) {
   if (!pEntityMetaType || pEntityMetaType->isAbstract()) return {};
   StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, id.asUint64());
   const std::string rootId = node[XmlBulkStream::rootIdAttr()].asHStr();
-  if (QV_CHECK(!rEntity.isNull()) && !rootId.empty()) pSegment->addRoot(rEntity, rootId);
+  if (rEntity.isNull()) throwCorrupt("entity of a class that has none");
+  if (!rootId.empty()) pSegment->addRoot(rEntity, rootId);
   return rEntity;
 }
 

@@ -43,7 +43,7 @@ XMLString::XMLString(const std::wstring& text) : m_wide(text), m_narrow(ToHStrin
 
 XMLAttributeProxy::XMLAttributeProxy(pugi::xml_node_struct* node, const XMLString& name)
     : m_node(node), m_attribute(nullptr) {
-  const bool plain = isPlainXmlName(name.wide());
+  const bool plain = isSimpleXmlName(name.narrow()) || isPlainXmlName(name.wide());
   std::string encoded = plain ? std::string() : ToHString(xmlName(name.wide()));
   const char* key = plain ? name.narrow().c_str() : encoded.c_str();
   m_attribute = pugi::xml_node(node).attribute(key).internal_object();

@@ -54,6 +54,13 @@ bool isXmlName(const std::wstring& text) {
          std::all_of(text.begin(), text.end(), [](wchar_t c) { return continuesName(static_cast<std::uint32_t>(c)); });
 }
 
+bool isSimpleXmlName(const std::string& text) {
+  const auto isLetter = [](unsigned char c) { return (c | 32u) - 'a' < 26; };
+  return !text.empty() && isLetter(text[0]) && std::all_of(text.begin(), text.end(), [&](unsigned char c) {
+    return isLetter(c) || c - unsigned{'0'} < 10;
+  });
+}
+
 bool isPlainXmlName(const std::wstring& text) {
   for (std::size_t i = 0; i < text.size(); ++i)
     if (!isAllowed(text, i)) return false;
@@ -75,14 +82,7 @@ std::wstring xmlName(const std::wstring& text) {
   return name;
 }
 
-// Nearly all names are made of ASCII letters and digits.
-std::string xmlName(const std::string& text) {
-  const auto isLetter = [](unsigned char c) { return (c | 32u) - 'a' < 26; };
-  const bool isPlain = !text.empty() && isLetter(text[0]) && std::all_of(text.begin(), text.end(), [&](unsigned char c) {
-    return isLetter(c) || c - unsigned{'0'} < 10;
-  });
-  return isPlain ? text : ToHString(xmlName(ToIString(text)));
-}
+std::string xmlName(const std::string& text) { return isSimpleXmlName(text) ? text : ToHString(xmlName(ToIString(text))); }
 
 std::wstring fromXmlName(const std::wstring& name) {
   std::wstring text;

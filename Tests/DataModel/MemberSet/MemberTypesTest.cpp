@@ -1,8 +1,9 @@
-// Values of every kind go through a part of a package: written, read into an empty object and written again.
+// Values of every kind go through a stream of each form: written, read into an empty object and written again.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/TangentPointData.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/TextCommand.h"
@@ -94,15 +95,18 @@ struct Everything {
   }
 };
 
-// What the binary visitors of segments do with members.
+// What the visitors of segments do with members. The binary ones mostly go the direct way.
+enum EForm { eDirect, eVisited, eXml };
+constexpr EForm forms[] = {eDirect, eVisited, eXml};
+
 class StreamVisitor : public Visitor {
 public:
-  StreamVisitor(IVisitable* pNode, const IBinaryReadStream* pRead, IBinaryWriteStream* pWrite, bool direct)
+  StreamVisitor(IVisitable* pNode, const IReadStreamBase* pRead, IWriteStreamBase* pWrite, EForm form)
       : Visitor(pNode), m_pRead(pRead), m_pWrite(pWrite) {
     followStrongRefs(false);
-    if (direct) {
-      readsDirectlyFrom(pRead);
-      writesDirectlyTo(pWrite);
+    if (form == eDirect) {
+      readsDirectlyFrom(binary(pRead));
+      writesDirectlyTo(binary(pWrite));
     }
   }
   bool wantsIntrinsicCollectionElementVisits() const override { return false; }
@@ -122,8 +126,8 @@ private:
     if (m_pWrite && back) pMeta->postSave(p, visitorContext());
     return {};
   }
-  const IBinaryReadStream* m_pRead;
-  IBinaryWriteStream* m_pWrite;
+  const IReadStreamBase* m_pRead;
+  IWriteStreamBase* m_pWrite;
 };
 
 class MemberTypesTest : public testing::Test {
@@ -135,27 +139,38 @@ protected:
   ZipPart* newPart() { return package->getRoot()->createPart(L"Part" + std::to_wstring(parts++), 0, 0x20000); }
 
   template <class T>
-  Status walk(T& value, const IBinaryReadStream* pRead, IBinaryWriteStream* pWrite, bool direct) {
+  Status walk(T& value, const IReadStreamBase* pRead, IWriteStreamBase* pWrite, EForm form) {
     NestedMember node(&value, T::s_metaType(), false, 0);
-    StreamVisitor visitor(&node, pRead, pWrite, direct);
+    StreamVisitor visitor(&node, pRead, pWrite, form);
     visitor.visit();
     return visitor.visitorStatus();
   }
   template <class T>
-  std::string write(T& value, bool direct) {
+  std::string write(T& value, EForm form) {
+    if (form == eXml) {
+      XmlBulkStream stream;
+      stream.document().setRoot(stream.document().createNode(L"Values"));
+      EXPECT_TRUE(walk(value, nullptr, &stream, form).isOk());
+      return stream.document().toText();
+    }
     ZipPart* const pPart = newPart();
-    EXPECT_TRUE(walk(value, nullptr, pPart, direct).isOk());
+    EXPECT_TRUE(walk(value, nullptr, pPart, form).isOk());
     pPart->seek(0);
     std::string bytes(pPart->size(), '\0');
     if (!bytes.empty()) pPart->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
     return bytes;
   }
   template <class T>
-  Status read(T& value, const std::string& bytes, bool direct) {
+  Status read(T& value, const std::string& bytes, EForm form) {
+    if (form == eXml) {
+      XmlBulkStream stream(nullptr, /*isReading*/ true, nullptr);
+      EXPECT_TRUE(stream.document().parse(bytes, status));
+      return walk(value, &stream, nullptr, form);
+    }
     ZipPart* const pPart = newPart();
     pPart->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
     pPart->seek(0);
-    return walk(value, pPart, nullptr, direct);
+    return walk(value, pPart, nullptr, form);
   }
 };
 
@@ -222,23 +237,17 @@ TEST_F(MemberTypesTest, ValuesOfEveryKindComeBack) {
       {"huge", fillHuge},
   };
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.name);
-    Everything original, unhashed;  // hashed elements may come in another order
+    Everything original;
     c.fill(original);
-    c.fill(unhashed);
-    unhashed.hashSet.clear();
-    unhashed.hashMap.clear();
-    const std::string bytes = write(original, /*direct*/ true);
-    EXPECT_TRUE(write(original, /*direct*/ false) == bytes);
-    for (const bool direct : {true, false}) {
+    EXPECT_TRUE(write(original, eVisited) == write(original, eDirect));
+    for (const EForm form : forms) {
+      SCOPED_TRACE(c.name + std::to_string(form));
+      const std::string bytes = write(original, form);
       Everything copy;
       fillOdd(copy, true);  // what was there before must be gone
-      ASSERT_TRUE(read(copy, bytes, direct).isOk());
-      EXPECT_TRUE(copy.hashSet == original.hashSet);
-      EXPECT_TRUE(copy.hashMap == original.hashMap);
-      copy.hashSet.clear();
-      copy.hashMap.clear();
-      EXPECT_TRUE(write(copy, direct) == write(unhashed, direct));
+      ASSERT_TRUE(read(copy, bytes, form).isOk());
+      EXPECT_TRUE(write(copy, form) == bytes);
+      EXPECT_TRUE(write(copy, eDirect) == write(original, eDirect));
     }
   }
 }
@@ -282,7 +291,7 @@ TEST_F(MemberTypesTest, StructsThatCanMigrate) {
   TangentPointData original(1.5, 0, -2), copy;
   EXPECT_EQ(copy.toString(),
             L"TangentPointData tangentPointParam0=-1 tangentPointParam1=-1 tangentPointParam2=-1");
-  EXPECT_TRUE(read(copy, write(original, true), false).isOk());
+  EXPECT_TRUE(read(copy, write(original, eDirect), eVisited).isOk());
   EXPECT_EQ(copy, original);
   const ValueMetaType& type = *TangentPointData::s_metaType();
   EXPECT_EQ(type.memberSet(~0u)->size(), 3u);
@@ -291,35 +300,35 @@ TEST_F(MemberTypesTest, StructsThatCanMigrate) {
 
 TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
   constexpr unsigned int tooMany = CollectionMetaTypeBase::someRidiculousSizeOfCollection + 1;
-  const auto errorOf = [this](auto value, const std::string& bytes, bool direct) {
-    return read(*value, bytes, direct).getLastTopLevelStatusCode();
+  const auto errorOf = [this](auto value, const std::string& bytes, EForm form) {
+    return read(*value, bytes, form).getLastTopLevelStatusCode();
   };
-  for (const bool direct : {true, false}) {
+  for (const EForm form : {eDirect, eVisited}) {
     const struct { const char* name; StatusCode code; } cases[] = {
-        {"vector of numbers", errorOf(std::make_unique<One<std::vector<double>>>(), u32({0, 3, 1, 1, 1, 1}), direct)},
-        {"list", errorOf(std::make_unique<One<std::list<int>>>(), u32({0, 3, 1, 1}), direct)},
-        {"map", errorOf(std::make_unique<One<std::map<int, std::string>>>(), u32({0, 2, 1, 0, 1}), direct)},
-        {"structs", errorOf(std::make_unique<One<std::vector<Inner>>>(), u32({0, 0x1000000, 0}), direct)},
-        {"fixed array", errorOf(std::make_unique<One<int[2]>>(), u32({0, 3, 1, 1, 1}), direct)},
-        {"counted array", errorOf(std::make_unique<One<int*>>(), u32({1, 2, 1, 1}), direct)},
-        {"owned pointer", errorOf(std::make_unique<Owner>(), u32({2, 0, 0, 0, 0, 0, 0}), direct)},
-        {"text", errorOf(std::make_unique<One<std::wstring>>(), u32({0, 5, 0}), direct)},
+        {"vector of numbers", errorOf(std::make_unique<One<std::vector<double>>>(), u32({0, 3, 1, 1, 1, 1}), form)},
+        {"list", errorOf(std::make_unique<One<std::list<int>>>(), u32({0, 3, 1, 1}), form)},
+        {"map", errorOf(std::make_unique<One<std::map<int, std::string>>>(), u32({0, 2, 1, 0, 1}), form)},
+        {"structs", errorOf(std::make_unique<One<std::vector<Inner>>>(), u32({0, 0x1000000, 0}), form)},
+        {"fixed array", errorOf(std::make_unique<One<int[2]>>(), u32({0, 3, 1, 1, 1}), form)},
+        {"counted array", errorOf(std::make_unique<One<int*>>(), u32({1, 2, 1, 1}), form)},
+        {"owned pointer", errorOf(std::make_unique<Owner>(), u32({2, 0, 0, 0, 0, 0, 0}), form)},
+        {"text", errorOf(std::make_unique<One<std::wstring>>(), u32({0, 5, 0}), form)},
     };
     for (const auto& c : cases) {
-      EXPECT_EQ(c.code.severity(), StatusCode::ESeverity::eError) << c.name << direct;
-      EXPECT_EQ(c.code.message().substr(0, 42), L"The file you are trying to open is corrupt") << c.name << direct;
+      EXPECT_EQ(c.code.severity(), StatusCode::ESeverity::eError) << c.name << form;
+      EXPECT_EQ(c.code.message().substr(0, 42), L"The file you are trying to open is corrupt") << c.name << form;
     }
   }
 
   const std::string large = u32({0, tooMany}) + std::string(tooMany, 'x');
   One<std::vector<char>> value;
   Alerts alerts;
-  EXPECT_TRUE(read(value, large, true).isError());
+  EXPECT_TRUE(read(value, large, eDirect).isError());
   EXPECT_EQ(alerts.take().size(), 1u);
   const std::wstring command = L"Options.AllowLoadingOfLargeCollections ";
   EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(command + L"true").message,
             L"Allow loading of designs, which has collection size beyond 33M Enabled");
-  EXPECT_TRUE(read(value, large, true).isOk());
+  EXPECT_TRUE(read(value, large, eDirect).isOk());
   TextCommandMgr::get()->executeCommandWithoutOutput(command + L"True");  // any other text switches it off
   EXPECT_FALSE(CollectionMetaTypeBase::allowLoadingOfLargeCollections());
   EXPECT_EQ(value.value.size(), tooMany);
