@@ -5,6 +5,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Status.h"
 
@@ -13,10 +14,10 @@
 
 namespace Qv {
 namespace {
-template <class T>
-T* current(const char* type) {
+Document* currentDocument() {
   constexpr int currentWorkspace = -1;
-  return static_cast<T*>(TextCommandsContext::get().getCurrentObject(UniqueString::find(type, true), currentWorkspace));
+  return static_cast<Document*>(
+      TextCommandsContext::get().getCurrentObject(UniqueString::find("document", true), currentWorkspace));
 }
 
 // Also one that was deleted or couldn't be closed.
@@ -34,11 +35,12 @@ Asset* findAsset(const Document* document, const std::wstring& name) {
 Asset* assetOf(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) throw Exception(L"No entity information specified");
   if (parameters.parameters() == 1) {
-    if (auto* const asset = current<Asset>("asset")) return asset;
+    std::wstring error;
+    if (Asset* const asset = Utility::getActiveAsset(error)) return asset;
     throw Exception(L"No asset open");
   }
   const Document* const document =
-      parameters.parameters() == 3 ? DocumentMgr::get()->bestDocument(parameters[2]) : current<Document>("document");
+      parameters.parameters() == 3 ? DocumentMgr::get()->bestDocument(parameters[2]) : currentDocument();
   if (!document) throw Exception(L"No document open");
   if (Asset* const asset = findAsset(document, parameters[1])) return asset;
   throw Exception(L"No asset found with the given infor");
