@@ -13,6 +13,6 @@ pkg_check_modules(PYTHON REQUIRED IMPORTED_TARGET python3-embed)
 
 add_library(qv_dependencies INTERFACE)
 target_link_libraries(qv_dependencies INTERFACE
-  Threads::Threads TBB::tbb Boost::headers Boost::filesystem Boost::thread Boost::date_time Boost::regex
+  Threads::Threads TBB::tbb TBB::tbbmalloc Boost::headers Boost::filesystem Boost::thread Boost::date_time Boost::regex
   SQLite::SQLite3 pugixml::pugixml PkgConfig::ISAL PkgConfig::DEFLATE PkgConfig::PYTHON)
 target_compile_definitions(qv_dependencies INTERFACE BOOST_BIND_GLOBAL_PLACEHOLDERS BOOST_ALLOW_DEPRECATED_HEADERS)

@@ -11,18 +11,46 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
 
 namespace Qv {
 namespace {
+using Range = tbb::blocked_range<std::size_t>;
 constexpr std::size_t grain = 64;  // entities that one thread takes at least
+
+bool isParallel(std::size_t entities) { return entities > grain && MultiThreadOptionGroup::multiThreadLoad(); }
+
+template <class Work>
+void forRange(std::size_t size, Work work) {
+  const Range all(0, size, grain);
+  if (isParallel(size))
+    tbb::this_task_arena::isolate([&] { tbb::parallel_for(all, work); });  // a waiting thread stays with this segment
+  else
+    work(all);
+}
 }
 
-struct BinaryBulkLoadVisitor::Records : std::vector<Record> {
-  ~Records() {
-    for (const Record& record : *this) record.pStream->release();
+struct BinaryBulkLoadVisitor::Records {
+  struct Record {
+    uint64 position, length;
+    StrongRef<Entity> entity;
+  };
+  std::vector<Record> records;
+  std::unique_ptr<ZipSubStream> pWhole;  // never read: each thread makes its own reader from it
+  bool isAddInMissing = false;           // nobody but the segment will hold the entities
+
+  std::unique_ptr<ZipSubStream> makeReader() const {
+    return std::unique_ptr<ZipSubStream>(pWhole->subStream(0, pWhole->size()));
   }
-  bool isAddInMissing = false;  // nobody but the segment will hold the entities
+
+  // Hardly an entity ends here, so the threads share the work; the end of an entity is for one thread.
+  ~Records() {
+    forRange(records.size(), [this](const Range& range) {
+      for (std::size_t i = range.begin(); i != range.end(); ++i)
+        if (records[i].entity.isNotNull() && records[i].entity->refCount() > 1) records[i].entity.reset();
+    });
+  }
 };
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Segment* pSegment)
@@ -35,21 +63,25 @@ BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Segment* pSegment)
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream)
     : BulkLoadVisitor(pEntity->segment()),
-      m_pSegment(pEntity->segment()),
       m_pStream(pStream),
-      m_pCurrentStream(pStream),
+      m_pSegment(pEntity->segment()),
       m_pEntityBeingLoaded(pEntity) {
   context().isUndoRedoOrAbort(true);
   readsDirectlyFrom(pStream);
 }
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split)
-    : BulkLoadVisitor(other, tbb::split()),
-      m_pRecords(other.m_pRecords),
-      m_pSegment(other.m_pSegment),
-      m_pStream(other.m_pStream) {}
+    : BulkLoadVisitor(other, tbb::split()), m_pRecords(other.m_pRecords), m_pSegment(other.m_pSegment) {
+  useReader(m_pRecords->makeReader());
+}
 
 BinaryBulkLoadVisitor::~BinaryBulkLoadVisitor() = default;
+
+void BinaryBulkLoadVisitor::useReader(std::unique_ptr<ZipSubStream> pReader) {
+  m_pReader = std::move(pReader);
+  m_pStream = m_pReader.get();
+  readsDirectlyFrom(m_pStream);
+}
 
 void BinaryBulkLoadVisitor::load(Status& status) {
   if (visitorContext().isUndoRedoOrAbort()) {
@@ -72,64 +104,64 @@ bool BinaryBulkLoadVisitor::loadAnother(Entity* pEntity) {
 
 void BinaryBulkLoadVisitor::initializeStream(Status& status) {
   const ZipFolder* const pFolder = m_pSegment->impl()->streamFolder();
-  m_pStream = pFolder ? pFolder->getPart(BinaryBulkSaveVisitor::bulkStreamPartName()) : nullptr;
-  if (!m_pStream) status.addError(L"Initializing segment bulk stream failed!");
+  const ZipPart* const pPart = pFolder ? pFolder->getPart(BinaryBulkSaveVisitor::bulkStreamPartName()) : nullptr;
+  if (!pPart) return status.addError(L"Initializing segment bulk stream failed!");
+  m_pRecords->pWhole.reset(pPart->subStream(0, pPart->size()));
+  useReader(m_pRecords->makeReader());
 }
+
+uint64 BinaryBulkLoadVisitor::streamSize() const { return m_pRecords->pWhole ? m_pRecords->pWhole->size() : 0; }
 
 void BinaryBulkLoadVisitor::findRecords() {
   const SegmentImpl::Positions& positions = m_pSegment->impl()->entityPositions();
-  m_pRecords->reserve(positions.size());
+  m_pRecords->records.reserve(positions.size());
   for (auto i = positions.begin(); i != positions.end(); ++i) {
-    const uint64 end = i + 1 == positions.end() ? m_pStream->size() : i[1].second;
+    const uint64 end = i + 1 == positions.end() ? streamSize() : i[1].second;
     if (i + 1 != positions.end() && end == i->second)
       throw Exception(L"Error: The offset for current entity is zero. The current operation will be aborted.",
                       "Zero offset found");
     if (end < i->second)
       throw Exception(L"Error: The offset for current entity is negative. The current operation will be aborted.",
                       "Negative offset found");
-    m_pRecords->push_back({i->first, m_pStream->subStream(i->second, end - i->second), {}});
+    m_pRecords->records.push_back({i->second, end - i->second, {}});
   }
 }
 
 // An entity that nothing can be made of (its class is gone, and so are those that it derives from) is left out.
 void BinaryBulkLoadVisitor::buildEntities() {
-  m_pSegment->impl()->findEntityMetaTypes();
-  const auto build = [this](const tbb::blocked_range<std::size_t>& range) {
+  SegmentImpl& segment = *m_pSegment->impl();
+  std::vector<Records::Record>& records = m_pRecords->records;
+  segment.findEntityMetaTypes();
+  const auto build = [&](const Range& range) {
     const bool isWorker = !OS::platformIsUIThread();
     if (isWorker) OS::platformThreadSetName("_EntityBuilder");
+    const std::unique_ptr<ZipSubStream> pReader = m_pRecords->makeReader();
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
-      Record& record = (*m_pRecords)[i];
-      record.entity = EntityMetaType::make(m_pSegment, record.pStream, visitorContext(), record.id);
+      pReader->moveTo(records[i].position, records[i].length);
+      records[i].entity =
+          EntityMetaType::make(m_pSegment, pReader.get(), visitorContext(), segment.entityPositions()[i].first);
     }
     if (isWorker) OS::platformThreadSetName("");
   };
   try {
-    const tbb::blocked_range<std::size_t> all(0, m_pRecords->size(), grain);
-    if (MultiThreadOptionGroup::multiThreadLoad())
-      tbb::this_task_arena::isolate(
-          [&] { tbb::parallel_for(all, build); });  // a waiting thread stays with this segment
-    else
-      build(all);
+    const SegmentImpl::ParallelEntering entering(segment);
+    forRange(records.size(), build);
   } catch (const Exception&) { throw; } catch (const std::exception&) {
     throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!",
                     "Exception thrown while loading entity meta type information");
   }
-  std::erase_if(*m_pRecords, [](const Record& record) {
-    if (record.entity.isNotNull()) return false;
-    record.pStream->release();
-    return true;
-  });
+  std::erase_if(records, [](const Records::Record& record) { return record.entity.isNull(); });
   std::vector<IVisitable*> entities;
-  entities.reserve(m_pRecords->size());
-  for (const Record& record : *m_pRecords) entities.push_back(Entity::extractIVisitable(record.entity.target()));
-  visitables(entities);
+  entities.reserve(records.size());
+  for (const Records::Record& record : records) entities.push_back(Entity::extractIVisitable(record.entity.target()));
+  visitables(std::move(entities));
   m_pRecords->isAddInMissing = m_pSegment->asset()->isAddInMissing();
 }
 
 void BinaryBulkLoadVisitor::visitEntities(Status& status) {
   visitorContext().isMigrating();  // found once, not by each thread
-  if (MultiThreadOptionGroup::multiThreadLoad() && !m_pRecords->empty()) {
-    const tbb::blocked_range<std::size_t> all(0, m_pRecords->size(), grain);
+  if (isParallel(m_pRecords->records.size())) {
+    const Range all(0, m_pRecords->records.size(), grain);
     tbb::this_task_arena::isolate([&] { tbb::parallel_reduce(all, *this); });
     completeTheVisit();
   } else {
@@ -139,20 +171,25 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
 }
 
 void BinaryBulkLoadVisitor::startEntity(Entity* pEntity) {
-  m_pCurrentStream = (*m_pRecords)[visitorContext().currentIndexes().front()].pStream;
-  readsDirectlyFrom(m_pCurrentStream);
-  m_pCurrentStream->seek(0);
-  pEntity->metaType()->load(pEntity, m_pCurrentStream, visitorContext());
+  const Records::Record& record = m_pRecords->records[visitorContext().currentIndexes().front()];
+  m_pReader->moveTo(record.position, record.length);
+  pEntity->metaType()->load(pEntity, m_pStream, visitorContext());
   m_pEntityBeingLoaded = pEntity;
   if (m_pRecords->isAddInMissing) m_pSegment->impl()->holdEntity(pEntity);
 }
 
 void BinaryBulkLoadVisitor::finishEntity(Entity* pEntity) {
-  // A value that begins at the end of the record reads as zero, once. Another read tells.
+  // A value that begins at the end of the record reads as zero, once. Another read tells. What is left over means that
+  // an earlier count was wrong, unless the class has changed.
   char beyond;
-  if (m_pCurrentStream->eof()) m_pCurrentStream->read(beyond);
-  pEntity->metaType()->postLoad(pEntity, m_pCurrentStream, visitorContext());
-  if (pEntity->isMigrating()) pEntity->metaType()->postMigrate(pEntity, m_pStream, visitorContext());
+  if (m_pStream->eof())
+    m_pStream->read(beyond);
+  else if (!visitorContext().isMigrating())
+    throwCorrupt("The record of an entity is too long");
+  pEntity->metaType()->postLoad(pEntity, m_pStream, visitorContext());
+  if (!pEntity->isMigrating()) return;
+  m_pReader->moveTo(0, streamSize());
+  pEntity->metaType()->postMigrate(pEntity, m_pStream, visitorContext());
 }
 
 // ---- the walk ----
@@ -178,11 +215,11 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* pSet, bool returnPass) {
     const SegmentImpl& segment = *m_pSegment->impl();
     const uint64 offset = segment.commonDataPosition(pEntity->id());
     QV_CHECK(offset);
-    m_pCurrentStream->seek(offset - segment.entityOffset(pEntity->id()));
+    m_pStream->seek(offset - segment.entityOffset(pEntity->id()));
   } else if (pEntity->metaType()->isCore()) {
     return {};
   }
-  pMetaType->loadCommonDataInfo(pEntity, m_pCurrentStream, visitorContext());
+  pMetaType->loadCommonDataInfo(pEntity, m_pStream, visitorContext());
   return {};
 }
 }

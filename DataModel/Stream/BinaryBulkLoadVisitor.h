@@ -8,9 +8,11 @@
 
 namespace Qv {
 class Status;
+class ZipSubStream;
 
 // A segment is read in two steps: all entities are made, then their members are read, so that references find their
-// targets. Both run on several threads when the options allow it; each entity is read by one, from a stream of its own.
+// targets. Both run on several threads when the options allow it; each has a stream of its own, which shows it no more
+// than the record of one entity.
 class BinaryBulkLoadVisitor : public BulkLoadVisitor {
 public:
   explicit BinaryBulkLoadVisitor(Segment* pSegment);  // after its meta stream has been read
@@ -20,20 +22,16 @@ public:
   ~BinaryBulkLoadVisitor() override;
   void load(Status& status);  // may throw; the entities that were made then go with the visitor and the segment's roots
   bool loadAnother(Entity* pEntity);  // for undo; false: no state can be read any more
-  uint64 streamSize() const { return m_pStream ? m_pStream->size() : 0; }
+  uint64 streamSize() const;
 
 private:
   using BulkLoadVisitor::onVisit;
   VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
-  const IReadStreamBase* stream() const override { return m_pCurrentStream; }
+  const IReadStreamBase* stream() const override { return m_pStream; }
 
-  struct Record {
-    uint64 id;
-    const IBinaryReadStream* pStream;
-    StrongRef<Entity> entity;
-  };
   struct Records;  // shared by all bodies of a parallel walk
+  void useReader(std::unique_ptr<ZipSubStream> pReader);
   void initializeStream(Status& status);
   void findRecords();
   void buildEntities();
@@ -43,9 +41,9 @@ private:
 
   std::unique_ptr<Records> m_pOwned;  // null in a body that was split off
   Records* m_pRecords = nullptr;
+  std::unique_ptr<ZipSubStream> m_pReader;  // at the record of the entity being read; null for undo
+  const IBinaryReadStream* m_pStream = nullptr;
   Segment* const m_pSegment;
-  const IBinaryReadStream* m_pStream = nullptr;         // the whole part, or the undo stream
-  const IBinaryReadStream* m_pCurrentStream = nullptr;  // of the entity being read
-  Entity* m_pEntityBeingLoaded = nullptr;               // its common header is still to be read
+  Entity* m_pEntityBeingLoaded = nullptr;  // its common header is still to be read
 };
 }

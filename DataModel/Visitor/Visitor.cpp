@@ -43,7 +43,7 @@ Visitor::Visitor(Segment* pSegment) {
 }
 
 Visitor::Visitor(Visitor& other, tbb::split)
-    : m_visitables(other.m_visitables),
+    : m_pAllVisitables(other.m_pAllVisitables),
       m_visitorContext(other.m_visitorContext, tbb::split()),
       m_bWasCreatedBySplit(true),
       m_bVisited(other.m_bVisited),
@@ -168,7 +168,7 @@ void Visitor::operator()(const tbb::blocked_range<std::size_t>& range) {
   const NamedWorker worker;
   m_visitorContext.initializeAt(static_cast<int>(range.begin()));
   for (std::size_t i = range.begin(); i != range.end() && !m_status.isError(); ++i)
-    guarded([&] { visit(m_visitables[i]); });
+    guarded([&] { visit((*m_pAllVisitables)[i]); });
 }
 
 void Visitor::join(const Visitor& other) {

@@ -98,7 +98,7 @@ protected:
   explicit Visitor(Segment* pSegment);  // the segment's roots
 
   void visitable(IVisitable* pVisitable) { m_visitables.push_back(pVisitable); }
-  void visitables(const std::vector<IVisitable*>& visitables) { m_visitables = visitables; }
+  void visitables(std::vector<IVisitable*> visitables) { m_visitables = std::move(visitables); }
   const std::vector<IVisitable*>& getVisitables() const { return m_visitables; }
   VisitorContext& context() { return m_visitorContext; }
   tbb::spin_mutex& mutex() { return m_mutex; }
@@ -119,6 +119,7 @@ private:
   void write(void* pData, MemberMetaType* pMeta, bool hasChildren);
 
   std::vector<IVisitable*> m_visitables;  // not owned
+  const std::vector<IVisitable*>* m_pAllVisitables = &m_visitables;  // of the visitor that this one was split from
   VisitorContext m_visitorContext;
   bool m_bWasCreatedBySplit = false;
   bool m_bVisited = false;

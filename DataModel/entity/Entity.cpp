@@ -23,10 +23,12 @@
 #include "Platform/Events/Tasks.h"
 #include <cstdlib>
 #include <memory>
+#include <new>
+#include <tbb/scalable_allocator.h>
 
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)
-constinit std::atomic<std::int32_t> Entity::s_nObjectCount{0};
+constinit SharedCount Entity::s_nObjectCount;
 
 namespace {
 constexpr std::uint32_t liveDeletion = ~0u;  // the mark of a deletion outside of any replay
@@ -40,6 +42,18 @@ DataChange::ETransact withPreview(DataChange::ETransact transact, const Transact
 }
 
 // ---- construction and destruction ----
+
+// Many threads make the entities of a segment at once, and one ends them all. The sanitizers watch only the usual memory.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+void* Entity::operator new(std::size_t size) { return ::operator new(size); }
+void Entity::operator delete(void* p) { ::operator delete(p); }
+#else
+void* Entity::operator new(std::size_t size) {
+  if (void* const p = scalable_malloc(size)) return p;
+  throw std::bad_alloc();
+}
+void Entity::operator delete(void* p) { scalable_free(p); }
+#endif
 
 Entity::Entity(Segment* pSegment)
     : m_id(pSegment->impl()->_getAndIncrementNextAvailableId()), m_pSegment(pSegment), m_bCreating(true) {

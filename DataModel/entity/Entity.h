@@ -30,6 +30,8 @@ class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounte
 public:
   static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;
   static EntityMetaType* staticMetaType();
+  static void* operator new(std::size_t size);
+  static void operator delete(void* p);
 
   // The interface protocol; then the hooks of each class, in the order that derived classes rely on.
   QV_INTERFACE_STATICS
@@ -188,7 +190,7 @@ private:
   NameValueMap& makeNameValuePair();
   void destroyNameValuePair();
 
-  static std::atomic<std::int32_t> s_nObjectCount;
+  static SharedCount s_nObjectCount;
 
   // Everything that most entities don't have is a pointer, null until its first use.
   const uint64 m_id;

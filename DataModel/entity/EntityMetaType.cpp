@@ -89,7 +89,7 @@ void EntityMetaType::migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t v
 
 void EntityMetaType::prepareMigration(Entity* pEntity) {
   const Segment* const pSegment = pEntity->segment();
-  if (pSegment->isTransient() || pSegment->isStandalone()) return;
+  if (!pSegment->impl()->storesOlderTypes()) return;
   const std::uint32_t stored = pSegment->persistedMetaTypeVersion(this);
   if (stored >= version() || !pSegment->asset()->isMigrating()) return;
   pEntity->migratingVersion(this, stored);

@@ -28,6 +28,7 @@ bool isMainThread() {
 
 // Interned, since lines are logged even when a thread's own objects are gone already.
 thread_local const UniqueString* t_name = nullptr;
+thread_local const UniqueString* t_lastName = nullptr;  // which the system shows until the next one
 }
 
 bool platformIsUIThread() {
@@ -44,11 +45,12 @@ std::uint32_t platformThreadId() {
   return id;
 }
 
+// Parallel loops name their threads for every bit of work, mostly as before.
 void platformThreadSetName(const std::string& name) {
   if (isMainThread()) return;  // its name is the process's
-  const UniqueString* interned = UniqueString::find(name, true);
-  if (interned == t_name) return;
-  t_name = interned;
+  t_name = !name.empty() && t_lastName && t_lastName->name() == name ? t_lastName : nullptr;
+  if (t_name || name.empty()) return;
+  t_name = t_lastName = UniqueString::find(name, true);
   const std::size_t colons = name.rfind("::");
   ::pthread_setname_np(::pthread_self(), name.substr(colons == name.npos ? 0 : colons + 2, 15).c_str());
 }

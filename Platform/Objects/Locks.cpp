@@ -36,6 +36,12 @@ void lockGiven(const void* word) noexcept {
 }
 #endif
 
+constinit thread_local unsigned int SharedCount::s_thread = 0;
+unsigned int SharedCount::newThread() noexcept {
+  static constinit std::atomic<unsigned int> threads{0};
+  return 1 + threads.fetch_add(1, std::memory_order_relaxed) % (1u << 31);  // never 0
+}
+
 static constinit std::atomic<int> s_parallelScopes{0};
 ParallelComputingOpScopedLock::ParallelComputingOpScopedLock() noexcept { s_parallelScopes.fetch_add(1); }
 ParallelComputingOpScopedLock::~ParallelComputingOpScopedLock() { s_parallelScopes.fetch_sub(1); }

@@ -2,7 +2,6 @@
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
-#include "Platform/Streams/ZipSubStream.h"
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -95,7 +94,7 @@ bool ZipPart::writeSlowly(const void* from, std::size_t count) {
   return writeBytes(from, count);
 }
 
-IBinaryReadStream* ZipPart::subStream(unsigned long long start, unsigned long long length) const {
+ZipSubStream* ZipPart::subStream(unsigned long long start, unsigned long long length) const {
   if (start > size() || length > size() - start) throwCorrupt("sub-stream");
   if (m_readEnd.load(relaxed) == 0) load();
   if (m_writeEnd.load(relaxed) != 0 || !m_shared) {

@@ -3,6 +3,7 @@
 #include "Platform/Streams/Streams.h"
 #include "Platform/Streams/ZipContent.h"
 #include "Platform/Streams/ZipData.h"
+#include "Platform/Streams/ZipSubStream.h"
 #include <atomic>
 #include <cstddef>
 
@@ -18,7 +19,7 @@ public:  // both faces share one position
   unsigned long long size() const override;
   unsigned long long seek(unsigned long long fromStart) const override;
   unsigned long long seekToEnd() const override;
-  IBinaryReadStream* subStream(unsigned long long start, unsigned long long length) const override;
+  ZipSubStream* subStream(unsigned long long start, unsigned long long length) const override;
   void flush() override {}
   void fail() { m_failed = true; }  // what was to be written could not be: the package can't be saved
   using IBinaryReadStream::read;    // the long forms

@@ -32,8 +32,15 @@ unsigned long long ZipSubStream::seek(unsigned long long fromStart) const {
   return position();
 }
 
-IBinaryReadStream* ZipSubStream::subStream(unsigned long long start, unsigned long long length) const {
+ZipSubStream* ZipSubStream::subStream(unsigned long long start, unsigned long long length) const {
   if (start > size() || length > size() - start) throwCorrupt("sub-stream");
   return new ZipSubStream(m_block, m_begin + start, length);
+}
+
+void ZipSubStream::moveTo(unsigned long long start, unsigned long long length) {
+  if (start > m_wholeLength || length > m_wholeLength - start) throwCorrupt("sub-stream");
+  m_begin = m_next = m_whole + start;
+  m_end = m_begin + length;
+  m_missed = false;
 }
 }

@@ -39,12 +39,11 @@ bool EntityTable::enter(Entity* pEntity) {
       m_sparePages.pop_back();
       slot.store(pPage, std::memory_order_release);
     }
-    std::atomic<Entity*>& entity = pPage->entities[id % pageSize];
-    if (entity.load(std::memory_order_relaxed)) return false;
-    entity.store(pEntity, std::memory_order_release);
-    ++pPage->used;
+    Entity* pNone = nullptr;
+    if (!pPage->entities[id % pageSize].compare_exchange_strong(pNone, pEntity, std::memory_order_release)) return false;
+    pPage->used.fetch_add(1, std::memory_order_relaxed);
   }
-  m_size.fetch_add(1, std::memory_order_relaxed);
+  if (!m_bShared) m_size.fetch_add(1, std::memory_order_relaxed);
   return true;
 }
 
@@ -58,13 +57,22 @@ bool EntityTable::remove(Entity* pEntity) {
     Slot& slot = slotToChange(id / pageSize);
     Page* const pPage = slot.load(std::memory_order_relaxed);
     pPage->entities[id % pageSize].store(nullptr, std::memory_order_release);
-    if (--pPage->used == 0) {
+    if (pPage->used.fetch_sub(1, std::memory_order_relaxed) == 1 && !m_bShared) {
       slot.store(nullptr, std::memory_order_release);
       m_sparePages.emplace_back(pPage);
     }
   }
-  m_size.fetch_sub(1, std::memory_order_relaxed);
+  if (!m_bShared) m_size.fetch_sub(1, std::memory_order_relaxed);
   return true;
+}
+
+void EntityTable::share() { m_bShared = true; }
+
+void EntityTable::endSharing() {
+  m_bShared = false;
+  auto size = static_cast<unsigned int>(m_farEntities.size());
+  forEachPage([&](const Page& page) { size += page.used.load(std::memory_order_relaxed); });
+  m_size = size;
 }
 
 Entity* EntityTable::findFar(uint64 id) const {

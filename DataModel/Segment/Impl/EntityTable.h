@@ -13,7 +13,8 @@
 
 namespace Qv {
 // Ids are dense from 0, so they are places in pages of pointers, which any thread reads without a lock. Changes need the
-// segment's lock. Ids far beyond those that a segment gives away itself lie in a map.
+// segment's lock, but for the entities of a stream that several threads read. Ids far beyond those that a segment gives
+// away itself lie in a map.
 class EntityTable {
 public:
   EntityTable() = default;
@@ -31,6 +32,10 @@ public:
   unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
 
   bool enter(Entity* pEntity);   // false: the id is taken
+  // While it is shared, entities enter without the lock once their page is there.
+  void share();
+  void endSharing();
+  bool isShared(uint64 id) const { return m_bShared && id < firstFarId && page(id / pageSize); }
   bool remove(Entity* pEntity);  // false: the entity wasn't there
   template <class Function> void forEach(Function&& function) const;  // by ascending id
 
@@ -39,7 +44,7 @@ private:
   static constexpr std::size_t directories = 22;
   static constexpr uint64 firstFarId = ((1ull << directories) - 1) * pageSize;
   struct Page {
-    unsigned int used = 0;
+    std::atomic<unsigned int> used = 0;
     std::array<std::atomic<Entity*>, pageSize> entities{};
   };
   using Slot = std::atomic<Page*>;
@@ -55,23 +60,30 @@ private:
     return pSlots ? pSlots[slot].load(std::memory_order_acquire) : nullptr;
   }
   Slot& slotToChange(uint64 pageIndex);
+  template <class Function> void forEachPage(Function&& function) const;
   Entity* findFar(uint64 id) const;
 
   std::array<std::atomic<Slot*>, directories> m_directories{};
   std::vector<std::unique_ptr<Page>> m_sparePages;
   std::map<uint64, Entity*> m_farEntities;
   mutable tbb::spin_rw_mutex m_farMutex;
-  std::atomic<unsigned int> m_size = 0;
+  std::atomic<unsigned int> m_size = 0;  // not kept while the table is shared
+  std::atomic<bool> m_bShared = false;
 };
 
-template <class Function> void EntityTable::forEach(Function&& function) const {
+template <class Function> void EntityTable::forEachPage(Function&& function) const {
   for (std::size_t directory = 0; directory < directories; ++directory) {
     const Slot* const pSlots = m_directories[directory].load(std::memory_order_acquire);
     for (std::size_t slot = 0; pSlots && slot < (1ull << directory); ++slot)
-      if (const Page* const pPage = pSlots[slot].load(std::memory_order_acquire))
-        for (const auto& entity : pPage->entities)
-          if (Entity* const pEntity = entity.load(std::memory_order_acquire)) function(pEntity);
+      if (const Page* const pPage = pSlots[slot].load(std::memory_order_acquire)) function(*pPage);
   }
+}
+
+template <class Function> void EntityTable::forEach(Function&& function) const {
+  forEachPage([&](const Page& page) {
+    for (const auto& entity : page.entities)
+      if (Entity* const pEntity = entity.load(std::memory_order_acquire)) function(pEntity);
+  });
   for (const auto& [id, pEntity] : m_farEntities) function(pEntity);
 }
 }

@@ -164,9 +164,14 @@ void SegmentImpl::markMigrated() {
 // ---- entities ----
 
 void SegmentImpl::_add(Entity* pEntity) {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   QV_CHECK(pEntity->segment() == interface());
-  const bool isNewId = m_entities.enter(pEntity);
+  bool isNewId = false;
+  if (m_entities.isShared(pEntity->id())) {
+    isNewId = m_entities.enter(pEntity);
+  } else {
+    const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+    isNewId = m_entities.enter(pEntity);
+  }
   QV_CHECK(isNewId);
 }
 

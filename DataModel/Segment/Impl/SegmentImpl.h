@@ -69,6 +69,16 @@ public:
   void _add(Entity* pEntity);                   // a new one, under the id that it has taken
   void _addAndResetHighestId(Entity* pEntity);  // one with an id of its own; the next id is above it
   void _remove(Entity* pEntity);
+  class ParallelEntering {  // for the time in which several threads make stored entities
+  public:
+    explicit ParallelEntering(SegmentImpl& segment) : m_entities(segment.m_entities) { m_entities.share(); }
+    ~ParallelEntering() { m_entities.endSharing(); }
+    ParallelEntering(const ParallelEntering&) = delete;
+    ParallelEntering& operator=(const ParallelEntering&) = delete;
+
+  private:
+    EntityTable& m_entities;
+  };
   Entity* _entity(uint64 id) const { return m_entities.find(id); }  // without a lock
   unsigned int entities() const { return m_entities.size(); }
   void entities(std::vector<StrongRef<Entity>>& entities) const;
@@ -103,6 +113,7 @@ public:
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_persistedMetaTypes; }
   void findEntityMetaTypes();  // for the records, before a bulk stream is read
+  bool storesOlderTypes() const { return m_bStoresOlderTypes; }  // than those of now; known from then on
   // Something is left out since its type is unknown. No save may erase it, unless its add-in has given up the type.
   void noteUnknownMetaType(const MetaTypeRecord& record);
   void noteUnknownMetaType(const std::string& identifier);
@@ -210,6 +221,7 @@ private:
 
   // Written only by the one thread that saves or loads the segment
   std::vector<MetaTypeRecord> m_persistedMetaTypes;
+  bool m_bStoresOlderTypes = false;
   std::unordered_map<const UniqueString*, unsigned int> m_persistedMetaTypeIndices;
   Positions m_entityIdToPosition;
   Positions m_commonDataPositions;

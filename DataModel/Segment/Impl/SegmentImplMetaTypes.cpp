@@ -66,8 +66,12 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<Entity*>& entities,
 }
 
 void SegmentImpl::findEntityMetaTypes() {
-  for (MetaTypeRecord& record : m_persistedMetaTypes)
-    record.pEntityMetaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(record.identifier));
+  m_bStoresOlderTypes = false;
+  for (MetaTypeRecord& record : m_persistedMetaTypes) {
+    MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
+    record.pEntityMetaType = dynamic_cast<EntityMetaType*>(pMetaType);
+    if (pMetaType && record.version < pMetaType->version()) m_bStoresOlderTypes = true;
+  }
 }
 
 void SegmentImpl::noteUnknownMetaType(const MetaTypeRecord& record) {
