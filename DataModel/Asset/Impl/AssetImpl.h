@@ -225,7 +225,7 @@ private:
   boost::uuids::uuid m_revisionGuid;
   std::vector<XAssetRef*> m_refdAssets;  // owned
   std::wstring m_name;
-  EChangeType m_changeType = EChangeType::eClean;
+  std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
   int m_nLockCount = 0;
   std::atomic<bool> m_bNeedsAutoSave = false;
   bool m_bMarkedForDelete = false;
@@ -240,7 +240,7 @@ private:
   bool m_bClosing = false;
   bool m_bLeaked = false;
   std::atomic<bool> m_bPendingSave = false;
-  bool m_bMigrating = false;
+  std::atomic<bool> m_bMigrating = false;
   bool m_bMigrated = false;
   bool m_bIgnoreSubType = false;
   bool m_bNeedsMigration = false;

@@ -108,9 +108,10 @@ void AssetImpl::notifyOutOfContextChange() {
 
 bool AssetImpl::isMigrating() {
   if (m_bMigrating) return true;
-  m_bMigrating = std::any_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return s->isMigrating(); });
-  if (m_bMigrating) m_changeType = EChangeType::eSmudge;
-  return m_bMigrating;
+  if (std::none_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return s->isMigrating(); })) return false;
+  m_bMigrating = true;
+  m_changeType = EChangeType::eSmudge;
+  return true;
 }
 
 void AssetImpl::refreshMigrating() {
