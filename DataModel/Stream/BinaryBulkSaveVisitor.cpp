@@ -12,6 +12,16 @@
 #include "Platform/Streams/ZipPackage.h"
 
 namespace Qv {
+namespace {
+const StatusCode& autoSaveCancelled() {
+  static const StatusCode code =
+      StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", "autoSaveCancelled_BinaryBulkSaveVisitor",
+                                                            "Auto-save was canceled in BinaryBulkSaveVisitor.."),
+                            "Auto-save cancelled");
+  return code;
+}
+}
+
 BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Segment* pSegment, IWriteStreamBase* pStream) : BulkSaveVisitor(pSegment) {
   const SaveContext* const pSaveContext = pSegment->asset()->impl()->saveContext();
   context().isAutoSaving(pSaveContext && pSaveContext->isAutoSaving());
@@ -54,11 +64,7 @@ bool BinaryBulkSaveVisitor::saveAnother(Entity* pEntity) {
 // Also asked after an entity has been written: it may have changed meanwhile.
 bool BinaryBulkSaveVisitor::stopAutoSave() {
   if (!visitorContext().isAutoSaving() || !AutoSaveController::get()->isCancellingAutoSave()) return false;
-  static const StatusCode code =
-      StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", "autoSaveCancelled_BinaryBulkSaveVisitor",
-                                                            "Auto-save was canceled in BinaryBulkSaveVisitor.."),
-                            "Auto-save cancelled");
-  addStatus(code);
+  addStatus(autoSaveCancelled());
   return true;
 }
 

@@ -51,18 +51,19 @@ Visitor::Visitor(Visitor& other, tbb::split)
 
 template <class Walk>
 bool Visitor::guarded(Walk&& walk) {
-  StatusCode code;
+  const auto fail = [this](const StatusCode& code) {
+    tbb::spin_mutex::scoped_lock lock(m_mutex);
+    m_status.add(code);
+    return false;
+  };
   try {
     walk();
     return true;
   } catch (const std::exception& e) {  // an Exception keeps its message and code
-    code = StatusCode::makeError(e);
+    return fail(StatusCode::makeError(e));
   } catch (...) {
-    code = StatusCode::makeError(L"Got an unknown exception when visiting data.");
+    return fail(StatusCode::makeError(L"Got an unknown exception when visiting data."));
   }
-  tbb::spin_mutex::scoped_lock lock(m_mutex);
-  m_status.add(code);
-  return false;
 }
 
 bool Visitor::stopAutoSave() {

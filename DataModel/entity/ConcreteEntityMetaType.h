@@ -9,9 +9,11 @@ namespace Qv {
 // initializeMemberSet(version, set).
 template <class T> class ConcreteEntityMetaType : public EntityMetaType {
 public:
-  ConcreteEntityMetaType(const std::string& addInId, const UniqueString* pIdentifier, const std::string& name,
-                         std::uint32_t version, const UniqueString* pBaseIdentifier, const char* className)
-      : EntityMetaType(addInId, pIdentifier, name, version, pBaseIdentifier, eConcrete), m_className(className) {}
+  // Not inline: staticMetaType() runs for every object and has to stay short.
+  [[gnu::noinline]] ConcreteEntityMetaType(const char* addInId, const char* guid, const char* name, std::uint32_t version,
+                         const MetaType* pBase, const char* className)
+      : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, pBase->identifier(), eConcrete),
+        m_className(className) {}
 
   // The last step of each constructor of the class. The first object stands for all others.
   void initializeMemberSetIfNeeded(T* pEntity) {
@@ -60,8 +62,8 @@ private:                                                                    \
 // In the source file, inside the class's namespace. The module's Registration.cpp calls staticMetaType().
 #define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                                       \
   Qv::ConcreteEntityMetaType<Class>* Class::staticMetaType() {                                                      \
-    static Qv::ConcreteEntityMetaType<Class> metaType(addInId, Qv::UniqueString::find(guid, true), #Class "MetaType", \
-                                                      currentVersion, Base::staticMetaType()->identifier(), #Class); \
+    static Qv::ConcreteEntityMetaType<Class> metaType(addInId, guid, #Class "MetaType", currentVersion,              \
+                                                      Base::staticMetaType(), #Class);                              \
     return &metaType;                                                                                               \
   }                                                                                                                 \
   Qv::EntityMetaType* Class::onMetaType() const { return staticMetaType(); }                                        \

@@ -200,15 +200,17 @@ bool Entity::onFinalizeInitialization() {
 
 // ---- creation and changes ----
 
-EntityBulletin* Entity::makeBulletin(int action) {
+EntityBulletin* Entity::makeBulletin(int action, const DataChange::EChangeType& type) {
   if (!isTransacting() || isDoingUndoRedoOrAbort()) return m_pBulletin;
   return m_pBulletin = new EntityBulletin(owningTransactor(), this, static_cast<Bulletin::EAction>(action),
-                                          Change::eIdentified, DataChange::eNone);
+                                          Change::eIdentified, type);
 }
 
 void Entity::transactChange(const DataChange::EChangeType& type) {
-  if (!m_pBulletin) makeBulletin(Bulletin::eModify);
-  if (m_pBulletin) m_pBulletin->addChangeType(type);
+  if (m_pBulletin)
+    m_pBulletin->addChangeType(type);
+  else
+    makeBulletin(Bulletin::eModify, type);
 }
 
 void Entity::postCreation(DataChange::ETransact transact) {

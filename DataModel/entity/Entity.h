@@ -172,7 +172,7 @@ private:
 
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
-  EntityBulletin* makeBulletin(int action);
+  EntityBulletin* makeBulletin(int action, const DataChange::EChangeType& type = DataChange::eNone);
   static StrongRef<Entity> transactCreate(EntityBulletin* pBulletin);
   bool canDelete() const;
   void transactDelete();

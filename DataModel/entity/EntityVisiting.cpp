@@ -27,8 +27,11 @@ void Entity::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
   if (!isCoreOnly && context.isCloning() && cloneAsMetaType()) pSet = cloneAsMetaType()->memberSet();
   const bool isAssetMigrating = !context.isUndoRedoOrAbort() && context.isMigrating();
   while (pSet) {
-    const bool isNothingToUndo = context.isUndoRedoOrAbort() && pSet->size() == 0;  // as in Entity itself
-    if (!isNothingToUndo && (!isCoreOnly || pSet->entityMetaType()->isCore())) pVisitor->visit(pSet);
+    if (!context.isUndoRedoOrAbort() || !pVisitor->visitsDirectly()) {
+      if (!isCoreOnly || pSet->entityMetaType()->isCore()) pVisitor->visit(pSet);
+    } else if (pSet->size() != 0) {
+      pVisitor->visitDirectly(pSet, pSet->realBaseAddress(this));  // a state has nothing between its members
+    }
     MemberSet* const pBase = pSet->base();
     if (isAssetMigrating && pBase && pBase->entityMetaType()) {
       const EntityMetaType* const pMetaType = pBase->entityMetaType();

@@ -59,12 +59,23 @@ std::vector<Bulletin*> mergeBySameObject(const std::vector<Bulletin*>& bulletins
   return kept;
 }
 
-// What is made or changed in bulk comes with ascending ids: then there is nothing to merge.
-bool areAscending(const std::vector<Bulletin*>& bulletins) {
-  const auto isAscending = [](const Bulletin* first, const Bulletin* next) {
-    return first->segment() == next->segment() && first->entityId() < next->entityId();
-  };
-  return std::adjacent_find(bulletins.begin(), bulletins.end(), std::not_fn(isAscending)) == bulletins.end();
+// Then there is nothing to merge. Most transactions change entities of one segment, where ids are dense: a bit for each
+// tells. False also when that can't be told.
+bool isEachEntityOnce(const std::vector<Bulletin*>& bulletins) {
+  uint64 first = ~0ull, last = 0;
+  for (const Bulletin* bulletin : bulletins) {
+    if (bulletin->segment() != bulletins.front()->segment()) return false;
+    first = std::min(first, bulletin->entityId());
+    last = std::max(last, bulletin->entityId());
+  }
+  if (bulletins.empty() || (last - first) / 64 > bulletins.size()) return bulletins.empty();
+  std::vector<bool> seen(last - first + 1);
+  return std::none_of(bulletins.begin(), bulletins.end(), [&](const Bulletin* bulletin) {
+    const uint64 place = bulletin->entityId() - first;
+    const bool isRepeated = seen[place];
+    seen[place] = true;
+    return isRepeated;
+  });
 }
 
 void mergeByEntity(const std::vector<Bulletin*>& bulletins) {
@@ -110,7 +121,7 @@ std::vector<Bulletin*> TransactionMgrImpl::compressBulletins(Transaction* transa
 // One bulletin stays for each entity, in the order of recording. Bulletins of other kinds, and those of entities whose
 // asset is gone, stay as they are.
 std::vector<Bulletin*> TransactionImpl::_compressEntityBulletins(std::vector<Bulletin*> bulletins) {
-  if (!areAscending(bulletins)) mergeByEntity(bulletins);
+  if (!isEachEntityOnce(bulletins)) mergeByEntity(bulletins);
   std::erase_if(bulletins, isZombie);
   return bulletins;
 }
