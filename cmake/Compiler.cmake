@@ -1,13 +1,14 @@
 # Compiler settings that every target shares, and the function that declares the modules.
 
 set(CMAKE_CXX_FLAGS_DEV "-O0 -g1")
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -fno-semantic-interposition")
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -fno-semantic-interposition")
 set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -fno-omit-frame-pointer")
 
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -fsigned-char -fno-math-errno
                     -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=)  # ccache makes paths relative
 if(QV_WARNINGS_AS_ERRORS)
-  add_compile_options(-Werror)
+  # Of these three g++ 12 gives false ones for std::string's own code, depending on how it inlines.
+  add_compile_options(-Werror -Wno-error=array-bounds -Wno-error=restrict -Wno-error=stringop-overflow)
 endif()
 if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
   add_compile_definitions(QV_DEBUG_CHECKS)  # costly checks of our own: lock order, lists after each undo

@@ -1,9 +1,9 @@
 #include "Platform/Base/Text.h"
 
-#include <boost/format.hpp>
 #include <boost/lexical_cast/bad_lexical_cast.hpp>
 #include <boost/nowide/convert.hpp>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstddef>
@@ -86,12 +86,26 @@ std::string formatValue(double value) {
   return {text, std::to_chars(text, std::end(text), value, std::chars_format::general, 6).ptr};
 }
 
+// "%1%" is the first value, "%%" a percent sign; any other one stands for itself.
 std::string format(const std::string& pattern, std::initializer_list<std::string> values) {
-  boost::format format;
-  format.exceptions(boost::io::no_error_bits);
-  format.parse(pattern);
-  for (const std::string& value : values) format % value;
-  return format.str();
+  std::string text;
+  const char *at = pattern.data(), *end = at + pattern.size();
+  while (at != end) {
+    const char* const next = std::find(at, end, '%');
+    text.append(at, next);
+    if (next == end) break;
+    std::size_t number = 0;
+    const char* const stop = std::from_chars(next + 1, end, number).ptr;
+    if (stop != end && *stop == '%') {
+      if (stop == next + 1) text += '%';
+      if (number > 0 && number <= values.size()) text += values.begin()[number - 1];
+      at = stop + 1;
+    } else {
+      text += '%';
+      at = next + 1;
+    }
+  }
+  return text;
 }
 }
 

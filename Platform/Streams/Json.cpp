@@ -274,7 +274,9 @@ JSONNode::~JSONNode() = default;
 bool JSONNode::isValid() const { return m_value->valid; }
 void JSONNode::reset(const std::string& text) { *m_value = parse(text); }
 bool JSONNode::operator==(const JSONNode& other) const {
-  return m_value->valid == other.m_value->valid && m_value->root == other.m_value->root;
+  const Value &a = m_value->root, &b = other.m_value->root;
+  if (m_value->valid != other.m_value->valid) return false;
+  return a == b || write(a, /*indented*/ false) == write(b, false);  // names that stand twice never compare equal
 }
 std::string JSONNode::stringify(bool indented) const { return JSONRef(m_value.get()).stringify(indented); }
 JSONRef JSONNode::ref() { return JSONRef(m_value.get()); }

@@ -49,7 +49,7 @@ TEST(Text, formatNeverThrows) {
   EXPECT_EQ(formatText(L"%1%, %2%.", 1), L"1, .");
   EXPECT_EQ(formatText(L"%1%", 1, 2), L"1");
   EXPECT_EQ(formatText("%1%", "100 % %2% sure"), "100 % %2% sure");
-  EXPECT_NO_THROW(formatText(L"100 % wrong %", 1));
+  EXPECT_EQ(formatText("100 % wrong %, 5%% %x% %1 %99999999999999999999% %1%", 1), "100 % wrong %, 5% %x% %1  1");
 }
 
 TEST(Text, toUnsigned) {
