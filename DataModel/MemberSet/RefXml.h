@@ -1,7 +1,7 @@
 #pragma once
 // A reference in XML bulk streams.
-#include <optional>
 #include "DataModel/MemberSet/RefMetaPersister.h"
+#include <optional>
 
 namespace Qv {
 class XmlBulkStream;

@@ -1,7 +1,4 @@
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
-#include <tbb/parallel_for.h>
-#include <tbb/parallel_reduce.h>
-#include <tbb/task_arena.h>
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -13,6 +10,9 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
+#include <tbb/parallel_for.h>
+#include <tbb/parallel_reduce.h>
+#include <tbb/task_arena.h>
 
 namespace Qv {
 namespace {

@@ -1,10 +1,10 @@
 #pragma once
 // Reads what BinaryBulkSaveVisitor wrote.
-#include <memory>
-#include <vector>
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Stream/BulkLoadVisitor.h"
 #include "Platform/Streams/Streams.h"
+#include <memory>
+#include <vector>
 
 namespace Qv {
 class Status;

@@ -1,8 +1,8 @@
 #pragma once
 // Writes entities in the binary form.
-#include <string>
 #include "DataModel/Stream/BulkSaveVisitor.h"
 #include "Platform/Streams/Streams.h"
+#include <string>
 
 namespace Qv {
 class MetaType;

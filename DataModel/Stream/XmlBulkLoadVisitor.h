@@ -1,9 +1,9 @@
 #pragma once
 // Reads what XmlBulkSaveVisitor wrote.
-#include <vector>
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Stream/BulkLoadVisitor.h"
 #include "DataModel/Stream/XmlBulkStream.h"
+#include <vector>
 
 namespace Qv {
 // All entities are made first, then their members are read, so that references find their targets.

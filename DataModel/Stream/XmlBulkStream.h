@@ -3,9 +3,9 @@
 //
 //   BulkStream
 //     Entity* MetaTypeId="256" EntityId [RootId] HasEntitySubjects HasNameValuePair
-//       [EntitySubjects Elements IndexInObserverVec0.. > EntitySubject* Value + place]   ; not counted among the
-//       children [NameValue Elements > NameValueMem* Name MetaTypeId [ElementMetaTypeId] value] an element for each
-//       member, named by its id; member sets add no level
+//       [EntitySubjects Elements IndexInObserverVec0.. > EntitySubject* Value + place]    ; not counted as a child
+//       [NameValue Elements > NameValueMem* Name MetaTypeId [ElementMetaTypeId] value]
+//       a child for each member, named by its id; member sets add no level
 //
 //   value                as member, half of a pair    as element of a collection           as named value
 //   single value         text                         attribute "M" + index of it          attribute "Value"
@@ -14,10 +14,10 @@
 //   reference            see RefXml.cpp
 //
 // The halves of a pair are elements "NestedMember".
-#include <string>
-#include <vector>
 #include "Platform/Streams/Streams.h"
 #include "Platform/Streams/Xml.h"
+#include <string>
+#include <vector>
 
 namespace Qv {
 class Segment;

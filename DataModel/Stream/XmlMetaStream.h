@@ -6,8 +6,8 @@
 //     PreviousSavedVersions > PreviousSavedVersion*           ; text: a uuid
 //     PersistedMetaTypeRecords > PersistedMetaTypeRecord* MetaTypeId BaseMetaTypeId Version Addin EntityIds
 //     RootEntityIds EntityIds="3-17-40-"
-#include <string>
 #include "Platform/Streams/Xml.h"
+#include <string>
 
 namespace Qv {
 class Segment;

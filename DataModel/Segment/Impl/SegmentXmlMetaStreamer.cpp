@@ -1,5 +1,4 @@
 #include "DataModel/Segment/Impl/SegmentXmlMetaStreamer.h"
-#include <algorithm>
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Impl/SegmentVersions.h"
 #include "DataModel/Stream/XmlMetaStream.h"
@@ -9,6 +8,7 @@
 #include "Platform/Objects/MetaType.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/XmlTexts.h"
+#include <algorithm>
 
 namespace Qv {
 namespace {

@@ -1,5 +1,4 @@
 #include "Tests/DataModel/Stream/SegmentStreams.h"
-#include <limits>
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/Samples/EmployeeNode.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
@@ -8,6 +7,7 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Events/OptionGroups.h"
+#include <limits>
 
 namespace Qv {
 SegmentStreams::SegmentStreams() {

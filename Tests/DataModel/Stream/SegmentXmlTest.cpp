@@ -1,9 +1,7 @@
 // The XML form of segments.
 #include "DataModel/Segment/SegmentSnapshot.h"
-#include "DataModel/Segment/SegmentTestor.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Commands/TestFiles.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Stream/SegmentStreams.h"
 #include "Tests/DataModel/entity/Node.h"
