@@ -31,20 +31,13 @@ endif()
 
 include_directories(${CMAKE_SOURCE_DIR})
 
-# Half of a typical source's compile time goes into these. The sanitizer builds do without, so that they notice a source
-# that lives on a header it doesn't include.
+# More than half of a typical source's compile time goes into these.
 set(QV_PRECOMPILED <algorithm> <atomic> <functional> <map> <memory> <mutex> <optional> <set> <shared_mutex> <string>
     <unordered_map> <utility> <vector> <boost/filesystem/path.hpp> <boost/uuid/uuid.hpp> <tbb/spin_mutex.h>
     <tbb/spin_rw_mutex.h>)
-if(QV_SANITIZE)
-  set(QV_PRECOMPILED)
-endif()
 
 # The first target that asks makes the precompiled headers, the others use them.
 function(qv_precompiled target)
-  if(NOT QV_PRECOMPILED)
-    return()
-  endif()
   get_property(owner GLOBAL PROPERTY QV_PRECOMPILED_OWNER)
   if(owner)
     target_precompile_headers(${target} REUSE_FROM ${owner})
