@@ -153,17 +153,30 @@ void ValueMetaType::doSave(const void* p, IWriteStreamBase* pStream, const Visit
   onSave(p, pStream, context);
 }
 
+// Most chains have no callback at all; then the hooks around each value are one test.
+bool ValueMetaType::hasCallbacks() const {
+  if (m_hasCallbacks.known.load(std::memory_order_acquire)) return m_hasCallbacks.value;
+  const ValueMetaType* const pBase = baseType();
+  const bool value = m_pDataModelCallback || (pBase && pBase->hasCallbacks());
+  m_hasCallbacks.value = value;
+  if (m_pMemberSet->isReady() || value) m_hasCallbacks.known.store(true, std::memory_order_release);
+  return value;
+}
+
 void ValueMetaType::onPreLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onPreLoad(p, pStream, context);
   if (m_pDataModelCallback) m_pDataModelCallback->preLoad(p, storedVersion(p, context), pStream, context);
 }
 
 void ValueMetaType::onLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+  if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onLoad(p, pStream, context);
   if (m_pDataModelCallback) m_pDataModelCallback->load(p, storedVersion(p, context), pStream, context);
 }
 
 void ValueMetaType::onPostLoad(void* p, const VisitorContext& context) {
+  if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onPostLoad(p, context);
   if (!m_pDataModelCallback) return;
   m_pDataModelCallback->postLoad(p, storedVersion(p, context), context);
@@ -171,16 +184,19 @@ void ValueMetaType::onPostLoad(void* p, const VisitorContext& context) {
 }
 
 void ValueMetaType::onPreSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onPreSave(p, pStream, context);
   if (m_pDataModelCallback) m_pDataModelCallback->preSave(p, pStream, context);
 }
 
 void ValueMetaType::onSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+  if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onSave(p, pStream, context);
   if (m_pDataModelCallback) m_pDataModelCallback->save(p, pStream, context);
 }
 
 void ValueMetaType::onPostSave(const void* p, const VisitorContext& context) {
+  if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onPostSave(p, context);
   if (m_pDataModelCallback) m_pDataModelCallback->postSave(p, context);
 }

@@ -86,6 +86,7 @@ private:
   void fillMemberSet(void* p, const VisitorContext& context);
   void prepareMigration(void* p, const VisitorContext& context);
   bool cached(CachedNeed& need, bool (DataModelCallback::*should)() const, bool (ValueMetaType::*ask)() const) const;
+  bool hasCallbacks() const;  // in the whole chain
   std::uint32_t storedVersion(void* p, const VisitorContext& context);
   void registerForLaterHooks(void* p, const VisitorContext& context);
 
@@ -101,6 +102,7 @@ private:
   DataModelCallback* m_pDataModelCallback = nullptr;
   mutable CachedNeed m_needsPostLoadSegment;
   mutable CachedNeed m_needsPostClonePaste;
+  mutable CachedNeed m_hasCallbacks;
   mutable std::atomic<ValueMetaType*> m_pBaseType = nullptr;  // found once
 };
 }
