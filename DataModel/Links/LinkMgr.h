@@ -24,6 +24,7 @@ public:
 
   // Persistent links are stored in the document's manifest.
   std::shared_ptr<LinkInfo> linkInfo(const std::wstring& name) const;
+  std::shared_ptr<LinkInfo> linkInfo(const Document* target) const;  // while that is open
   const Links& allLinkInfos() const;
   unsigned numLinks() const;
   bool hasLinks() const { return numLinks() != 0; }

@@ -39,9 +39,9 @@ public:
   // The member's data inside the object that the visit is in.
   void* realAddress(const VisitorContext& context) const;
   const void* data(const VisitorContext& context) const { return realAddress(context); }
-  // For references: whether the entity is of the declared class.
-  bool acceptsTarget(Entity* pTarget) const { return !m_acceptsTarget || m_acceptsTarget(pTarget); }
+  // For references: tells whether an entity is of the declared class. Null: any is.
   void acceptsTarget(TargetTest test) { m_acceptsTarget = test; }
+  TargetTest targetTest() const { return m_acceptsTarget; }
   std::wstring toString() const;
   std::wstring toString(const VisitorContext& context) const;
 

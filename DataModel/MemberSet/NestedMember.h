@@ -24,8 +24,8 @@ public:
   MemberMetaType* meta() const { return m_pMeta; }
   bool IsPairMember() const { return m_bPairMember; }
   std::uint32_t index() const { return m_index; }
-  // For references: whether the entity is of the declared class.
-  bool acceptsTarget(Entity* pTarget) const { return !m_acceptsTarget || m_acceptsTarget(pTarget); }
+  // For references: tells whether an entity is of the declared class. Null: any is.
+  TargetTest targetTest() const { return m_acceptsTarget; }
   std::wstring toString() const;
   std::wstring toString(const VisitorContext& context) const;
 

@@ -7,10 +7,13 @@
 // are written with false: the table of cross-segment references, which the key belongs to, knows the document.
 #include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Utility/DataModelUtil.h"
@@ -31,6 +34,8 @@ namespace {
   throw Exception(message, errorCode);
 }
 
+std::wstring linkName(const RefPlace& place) { return place.pLink ? place.pLink->name() : std::wstring(); }
+
 class UndoRedoRefMetaPersister final : public RefMetaPersister {
 public:
   bool validateEntity(const Segment&, uint64, const VisitorContext&) const override { return true; }
@@ -38,28 +43,15 @@ public:
 
 protected:
   std::wstring assetGuidForSave(const Asset& asset) const override { return fromUuid(asset.guid()); }
-  void writeXSegRefInfo(const RefPlace& place, IBinaryWriteStream* pStream, const VisitorContext&) const override {
-    pStream->write(place.segmentId);
-    Qv::write(pStream, place.assetGuid);
-  }
-  void readXSegRefInfo(RefPlace& place, const IBinaryReadStream* pStream, const VisitorContext&) const override {
-    pStream->read(place.segmentId);
-    read(pStream, place.assetGuid);
+  void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream, const VisitorContext&) const override {
+    pStream->write(to.place.segmentId);
+    Qv::write(pStream, to.place.assetGuid);
   }
   void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* pStream) const override {
-    Qv::write(pStream, std::wstring());  // no link
+    Qv::write(pStream, linkName(place));
     pStream->write(true);
     Qv::write(pStream, fromUuid(place.documentGuid));
     Qv::write(pStream, place.documentUrn);
-  }
-  void readTargetDocInfo(RefPlace& place, const IBinaryReadStream* pStream, const VisitorContext&) const override {
-    std::wstring linkName, documentGuid;
-    bool hasDocument = false;
-    read(pStream, linkName);
-    pStream->read(hasDocument);
-    read(pStream, documentGuid);
-    place.documentGuid = fromString(documentGuid);
-    read(pStream, place.documentUrn);
   }
 };
 
@@ -74,11 +66,28 @@ public:
 };
 
 // The open document of that identity; the version is told by the urn.
-Document* findDocument(const RefPlace& place) {
+const Document* findDocument(const RefPlace& place) {
+  if (const Document* const pLinked = place.pLink ? place.pLink->toDocument() : nullptr) return pLinked;
   const std::vector<Document*> documents = DocumentMgr::get()->documents(place.documentGuid);
   const auto found = std::find_if(documents.begin(), documents.end(),
                                   [&](const Document* pDocument) { return pDocument->url() == place.documentUrn; });
   return found == documents.end() ? nullptr : *found;
+}
+
+std::shared_ptr<LinkInfo> findLink(const Document* pFrom, const Document* pTo) {
+  const LinkMgr* const pLinkMgr = LinkMgr::find(pFrom);
+  return pLinkMgr ? pLinkMgr->linkInfo(pTo) : nullptr;
+}
+
+// What is written together with the target's asset may refer to all that the asset has now, else to what its file has.
+uint64 firstLostId(const Asset* pSource, const Segment& target) {
+  Asset* const pTarget = target.asset();
+  const SaveContext* const pSaveContext = pSource->impl()->saveContext();
+  const bool isWrittenToo =
+      (pSaveContext && pSaveContext->bothAssetsSaved(pSource, pTarget)) ||
+      (pTarget->document()->documentSaving() &&
+       (pTarget->isDirty(/*askAdapter*/ false) || pTarget->isSmudge() || !pTarget->isOnDisk()));
+  return isWrittenToo ? target.getHighestId() : target.impl()->persistedHighestId();
 }
 }
 
@@ -100,29 +109,46 @@ Asset* findAssetByGuid(const Document* pDocument, const boost::uuids::uuid& guid
   return found == assets.end() ? nullptr : *found;
 }
 
+bool isSameDocumentForSave(const Segment* pSource, const Segment* pTarget) {
+  const SaveContext* const pSaveContext = pSource->asset()->impl()->saveContext();
+  return pSaveContext ? pSaveContext->bothAssetsSaved(pSource->asset(), pTarget->asset())
+                      : pSource->document() == pTarget->document();
+}
+
 // ---- writing ----
 
-// What is written together with the target's asset may refer to all that the asset has now, else to what its file has.
+// The visitors of undo streams live on while assets and documents come and go.
+RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const VisitorContext& context) const {
+  auto& known = context.refPlaces().outgoing;
+  if (context.isUndoRedoOrAbort()) known.clear();
+  const auto [found, isNew] = known.try_emplace(&target);
+  RefPlaces::Outgoing& to = found->second;
+  if (!isNew) return to;
+  const Segment& own = *context.segment();
+  to.place = placeOf(target, ~0ull, context);
+  to.isSameDocument = isSameDocumentForSave(&own, &target);
+  if (context.isUndoRedoOrAbort()) return to;
+  to.isDeclared = own.asset()->isAssetRefd(target.asset(), /*directOnly*/ true);
+  to.firstLostId = firstLostId(own.asset(), target);
+  if (own.document() == target.document() || to.place.pLink ||
+      AssetDependencyMgr::get().isInConeOfReference(own.document(), target.document()))
+    return to;
+  QV_CHECK(Test::TestMgr::testing());  // nobody would find the target's document again
+  to.firstLostId = 0;
+  return to;
+}
+
 bool RefMetaPersister::validateEntity(const Segment& target, uint64 id, const VisitorContext& context) const {
-  const Asset* const pSource = context.segment()->asset();
-  Asset* const pTarget = target.asset();
-  if (!pTarget || pTarget == pSource) return true;
-  const SaveContext* const pSaveContext = pSource->impl()->saveContext();
-  const bool isSavedToo = pTarget->document()->documentSaving() &&
-                          (pTarget->isDirty(/*askAdapter*/ false) || pTarget->isSmudge() || !pTarget->isOnDisk());
-  if (isSavedToo || (pSaveContext && pSaveContext->bothAssetsSaved(pSource, pTarget))) {
-    if (!QV_CHECK(id < target.getHighestId())) return false;
-  } else if (id >= target.impl()->persistedHighestId()) {
-    return false;
-  }
-  // There are no links into other documents yet, and a reference without one can't be found again.
-  return pTarget->document() == pSource->document() || !QV_CHECK(Test::TestMgr::testing());
+  if (!target.asset() || target.asset() == context.segment()->asset()) return true;
+  if (id < outgoing(target, context).firstLostId) return true;
+  QV_CHECK(id < target.getHighestId());
+  return false;
 }
 
 void RefMetaPersister::validateCrossAsset(const Segment& target, const VisitorContext& context) const {
+  if (outgoing(target, context).isDeclared) return;
   const Asset* const pSource = context.segment()->asset();
   const Asset* const pTarget = target.asset();
-  if (pSource->isAssetRefd(pTarget, /*directOnly*/ true)) return;
   QV_CHECK(context.isAutoSaving());
   report(formatText(StringTable::getLocalizedString("QvDataModel", "CrossAssetPersistenceError",
                                                     "The source asset %1% in document %2% has not referenced the "
@@ -138,24 +164,30 @@ std::wstring RefMetaPersister::assetGuidForSave(const Asset& asset) const {
 
 void RefMetaPersister::writePlace(const Segment& target, uint64 id, IBinaryWriteStream* pStream,
                                   const VisitorContext& context) const {
-  const Segment& own = *context.segment();
-  if (target.asset() == own.asset()) {
+  if (target.asset() == context.segment()->asset()) {
     pStream->write(false);
     pStream->write(true);
     pStream->write(target.id());
     return;
   }
-  write(placeOf(target, id), target.document() == own.document(), pStream, context);
+  const Entity* const pTarget = target.impl()->_entity(id);
+  write(outgoing(target, context), pTarget ? pTarget->metaType()->identifier()->name() : std::string(), pStream, context);
 }
 
 void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream,
                                   const VisitorContext& context) const {
-  write(placeOf(pending), /*isSameDocument*/ false, pStream, context);
+  const Document& own = *context.segment()->document();
+  RefPlaces::Outgoing to{.place = placeOf(pending), .key = {}};
+  to.isSameDocument = !to.place.pLink && to.place.documentGuid == own.identifier() && to.place.documentUrn == own.url();
+  write(to, to.place.metaTypeName, pStream, context);
 }
 
-RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id) const {
+RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id, const VisitorContext& context) const {
   const Entity* const pTarget = target.impl()->_entity(id);
-  return {.documentGuid = target.document()->identifier(),
+  const Document* const pOwnDocument = context.segment()->document();
+  return {.pSegment = nullptr,
+          .pLink = target.document() == pOwnDocument ? nullptr : Qv::findLink(pOwnDocument, target.document()),
+          .documentGuid = target.document()->identifier(),
           .documentUrn = target.document()->url(),
           .assetGuid = assetGuidForSave(*target.asset()),
           .segmentId = target.id(),
@@ -163,55 +195,112 @@ RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id) const {
 }
 
 RefPlace RefMetaPersister::placeOf(const XSegEntityRef& pending) {
-  return {.documentGuid = pending.targetDocUuid(),
+  return {.pSegment = nullptr,
+          .pLink = pending.linkInfo(),
+          .documentGuid = pending.targetDocUuid(),
           .documentUrn = pending.targetDocUrn(),
           .assetGuid = pending.targetAssetGuid(),
           .segmentId = pending.targetSegmentId(),
           .metaTypeName = pending.metaTypeId()};
 }
 
-void RefMetaPersister::write(const RefPlace& place, bool isSameDocument, IBinaryWriteStream* pStream,
+void RefMetaPersister::write(RefPlaces::Outgoing& to, const std::string& metaTypeName, IBinaryWriteStream* pStream,
                              const VisitorContext& context) const {
   pStream->write(true);
-  writeXSegRefInfo(place, pStream, context);
-  pStream->write(isSameDocument);
-  if (isSameDocument) return;
-  Qv::write(pStream, place.metaTypeName);
-  writeTargetDocInfo(place, pStream);
+  writeXSegRefInfo(to, pStream, context);
+  pStream->write(to.isSameDocument);
+  if (to.isSameDocument) return;
+  Qv::write(pStream, metaTypeName);
+  writeTargetDocInfo(to.place, pStream);
 }
 
-void RefMetaPersister::writeXSegRefInfo(const RefPlace& place, IBinaryWriteStream* pStream,
+void RefMetaPersister::writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream,
                                         const VisitorContext& context) const {
-  pStream->write(context.segment()->impl()->xSegRefTable().findOrAdd(
-      {}, fromUuid(place.documentGuid), place.documentUrn, place.assetGuid, place.segmentId));
+  const RefPlace& place = to.place;
+  if (!to.key)
+    to.key = context.segment()->impl()->xSegRefTable().findOrAdd(linkName(place), fromUuid(place.documentGuid),
+                                                                 place.documentUrn, place.assetGuid, place.segmentId);
+  pStream->write(*to.key);
 }
 
 void RefMetaPersister::writeTargetDocInfo(const RefPlace&, IBinaryWriteStream* pStream) const { pStream->write(false); }
 
 // ---- reading ----
 
+namespace {
+RefPlace readOtherSegment(const IBinaryReadStream* pStream, const Segment& own) {
+  RefPlace place;
+  pStream->read(place.segmentId);
+  place.pSegment = own.asset() ? own.asset()->segmentWithId(place.segmentId) : nullptr;
+  if (place.pSegment) return place;
+  const std::wstring message =
+      StringTable::getLocalizedString("QvDataModel", "ReferenceError1", "Failed to load, Target segment is NULL! ");
+  bugAlertInternal(message, __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  report(message, ErrorCodeDefMgr::NULL_TARGET_SEGMENT);
+}
+
+// The place of a key is looked for once in a walk.
+const RefPlace& findPlace(uint64 key, bool isSameDocument, const VisitorContext& context) {
+  const auto [found, isNew] = context.refPlaces().incoming.try_emplace({key, isSameDocument});
+  RefPlace& place = found->second;
+  if (!isNew) return place;
+  std::wstring linkName, documentGuid;
+  const Segment& own = *context.segment();
+  const bool isKnown = own.impl()->xSegRefTable().item(key, linkName, documentGuid, place.documentUrn, place.assetGuid,
+                                                       place.segmentId);
+  if (!QV_CHECK(isKnown)) return place;
+  place.pLink = RefMetaPersister::findLink(linkName, context);
+  place.documentGuid = fromString(documentGuid);
+  RefMetaPersister::findSegment(place, isSameDocument ? own.document() : nullptr);
+  return place;
+}
+
+void readDocument(RefPlace& place, const IBinaryReadStream* pStream, const VisitorContext& context) {
+  const bool isUndo = context.isUndoRedoOrAbort();
+  const unsigned int assetVersion = context.segment()->asset()->impl()->persistedVersion();
+  std::wstring linkName = Qv::linkName(place), documentGuid;
+  if (isUndo || context.segment()->impl()->persistedVersion() < 5) {
+    read(pStream, linkName);
+    place.pLink = RefMetaPersister::findLink(linkName, context);
+  }
+  bool hasIdentity = assetVersion == 9 && linkName.empty();
+  if (isUndo || assetVersion > 9) pStream->read(hasIdentity);
+  if (!hasIdentity) return;
+  read(pStream, documentGuid);
+  read(pStream, place.documentUrn);
+  place.documentGuid = fromString(documentGuid);
+}
+}
+
 RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream* pStream,
                                      const VisitorContext& context) const {
   const Segment& own = *context.segment();
+  if (!isCrossAsset) return readOtherSegment(pStream, own);
+  const bool isUndo = context.isUndoRedoOrAbort();
+  const unsigned int version = own.impl()->persistedVersion();
   RefPlace place;
-  if (!isCrossAsset) {
-    pStream->read(place.segmentId);
-    place.pSegment = own.asset() ? own.asset()->segmentWithId(place.segmentId) : nullptr;
-    if (place.pSegment) return place;
-    const std::wstring message = StringTable::getLocalizedString("QvDataModel", "ReferenceError1",
-                                                                 "Failed to load, Target segment is NULL! ");
-    bugAlertInternal(message, __PRETTY_FUNCTION__, __FILE__, __LINE__);
-    report(message, ErrorCodeDefMgr::NULL_TARGET_SEGMENT);
-  }
+  uint64 key = 0;
   bool isSameDocument = false;
-  readXSegRefInfo(place, pStream, context);
-  pStream->read(isSameDocument);
-  if (!isSameDocument) {
-    if (context.isUndoRedoOrAbort() || own.impl()->persistedVersion() > 3) read(pStream, place.metaTypeName);
-    readTargetDocInfo(place, pStream, context);
+  const bool hasKey = !isUndo && version >= 5;
+  if (hasKey) {
+    pStream->read(key);
+  } else {
+    pStream->read(place.segmentId);
+    read(pStream, place.assetGuid);
   }
-  findSegment(place, isSameDocument ? own.document() : nullptr);
+  pStream->read(isSameDocument);
+  std::string metaTypeName;
+  if (!isSameDocument && (isUndo || version > 3)) read(pStream, metaTypeName);
+  if (hasKey) place = findPlace(key, isSameDocument, context);
+  if (!isSameDocument) readDocument(place, pStream, context);
+  if (!hasKey) findSegment(place, isSameDocument ? own.document() : nullptr);
+  place.metaTypeName = metaTypeName;
   return place;
+}
+
+std::shared_ptr<LinkInfo> RefMetaPersister::findLink(const std::wstring& name, const VisitorContext& context) {
+  const LinkMgr* const pLinkMgr = name.empty() ? nullptr : LinkMgr::find(context.segment()->document());
+  return pLinkMgr ? pLinkMgr->linkInfo(name) : nullptr;
 }
 
 void RefMetaPersister::findSegment(RefPlace& place, const Document* pOwnDocument) {
@@ -219,36 +308,6 @@ void RefMetaPersister::findSegment(RefPlace& place, const Document* pOwnDocument
   const Asset* const pAsset = pDocument ? findAssetByGuid(pDocument, fromString(place.assetGuid)) : nullptr;
   if (!pAsset) return;
   place.pSegment = pAsset->segmentWithId(place.segmentId);
-  if (!QV_CHECK(place.pSegment)) place.documentGuid = {};
-}
-
-void RefMetaPersister::readXSegRefInfo(RefPlace& place, const IBinaryReadStream* pStream,
-                                       const VisitorContext& context) const {
-  SegmentImpl& segment = *context.segment()->impl();
-  if (segment.persistedVersion() < 5) {
-    pStream->read(place.segmentId);
-    read(pStream, place.assetGuid);
-    return;
-  }
-  uint64 key = 0;
-  std::wstring linkName, documentGuid;
-  pStream->read(key);
-  const bool isKnown = segment.xSegRefTable().item(key, linkName, documentGuid, place.documentUrn, place.assetGuid,
-                                                   place.segmentId);
-  QV_CHECK(isKnown);
-  place.documentGuid = fromString(documentGuid);
-}
-
-void RefMetaPersister::readTargetDocInfo(RefPlace& place, const IBinaryReadStream* pStream,
-                                         const VisitorContext& context) const {
-  const unsigned int assetVersion = context.segment()->asset()->impl()->persistedVersion();
-  std::wstring linkName, documentGuid;
-  if (context.segment()->impl()->persistedVersion() < 5) read(pStream, linkName);
-  bool hasDocument = assetVersion == 9 && linkName.empty();
-  if (assetVersion > 9) pStream->read(hasDocument);
-  if (!hasDocument) return;
-  read(pStream, documentGuid);
-  read(pStream, place.documentUrn);
-  place.documentGuid = fromString(documentGuid);
+  if (!QV_CHECK(place.pSegment)) place = {};
 }
 }

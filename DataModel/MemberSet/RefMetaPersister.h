@@ -2,24 +2,45 @@
 // The part of a reference's record that says where the target lies when that is not the segment of the record.
 #include "Platform/Streams/Streams.h"
 #include <boost/uuid/uuid.hpp>
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
+#include <unordered_map>
+#include <utility>
 
 namespace Qv {
 class Asset;
 class Document;
-class Entity;
+class LinkInfo;
 class Segment;
 class VisitorContext;
 class XSegEntityRef;
 
 // Where a record says that its target lies.
 struct RefPlace {
-  Segment* pSegment = nullptr;  // null: not in memory, or gone; then the rest describes it
-  boost::uuids::uuid documentGuid{};  // nil: it should have been in the record's own document
+  Segment* pSegment = nullptr;      // null: not in memory, or gone; then the rest describes it
+  std::shared_ptr<LinkInfo> pLink;  // to the target's document; null: that is the record's own, or known by its identity
+  boost::uuids::uuid documentGuid{};
   std::wstring documentUrn;
   std::wstring assetGuid;
   unsigned int segmentId = 0;
   std::string metaTypeName;  // of the target's class, for targets in other documents
+
+  bool isNull() const { return !pSegment && !pLink && documentGuid.is_nil(); }
+};
+
+// What a walk has found out about other assets. Many references lead to few of their segments.
+struct RefPlaces {
+  struct Outgoing {
+    RefPlace place;
+    uint64 firstLostId = ~0ull;  // entities from here on won't be in what is written
+    bool isSameDocument = false;
+    bool isDeclared = false;    // the own asset references the target's
+    std::optional<uint64> key;  // in the segment's table, once it is written
+  };
+  std::unordered_map<const Segment*, Outgoing> outgoing;
+  std::map<std::pair<uint64, bool>, RefPlace> incoming;  // by key, and whether the target is in the own document
 };
 
 // Files name other assets through the segment's table of cross-segment references, undo streams name them directly, and
@@ -29,7 +50,7 @@ public:
   static const RefMetaPersister& of(const VisitorContext& context);  // the kind that the walk asks for
   virtual ~RefMetaPersister() = default;
 
-  // False: the reference is written as null, since what is written won't have the target.
+  // For targets in other segments. False: the reference is written as null, since what is written won't have the target.
   virtual bool validateEntity(const Segment& target, uint64 id, const VisitorContext& context) const;
   // Throws when the segment's asset has not declared that it references the target's.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
@@ -38,21 +59,24 @@ public:
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* pStream, const VisitorContext& context) const;
 
   // The place as it is told in what is written, and what is in memory of a place that was read.
-  RefPlace placeOf(const Segment& target, uint64 id) const;
+  RefPlace placeOf(const Segment& target, uint64 id, const VisitorContext& context) const;
   static RefPlace placeOf(const XSegEntityRef& pending);
+  static std::shared_ptr<LinkInfo> findLink(const std::wstring& name, const VisitorContext& context);
   static void findSegment(RefPlace& place, const Document* pOwnDocument);  // null: the target is in another document
 
 protected:
   virtual std::wstring assetGuidForSave(const Asset& asset) const;
-  virtual void writeXSegRefInfo(const RefPlace& place, IBinaryWriteStream* pStream, const VisitorContext& context) const;
-  virtual void readXSegRefInfo(RefPlace& place, const IBinaryReadStream* pStream, const VisitorContext& context) const;
+  virtual void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream, const VisitorContext& context) const;
   virtual void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* pStream) const;
-  virtual void readTargetDocInfo(RefPlace& place, const IBinaryReadStream* pStream, const VisitorContext& context) const;
 
 private:
-  void write(const RefPlace& place, bool isSameDocument, IBinaryWriteStream* pStream, const VisitorContext& context) const;
+  RefPlaces::Outgoing& outgoing(const Segment& target, const VisitorContext& context) const;
+  void write(RefPlaces::Outgoing& to, const std::string& metaTypeName, IBinaryWriteStream* pStream,
+             const VisitorContext& context) const;
 };
 
 // Also among the assets that are deleted or undone: undo and redo come back to them.
 Asset* findAssetByGuid(const Document* pDocument, const boost::uuids::uuid& guid);
+// Whether the targets will be found in the document that holds the sources, wherever they are written to.
+bool isSameDocumentForSave(const Segment* pSource, const Segment* pTarget);
 }

@@ -110,7 +110,7 @@ void writeTarget(const Target& target, bool strong, XmlBulkStream* pStream, cons
     ref.isOwnSegment = false;
     ref.isOwnAsset = target.pSegment->asset() == pOwn->asset();
     ref.isOwnDocument = target.pSegment->document() == pOwn->document();
-    ref.place = RefMetaPersister::of(context).placeOf(*target.pSegment, target.id);
+    ref.place = RefMetaPersister::of(context).placeOf(*target.pSegment, target.id, context);
     if (strong && !ref.isOwnAsset) RefXml::verifyCrossAssetRef(*target.pSegment, ref.place.metaTypeName, context);
   } else {
     return RefXml::write(std::nullopt, pStream, context);
@@ -120,23 +120,38 @@ void writeTarget(const Target& target, bool strong, XmlBulkStream* pStream, cons
 
 // ---- reading ----
 
-bool isOfDeclaredClass(Entity* pTarget, const VisitorContext& context) {
+TargetTest targetTest(const VisitorContext& context) {
   IVisitable* const pNode = context.currentTarget();
-  if (pNode && pNode->type() == IVisitable::eMember) return static_cast<Member*>(pNode)->acceptsTarget(pTarget);
-  if (pNode && pNode->type() == IVisitable::eNestedMember)
-    return static_cast<NestedMember*>(pNode)->acceptsTarget(pTarget);
-  return true;
+  if (pNode && pNode->type() == IVisitable::eMember) return static_cast<Member*>(pNode)->targetTest();
+  if (pNode && pNode->type() == IVisitable::eNestedMember) return static_cast<NestedMember*>(pNode)->targetTest();
+  return nullptr;
 }
 
+// Only a damaged file names an entity of another class.
+Entity* ofDeclaredClass(Entity* pTarget, const VisitorContext& context) {
+  const TargetTest test = pTarget ? targetTest(context) : nullptr;
+  const bool isTargetFitting = !test || test(pTarget);
+  return QV_CHECK(isTargetFitting) ? pTarget : nullptr;
+}
+
+// Another segment may be loaded later, or by another thread just now.
 void setTarget(StrongRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext& context) {
+  if (pSegment != context.segment() && !pSegment->isBulkLoaded()) {
+    ref.setTarget(pSegment, id);
+    return ref.acceptsTarget(targetTest(context));
+  }
   Entity* pTarget = pSegment->impl()->_entity(id);
   if (!pTarget && context.isUndoRedoOrAbort()) pTarget = EntityTxnStream::findLostEntity(pSegment, id);
-  if (!pTarget && pSegment != context.segment()) return ref.setTarget(pSegment, id);  // not loaded
-  const bool isTargetFitting = !pTarget || isOfDeclaredClass(pTarget, context);
-  ref.setTarget(QV_CHECK(isTargetFitting) ? pTarget : nullptr);
+  ref.setTarget(ofDeclaredClass(pTarget, context));
 }
 
-void setTarget(PassiveRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext&) { ref.setTarget(pSegment, id); }
+// An undo may bring the entity back later.
+void setTarget(PassiveRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext& context) {
+  if (pSegment == context.segment() && !context.isUndoRedoOrAbort())
+    ref.setTarget(ofDeclaredClass(pSegment->impl()->_entity(id), context));
+  else
+    ref.setTarget(pSegment, id);
+}
 
 void clear(StrongRefBase& ref) { ref.reset(); }
 void clear(PassiveRefBase& ref) { ref.setNull(); }
@@ -144,9 +159,13 @@ void clear(PassiveRefBase& ref) { ref.setNull(); }
 template <class Ref>
 void setTarget(Ref& ref, const RefPlace& place, uint64 id, const VisitorContext& context) {
   if (place.pSegment) return setTarget(ref, place.pSegment, id, context);
-  if (place.documentGuid.is_nil()) return clear(ref);
-  ref.setTarget(context.segment(), place.documentGuid, place.documentUrn, place.assetGuid, place.segmentId, id,
-                place.metaTypeName);
+  if (place.isNull()) return clear(ref);
+  if (place.pLink)
+    ref.setTarget(context.segment(), place.pLink, place.assetGuid, place.segmentId, id, place.metaTypeName);
+  else
+    ref.setTarget(context.segment(), place.documentGuid, place.documentUrn, place.assetGuid, place.segmentId, id,
+                  place.metaTypeName);
+  if constexpr (isStrong<Ref>) ref.acceptsTarget(targetTest(context));
 }
 
 template <class Ref>

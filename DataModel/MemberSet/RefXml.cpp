@@ -1,5 +1,5 @@
 //   ref   = "IsEmptyEntity" | "EntityId" "EntityMetaTypeId" place          ; the attributes of an element
-//   place = [other segment: "SegmentId", [other asset: "AssetGuid", [other document: "DocumentGuid" "DocumentUrn"]]]
+//   place = [other segment: "SegmentId", [other asset: "AssetGuid", [other document: "LinkName" | "DocumentGuid" "DocumentUrn"]]]
 // Named values and subjects have "Value" instead of "EntityId". An element of a collection is an attribute of that: "M"
 // and its index for an entity of the own segment, else the attributes above, each with the index at its end.
 #include "DataModel/MemberSet/RefXml.h"
@@ -7,6 +7,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Segment/Segment.h"
@@ -62,7 +63,8 @@ private:
   const std::string m_index;
 };
 
-void readPlace(RefXml& ref, Attributes& attributes, const Segment& own) {
+void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& context) {
+  const Segment& own = *context.segment();
   std::string text;
   ref.isOwnSegment = false;
   ref.isOwnAsset = !attributes.get(XmlBulkStream::assetGuidAttr(), text);
@@ -71,12 +73,15 @@ void readPlace(RefXml& ref, Attributes& attributes, const Segment& own) {
     return;
   }
   ref.place.assetGuid = ToIString(text);
-  ref.isOwnDocument = !attributes.get(XmlBulkStream::documentGuidAttr(), text);
-  if (!ref.isOwnDocument) {
+  if (attributes.get(XmlBulkStream::linkNameAttr(), text)) {
+    ref.isOwnDocument = false;
+    ref.place.pLink = RefMetaPersister::findLink(ToIString(text), context);
+  } else if (attributes.get(XmlBulkStream::documentGuidAttr(), text)) {
+    ref.isOwnDocument = false;
     ref.place.documentGuid = fromString(text);
-    attributes.get(XmlBulkStream::entityMetaTypeAttr(), ref.place.metaTypeName);
     if (attributes.get(XmlBulkStream::documentUrnAttr(), text)) ref.place.documentUrn = ToIString(text);
   }
+  if (!ref.isOwnDocument) attributes.get(XmlBulkStream::entityMetaTypeAttr(), ref.place.metaTypeName);
   RefMetaPersister::findSegment(ref.place, ref.isOwnDocument ? own.document() : nullptr);
 }
 }
@@ -94,6 +99,7 @@ void RefXml::write(const std::optional<RefXml>& ref, XmlBulkStream* pStream, con
   if (!ref->isOwnSegment) add(XmlBulkStream::segmentIdAttr().narrow(), std::to_string(ref->place.segmentId));
   if (!ref->isOwnAsset) add(XmlBulkStream::assetGuidAttr().narrow(), ToHString(ref->place.assetGuid));
   if (ref->isOwnDocument) return;
+  if (ref->place.pLink) return add(XmlBulkStream::linkNameAttr().narrow(), ToHString(ref->place.pLink->name()));
   add(XmlBulkStream::documentGuidAttr().narrow(), HStringfromUuid(ref->place.documentGuid));
   add(XmlBulkStream::documentUrnAttr().narrow(), ToHString(ref->place.documentUrn));
 }
@@ -112,7 +118,7 @@ std::optional<RefXml> RefXml::read(const XmlBulkStream* pStream, const VisitorCo
     throwCorrupt("reference");
   }
   if (attributes.get(XmlBulkStream::segmentIdAttr().narrow(), ref.place.segmentId))
-    readPlace(ref, attributes, *context.segment());
+    readPlace(ref, attributes, context);
   return ref;
 }
 

@@ -1,9 +1,13 @@
 #include "DataModel/Refs/StrongRef.h"
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/Uuid.h"
 #include "Platform/Events/Tasks.h"
+#include <functional>
 
 namespace Qv {
 StrongRefBase::StrongRefBase(Segment* pSegment, uint64 entityId) {
@@ -77,6 +81,53 @@ RefCounted* StrongRefBase::resolve(bool) const {
     m_pTarget = pFound;
   }
   return m_pTarget;
+}
+
+void StrongRefBase::acceptsTarget(bool (*test)(Entity*)) {
+  if (m_pXSegRef) m_pXSegRef->acceptsTarget(test);
+}
+
+namespace {
+template <class T> int compare(const T& a, const T& b) { return a == b ? 0 : std::less<T>()(a, b) ? -1 : 1; }
+
+// An entity, or the description of one that isn't in memory.
+struct Named {
+  const Entity* pEntity = nullptr;
+  const XSegEntityRef* pPending = nullptr;
+
+  Named(const RefCounted* pTarget, const XSegEntityRef* pRef) {
+    if (pTarget)
+      pEntity = static_cast<const Entity*>(pTarget);
+    else if (pRef && pRef->isNotNull())
+      pPending = pRef;
+  }
+  bool isNull() const { return !pEntity && !pPending; }
+  unsigned int segmentId() const {
+    if (pPending) return pPending->targetSegmentId();
+    return pEntity->segment() ? pEntity->segment()->id() : 0;
+  }
+  uint64 id() const { return pEntity ? pEntity->id() : pPending->targetEntityId(); }
+  boost::uuids::uuid assetGuid() const {
+    if (pPending) return fromString(pPending->targetAssetGuid());
+    const Asset* const pAsset = pEntity->segment() ? pEntity->asset() : nullptr;
+    return pAsset ? pAsset->guid() : boost::uuids::uuid{};
+  }
+};
+}
+
+int StrongRefBase::_order(const StrongRefBase& a, const StrongRefBase& b) {
+  const RefCounted* const pA = a.get();
+  const RefCounted* const pB = b.get();
+  if (pA && pA == pB) return 0;
+  const RefCounted* const pAny = pA ? pA : pB;
+  if (pAny && !pAny->isSameOrDerivedFrom(Entity::interfaceId())) return compare(pA, pB);
+  const Named left(pA, a.m_pXSegRef), right(pB, b.m_pXSegRef);
+  if (left.isNull() || right.isNull()) return compare(!left.isNull(), !right.isNull());
+  if (const int order = compare(left.segmentId(), right.segmentId())) return order;
+  if (const int order = compare(left.id(), right.id())) return order;
+  if (const int order = compare(left.assetGuid(), right.assetGuid())) return order;
+  if (left.pPending && right.pPending) return XSegEntityRef::_order(*left.pPending, *right.pPending);
+  return compare(pA, pB);  // two versions of a document can hold the same entity
 }
 
 bool StrongRefBase::isTargetLoaded() const { return m_pTarget || (m_pXSegRef && m_pXSegRef->isTargetLoaded()); }

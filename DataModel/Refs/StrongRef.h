@@ -49,13 +49,16 @@ public:
   bool isTargetLoaded() const;
   bool isUptoDate() const;
   void loadTarget(Status& status);  // may open a document; after a failure the reference stays pending
+  // A pending one that finds another kind of target becomes null. For references that were read from a file.
+  void acceptsTarget(bool (*test)(Entity*));
 
-  // By the targets' addresses; an unresolved reference compares as null.
-  friend bool operator==(const StrongRefBase& a, const StrongRefBase& b) { return a.get() == b.get(); }
-  friend bool operator==(const StrongRefBase& a, const RefCounted* pTarget) { return a.get() == pTarget; }
-  friend bool operator<(const StrongRefBase& a, const StrongRefBase& b) {
-    return std::less<const RefCounted*>()(a.get(), b.get());
+  // Pending references are equal when they name the same entity. The order of entities doesn't change when they are
+  // loaded, nor from one run to the next; null comes first.
+  friend bool operator==(const StrongRefBase& a, const StrongRefBase& b) {
+    return a.get() == b.get() && ((!a.m_pXSegRef && !b.m_pXSegRef) || _order(a, b) == 0);
   }
+  friend bool operator==(const StrongRefBase& a, const RefCounted* pTarget) { return a.get() == pTarget; }
+  friend bool operator<(const StrongRefBase& a, const StrongRefBase& b) { return _order(a, b) < 0; }
   friend bool operator>(const StrongRefBase& a, const StrongRefBase& b) { return b < a; }
 
 protected:
@@ -94,6 +97,7 @@ private:
     pTarget->decRef();
   }
   RefCounted* resolve(bool validate) const;
+  static int _order(const StrongRefBase& a, const StrongRefBase& b);
   void setXSegRef(XSegEntityRef* pRef);
   void copyXSegRef(const StrongRefBase& other);
   void deleteXSegRef() const;

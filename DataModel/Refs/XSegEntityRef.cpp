@@ -91,11 +91,22 @@ uint64 XSegEntityRef::targetEntityId() const {
   return isNull() ? 0 : m_targetEntityId;
 }
 
+unsigned int XSegEntityRef::targetSegmentId() const {
+  return SegmentImpl::isLiveSegment(m_pTargetSegment) ? m_pTargetSegment->id() : m_targetSegmentId;
+}
+
+// While another thread reads the segment, its entities are there but not yet whole.
 Entity* XSegEntityRef::resolve() {
   if (m_bResolved) return m_pTarget;
   Segment* const pSegment = targetSegment(true);
-  if (!SegmentImpl::isLiveSegment(pSegment)) return nullptr;
-  if (Entity* const pEntity = pSegment->impl()->_entity(m_targetEntityId)) setResolvedTarget(pEntity);
+  if (!SegmentImpl::isLiveSegment(pSegment) || !isTargetLoaded()) return nullptr;
+  Entity* const pEntity = pSegment->impl()->_entity(m_targetEntityId);
+  if (!pEntity) return nullptr;
+  const bool isTargetFitting = !m_acceptsTarget || m_acceptsTarget(pEntity);
+  if (QV_CHECK(isTargetFitting))
+    setResolvedTarget(pEntity);
+  else
+    reset(nullptr, nullId);
   return m_pTarget;
 }
 

@@ -38,10 +38,11 @@ public:
   const boost::uuids::uuid& targetDocUuid() const { return m_targetDocUuid; }
   const std::wstring& targetDocUrn() const { return m_targetDocUrn; }
   std::wstring targetAssetGuid() const;
-  unsigned int targetSegmentId() const { return m_targetSegmentId; }
+  unsigned int targetSegmentId() const;
   uint64 targetEntityId() const;
   const std::string& metaTypeId() const { return m_metaTypeId; }
 
+  void acceptsTarget(bool (*test)(Entity*)) { m_acceptsTarget = test; }  // others count as missing
   void setResolvedTarget(Entity* pTarget);
   void reset(Segment* pTargetSegment, uint64 entityId);
 
@@ -64,5 +65,6 @@ private:
   Entity* m_pTarget = nullptr;  // not counted
   std::string m_metaTypeId;
   bool m_bResolved = false;
+  bool (*m_acceptsTarget)(Entity*) = nullptr;
 };
 }

@@ -79,6 +79,7 @@ public:
   X(entityMetaTypeAttr, "EntityMetaTypeId")       \
   X(segmentIdAttr, "SegmentId")                   \
   X(assetGuidAttr, "AssetGuid")                   \
+  X(linkNameAttr, "LinkName")                     \
   X(documentGuidAttr, "DocumentGuid")             \
   X(documentUrnAttr, "DocumentUrn")               \
   X(emptyEntityAttr, "IsEmptyEntity")

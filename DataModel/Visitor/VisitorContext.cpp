@@ -1,10 +1,13 @@
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {
+VisitorContext::VisitorContext() = default;
+
 VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
     : m_bFollowStrongRefs(other.m_bFollowStrongRefs),
       m_bFollowPassiveRefs(other.m_bFollowPassiveRefs),
@@ -26,6 +29,11 @@ VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
 VisitorContext::~VisitorContext() {
   clearStaging();
   if (m_refs[0] || m_refs[1]) RefMetrics::add({m_refs[1], m_refBytes[1], m_refs[0], m_refBytes[0]});
+}
+
+RefPlaces& VisitorContext::refPlaces() const {
+  if (!m_pRefPlaces) m_pRefPlaces = std::make_unique<RefPlaces>();
+  return *m_pRefPlaces;
 }
 
 void VisitorContext::segment(Segment* pSegment) {

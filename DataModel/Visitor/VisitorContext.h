@@ -2,6 +2,7 @@
 // Where a walk stands, what it has seen, what it is for, and what it follows.
 #include "DataModel/Visitor/IVisitable.h"
 #include <cstdint>
+#include <memory>
 #include <tbb/blocked_range.h>
 #include <unordered_set>
 #include <utility>
@@ -9,13 +10,14 @@
 
 namespace Qv {
 class ITempStream;
+struct RefPlaces;
 class Segment;
 
 // Belongs to its visitor's thread. What nodes and meta types note down during a walk is mutable, since they are handed
 // a constant context.
 class VisitorContext {
 public:
-  VisitorContext() = default;
+  VisitorContext();
   VisitorContext(VisitorContext& other, tbb::split);  // the flags of the other, a position of its own
   ~VisitorContext();
   VisitorContext(const VisitorContext&) = delete;
@@ -94,6 +96,8 @@ public:
     ++m_refs[strong];
     m_refBytes[strong] += bytes;
   }
+
+  RefPlaces& refPlaces() const;  // for references into other assets
 
 private:
   friend class Visitor;
@@ -179,5 +183,6 @@ private:
   mutable EMigrating m_migrating = eUnknown;
   mutable std::vector<Staging> m_staging;
   mutable std::uint64_t m_refs[2] = {}, m_refBytes[2] = {};
+  mutable std::unique_ptr<RefPlaces> m_pRefPlaces;
 };
 }

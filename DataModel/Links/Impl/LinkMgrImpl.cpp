@@ -11,6 +11,7 @@
 #include "Platform/Graph/Cloud.h"
 #include "Platform/Streams/Streams.h"
 
+#include <algorithm>
 #include <map>
 
 namespace Qv {
@@ -25,6 +26,13 @@ std::wstring withoutVersion(const std::wstring& urn) {
 std::shared_ptr<LinkInfo> LinkMgrImpl::linkInfo(const std::wstring& name) const {
   const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   const auto found = m_links.find(name);
+  return found == m_links.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<LinkInfo> LinkMgrImpl::linkInfo(const Document* target) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = std::find_if(m_links.begin(), m_links.end(),
+                                  [&](const auto& link) { return link.second->toDocument() == target; });
   return found == m_links.end() ? nullptr : found->second;
 }
 

@@ -13,6 +13,7 @@ public:
   Document* document() const { return m_pDocument; }
 
   std::shared_ptr<LinkInfo> linkInfo(const std::wstring& name) const;
+  std::shared_ptr<LinkInfo> linkInfo(const Document* target) const;
   const LinkMgr::Links& allLinkInfos() const { return m_links; }
   unsigned numLinks() const;
   bool removeLink(const std::wstring& name, bool removeAll);

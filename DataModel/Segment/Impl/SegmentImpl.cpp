@@ -151,7 +151,7 @@ const std::wstring& SegmentImpl::uniqueName() {
 std::wstring SegmentImpl::toString() const {
   return formatText(std::wstring(L"Segment name: %1%, type: %2%, Bulk Loaded: %3%, On disk: %4%, Transient: %5%, "
                                  L"Migrating: %6%, Next Available ID: %7%"),
-                    m_uniqueName, m_pType ? m_pType->identifier() : std::string("None"), m_bBulkLoaded, m_bExistsOnDisk,
+                    m_uniqueName, m_pType ? m_pType->identifier() : std::string("None"), isBulkLoaded(), existsOnDisk(),
                     m_bTransient, m_bMigrating, getHighestId());
 }
 

@@ -197,10 +197,10 @@ private:
   bool m_bTransactable = false;
   const bool m_bStandalone;
   bool m_bMetaLoaded = true;
-  bool m_bBulkLoaded = true;
-  bool m_bExistsOnDisk = false;
+  std::atomic<bool> m_bBulkLoaded = true;
+  std::atomic<bool> m_bExistsOnDisk = false;
   bool m_bClosing = false;
-  bool m_bBulkLoading = false;
+  std::atomic<bool> m_bBulkLoading = false;
   bool m_bMigrating = false;
   bool m_bMigrated = false;
   std::wstring m_uniqueName;

@@ -7,6 +7,8 @@
 //   table = n u32, (key u64, linkName wstr, documentGuid wstr, documentUrn wstr, assetGuid wstr, segmentId u32){n}
 #include "DataModel/Segment/Impl/XSegRefTable.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/BugAlert.h"
@@ -51,6 +53,19 @@ uint64 fullKey(const XSegRefItem& item) {
     key = combine(key, hash(*pText));
   return combine(key, item.targetSegId());
 }
+}
+
+std::shared_ptr<LinkInfo> XSegRefTable::findLink(const std::wstring& name) const {
+  const LinkMgr* const pLinkMgr = name.empty() ? nullptr : LinkMgr::find(m_pOwner->document());
+  return pLinkMgr ? pLinkMgr->linkInfo(name) : nullptr;
+}
+
+// Some items name only the link, which knows the version of its document.
+void XSegRefTable::completeDocument(const std::wstring& linkName, std::wstring& guid, std::wstring& urn) const {
+  const std::shared_ptr<LinkInfo> pLink = urn.empty() ? findLink(linkName) : nullptr;
+  if (!pLink) return;
+  urn = pLink->versionUrn();
+  if (const Document* const pDocument = pLink->toDocument()) guid = fromUuid(pDocument->identifier());
 }
 
 XSegRefItem::XSegRefItem(const std::wstring& linkName, const std::wstring& strTargetDocGuid,
@@ -100,7 +115,7 @@ bool XSegRefTable::item(uint64 key, std::wstring& linkName, std::wstring& target
   const auto found = m_items.find(key);
   if (found == m_items.end()) return false;
   const XSegRefItem& item = found->second;
-  linkName = item.linkName();
+  linkName = findLink(item.linkName()) ? item.linkName() : std::wstring();
   targetDocGuid = item.strTargetDocGuid();
   targetDocUrn = item.strTargetDocUrn();
   targetAssetGuid = item.strTargetAssetGuid();
@@ -129,6 +144,7 @@ void XSegRefTable::load(const IBinaryReadStream* pStream) {
     pStream->read(key);
     for (std::wstring* pText : {&linkName, &documentGuid, &documentUrn, &assetGuid}) read(pStream, *pText);
     if (!pStream->read(segmentId)) throwCorrupt("cross-segment reference");
+    completeDocument(linkName, documentGuid, documentUrn);
     m_items.insert_or_assign(key, XSegRefItem(linkName, documentGuid, documentUrn, assetGuid, segmentId));
   }
 }
@@ -136,10 +152,12 @@ void XSegRefTable::load(const IBinaryReadStream* pStream) {
 void XSegRefTable::save(IBinaryWriteStream* pStream) const {
   pStream->write(static_cast<unsigned int>(m_items.size()));
   for (const auto& [key, item] : m_items) {
+    std::wstring documentGuid = item.strTargetDocGuid(), documentUrn = item.strTargetDocUrn();
+    completeDocument(item.linkName(), documentGuid, documentUrn);
     pStream->write(key);
-    write(pStream, item.linkName());
-    write(pStream, item.strTargetDocGuid());
-    write(pStream, item.strTargetDocUrn());
+    write(pStream, findLink(item.linkName()) ? item.linkName() : std::wstring());
+    write(pStream, documentGuid);
+    write(pStream, documentUrn);
     write(pStream, item.strTargetAssetGuid());
     pStream->write(item.targetSegId());
   }

@@ -3,9 +3,11 @@
 #include "Platform/Objects/Locks.h"
 #include "Platform/Streams/Streams.h"
 #include <map>
+#include <memory>
 #include <string>
 
 namespace Qv {
+class LinkInfo;
 class Segment;
 class Status;
 
@@ -42,7 +44,7 @@ public:
 
   uint64 findOrAdd(const std::wstring& linkName, const std::wstring& targetDocGuid, const std::wstring& targetDocUrn,
                    const std::wstring& targetAssetGuid, unsigned int targetSegId);
-  // False for an unknown key; the results stay as they were.
+  // False for an unknown key; the results stay as they were. The name of a link that the document lacks reads as empty.
   bool item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
             std::wstring& targetAssetGuid, unsigned int& targetSegId) const;
   void resetUsed();    // before a save
@@ -52,6 +54,9 @@ public:
   void save(IBinaryWriteStream* pStream) const;
 
 private:
+  std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;
+  void completeDocument(const std::wstring& linkName, std::wstring& guid, std::wstring& urn) const;
+
   Segment* const m_pOwner;
   Items m_items;
   mutable LockWord m_lock;
