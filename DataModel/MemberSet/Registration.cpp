@@ -14,6 +14,7 @@
 #include "DataModel/MemberSet/TangentPointData.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdRefs.h"
+#include "DataModel/MemberSet/UnitTests/MemberSetEmployeeSampleUnitTests.h"
 #include "Platform/Commands/Scripting.h"
 
 namespace Qv {
@@ -79,6 +80,13 @@ void registerSamples() {
   createTestorInfo.bind(createTestor, "vkn_unittest", "create_name_value_map_testor");
 }
 
+void registerUnitTests() {
+  static TestderivedValueMetaTypeUnitTest derivedValueMetaType;
+  static TestmemberSimplePersonUnitTestBinary simplePersonBinary;
+  static TestmemberWorkerSampleUnitTest workerSample;
+  static TestpostAssetLoadForValueMetaTypeUnitTest postAssetLoadForValueMetaType;
+}
+
 void registerSampleCommands() {
   static TextCommandSubjectAreaMemberSet memberSet;
   static TextCmdMemberSetChangeEmployeeSample changeEmployeeSample;
@@ -101,5 +109,6 @@ void registerMemberSet() {
   registerReferences();
   registerSamples();
   registerSampleCommands();
+  registerUnitTests();
 }
 }

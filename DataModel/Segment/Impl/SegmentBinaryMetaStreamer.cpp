@@ -27,6 +27,7 @@
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 namespace Qv {
@@ -41,6 +42,18 @@ template <class T> T get(const IBinaryReadStream* pStream) {
     isThere = read(pStream, value);
   if (!isThere) throwCorrupt("segment meta data");
   return value;
+}
+
+constexpr uint64 noEntityId = ~0ull;
+
+// A count, and that many groups of numbers.
+std::vector<uint64> getList(const IBinaryReadStream* pStream, unsigned int groupSize) {
+  const uint64 count = uint64(get<unsigned int>(pStream)) * groupSize;
+  const uint64 left = (pStream->size() - pStream->position()) / sizeof(uint64);
+  if (count > std::min<uint64>(left, std::numeric_limits<unsigned int>::max())) throwCorrupt("segment meta data");
+  std::vector<uint64> list(count);
+  pStream->read(list.data(), static_cast<unsigned int>(count));
+  return list;
 }
 }
 
@@ -148,6 +161,7 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
   const unsigned int version = m_segment.persistedVersion();
   if (version >= 2) {
     const auto nextId = get<uint64>(m_pReadStream);
+    if (nextId == noEntityId) throwCorrupt("next entity id");
     m_segment._resetNextAvailableId(nextId);
     m_segment.updatePersistedHighestId(nextId);
   }
@@ -226,22 +240,22 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
                "Clients don't want to support migration of some of their schema changes!");
       needsMigration = true;
     }
-    for (auto ids = get<unsigned int>(m_pReadStream); ids > 0; --ids)
-      record.entityIds.push_back(get<uint64>(m_pReadStream));
+    record.entityIds = getList(m_pReadStream, 1);
     m_segment.addPersistedMetaType(std::move(record));
   }
   if (needsMigration) m_pSegment->asset()->markMigrating();
 }
 
 void SegmentBinaryMetaStreamer::readPositions() {
-  // Whether an entity is a root, and under which name, stands in its own record.
-  for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) get<uint64>(m_pReadStream);
+  getList(m_pReadStream, 1);  // the roots: whether an entity is one, and under which name, stands in its own record
   m_segment.clearEntityPositions();
-  for (const auto set : {&SegmentImpl::setEntityPosition, &SegmentImpl::setCommonDataPosition})
-    for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) {
-      const auto id = get<uint64>(m_pReadStream);
-      (m_segment.*set)(id, get<uint64>(m_pReadStream));
+  for (const auto set : {&SegmentImpl::setEntityPosition, &SegmentImpl::setCommonDataPosition}) {
+    const std::vector<uint64> list = getList(m_pReadStream, 2);
+    for (std::size_t i = 0; i < list.size(); i += 2) {
+      if (list[i] == noEntityId || (i != 0 && list[i] <= list[i - 2])) throwCorrupt("positions of entities");
+      (m_segment.*set)(list[i], list[i + 1]);
     }
+  }
 }
 
 void SegmentBinaryMetaStreamer::readMigratorNumbers() const {

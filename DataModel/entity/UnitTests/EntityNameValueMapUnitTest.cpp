@@ -2,13 +2,11 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Segment/SegmentTestor.h"
 #include "DataModel/Transactions/UnitTests/TransactionSteps.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/ReloadedSegment.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/TestFiles.h"
-#include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
 namespace {
@@ -45,27 +43,7 @@ bool isNamed(const Ref& reference, const std::wstring& name) {
   return person && person->name() == name;
 }
 
-// Writes the segment to a file and reads it into the segment of another document.
-class ReloadedSegment {
-public:
-  ReloadedSegment(Segment* pSegment, const std::wstring& fileName, bool startClean, bool binary)
-      : m_file(fileName, startClean, false) {
-    const BinaryPersistenceSwitch form(binary);
-    Status status;
-    {
-      const SegmentTestor testor(pSegment, m_file, /*load*/ false);
-      pSegment->save(status);
-    }
-    const SegmentTestor testor(m_finder.primarySegment(), m_file, /*load*/ true);
-    m_finder.primarySegment()->loadMeta(status);
-    m_finder.primarySegment()->loadBulk(status);
-  }
-  StrongRef<SimplePerson> person() const { return m_finder.primarySegment()->rootEntity(c_root); }
-
-private:
-  const TestScratchFile m_file;
-  const SegmentFinder m_finder{SegmentFinder::makeNewThenDelete()};
-};
+StrongRef<SimplePerson> rootPerson(const ReloadedSegment& reloaded) { return reloaded.segment()->rootEntity(c_root); }
 }
 
 EntityNameValueMapUnitTest::EntityNameValueMapUnitTest(const char* name)
@@ -110,9 +88,9 @@ void EntityNameValueMapUnitTest::saveAndLoad(bool binary) {
   bFlag = first->getValue<unsigned>("grade") != nullptr;
   QV_ASSERT(!bFlag);
 
-  const ReloadedSegment reloaded(pSegment, binary ? L"NameValueMapTest.dat" : L"NameValueMapTest.xml",
-                                 /*startClean*/ true, binary);
-  check(reloaded.person(), title2);
+  const TestScratchFile file(binary ? L"NameValueMapTest.dat" : L"NameValueMapTest.xml", /*startClean*/ true, false);
+  const ReloadedSegment reloaded(pSegment, file, binary);
+  check(rootPerson(reloaded), title2);
 }
 
 void TestEntityNameValueMapUnitTestInBinary::run() { saveAndLoad(/*binary*/ true); }
@@ -126,9 +104,9 @@ void TestEntityNameValueMapValueMetaTypeUnitTest::run() {
   const Date birthday_get = get<Date>(person, "birthday");
   QV_ASSERT(birthday_get == birthday_save);
 
-  const ReloadedSegment reloaded(finder.primarySegment(), L"NameValueMapTest.zip", /*startClean*/ false,
-                                 /*binary*/ true);
-  const Date birthday_load = get<Date>(reloaded.person(), "birthday");
+  const TestScratchFile file(L"NameValueMapTest.zip", /*startClean*/ false, false);
+  const ReloadedSegment reloaded(finder.primarySegment(), file, /*binary*/ true);
+  const Date birthday_load = get<Date>(rootPerson(reloaded), "birthday");
   QV_ASSERT(birthday_load == birthday_save);
 }
 
@@ -155,8 +133,9 @@ void TestEntityNameValueMapVectorUnitTest::run() {
     QV_ASSERT(areFriends(get<std::vector<PassiveRef<Entity>>>(from, "passiveRefVector")));
   };
   check(person);
-  const ReloadedSegment reloaded(pSegment, L"NameValueMapTest.zip", /*startClean*/ false, /*binary*/ true);
-  check(reloaded.person());
+  const TestScratchFile file(L"NameValueMapTest.zip", /*startClean*/ false, false);
+  const ReloadedSegment reloaded(pSegment, file, /*binary*/ true);
+  check(rootPerson(reloaded));
 }
 
 void TestEntityNameValueMapAbortUnitTest::run() {

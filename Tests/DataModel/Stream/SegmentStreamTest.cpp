@@ -5,13 +5,22 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Stream/SegmentStreams.h"
 #include "Tests/DataModel/entity/Node.h"
+#include <cstring>
 
 namespace Qv {
 namespace {
-struct SegmentStreamTest : SegmentStreams {};
+struct SegmentStreamTest : SegmentStreams {
+  // As in the meta stream's list
+  std::string idAndPosition(uint64 id) {
+    const uint64 pair[] = {id, segment->impl()->entityOffset(id)};
+    return std::string(reinterpret_cast<const char*>(pair), sizeof pair);
+  }
+};
 
+// More than one thread reads only when there is enough to do.
 TEST_F(SegmentStreamTest, WhatIsReadIsWrittenAgain) {
   makePeople();
+  for (int i = 0; i < 200; ++i) segment->addRoot(makeManager(std::to_wstring(i)), "manager " + std::to_string(i));
   EXPECT_TRUE(save().isOk());
   const std::string bulk = bytes(L"BulkStream.dat"), meta = bytes(L"MetaStream.dat");
   const SegmentSnapshot before(segment, SegmentSnapshot::eTraversal);
@@ -19,7 +28,7 @@ TEST_F(SegmentStreamTest, WhatIsReadIsWrittenAgain) {
     MultiThreadOptionGroup::multiThreadLoad(multiThreaded);
     const Status loaded = load();
     ASSERT_TRUE(loaded.isOk()) << ToHString(loaded.toString());
-    EXPECT_EQ(segment->entities(), 6u);
+    EXPECT_EQ(segment->entities(), 206u);
     const SegmentSnapshot after(segment, SegmentSnapshot::eTraversal);
     EXPECT_EQ(ToHString(after.differenceText(before)), "");
     EXPECT_TRUE(after == before);
@@ -28,7 +37,7 @@ TEST_F(SegmentStreamTest, WhatIsReadIsWrittenAgain) {
     EXPECT_EQ(bytes(L"MetaStream.dat").size(), meta.size());
   }
   const uint64 nextId = segment->getHighestId();
-  EXPECT_GT(makeManager(L"New")->id(), 5u);
+  EXPECT_GT(makeManager(L"New")->id(), 205u);
   EXPECT_EQ(segment->getHighestId(), nextId + 1);
 }
 
@@ -66,15 +75,24 @@ TEST_F(SegmentStreamTest, DamagedStreams) {
     expectError(L"BulkStream.dat", bulk.substr(0, cut), "bulk stream cut at " + std::to_string(cut));
   for (std::size_t cut = 0; cut < meta.size(); ++cut)
     expectError(L"MetaStream.dat", meta.substr(0, cut), "meta stream cut at " + std::to_string(cut));
-  // Every byte but one is right: mostly an error, sometimes another value, never more than that.
-  for (std::size_t i = 0; i < bulk.size(); ++i) {
-    std::string damaged = bulk;
-    damaged[i] ^= 0x55;
-    bytes(L"MetaStream.dat", meta);
-    bytes(L"BulkStream.dat", damaged);
-    const Status status = load();
-    EXPECT_EQ(segment->entities() == 0, status.isError()) << "byte " << i;
+  // The id that stands for none, and one that stands there twice
+  const std::string second = idAndPosition(1);
+  for (const uint64 id : {~0ull, 0ull}) {
+    std::string damaged = meta;
+    std::memcpy(damaged.data() + meta.find(second), &id, sizeof id);
+    expectError(L"MetaStream.dat", damaged, "entity id " + std::to_string(id));
   }
+  // Every byte but one is right: mostly an error, sometimes another value, never more than that.
+  for (const bool inBulk : {true, false})
+    for (std::size_t i = 0; i < (inBulk ? bulk : meta).size(); ++i) {
+      std::string damaged = inBulk ? bulk : meta;
+      damaged[i] ^= 0x55;
+      bytes(L"MetaStream.dat", inBulk ? meta : damaged);
+      bytes(L"BulkStream.dat", inBulk ? damaged : bulk);
+      const Status status = load();
+      EXPECT_EQ(segment->entities() == 0, status.isError()) << (inBulk ? "bulk" : "meta") << " stream, byte " << i;
+    }
+  bytes(L"MetaStream.dat", meta);
   bytes(L"BulkStream.dat", bulk);
   EXPECT_TRUE(load().isOk());
   EXPECT_EQ(segment->entities(), 2u);

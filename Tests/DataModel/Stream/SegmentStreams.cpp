@@ -1,5 +1,6 @@
 #include "Tests/DataModel/Stream/SegmentStreams.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/Samples/EmployeeNode.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"
@@ -65,14 +66,16 @@ void SegmentStreams::makePeople() {
   const StrongRef<SimplePerson> friendOfPerson = SimplePerson::make(segment, L"", "", false, 0);
   const StrongRef<Student> student =
       Student::make(segment, L"Sam", "4", true, 20, 'A', -2, -3, std::numeric_limits<int64>::min(), 5, 6, 7, ~0ull,
-                    -std::numeric_limits<float>::infinity(), std::numeric_limits<double>::denorm_min());
+                    -std::numeric_limits<float>::infinity(), std::numeric_limits<double>::quiet_NaN());
   manager->addGroups(worker);
   manager->arrayCount(3);
   manager->arrayData(new float[3]{1, 2, 3});
   manager->pPhoneNos(new std::vector<unsigned int>(100000, 7));
   manager->parentsPhoneNos({5, 6}, 1);
   manager->pDateOfDeath(new Date(1, 1, 2101));
-  worker->raisesToChange().pastRaises().emplace_back(Date(4, 4, 2004), 1.5f);
+  worker->raisesToChange().pastRaises().emplace_back(Date(4, 4, 2004), std::numeric_limits<float>::denorm_min());
+  using Hours = std::vector<std::vector<unsigned short>>;
+  *static_cast<Hours*>(worker->memberSet()->memberData("hoursWorked", worker.target())) = {{8, 9}, {}, {65535}};
   worker->promotionDatesToChange() = {{1, Date(1, 1, 1)}, {2, Date(2, 2, 2)}};
   worker->graphicsNode(EmployeeNode::make(segment, worker));
   person->childrenToChange() = {L"b", L"", L"a"};
