@@ -1,5 +1,7 @@
 // References of every kind to every place, stored in both forms.
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -37,12 +39,13 @@ public:
   std::list<Strong> strongs;
   std::pair<Passive, Strong> pair;
   std::map<int, Passive> map;
+  std::set<Strong> set;
 };
 QV_IMPLEMENT_ENTITY_CLASS(Holder, Entity, "", "RefStreamTest.Holder", 0)
 
 void Holder::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 #define X(name) pSet->addNewMember(#name, &name);
-  X(passive) X(strong) X(passives) X(strongs) X(pair) X(map)
+  X(passive) X(strong) X(passives) X(strongs) X(pair) X(map) X(set)
 #undef X
 }
 
@@ -63,6 +66,9 @@ struct RefStreamTest : DocumentsTest {
   }
   Holder* reload() {
     segment->save(status);
+    return load();
+  }
+  Holder* load() {
     segment->impl()->releaseEntities();
     EXPECT_EQ(segment->entities(), 0u);
     segment->loadMeta(status);
@@ -144,6 +150,80 @@ TEST_F(RefStreamTest, TargetsInOtherDocumentsStayPending) {
     EXPECT_EQ(holder->strong.xSegRef()->targetEntityId(), 8u);
     segment->impl()->releaseEntities();
   }
+}
+
+// Links lie in the manifest of the document.
+TEST_F(RefStreamTest, TargetsBehindLinksKeepThem) {
+  const std::unique_ptr<ZipPackage> package = ZipPackage::create({}, status);
+  ZipPart* const links = package->getRoot()->createPart(L"links", 0, 0x100);
+  links->write(1u);
+  for (const wchar_t* const text : {L"link", L"", L"to.design", L""}) write(links, std::wstring(text));
+  for (const unsigned int number : {3u, 2u, 1u}) links->write(number);  // required, relative, used once
+  write(links, std::wstring());
+  links->write(0u);
+  links->seek(0);
+  LinkMgr::get(document)->impl()->load(links, 20, status);
+  const std::shared_ptr<LinkInfo> link = LinkMgr::get(document)->linkInfo(L"link");
+  ASSERT_TRUE(link);
+  for (const bool isBinary : {true, false}) {
+    SCOPED_TRACE(isBinary);
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    {
+      const StrongRef<Holder> holder = Holder::make(segment);
+      holder->strong.setTarget(segment, link, fromUuid(UuidGenerator::generateRandomUuid()), 3, 8, "Some.Class");
+      segment->addRoot(holder, "holder");
+    }
+    for (int i = 0; i < 2; ++i) {
+      const Holder* const holder = reload();
+      ASSERT_TRUE(holder && holder->strong.xSegRef());
+      EXPECT_EQ(holder->strong.xSegRef()->linkInfo(), link);
+      EXPECT_EQ(holder->strong.xSegRef()->targetEntityId(), 8u);
+    }
+    segment->impl()->releaseEntities();
+  }
+}
+
+// A browser segment isn't stored, so its entities are gone when the document comes back.
+TEST_F(RefStreamTest, TargetsThatAreNotStoredBecomeNull) {
+  Segment* const browser = asset->segment(SegmentType::eBrowser);
+  const Strong target = Node::make(browser, L"target");
+  for (const bool isBinary : {true, false}) {
+    SCOPED_TRACE(isBinary);
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    {
+      const StrongRef<Holder> holder = Holder::make(segment);
+      holder->passive = target;
+      holder->strongs = {target};
+      segment->addRoot(holder, "holder");
+    }
+    const Holder* const holder = reload();
+    ASSERT_TRUE(holder && holder->strongs.size() == 1);
+    EXPECT_TRUE(holder->passive.isNull() && holder->strongs.front().isNull());
+    segment->impl()->releaseEntities();
+  }
+}
+
+TEST_F(RefStreamTest, KeysAreToldApartBeforeTheirTargetsAreLoaded) {
+  Segment* const zor = asset->segment(SegmentType::eZOR);
+  {
+    const StrongRef<Holder> holder = Holder::make(segment);
+    for (int i = 0; i < 3; ++i) {
+      const Strong node = Node::make(zor, std::to_wstring(i));
+      zor->addRoot(node, std::to_string(i));
+      holder->set.insert(node);
+    }
+    segment->addRoot(holder, "holder");
+    zor->save(status);
+  }
+  segment->save(status);
+  segment->impl()->releaseEntities();
+  zor->impl()->releaseEntities();
+  const Holder* const holder = load();
+  ASSERT_EQ(holder->set.size(), 3u);
+  EXPECT_TRUE(holder->set.begin()->isNull());
+  zor->loadMeta(status);
+  zor->loadBulk(status);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(holder->set.count(zor->rootEntity(std::to_string(i))), 1u);
 }
 
 // In XML the missing declaration is made good, with an alert.
