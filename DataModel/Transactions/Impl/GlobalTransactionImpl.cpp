@@ -58,8 +58,10 @@ bool GlobalTransactionImpl::hasDocument(Document* pDocument) const {
 void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
   for (const Document* document : m_documents) {
     TransactionMgr* mgr = document->transactionMgr();
+    if (!QV_CHECK(mgr)) continue;
+    const Transaction* before = mgr->currentTransaction();
     mgr->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName);
-    addDocumentTransaction(mgr->currentTransaction());
+    if (mgr->currentTransaction() != before) addDocumentTransaction(mgr->currentTransaction());
   }
 }
 
