@@ -20,6 +20,12 @@ bool mayEdit(Document* document) {
 boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
   return generator ? generator->identifier() : UuidGenerator::generateRandomUuid();
 }
+
+// Visible and hidden assets share the folders of the package, which go by their names.
+std::wstring newName(const Document* document, const std::wstring& name, bool hidden) {
+  QV_CHECK(!(hidden ? document->hiddenAsset(name) : document->asset(name)));
+  return document->uniqueAssetName(name);
+}
 }
 
 std::atomic<std::int32_t> Asset::s_nObjectCount = 0;
@@ -30,8 +36,8 @@ int Asset::getObjectCount() { return s_nObjectCount; }
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
   if (!mayEdit(document)) return nullptr;
-  Asset* const asset =
-      new Asset(document, name, type, newGuid(generator), /*hidden*/ false, generator, std::move(subType));
+  Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
+                                 /*hidden*/ false, generator, std::move(subType));
   asset->impl()->postCreate();
   return asset;
 }
@@ -39,8 +45,8 @@ Asset* Asset::create(Document* document, const std::wstring& name, const AssetTy
 Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
                            DataModelUuidGenerator* generator) {
   if (!QV_CHECK(parent) || !mayEdit(document)) return nullptr;
-  Asset* const asset = new Asset(document, name, type, newGuid(generator), /*hidden*/ true, generator,
-                                 AssetSubTypeMgr::get().defaultSubType());
+  Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
+                                 /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);
   asset->impl()->postCreate();
   return asset;

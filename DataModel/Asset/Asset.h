@@ -34,7 +34,8 @@ class ZipFolder;
 
 class Asset : public VelkornObjectsCounter<Asset> {
 public:
-  // Creation. Null when the document-management handlers refuse editing the document.
+  // Creation. Null when the document-management handlers refuse editing the document. A name that another asset of the
+  // document has gets a number.
   static Asset* create(Document*, const std::wstring& name, const AssetType*,
                        DataModelUuidGenerator*,  // owned by the asset
                        std::shared_ptr<const AssetSubType>);

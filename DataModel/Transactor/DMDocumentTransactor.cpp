@@ -54,6 +54,11 @@ public:
   const DocumentState& start() const { return *m_start; }
   const DocumentState& end() const { return m_end ? *m_end : *m_start; }
   void end(State end) { m_end = std::move(end); }
+  void endChangeType(EChangeType type) {
+    DocumentState end = this->end();
+    end.changeType = type;
+    m_end = std::make_shared<const DocumentState>(std::move(end));
+  }
   bool isSavedSince() const { return fileVersion() != m_fileVersion; }
 
 private:
@@ -81,13 +86,16 @@ std::vector<Asset*> allAssets(const DocumentState& state) {
 
 // Those of the one state that the other lacks and that are still in memory.
 std::vector<Asset*> assetsOnlyIn(const DocumentState& state, const DocumentState& other) {
+  if (state.assets == other.assets && state.hiddenAssets == other.hiddenAssets) return {};
   std::vector<Asset*> assets = allAssets(state);
   std::erase_if(assets, [&](const Asset* a) { return other.holds(a) || !AssetUtil::isValidAsset(a, false); });
   return assets;
 }
 
-void bringBack(const std::vector<Asset*>& assets) {
-  for (const Asset* asset : assets) {
+// Those that the state lacks go later. They may have the names of those that come back.
+void bringBack(const DocumentState& state, const DocumentState& now) {
+  for (const Asset* asset : assetsOnlyIn(now, state)) asset->impl()->detachFolder();
+  for (const Asset* asset : assetsOnlyIn(state, now)) {
     if (asset->impl()->undone())
       asset->impl()->clearUndone();
     else if (asset->isMarkedForDelete())
@@ -96,6 +104,7 @@ void bringBack(const std::vector<Asset*>& assets) {
 }
 
 void restoreData(Document* document, const DocumentState& state) {
+  document->impl()->orderAssets(state.assets, state.hiddenAssets);
   if (!state.activeAsset || AssetUtil::isValidAsset(state.activeAsset, false)) document->activeAsset(state.activeAsset);
   document->setComponentReferenceData(*state.componentReferenceData);
   document->setPropertiesData(*state.properties);
@@ -189,13 +198,16 @@ void DMDocumentTransactor::abort() {
       return status.isOk();
     }));
   }
-  bringBack(assetsOnlyIn(packet->start(), now));
+  bringBack(packet->start(), now);
   restoreData(mgr()->document(), packet->start());
 }
 
 void DMDocumentTransactor::preUndo() {
-  const DMDocumentPacket* packet = packetToUndo();
-  if (packet) bringBack(assetsOnlyIn(packet->start(), DocumentState(mgr()->document())));
+  DMDocumentPacket* packet = packetToUndo();
+  if (!packet) return;
+  const DocumentState now(mgr()->document());
+  if (!packet->isSavedSince()) packet->endChangeType(now.changeType);  // often marked after the transaction
+  bringBack(packet->start(), now);
 }
 
 void DMDocumentTransactor::undo() {
@@ -214,7 +226,7 @@ void DMDocumentTransactor::postUndo() {
 void DMDocumentTransactor::preRedo() {
   const DMDocumentPacket* packet = packetToRedo();
   if (!packet) return;
-  bringBack(assetsOnlyIn(packet->end(), DocumentState(mgr()->document())));
+  bringBack(packet->end(), DocumentState(mgr()->document()));
   restoreData(mgr()->document(), packet->end());
 }
 

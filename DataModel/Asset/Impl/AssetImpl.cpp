@@ -54,6 +54,8 @@ AssetImpl::~AssetImpl() {
   }
   document->removeAsset(m_pAsset);
   document->reattachAsset(m_pAsset);
+  const bool isDetached = m_bUndone || m_bMarkedForDelete;  // the parent it remembers may be gone
+  if (m_pParentAsset && !isDetached) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
   delete m_pDetachedFolder;
@@ -174,9 +176,16 @@ bool AssetImpl::_addHiddenChild(Asset* child) {
     QV_CHECK(child->impl()->isHidden());
     return false;
   }
+  if (!QV_CHECK(!isBelow(child))) return false;
   child->impl()->m_pParentAsset = m_pAsset;
   m_hiddenChildAssets.push_back(child);
   return true;
+}
+
+bool AssetImpl::isBelow(const Asset* other) const {
+  const Asset* asset = m_pAsset;
+  while (asset && asset != other) asset = asset->parentAsset();
+  return asset;
 }
 
 bool AssetImpl::_removeHiddenChild(Asset* child) {
@@ -191,7 +200,7 @@ void AssetImpl::hidden(bool hidden) {
 }
 
 void AssetImpl::parentAsset(Asset* parent) {
-  if (!parent || parent == m_pParentAsset) return;
+  if (!parent || parent == m_pParentAsset || !QV_CHECK(!parent->impl()->isBelow(m_pAsset))) return;
   if (m_pParentAsset) {
     m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
     hidden(true);
@@ -201,10 +210,12 @@ void AssetImpl::parentAsset(Asset* parent) {
 
 void AssetImpl::makeVisible() {
   if (!m_bHidden) return;
+  const bool isActive = m_pDocument->activeAsset() == m_pAsset;
   m_pDocument->impl()->removeAsset(m_pAsset);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
   hidden(false);
   m_pDocument->impl()->addAsset(m_pAsset, /*hidden*/ false);
+  if (isActive) m_pDocument->activeAsset(m_pAsset);
 }
 
 void AssetImpl::hiddenAssets(std::vector<Asset*>& assets, bool directOnly) const {

@@ -59,6 +59,7 @@ public:
   bool setUndone();
   void clearUndone();
   bool undone() const { return m_bUndone; }
+  void detachFolder();  // of an asset that is about to leave: another one of its name may need the place
 
   // Change state
   EChangeType changeType() const { return m_changeType; }
@@ -196,8 +197,10 @@ private:
   struct DeferredEntities;
   using MigratorMap = std::map<std::string, std::pair<unsigned, AssetMigrator*>>;
 
-  LockWord& lockWord() const;  // the save context's while one is attached
-  AddIn* addIn() const;        // of the sub-type, else of the type
+  LockWord& lockWord() const;        // the save context's while one is attached
+  AddIn* addIn() const;              // of the sub-type, else of the type
+  bool isBelow(const Asset*) const;  // it is that asset or one of its hidden descendants
+  std::wstring lockedText() const;
   void reportUninitialized(Status&) const;
   static bool loadWithAddIns(const std::vector<Asset*>&, Status&);
   void completeByAddIn(Status&);

@@ -35,12 +35,15 @@ void addActiveAssetError(Status& status, const char* key, const char* text, cons
 }
 }
 
+std::wstring AssetImpl::lockedText() const {
+  return formatText(L"Asset %1% in Document %2% is locked, and cannot be closed. Lock count: %3%", m_name,
+                    m_pDocument->displayName(), m_nLockCount);
+}
+
 bool AssetImpl::close() {
   if (m_bClosing) return false;
   if (m_nLockCount != 0) {
-    bugAlertInternal(formatText(L"Asset %1% in Document %2% is locked, and cannot be closed. Lock count: %3%", m_name,
-                                m_pDocument->displayName(), m_nLockCount),
-                     __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    bugAlertInternal(lockedText(), __PRETTY_FUNCTION__, __FILE__, __LINE__);
     return false;
   }
   if (isApplicationEnding()) {
@@ -114,10 +117,7 @@ bool AssetImpl::closeSegments() {
 void AssetImpl::erase(Status& status) {
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
-  if (m_nLockCount != 0) {
-    close();  // reports the lock; the folder stays
-    return;
-  }
+  if (m_nLockCount != 0) return status.addError(lockedText());
   ZipFolder* const folder = packageAssetFolder();
   ZipPackage* const package = m_pDocument->impl()->zipPackage();
   makeVisible();
@@ -137,9 +137,14 @@ void AssetImpl::unlinkFromDocument() {
     m_bHidden = true;  // remembered for the way back
     m_pParentAsset = parent;
   }
-  m_pDetachedFolder = document->assetZipFolder(folderName(), /*create*/ false);
+  detachFolder();
+}
+
+void AssetImpl::detachFolder() {
+  if (m_pDetachedFolder) return;
+  m_pDetachedFolder = packageAssetFolder();
   if (m_pDetachedFolder)
-    QV_CHECK(document->zipPackage()->getRoot()->removeFolder(m_pDetachedFolder, /*deleteIt*/ false));
+    QV_CHECK(m_pDocument->impl()->zipPackage()->getRoot()->removeFolder(m_pDetachedFolder, /*deleteIt*/ false));
 }
 
 void AssetImpl::relinkToDocument() {
@@ -148,6 +153,7 @@ void AssetImpl::relinkToDocument() {
   document->reattachAsset(m_pAsset);
   document->addAsset(m_pAsset, m_bHidden);
   if (!m_pDetachedFolder) return;
+  m_pDetachedFolder->setName(folderName());  // it may have been the active asset
   QV_CHECK(document->zipPackage()->getRoot()->addFolder(m_pDetachedFolder));
   m_pDetachedFolder = nullptr;
 }

@@ -51,7 +51,7 @@ void AssetImpl::restoreChange(EChangeType type) {
 }
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {
-  if (m_pDocument->asset(name) || m_pDocument->hiddenAsset(name)) {
+  if (m_pDocument->impl()->hasAssetNamed(name)) {
     status.addError(formatText(StringTable::getLocalizedString("QvDataModel", "nameAlreadyExists",
                                                                "The name %1% already exists in the document."),
                                name));

@@ -118,7 +118,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
     }
   }
   m_eChangeType = type;
-  forgetDirtyAnswers();
+  m_hasDirtyAsset.reset();
   if (type != before && told) {
     DocumentChangeEvent event(m_pDocument, before, type, Event::eAfter);
     source->fireDocumentChangeEvent(&event);

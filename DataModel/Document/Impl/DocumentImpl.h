@@ -6,7 +6,6 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 
-#include <array>
 #include <atomic>
 #include <list>
 #include <optional>
@@ -134,6 +133,7 @@ public:
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
   bool hasDirtyAsset(bool askAdapters) const;
   bool hasSmudgeAsset() const;
+  bool hasAssetNamed(const std::wstring&) const;  // whose folder in the package has the name
   std::wstring uniqueAssetName(std::wstring name) const;
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage> package) { m_pZipPackage = std::move(package); }
@@ -156,7 +156,8 @@ public:
   void _createXAssetRefs();  // once all assets are there
   void loadPropertiesData(const IBinaryReadStream*);
   void loadLinks(const IBinaryReadStream*, unsigned version, Status&);          // from whether there are any on
-  void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);  // others follow
+  void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);  // others follow, also below
+  void orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden);
   const boost::uuids::uuid& activeAssetGuid() const { return m_activeAssetGuid; }
   void activeAssetGuid(const boost::uuids::uuid& guid) { m_activeAssetGuid = guid; }
 
@@ -259,15 +260,9 @@ public:
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
 
 private:
-  struct DirtyAnswer {
-    bool valid = false;
-    bool dirty = false;
-  };
-
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
-  void forgetDirtyAnswers() { m_dirtyAssetCache = {}; }
   void takeOver(const DocumentNode&);
   void startOpening(const std::wstring& originalPath, const std::wstring& timeStamp);
   void readPackage(Status&);
@@ -321,8 +316,8 @@ private:
   std::vector<Asset*> m_hiddenAssets;
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
-  mutable std::array<DirtyAnswer, 2> m_dirtyAssetCache;  // without and with the adapters
-  boost::uuids::uuid m_activeAssetGuid{};                // as stored
+  mutable std::optional<bool> m_hasDirtyAsset;  // the answer since the last change; adapters are asked each time
+  boost::uuids::uuid m_activeAssetGuid{};       // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
 

@@ -17,9 +17,21 @@ bool isIn(const std::vector<Asset*>& assets, const Asset* asset) {
   return std::find(assets.begin(), assets.end(), asset) != assets.end();
 }
 
-bool isNamed(const std::vector<Asset*>& assets, const std::wstring& name) {
-  return std::any_of(assets.begin(), assets.end(),
-                     [&](const Asset* asset) { return equalIgnoreCase(asset->name(), name); });
+// The suffix of the active asset's folder doesn't tell names apart.
+std::wstring_view folderName(std::wstring_view name) {
+  if (name.ends_with(Asset::activeSuffix())) name.remove_suffix(Asset::activeSuffix().size());
+  return name;
+}
+
+template <class Key, class Fits>
+void putInOrder(std::vector<Asset*>& assets, const std::vector<Key>& order, Fits fits) {
+  auto next = assets.begin();
+  for (const Key& key : order) {
+    const auto found = std::find_if(next, assets.end(), [&](const Asset* asset) { return fits(asset, key); });
+    if (found == assets.end()) continue;
+    std::rotate(next, found, found + 1);
+    ++next;
+  }
 }
 
 // Body, Body_2, Body_3; Part_7, Part_8. A text after the last underscore that is no number belongs to the name.
@@ -73,20 +85,17 @@ bool DocumentImpl::activeAsset(Asset* asset) {
 
 void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   (hidden ? m_hiddenAssets : m_assets).push_back(asset);
-  forgetDirtyAnswers();
+  m_hasDirtyAsset.reset();
 }
 
 void DocumentImpl::removeAsset(Asset* asset) {
   if (asset->undone() || asset->isMarkedForDelete()) return;
-  if (asset->impl()->isHidden()) {
-    std::erase(m_hiddenAssets, asset);
-  } else {
-    const bool wasActive = asset == m_pActiveAsset;
-    if (wasActive) activeAsset(nullptr);
-    std::erase(m_assets, asset);
-    if (!m_pActiveAsset) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
-  }
-  forgetDirtyAnswers();
+  const bool isHidden = asset->impl()->isHidden();
+  const bool needsOther = asset == m_pActiveAsset || (!isHidden && !m_pActiveAsset);
+  if (needsOther) activeAsset(nullptr);
+  std::erase(isHidden ? m_hiddenAssets : m_assets, asset);
+  if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
+  m_hasDirtyAsset.reset();
 }
 
 void DocumentImpl::detachAsset(Asset* asset) {
@@ -119,13 +128,13 @@ Asset* DocumentImpl::findAssetInRefdDocuments(const boost::uuids::uuid& guid) co
 }
 
 bool DocumentImpl::hasDirtyAsset(bool askAdapters) const {
-  DirtyAnswer& answer = m_dirtyAssetCache[askAdapters];
-  if (answer.valid) return answer.dirty;
-  const auto isDirty = [&](const Asset* asset) { return !asset->isAddInMissing() && asset->isDirty(askAdapters); };
-  answer.dirty = std::any_of(m_assets.begin(), m_assets.end(), isDirty) ||
-                 std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isDirty);
-  answer.valid = true;
-  return answer.dirty;
+  const auto anyIsDirty = [this](bool askAdapter) {
+    const auto isDirty = [&](const Asset* asset) { return !asset->isAddInMissing() && asset->isDirty(askAdapter); };
+    return std::any_of(m_assets.begin(), m_assets.end(), isDirty) ||
+           std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isDirty);
+  };
+  if (!m_hasDirtyAsset) m_hasDirtyAsset = anyIsDirty(false);
+  return *m_hasDirtyAsset || (askAdapters && anyIsDirty(true));
 }
 
 bool DocumentImpl::hasSmudgeAsset() const {
@@ -134,9 +143,25 @@ bool DocumentImpl::hasSmudgeAsset() const {
          std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isSmudge);
 }
 
+bool DocumentImpl::hasAssetNamed(const std::wstring& name) const {
+  const auto isNamed = [&](const Asset* asset) { return equalIgnoreCase(folderName(asset->name()), folderName(name)); };
+  return std::any_of(m_assets.begin(), m_assets.end(), isNamed) ||
+         std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isNamed);
+}
+
 std::wstring DocumentImpl::uniqueAssetName(std::wstring name) const {
-  while (isNamed(m_assets, name) || isNamed(m_hiddenAssets, name)) name = nextName(name);
+  while (hasAssetNamed(name)) name = nextName(name);
   return name;
+}
+
+void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
+  putInOrder(hidden ? m_hiddenAssets : m_assets, names,
+             [](const Asset* asset, const std::wstring& name) { return asset->name() == name; });
+}
+
+void DocumentImpl::orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden) {
+  putInOrder(m_assets, visible, std::equal_to<>());
+  putInOrder(m_hiddenAssets, hidden, std::equal_to<>());
 }
 
 // A folder of the name with or without the suffix of the active asset gets the name that it should have.

@@ -49,15 +49,4 @@ void DocumentImpl::_createXAssetRefs() {
   }
   m_pendingRefdAssetInfos = std::move(waiting);
 }
-
-void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
-  std::vector<Asset*>& assets = hidden ? m_hiddenAssets : m_assets;
-  auto next = assets.begin();
-  for (const std::wstring& name : names) {
-    const auto found = std::find_if(next, assets.end(), [&](const Asset* asset) { return asset->name() == name; });
-    if (found == assets.end()) continue;
-    std::rotate(next, found, found + 1);
-    ++next;
-  }
-}
 }

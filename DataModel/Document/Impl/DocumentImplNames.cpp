@@ -104,6 +104,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   m_path = path;
   if (m_bNameFromPath && renamed) m_documentName = newName;
   if (!path.empty()) syncFromMetaData(path);
+  updateReadOnlyFlag();
   if (m_pZipPackage) m_pZipPackage->setFilePath(path);
   if (dirtying) {
     markChange(EChangeType::eDirty, /*newVersion*/ true);

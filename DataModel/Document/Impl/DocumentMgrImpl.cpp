@@ -384,7 +384,9 @@ void DocumentMgrImpl::registerType(DocumentType* type) {
 
 void DocumentMgrImpl::unregisterType(DocumentType* type) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-  std::erase(m_documentTypes, type);
+  const auto erased = std::erase(m_documentTypes, type);
+  lock.release();
+  QV_CHECK(erased != 0);
 }
 
 std::vector<DocumentType*> DocumentMgrImpl::documentTypes() const {

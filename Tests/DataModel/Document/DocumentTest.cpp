@@ -1,3 +1,4 @@
+#include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocumentLocker.h"
@@ -127,6 +128,10 @@ TEST_F(DocumentTest, LocksKeepDocumentsAndAssetsOpen) {
   {
     Alerts alerts;
     EXPECT_FALSE(first->close());
+    document->activeAsset(second);
+    Status status;
+    first->erase(status);
+    EXPECT_TRUE(status.isError());
     document->addLock(L"");
     document->addLock(L"");
     EXPECT_FALSE(document->close());
@@ -235,6 +240,44 @@ TEST_F(DocumentTest, AssetNamesAreUnique) {
   for (const wchar_t* const name : {L"New", L"body", L"Part_7", L"Bracket_-1", L"Last_4294967295", L"A_b", L"C_"})
     names += document->uniqueAssetName(name) + L" ";
   EXPECT_EQ(names, L"New body_3 Part_8 Bracket_0 Last_0 A_b_2 C__2 ");
+  Asset* const active = document->activeAsset();
+  EXPECT_EQ(Asset::createHidden(document, active, L"Body", assetType(), nullptr)->name(), L"Body_3");
+  EXPECT_EQ(createAsset(document, active->name() + L"[Active]")->name(), active->name() + L"[Active]_2");
+}
+
+TEST_F(DocumentTest, HiddenAssetsMayBeActive) {
+  Document* const document = createDocument();
+  Asset* const visible = document->activeAsset();
+  Asset* const above = Asset::createHidden(document, visible, L"above", assetType(), nullptr);
+  Asset* const below = Asset::createHidden(document, above, L"below", assetType(), nullptr);
+  {
+    Alerts alerts;
+    above->parentAsset(below);  // no end would be found
+    EXPECT_EQ(alerts.take().size(), 1u);
+    EXPECT_EQ(above->parentAsset(), visible);
+  }
+  document->activeAsset(below);
+  below->makeVisible();
+  EXPECT_EQ(document->activeAsset(), below);
+  document->activeAsset(above);
+  EXPECT_TRUE(above->close());
+  EXPECT_EQ(document->activeAsset(), visible);
+}
+
+TEST_F(DocumentTest, AdaptersAreAskedWhetherTheyAreDirty) {
+  struct Adapter : AssetAdapter {
+    explicit Adapter(Asset* asset) : AssetAdapter(asset) {}
+    void onSavePreview() override {}
+    bool onSaveThumbnail(const std::wstring&, bool) override { return false; }
+    bool onIsAssetDirty() const override { return isDirty; }
+    bool isDirty = false;
+  };
+  Document* const document = createDocument();
+  auto* const adapter = new Adapter(document->activeAsset());
+  EXPECT_FALSE(document->isDirty(/*askAdapters*/ true));
+  adapter->isDirty = true;
+  EXPECT_TRUE(document->isDirty(/*askAdapters*/ true));
+  EXPECT_FALSE(document->isDirty(/*askAdapters*/ false));
 }
 
 TEST_F(DocumentTest, SegmentFindersShareTheirSegment) {

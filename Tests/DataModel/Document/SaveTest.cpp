@@ -237,7 +237,9 @@ TEST_F(SaveTest, StoppedByReceivers) {
       if (stage == 3) throw std::runtime_error("not now");
     }
     void documentSaveCanceled(DocumentEvent*) override { told += "cancelled "; }
-    void documentSaveFailed(DocumentEvent* event) override { told += "failed: " + ToHString(event->status().toString()); }
+    void documentSaveFailed(DocumentEvent* event) override {
+      told += "failed: " + ToHString(event->status().toString());
+    }
     void documentSaved(DocumentEvent*) override { told += "saved"; }
   } receiver;
 
@@ -345,5 +347,43 @@ TEST_F(SaveTest, UndoneAfterASave) {
     ASSERT_TRUE(save(document));
     EXPECT_EQ(stored(), (std::vector{1, 3}));
   }
+}
+
+// One is deleted and another of its name made: both want the same folder of the package.
+TEST_F(SaveTest, AssetsOfOneNameTakeTurns) {
+  Document* document = createPeople();
+  ASSERT_TRUE(save(document));
+  document->close();
+  document = open(path());
+  EXPECT_EQ(ages(document).size(), 2u);
+  {
+    TransactionUtil::Transactor transaction(document->asset(0u), "");
+    Status status;
+    document->asset(1u)->markForDelete(status);
+    createAsset(document, L"B");
+    transaction.commit();
+  }
+  document->markDirty(/*newVersion*/ true);
+  ASSERT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{1, -1}));
+  document->transactionMgr()->undo(nullptr);
+  ASSERT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{1, 1}));
+  document->transactionMgr()->redo(nullptr);
+  ASSERT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{1, -1}));
+}
+
+TEST_F(SaveTest, ReadOnlyFilesCanBeSavedElsewhere) {
+  Document* document = createPeople();
+  ASSERT_TRUE(save(document));
+  document->close();
+  std::filesystem::permissions(path(), std::filesystem::perms::owner_read);
+  document = open(path());
+  EXPECT_TRUE(document->isReadOnlyOnDisk());
+  document->path(path("b.design"));
+  EXPECT_FALSE(document->isReadOnlyOnDisk());
+  ASSERT_TRUE(save(document));
+  EXPECT_EQ(stored(path("b.design")), (std::vector{1, 1}));
 }
 }

@@ -1,4 +1,5 @@
 // What a transaction takes back and forth of a document beside its entities, and the helpers for edits of one asset.
+#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
@@ -38,12 +39,13 @@ protected:
 }
 
 TEST_F(DocumentTransactorTest, TakesAssetsAndDataBackAndForth) {
+  createAsset(document, L"C");
   document->clearChange(false);
   const std::wstring before = state();
   start();
   edit();
   const std::wstring after = state();
-  EXPECT_EQ(after, L"[B] new dirty");
+  EXPECT_EQ(after, L"C [B] new dirty");
   mgr->commit(false);
   for (int i = 0; i < 2; ++i) {
     mgr->undo(nullptr);
@@ -52,6 +54,33 @@ TEST_F(DocumentTransactorTest, TakesAssetsAndDataBackAndForth) {
     EXPECT_EQ(state(), after);
   }
   mgr->undo(nullptr);
+}
+
+// A save would take a document that is clean for saved.
+TEST_F(DocumentTransactorTest, ChangesMayBeMarkedAfterTheirTransaction) {
+  document->clearChange(false);
+  start();
+  document->setPropertiesData(JSONNode("{\"p\":\"new\"}"));
+  mgr->commit(false);
+  first->markDirty(/*newRevision*/ true);
+  mgr->undo(nullptr);
+  EXPECT_FALSE(document->isDirty(false));
+  mgr->redo(nullptr);
+  EXPECT_TRUE(document->isDirty(false));
+}
+
+TEST_F(DocumentTransactorTest, DocumentsThatRecordNothingTakeNoPart) {
+  const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  global->addDocument(document);
+  global->addDocument(DocumentMgr::get()->create());  // without an asset nothing has started them
+  {
+    Alerts alerts;
+    global->start(L"", L"");
+    EXPECT_EQ(alerts.take().size(), 1u);
+  }
+  document->setPropertiesData(JSONNode("{\"p\":\"new\"}"));
+  global->abort(false);
+  EXPECT_EQ(document->getPropertiesData()["p"].asIString(), L"");
 }
 
 TEST_F(DocumentTransactorTest, AbortBringsAssetsBackAndDropsNewOnesLater) {
