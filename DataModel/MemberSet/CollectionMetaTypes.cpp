@@ -5,6 +5,8 @@
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Stream/XmlBulkStream.h"
+#include "DataModel/Stream/JSONGetStream.h"
+#include "DataModel/Stream/JSONSetStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -239,6 +241,31 @@ void Base::doStandardVisitChildren(void* p, Visitor* pVisitor, const VisitorCont
 
 bool Base::doInclude(void* p, JSONGetStream*, const VisitorContext& context) {
   return currentTemplatizedFunctions(context)->templatizedElements(p, context) != 0;
+}
+
+// In JSON a collection is an array.
+
+void Base::doStartGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addOpeningText("["); }
+void Base::doEndGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addClosingText("]"); }
+
+// The change lasts until the elements are in their place.
+void Base::doStartSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) {
+  pStream->openChange();
+  pStream->pushDown();
+}
+
+// A counted array keeps its length: the count has changed before, if it was to change.
+void Base::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+  const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
+  const unsigned int size = pStream->currentJSONNode().size();
+  if (functions.countId().empty() || size == functions.arraySize(context))
+    functions.templatizedPopulate(p, size, context);
+}
+
+void Base::doEndSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+  currentTemplatizedFunctions(context)->templatizedPostLoad(p, context);
+  pStream->popBack();
+  pStream->closeChange();
 }
 
 // The kinds

@@ -56,6 +56,11 @@ protected:
   virtual void doStandardVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context);
   virtual void doStandardDestruct(void*) {}
   virtual bool doInclude(void* p, JSONGetStream* pStream, const VisitorContext& context);
+  void doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doStartSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
+  void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
+  void doEndSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
 
 private:
   ECollection m_collection;

@@ -46,6 +46,9 @@ protected:
                         EIntrinsic intrinsic)
       : MemberMetaType(pIdentifier, name, version, eIntrinsic), m_intrinsic(intrinsic) {}
   void doVisitChildren(void*, Visitor*, const VisitorContext&) override {}
+  bool doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
 
 private:
   EIntrinsic m_intrinsic;

@@ -1,6 +1,8 @@
 #include "DataModel/MemberSet/PairMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
+#include "DataModel/Stream/JSONGetStream.h"
+#include "DataModel/Stream/JSONSetStream.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 
 namespace Qv {
@@ -40,4 +42,10 @@ void PairMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorCont
   key.visit(pVisitor);
   value.visit(pVisitor);
 }
+
+// In JSON an array of two
+void PairMetaType::doStartGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addOpeningText("["); }
+void PairMetaType::doEndGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addClosingText("]"); }
+void PairMetaType::doStartSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) { pStream->pushDown(); }
+void PairMetaType::doEndSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) { pStream->popBack(); }
 }

@@ -16,6 +16,10 @@ protected:
   void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;
   std::wstring doToString(const void*, const VisitorContext&) override { return L"type: Pair"; }
   void doDestruct(void*) override {}  // a pair goes with its container
+  void doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doStartSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
+  void doEndSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
 
 private:
   PairMetaType();

@@ -10,11 +10,14 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentationFFManager.h"
+#include "DataModel/Stream/JSONGetStream.h"
+#include "DataModel/Stream/JSONSetStream.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
+#include "DataModel/entity/TextCommands/EntityRefConvertor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Streams.h"
@@ -263,6 +266,31 @@ std::wstring RefMetaType<Ref>::doToString(const void* p, const VisitorContext&) 
   const auto* const pTarget = static_cast<Entity*>(static_cast<const Ref*>(p)->getTarget());
   if (!pTarget) return isStrong<Ref> ? L"strong ref: (null)" : L"weak ref: (null)";
   return kind + formatText(L" Ref to entity id: %1%", pTarget->id());
+}
+
+template <class Ref>
+bool RefMetaType<Ref>::doIncludeJSON(void* p, JSONGetStream*, const VisitorContext&) {
+  return !static_cast<Ref*>(p)->isNull();
+}
+
+// A reference that is followed shows its target itself.
+template <class Ref>
+void RefMetaType<Ref>::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+  if (isStrong<Ref> && context.followStrongRefs()) return;
+  const StrongRef<Entity> target(static_cast<Entity*>(static_cast<Ref*>(p)->getTarget()));
+  pStream->addText(EntityRefConvertor::EntityRefToJSON(target));
+}
+
+template <class Ref>
+void RefMetaType<Ref>::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+  Ref& ref = *static_cast<Ref*>(p);
+  const StrongRef<Entity> target = EntityRefConvertor::JSONToEntityRef(pStream->currentJSONAsText());
+  const TargetTest test = target ? targetTest(context) : nullptr;
+  if (ref.getTarget() == target.target() || (test && !test(target.target()))) return;
+  pStream->openChange();
+  ref.setTarget(target.target());
+  pStream->incrementMembersUpdated();
+  pStream->closeChange();
 }
 
 template class RefMetaType<StrongRefBase>;

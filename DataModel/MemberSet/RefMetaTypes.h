@@ -19,6 +19,9 @@ protected:
   void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;  // when refs are followed
   std::wstring doToString(const void* p, const VisitorContext& context) override;
   void doDestruct(void* p) override;
+  bool doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
 
 private:
   RefMetaType();

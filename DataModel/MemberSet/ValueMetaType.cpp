@@ -5,6 +5,7 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Stream/JSONGetStream.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
@@ -104,8 +105,7 @@ void ValueMetaType::migratingMemberSetIfNeeded(void* p, std::uint32_t ver, const
 
 void ValueMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
-  if (m_pDataModelCallback && m_pDataModelCallback->overrideVisitable())
-    return m_pDataModelCallback->visit(p, pVisitor, context);
+  if (visitsItself()) return m_pDataModelCallback->visit(p, pVisitor, context);
   const auto visit = [&](MemberSet* pSet) {
     pVisitor->visitsDirectly() ? pVisitor->visitDirectly(pSet, pSet->realBaseAddress(p)) : pVisitor->visit(pSet);
   };
@@ -128,7 +128,7 @@ void ValueMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorCon
 // Loading and saving
 
 bool ValueMetaType::isPlain() const {
-  if (m_pDataModelCallback && m_pDataModelCallback->overrideVisitable()) return false;
+  if (visitsItself()) return false;
   const MemberSet* pSet = m_pMemberSet.get();
   while (pSet && pSet->isReady() && pSet->isPlain()) pSet = pSet->base();
   return !pSet;
@@ -289,6 +289,18 @@ bool ValueMetaType::doImplementJSON(void* p, const VisitorContext& context) {
 bool ValueMetaType::doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
   return !m_pDataModelCallback || m_pDataModelCallback->includeJSON(p, pStream, context);
+}
+
+bool ValueMetaType::visitsItself() const { return m_pDataModelCallback && m_pDataModelCallback->overrideVisitable(); }
+
+void ValueMetaType::doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  if (!visitsItself()) pStream->addOpeningText("{");
+}
+
+void ValueMetaType::doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+  initializeMemberSetIfNeeded(p, context);
+  if (!visitsItself()) pStream->addClosingText("}");
 }
 
 void ValueMetaType::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {

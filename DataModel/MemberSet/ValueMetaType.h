@@ -56,7 +56,9 @@ protected:
   void doDestruct(void*) override {}
   bool doImplementJSON(void* p, const VisitorContext& context) override;
   bool doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
   void doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
+  void doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
   void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
 
   // The hooks run the base struct's first, then the callback's.
@@ -86,6 +88,7 @@ private:
   void fillMemberSet(void* p, const VisitorContext& context);
   void prepareMigration(void* p, const VisitorContext& context);
   bool cached(CachedNeed& need, bool (DataModelCallback::*should)() const, bool (ValueMetaType::*ask)() const) const;
+  bool visitsItself() const;  // its callback walks the members
   bool hasCallbacks() const;  // in the whole chain
   std::uint32_t storedVersion(void* p, const VisitorContext& context);
   void registerForLaterHooks(void* p, const VisitorContext& context);

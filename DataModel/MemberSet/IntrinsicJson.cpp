@@ -1,0 +1,118 @@
+// Single values in JSON.
+#include "DataModel/MemberSet/IntrinsicMetaTypes.h"
+#include "DataModel/Stream/JSONGetStream.h"
+#include "DataModel/Stream/JSONSetStream.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/Streams.h"
+#include <cmath>
+#include <cstdio>
+#include <limits>
+#include <type_traits>
+
+namespace Qv {
+namespace {
+using boost::uuids::uuid;
+
+template <class Function>
+auto withValue(IntrinsicMetaTypeBase::EIntrinsic kind, void* p, Function&& function) {
+  switch (kind) {
+#define X(T, enumerator) \
+  case IntrinsicMetaTypeBase::enumerator: return function(*static_cast<T*>(p));
+    X(bool, eBool) X(char, eInt8) X(short, eInt16) X(int, eInt32) X(int64, eInt64) X(unsigned char, eUint8)
+    X(unsigned short, eUint16) X(unsigned int, eUint32) X(uint64, eUint64) X(float, eFloat) X(double, eDouble)
+    X(std::string, eHString) X(std::wstring, eIString) X(uuid, eUuid)
+#undef X
+    default: return function(*static_cast<void**>(p));
+  }
+}
+
+std::string numberText(double number, int digits) {
+  if (!std::isfinite(number)) return std::string(std::signbit(number) ? "-" : "") + (std::isnan(number) ? "nan" : "inf");
+  char text[32];
+  std::snprintf(text, sizeof text, "%.*g", digits, number);
+  return text;
+}
+
+// Small types take the low bits of numbers that have at most 32.
+template <class T>
+bool readInteger(const JSONRef& json, T& value) {
+  if constexpr (std::is_same_v<T, uint64>)
+    if (json.get(value)) return true;
+  int64 number = 0;
+  if (!json.get(number)) return false;
+  if (sizeof(T) < sizeof number && (number < std::numeric_limits<int>::min() || number > std::numeric_limits<unsigned>::max()))
+    return false;
+  value = static_cast<T>(number);
+  return true;
+}
+
+template <class T>
+bool readValue(const JSONRef& json, T& value) {
+  if constexpr (std::is_same_v<T, void*>) {
+    return false;
+  } else if constexpr (std::is_same_v<T, uuid>) {
+    std::string text;
+    if (!json.get(text)) return false;
+    value = fromString(text);
+    return true;
+  } else if constexpr (std::is_same_v<T, float>) {
+    double number = 0;
+    if (!json.get(number)) return false;
+    value = static_cast<float>(number);
+    return true;
+  } else if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
+    return readInteger(json, value);
+  } else {
+    return json.get(value);
+  }
+}
+}
+
+bool IntrinsicMetaTypeBase::doIncludeJSON(void* p, JSONGetStream*, const VisitorContext&) {
+  return withValue(m_intrinsic, p, [](const auto& value) {
+    using T = std::decay_t<decltype(value)>;
+    if constexpr (std::is_arithmetic_v<T>)
+      return value != T();
+    else if constexpr (requires { value.empty(); })
+      return !value.empty();
+    else
+      return true;
+  });
+}
+
+void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext&) {
+  withValue(m_intrinsic, p, [&](const auto& value) {
+    using T = std::decay_t<decltype(value)>;
+    if constexpr (std::is_same_v<T, bool>)
+      pStream->addText(value ? "true" : "false");
+    else if constexpr (std::is_floating_point_v<T>)
+      pStream->addText(numberText(value, std::is_same_v<T, float> ? 9 : 17));
+    else if constexpr (std::is_arithmetic_v<T>)
+      pStream->addText(std::to_string(value));
+    else if constexpr (std::is_same_v<T, std::string>)
+      pStream->addQuotedText(value);
+    else if constexpr (std::is_same_v<T, std::wstring>)
+      pStream->addQuotedText(ToHString(value));
+    else if constexpr (std::is_same_v<T, uuid>)
+      pStream->addText('"' + HStringfromUuid(value) + '"');
+  });
+}
+
+void IntrinsicMetaTypeBase::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext&) {
+  withValue(m_intrinsic, p, [&](auto& value) {
+    using T = std::decay_t<decltype(value)>;
+    T newValue{};
+    if (!readValue(pStream->currentJSONRef(), newValue)) return;
+    if constexpr (std::is_floating_point_v<T>) {
+      if (Utility::essentiallyEqual(value, newValue)) return;
+    } else if (value == newValue) {
+      return;
+    }
+    pStream->openChange();
+    value = std::move(newValue);
+    pStream->incrementMembersUpdated();
+    pStream->closeChange();
+  });
+}
+}

@@ -1,0 +1,38 @@
+#include "DataModel/Stream/JSONSetStream.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityChange.h"
+
+namespace Qv {
+JSONSetStream::JSONSetStream(const std::string& text) : m_node(text) {}
+
+JSONSetStream::~JSONSetStream() {
+  while (!m_changes.empty()) m_changes.pop_back();  // left by a walk that was interrupted
+}
+
+bool JSONSetStream::makeReady() {
+  if (!m_node.isValid()) return false;
+  if (m_levels.empty()) m_levels.push_back({m_node.ref(), {}});
+  return true;
+}
+
+void JSONSetStream::pushDown() { m_levels.push_back({currentJSONRef(), {}}); }
+void JSONSetStream::popBack() { m_levels.pop_back(); }
+
+JSONRef JSONSetStream::currentJSONRef() const {
+  const Level& level = m_levels.back();
+  return level.index == none ? level.node[level.member] : level.node[level.index];
+}
+
+void JSONSetStream::openChange() {
+  m_changes.push_back(std::make_unique<EntityChange>(lastVisitedEntity(), DataChange::eTransacted, DataChange::eAll,
+                                                     DataChange::ePreAndPost, nullptr, m_bNotifyOfChange));
+}
+
+void JSONSetStream::closeChange() { m_changes.pop_back(); }
+
+Entity* JSONSetStream::lastVisitedEntity() const {
+  IVisitable* const pEntity = m_pVisitorContext ? m_pVisitorContext->lastVisited(IVisitable::eEntity) : nullptr;
+  return pEntity ? static_cast<Entity*>(pEntity->identity()) : nullptr;
+}
+}

@@ -1,0 +1,21 @@
+#pragma once
+// How text commands, scripts and JSON name an entity: by the handle of its segment, and by its name there as a root or,
+// for all others, by its id.
+//   text = (handle;name) | (handle;id) | name | id       ; the last two in the current segment
+//   JSON = {"segId": handle, "entityId": id, -1 for a root, "rootId": name, empty for others}
+#include "DataModel/Refs/StrongRef.h"
+#include "Platform/Streams/Json.h"
+#include <string>
+
+namespace Qv::EntityRefConvertor {
+// The first two are false for what names no entity; then the results stay as they were.
+bool RefToIds(StrongRef<Entity> ref, Segment** ppSegment, unsigned int& segId, int64& entityId, std::string& rootId);
+bool StringToIds(std::wstring text, Segment** ppSegment, unsigned int& segId, int64& entityId, std::string& rootId);
+std::wstring EntityRefToString(StrongRef<Entity> ref);  // empty for null
+StrongRef<Entity> StringToEntityRef(std::wstring text);
+void EntityRefToJSON(StrongRef<Entity> ref, JSONNode& node);
+std::string EntityRefToJSON(StrongRef<Entity> ref);  // "{}" for null
+StrongRef<Entity> JSONToEntityRef(JSONNode node);
+StrongRef<Entity> JSONToEntityRef(JSONRef ref);
+StrongRef<Entity> JSONToEntityRef(const std::string& text);
+}

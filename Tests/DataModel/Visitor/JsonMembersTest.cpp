@@ -1,0 +1,103 @@
+// Members of entities as JSON texts, and set from them.
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/MemberSet/Samples/Student.h"
+#include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Visitor/JSONGetMembersVisitor.h"
+#include "DataModel/Visitor/JSONSetMembersVisitor.h"
+#include "DataModel/entity/NamedValues.h"
+#include "DataModel/entity/TextCommands/EntityRefConvertor.h"
+#include "Tests/DataModel/Documents.h"
+#include <limits>
+
+namespace Qv {
+namespace {
+struct JsonMembersTest : DocumentsTest {
+  const SegmentFinder finder{SegmentFinder::makeNewThenDelete()};
+  Segment* const segment = finder.primarySegment();
+
+  static std::string get(Entity* pEntity, bool nulls = true) {
+    JSONGetMembersVisitor visitor(pEntity);
+    visitor.returnNulls(nulls);
+    return visitor.getMembers();
+  }
+  static unsigned int set(Entity* pEntity, const std::string& text) {
+    return JSONSetMembersVisitor(pEntity, text).setMembers();
+  }
+};
+
+TEST_F(JsonMembersTest, WhatIsGotCanBeSet) {
+  const StrongRef<SimplePerson> from = SimplePerson::make(segment, L"Zoë \"Z\" \\", "1", true, 30);
+  from->dob(Date(1, 2, 2003));
+  from->memo({L"memo", Date(4, 5, 2006)});
+  from->parentsAgesToChange() = {57, 58};
+  from->childrenAgesToChange() = {{L"Ada", 3}, {L"Ben", 2}};
+  from->friendsToChange() = {L"x", L"x"};
+  from->raises(Raises(Date(7, 8, 2009), {Raise(Date(1, 1, 2011), 0.7f)}));
+  from->addValue("number", new int64(std::numeric_limits<int64>::min()));
+  const std::string text = get(from.target());
+  EXPECT_TRUE(JSONNode(text).isValid()) << text;
+
+  const StrongRef<SimplePerson> to = SimplePerson::make(segment, L"", "", false, 0);
+  to->addValue("number", new int64(0));
+  EXPECT_GT(set(to.target(), text), 10u);
+  EXPECT_EQ(get(to.target()), text);
+  EXPECT_EQ(set(to.target(), "{\"age\" : 31}"), 1u);
+  EXPECT_EQ(set(to.target(), "{\"age\" : 31}"), 0u);
+  EXPECT_EQ(to->age(), 31);
+  for (const char* const nothing : {"", "no JSON", "{\"age\" : \"x\"}", "{\"other\" : 1}", "[1]"})
+    EXPECT_EQ(set(to.target(), nothing), 0u) << nothing;
+}
+
+TEST_F(JsonMembersTest, OptionsChooseMembers) {
+  const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"", "", false, 30);
+  person->addValue("n", new int(1));
+  const std::string frame = "{ \"interfaceId\" : \"" + person->getInterfaceId()->name() + "\", \"segment\" : " +
+                            std::to_string(segment->sessionWideID());
+  JSONGetMembersVisitor age(person.target()), custom(person.target());
+  age.limitTo("age");
+  age.noCustom(true);
+  EXPECT_EQ(age.getMembers(), frame + ", \"age\" : 30}");
+  custom.customOnly(true);
+  EXPECT_EQ(custom.getMembers(), frame + ", \"n\" : 1}");
+  const std::string few = get(person.target(), /*nulls*/ false);
+  EXPECT_NE(few.find("\"parentsAges\" : []"), few.npos) << few;
+  EXPECT_EQ(few.find("\"name\""), few.npos) << few;
+}
+
+// What a text says must not leave a reference to another class, nor an array shorter than its count.
+TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
+  const StrongRef<Manager> manager = Manager::make(segment, L"Ann", "1", false, 50, Date(), 1, L"", {});
+  const StrongRef<Worker> worker = Worker::make(segment, L"Bob", "2", true, 40, Date(), 1, L"", {});
+  segment->addRoot(manager, "Ann");
+  const auto managedBy = [](const StrongRef<Entity>& entity) {
+    return "{\"rManagedBy\" : " + EntityRefConvertor::EntityRefToJSON(entity) + "}";
+  };
+  EXPECT_EQ(set(worker.target(), managedBy(worker)), 0u);
+  EXPECT_EQ(set(worker.target(), managedBy(manager)), 1u);
+  EXPECT_EQ(worker->managedBy().target(), manager.target());
+
+  EXPECT_EQ(set(worker.target(), "{\"arrayCount\" : 3}"), 0u);
+  EXPECT_EQ(set(worker.target(), "{\"arrayCount\" : 3, \"arrayData\" : [1, 2]}"), 0u);
+  EXPECT_EQ(worker->arrayCount(), 0u);
+  EXPECT_EQ(set(worker.target(), "{\"arrayCount\" : 2, \"arrayData\" : [1, 2]}"), 3u);
+  EXPECT_EQ(worker->arrayData()[1], 2);
+}
+
+TEST_F(JsonMembersTest, TextsNameEntities) {
+  const StrongRef<Entity> root = SimplePerson::make(segment, L"", "", true, 1), other = SimplePerson::make(segment, L"", "", true, 1);
+  segment->addRoot(root, "12abc");
+  const std::wstring handle = std::to_wstring(segment->sessionWideID());
+  EXPECT_EQ(EntityRefConvertor::EntityRefToString(root), L"(" + handle + L";12abc)");
+  for (const StrongRef<Entity>& entity : {root, other}) {
+    EXPECT_EQ(EntityRefConvertor::StringToEntityRef(EntityRefConvertor::EntityRefToString(entity)), entity);
+    EXPECT_EQ(EntityRefConvertor::JSONToEntityRef(EntityRefConvertor::EntityRefToJSON(entity)), entity);
+  }
+  EXPECT_EQ(EntityRefConvertor::EntityRefToJSON(StrongRef<Entity>()), "{}");
+  for (const std::wstring& id : {L"(" + handle + L";)", L"(" + handle + L";-1)", std::wstring(L"(x;1)"), std::wstring(L"(0;1)")})
+    EXPECT_TRUE(EntityRefConvertor::StringToEntityRef(id).isNull());
+}
+}
+}
