@@ -93,7 +93,11 @@ void mergeByEntity(const std::vector<Bulletin*>& bulletins) {
       kept.insert(next);
       continue;
     }
-    if (first->action() <= Bulletin::eModify && next->action() == Bulletin::eModify) first->mergeBulletin(next);
+    if (next->action() == Bulletin::eModify) {
+      // Somebody has held the entity through a redo of its deletion, and uses it again.
+      if (first->action() == Bulletin::eDelete) first->action(Bulletin::eModify);
+      first->mergeBulletin(next);
+    }
     if (first->action() == Bulletin::eCreate && next->action() == Bulletin::eDelete) {
       first->action(Bulletin::eZombie);
       kept.erase(it);
