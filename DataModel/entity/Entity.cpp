@@ -317,15 +317,11 @@ void Entity::transactDelete() {
   EntityBulletin* const pFormerBulletin = m_pBulletin;
   const Bulletin::EAction formerAction = m_pBulletin ? m_pBulletin->action() : Bulletin::eModify;
   const bool isReplaying = pMgr && pMgr->isDoingUndoRedoOrAbort();
-  if (!isTransacting()) {
-    if (!isScheduledForDeletion()) preDeletion(DataChange::eTransacted);
-  } else if (isReplaying) {
+  if (isTransacting() && isReplaying) {
     // What this replay has scheduled, its bulletins can bring back. Anything else died with the member that owned it.
-    if (m_scheduledForDeletion != owningTransactor()->replay()) {
-      if (auto* const pStream = static_cast<EntityTxnStream*>(pMgr->txnState())) pStream->keepLostEntity(this);
-      if (!isScheduledForDeletion()) preDeletion(DataChange::eReplay);
-    }
-  } else {
+    auto* const pStream = static_cast<EntityTxnStream*>(pMgr->txnState());
+    if (pStream && m_scheduledForDeletion != owningTransactor()->replay()) pStream->keepLostEntity(this);
+  } else if (isTransacting()) {
     if (!m_pBulletin)
       makeBulletin(Bulletin::eDelete);
     else if (formerAction == Bulletin::eCreate)
@@ -333,8 +329,12 @@ void Entity::transactDelete() {
     else if (QV_CHECK(formerAction == Bulletin::eModify))
       m_pBulletin->action(Bulletin::eDelete);
     if (m_pBulletin) m_pBulletin->postCreate(this);
-    if (!isScheduledForDeletion()) preDeletion(DataChange::eTransacted);
   }
+  const DataChange::ETransact transact = isTransacting() && isReplaying ? DataChange::eReplay : DataChange::eTransacted;
+  if (isScheduledForDeletion())
+    endSubscriptions(transact);  // somebody may have held it since, and used it
+  else
+    preDeletion(transact);
 
   if (!QV_CHECK(unique())) {  // a hook has kept a reference: the entity lives on, and its last release comes here again
     if (m_pBulletin && !isReplaying) m_pBulletin->action(pFormerBulletin ? formerAction : Bulletin::eModify);
@@ -364,6 +364,12 @@ void Entity::firePreDeletion(DataChange::ETransact transact) {
     EntityEvent event(this, transact);
     source.firePreDelete(&event);
   }
+  endSubscriptions(transact);
+}
+
+void Entity::endSubscriptions(DataChange::ETransact transact) {
+  const Asset* const pAsset = asset();
+  const bool isLeaked = pAsset && pAsset->isLeaked();
   // Observers may subscribe others meanwhile, so the first one is looked for anew each time.
   while (m_pSubscribedObservers) {
     IEntityObserver* const pObserver = m_pSubscribedObservers->firstObserver();
@@ -372,44 +378,5 @@ void Entity::firePreDeletion(DataChange::ETransact transact) {
     if (!isLeaked) EntityObservers::tellPreDeletion(pObserver, this, transact);
   }
   if (m_pSubjects) m_pSubjects->removeAll();
-}
-
-// ---- named values ----
-
-NameValueMap* Entity::nameValuePair() const { return m_pRare ? m_pRare->nameValueMap.get() : nullptr; }
-
-NameValueMap& Entity::makeNameValuePair() {
-  std::unique_ptr<NameValueMap>& pMap = rare().nameValueMap;
-  if (!pMap) pMap = std::make_unique<NameValueMap>();
-  return *pMap;
-}
-
-void Entity::destroyNameValuePair() {
-  if (m_pRare) m_pRare->nameValueMap.reset();
-}
-
-bool Entity::_addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
-  const EntityChange change(this, DataChange::eNone);
-  return makeNameValuePair().addValue(name, pMetaType, pValue);
-}
-
-bool Entity::_addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector) {
-  const EntityChange change(this, DataChange::eNone);
-  return makeNameValuePair().addValue(name, pCollection, pElement, pVector);
-}
-
-void* Entity::_getValue(const std::string& name, MemberMetaType* pMetaType) const {
-  const NameValueMap* const pMap = nameValuePair();
-  return pMap ? pMap->getValue(name, pMetaType) : nullptr;
-}
-
-void Entity::_setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
-  const EntityChange change(this, DataChange::eNone);
-  makeNameValuePair().setValue(name, pMetaType, pValue);
-}
-
-bool Entity::deleteValue(const std::string& name) {
-  const EntityChange change(this, DataChange::eNone);
-  return makeNameValuePair().deleteValue(name);
 }
 }

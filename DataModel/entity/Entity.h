@@ -150,6 +150,7 @@ protected:
   void addSubscribedObserver(Entity* pObserver, int& position);
   EntityObservers* subscribedObservers();  // made when missing
 
+  // What the entity has been through, as bits in its named value "EntityGenesis".
   uint64 getEntityProgression() const;
   void setEntityProgression(uint64 bits);  // added to those it has
   void resetGenesis(uint64 value);
@@ -173,11 +174,11 @@ private:
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
   EntityBulletin* makeBulletin(int action, const DataChange::EChangeType& type = DataChange::eNone);
-  static StrongRef<Entity> transactCreate(EntityBulletin* pBulletin);
   bool canDelete() const;
   void transactDelete();
   void firePostCreation(DataChange::ETransact transact);
   void firePreDeletion(DataChange::ETransact transact);
+  void endSubscriptions(DataChange::ETransact transact);
   void nullSegment();
   void dropObservers(const char* function);
   Rare& rare();

@@ -1,6 +1,7 @@
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/entity/Impl/RecordStream.h"
@@ -215,24 +216,28 @@ void EntityObservers::clear(Entity* pEntity, bool keepNonTransacted) {
 void EntityObservers::save(IWriteStreamBase* pStream, const VisitorContext& context) const {
   QV_CHECK(context.isUndoRedoOrAbort());
   const Writer lock(m_lock);
-  if (m_observers.size() < longList) return saveObservers(m_observers, pStream, context);
+  if (m_observers.size() < longList) return saveObservers(pStream, context);
   if (!m_pRecord) {
     m_pRecord = std::make_unique<RecordStream>();
-    saveObservers(m_observers, m_pRecord.get(), context);
+    saveObservers(m_pRecord.get(), context);
   }
   pStream->write(m_pRecord->bytes(), m_pRecord->length());
 }
 
-void EntityObservers::saveObservers(const std::vector<IEntityObserver*>& observers, IWriteStreamBase* pStream,
-                                    const VisitorContext& context) {
-  pStream->write(static_cast<unsigned int>(observers.size()));
-  for (const IEntityObserver* const pObserver : observers) {
-    Entity* const pObservingEntity = asEntity(pObserver);
-    pStream->write(pObservingEntity != nullptr);
-    if (!pObservingEntity) continue;
-    const PassiveRef<Entity> reference(pObservingEntity);
+void EntityObservers::saveObservers(IWriteStreamBase* pStream, const VisitorContext& context) const {
+  const auto saveReference = [&](Segment* pSegment, uint64 id) {
+    const PassiveRef<Entity> reference(pSegment, id);
+    pStream->write(true);
     PassiveRefMetaType::get()->save(&reference, pStream, context);
+  };
+  pStream->write(static_cast<unsigned int>(m_observers.size() + m_expected.size()));
+  for (const IEntityObserver* const pObserver : m_observers) {
+    if (const Entity* const pObservingEntity = asEntity(pObserver))
+      saveReference(pObservingEntity->segment(), pObservingEntity->id());
+    else
+      pStream->write(false);
   }
+  for (const auto& [pSegment, id] : m_expected) saveReference(pSegment, id);
 }
 
 void EntityObservers::load(const IReadStreamBase* pStream, Entity* pEntity, const VisitorContext& context) {
@@ -240,6 +245,7 @@ void EntityObservers::load(const IReadStreamBase* pStream, Entity* pEntity, cons
   unsigned int count = 0;
   pStream->read(count);
   std::vector<IEntityObserver*> observers;
+  m_expected.clear();
   for (unsigned int i = 0; i < count; ++i) {
     bool isEntity = false;
     if (!pStream->read(isEntity)) break;
@@ -247,8 +253,25 @@ void EntityObservers::load(const IReadStreamBase* pStream, Entity* pEntity, cons
     if (isEntity) PassiveRefMetaType::get()->load(&reference, pStream, context);
     Entity* const pObservingEntity = reference.getTarget();
     void* const p = pObservingEntity ? pObservingEntity->queryInterface(IEntityObserver::interfaceId()) : nullptr;
+    if (isEntity && !pObservingEntity) m_expected.emplace_back(reference.getSegment(), reference.getEntityId());
     observers.push_back(static_cast<IEntityObserver*>(p));
   }
   replace(pEntity, observers);
+}
+
+void EntityObservers::expect(const Entity* pObserver) {
+  const Writer lock(m_lock);
+  m_pRecord.reset();
+  m_expected.emplace_back(pObserver->segment(), pObserver->id());
+}
+
+void EntityObservers::subscribeExpected(Entity* pEntity) {
+  for (const auto& [pSegment, id] : std::exchange(m_expected, {})) {
+    Entity* const pObserver = SegmentImpl::isLiveSegment(pSegment) ? pSegment->impl()->_entity(id) : nullptr;
+    if (pObserver)
+      pEntity->subscribe(static_cast<IEntityObserver*>(pObserver->queryInterface(IEntityObserver::interfaceId())));
+    else
+      m_expected.emplace_back(pSegment, id);
+  }
 }
 }

@@ -53,6 +53,11 @@ public:
   void clear(Entity* pEntity, bool keepNonTransacted);
   void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
   void load(const IReadStreamBase* pStream, Entity* pEntity, const VisitorContext& context);
+  // An observer that dies in a replay, without a record that it unsubscribes, is subscribed again when another replay
+  // brings it back.
+  void expect(const Entity* pObserver);
+  bool isExpecting() const { return !m_expected.empty(); }
+  void subscribeExpected(Entity* pEntity);
 
 private:
   using Handler = void (IEntityObserver::*)(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
@@ -61,12 +66,12 @@ private:
               DataChange* pDetails);
   static bool link(EntityObservers* pList, IEntityObserver* pObserver);  // false: it is subscribed already
   static bool unlink(EntityObservers* pList, IEntityObserver* pObserver);
-  static void saveObservers(const std::vector<IEntityObserver*>& observers, IWriteStreamBase* pStream,
-                            const VisitorContext& context);
+  void saveObservers(IWriteStreamBase* pStream, const VisitorContext& context) const;
   void replace(Entity* pEntity, const std::vector<IEntityObserver*>& entityObservers);
 
   mutable LockWord m_lock;
   std::vector<IEntityObserver*> m_observers;
+  std::vector<std::pair<Segment*, uint64>> m_expected;  // ids of observers; saved behind the others
   mutable std::unique_ptr<RecordStream> m_pRecord;  // of a long list, until it changes: each change of the entity saves it
   std::atomic<int> m_countNotifying = 0;
 };

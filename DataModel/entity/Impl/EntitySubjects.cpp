@@ -59,6 +59,13 @@ bool EntitySubjects::isObserving(const Entity* pSubject) const {
   return m_subjects.count(PassiveRef<Entity>(pSubject)) != 0;
 }
 
+std::vector<Entity*> EntitySubjects::subjects() const {
+  std::vector<Entity*> subjects;
+  for (const auto& [subject, index] : m_subjects)
+    if (Entity* const pSubject = subject.getTarget()) subjects.push_back(pSubject);
+  return subjects;
+}
+
 int EntitySubjects::position(Entity* pSubject) const {
   std::vector<IEntityObserver*> observers;
   if (pSubject) pSubject->entityObservers(observers);

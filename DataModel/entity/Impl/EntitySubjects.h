@@ -22,6 +22,7 @@ public:
   void removeAll();  // unsubscribes the observing entity from all of them
   bool isEmpty() const { return m_subjects.empty(); }
   bool isObserving(const Entity* pSubject) const;
+  std::vector<Entity*> subjects() const;  // those in memory
   void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
   void load(const IReadStreamBase* pStream, const VisitorContext& context);
   bool isRestorationPending() const { return m_bPending; }

@@ -6,6 +6,8 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/EntityObservers.h"
+#include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/entity/Impl/RecordStream.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -66,6 +68,7 @@ bool EntityTxnStream::load(Entity* pEntity, uint64 position) {
   m_bLoading = true;
   const bool isLoaded = m_pLoader->loadAnother(pEntity);
   m_bLoading = false;
+  noteExpecting(pEntity);
   if (isLoaded) return true;
   reportFailure(L"The state of an entity can't be restored: ", *m_pLoader);
   m_pLoader.reset();
@@ -101,6 +104,25 @@ void EntityTxnStream::keepLostEntity(Entity* pEntity) {
   if (position == noPosition) return;
   m_lostEntities[{pEntity->segment(), pEntity->id()}] = {position, pEntity->metaType()};
   m_lastLostPosition = position;
+  if (!pEntity->m_pSubjects) return;
+  for (Entity* const pSubject : pEntity->m_pSubjects->subjects()) {
+    pSubject->subscribedObservers()->expect(pEntity);
+    noteExpecting(pSubject);
+  }
+}
+
+void EntityTxnStream::noteExpecting(const Entity* pEntity) {
+  const EntityObservers* const pObservers = pEntity->m_pSubscribedObservers;
+  if (pObservers && pObservers->isExpecting()) m_expecting.insert({pEntity->segment(), pEntity->id()});
+}
+
+void EntityTxnStream::subscribeExpected() {
+  std::erase_if(m_expecting, [](const Key& key) {
+    Entity* const pEntity = SegmentImpl::isLiveSegment(key.pSegment) ? key.pSegment->impl()->_entity(key.id) : nullptr;
+    if (!pEntity || !pEntity->m_pSubscribedObservers) return true;
+    pEntity->m_pSubscribedObservers->subscribeExpected(pEntity);
+    return !pEntity->m_pSubscribedObservers->isExpecting();
+  });
 }
 
 Entity* EntityTxnStream::makeLostEntity(Segment* pSegment, uint64 id) {
@@ -134,6 +156,7 @@ void EntityTxnStream::markChanged(Asset* pAsset) {
 }
 
 void EntityTxnStream::finishReplay() {
+  if (!m_expecting.empty()) subscribeExpected();
   const std::vector<StrongRef<Entity>> entities = std::exchange(m_madeAgain, {});
   for (const StrongRef<Entity>& entity : entities) entity->postCreation(DataChange::eReplay);
   for (Asset* const pAsset : std::exchange(m_changedAssets, {})) pAsset->markSmudge();

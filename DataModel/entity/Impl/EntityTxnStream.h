@@ -5,6 +5,7 @@
 #include <string>
 #include <tbb/spin_mutex.h>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace Qv {
@@ -67,6 +68,8 @@ private:
   bool onRestore(Segment*, uint64) override { return false; }
   bool onRestore(Object* pObject, uint64 position) override;
   bool load(Entity* pEntity, uint64 position);
+  void noteExpecting(const Entity* pEntity);
+  void subscribeExpected();
 
   tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state
   uint64 m_end = 0;
@@ -79,6 +82,7 @@ private:
   uint64 m_lastLostPosition = 0;
   std::vector<std::pair<StrongRef<Entity>, uint64>> m_toLoad;
   std::vector<StrongRef<Entity>> m_madeAgain;
+  std::unordered_set<Key, Hash> m_expecting;  // entities with observers that were lost
   std::unordered_map<const EntityBulletin*, RootNames> m_rootNames;
   std::vector<Asset*> m_changedAssets;
 };
