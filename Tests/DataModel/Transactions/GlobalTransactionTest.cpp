@@ -3,6 +3,7 @@
 #include <random>
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "Tests/DataModel/Transactions/Cells.h"
+#include "Tests/Seeds.h"
 
 namespace Qv {
 namespace {
@@ -131,7 +132,7 @@ private:
 
 TEST(GlobalTransactionTest, RandomHistories) {
   const int transactions = Transaction::getObjectCount(), globals = GlobalTransaction::getObjectCount();
-  for (unsigned seed = 0; seed < 200 && !HasFailure(); ++seed) {
+  for (unsigned seed = 0; seed < seeds(200) && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Documents documents(seed);
     for (int i = 0; i < 100 && !HasFailure(); ++i) documents.step();

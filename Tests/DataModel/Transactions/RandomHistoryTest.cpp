@@ -4,6 +4,7 @@
 #include <random>
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Tests/DataModel/Transactions/Cells.h"
+#include "Tests/Seeds.h"
 
 namespace Qv {
 namespace {
@@ -109,7 +110,7 @@ private:
 void runHistories(bool asEntities) {
   TransactionMgrImpl::setBulletinCompressionEnabled(asEntities);
   const int bulletins = Bulletin::getObjectCount(), transactions = Transaction::getObjectCount();
-  for (unsigned seed = 0; seed < 500 && !testing::Test::HasFailure(); ++seed) {
+  for (unsigned seed = 0; seed < seeds(500) && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     History history(seed, asEntities);
     for (int i = 0; i < 100 && !testing::Test::HasFailure(); ++i) history.step();

@@ -167,6 +167,13 @@ TEST_F(ChangeTest, NamedValuesBelongToTheEntity) {
   EXPECT_EQ(width, 3);
   EXPECT_TRUE(node->deleteValue("width"));
   EXPECT_FALSE(node->deleteValue("width"));
+
+  EXPECT_EQ(node->getEntityProgression(), 0u);
+  node->setEntityProgression(2);
+  node->setEntityProgression(5);
+  EXPECT_EQ(*node->getValue<uint64>("EntityGenesis"), 7u);
+  node->resetGenesis(1);
+  EXPECT_EQ(node->getEntityProgression(), 1u);
 }
 }
 }

@@ -4,9 +4,11 @@
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/DataModel/entity/Node.h"
+#include "Tests/Seeds.h"
 #include <gtest/gtest.h>
 #include <optional>
 #include <random>
@@ -23,12 +25,15 @@ public:
 
   void step() {
     Level& level = m_levels.back();
-    switch (next(16)) {
+    const bool isOpen = m_levels.size() > 1;
+    switch (next(18)) {
       case 0: return m_levels.size() < 5 ? start() : void();
-      case 1: return m_levels.size() > 1 ? commit() : void();
-      case 2: return m_levels.size() > 1 ? abort() : void();
+      case 1: return isOpen ? commit(/*handOver*/ false) : void();
+      case 2: return isOpen ? abort(/*handOver*/ false) : void();
       case 3: return level.done.empty() ? void() : undo(1 + next(level.done.size()));
       case 4: return level.undone.empty() ? void() : redo(1 + next(level.undone.size()));
+      case 5: return m_levels.size() > 2 ? restart() : void();
+      case 6: return !isOpen ? void() : next(2) ? commit(/*handOver*/ true) : abort(/*handOver*/ true);
       default: edit();
     }
   }
@@ -46,22 +51,38 @@ private:
 
   std::size_t next(std::size_t below) { return m_random() % below; }
 
-  // The roots by name, with all that they own. An entity is printed once.
+  // The roots by name, with all that they own, its observers and named value. An entity is printed once.
   std::string dump() const {
     std::string text;
     std::vector<std::string> names;
     std::set<uint64> seen;
+    std::vector<StrongRef<Watcher>> nodes;
     m_segment->rootEntityIds(names);
     for (const std::string& name : names) {
       text += name + "=";
-      for (StrongRef<Node> node = m_segment->rootEntity(name); node; node = node->child()) {
+      for (StrongRef<Watcher> node = m_segment->rootEntity(name); node; node = node->child()) {
         text += std::to_string(node->id());
         if (!seen.insert(node->id()).second) break;
-        text += ToHString(node->name()) + "," + std::to_string(node->number()) + ">";
+        nodes.push_back(node);
+        text += ToHString(node->name()) + "," + std::to_string(node->number());
+        if (const int* const pValue = node->getValue<int>("value")) text += "," + std::to_string(*pValue);
+        text += ">";
       }
       text += " ";
     }
+    for (const StrongRef<Watcher>& node : nodes) text += observers(node, seen);
     return text;
+  }
+  // Only those that are owned: others live and die as their holders like.
+  static std::string observers(const StrongRef<Watcher>& node, const std::set<uint64>& owned) {
+    std::vector<IEntityObserver*> observers;
+    std::set<uint64> ids;
+    node->entityObservers(observers);
+    for (IEntityObserver* const pObserver : observers) ids.insert(static_cast<Watcher*>(pObserver)->id());
+    std::string text;
+    for (const uint64 id : ids)
+      if (owned.count(id)) text += " " + std::to_string(id);
+    return text.empty() ? text : text + ":" + std::to_string(node->id());
   }
 
   void edit() {
@@ -69,26 +90,35 @@ private:
     m_segment->rootEntityIds(names);
     const std::string newName(1, static_cast<char>('a' + next(8)));
     const bool isFree = std::find(names.begin(), names.end(), newName) == names.end();
-    StrongRef<Node> node = pick(names);
-    switch (next(9)) {
-      case 0: m_held.push_back(Node::make(m_segment, std::to_wstring(++m_value))); break;
-      case 1: if (isFree) m_segment->addRoot(Node::make(m_segment, L"r"), newName); break;
+    StrongRef<Watcher> node = pick(names);
+    switch (next(12)) {
+      case 0: m_held.push_back(Watcher::make(m_segment, std::to_wstring(++m_value))); break;
+      case 1: if (isFree) m_segment->addRoot(Watcher::make(m_segment, L"r"), newName); break;
       case 2: if (isFree && node) m_segment->addRoot(node, newName); break;
       case 3: if (!names.empty()) m_segment->removeRoot(names[next(names.size())]); break;
-      case 4: if (const StrongRef<Node> child = pick(names); node && !owns(child, node)) node->child(child); break;
-      case 5: if (node) node->child(Node::make(m_segment, L"c")); break;
+      case 4: if (const StrongRef<Watcher> child = pick(names); node && !owns(child, node)) node->child(child); break;
+      case 5: if (node) node->child(Watcher::make(m_segment, L"c")); break;
       case 6: if (node) m_held.push_back(node); break;
       case 7: if (!m_held.empty()) m_held.erase(m_held.begin() + next(m_held.size())); break;
+      case 8: if (node) next(3) ? node->setValue("value", new int(++m_value)) : void(node->deleteValue("value")); break;
+      case 9: watch(node, pick(names)); break;
       default: if (node) node->number(++m_value);
     }
   }
-  static bool owns(StrongRef<Node> owner, const StrongRef<Node>& node) {  // owners in a circle never die
+  static void watch(const StrongRef<Watcher>& node, const StrongRef<Watcher>& observer) {
+    if (!node || !observer || node == observer) return;
+    if (observer->isObserving(node.target()))
+      node->unsubscribe(observer.target());
+    else
+      node->subscribe(observer.target());
+  }
+  static bool owns(StrongRef<Watcher> owner, const StrongRef<Watcher>& node) {  // owners in a circle never die
     while (owner && owner != node) owner = owner->child();
     return owner.isNotNull();
   }
   // A root, one of those below it, or one that is held.
-  StrongRef<Node> pick(const std::vector<std::string>& names) {
-    StrongRef<Node> node;
+  StrongRef<Watcher> pick(const std::vector<std::string>& names) {
+    StrongRef<Watcher> node;
     if (!m_held.empty() && next(3) == 0) node = m_held[next(m_held.size())];
     if (!node && !names.empty()) node = m_segment->rootEntity(names[next(names.size())]);
     while (node && node->child() && next(2)) node = node->child();
@@ -99,21 +129,43 @@ private:
     m_levels.push_back({dump(), {}, {}, {}});
     m_mgr->start(L"", L"", Change::eIdentified, L"", L"");
   }
-  void commit() {
+  void restart() {
+    m_mgr->abortAndRestart();
+    m_levels.back() = {m_levels.back().before, {}, {}, {}};
+    EXPECT_EQ(m_levels.back().before, dump()) << "restart";
+  }
+  void commit(bool handOver) {
     const std::string state = dump();
     Transaction* const pTransaction = m_mgr->currentTransaction();
-    m_mgr->commit(false);
+    const bool isReplaced = handOver && leavesItsChildren(pTransaction);
+    m_mgr->commit(handOver);
     EXPECT_EQ(state, dump()) << "commit";
-    const std::string before = m_levels.back().before;
-    m_levels.pop_back();
-    m_levels.back().done.push_back({pTransaction, before, {}});
-    m_levels.back().undone.clear();
-    m_levels.back().settled.reset();
+    leave(isReplaced, {pTransaction, m_levels.back().before, {}});
   }
-  void abort() {
-    m_mgr->abort(false);
-    EXPECT_EQ(m_levels.back().before, dump()) << "abort";
+  void abort(bool handOver) {
+    const std::string state = dump();
+    const bool isReplaced = handOver && leavesItsChildren(m_mgr->currentTransaction());
+    m_mgr->abort(handOver);
+    EXPECT_EQ(isReplaced ? state : m_levels.back().before, dump()) << "abort";
+    if (isReplaced)
+      leave(isReplaced, {});
+    else
+      m_levels.pop_back();
+  }
+  bool leavesItsChildren(const Transaction* pTransaction) const {
+    const auto isBulletin = [](const Change& change) { return change.bulletin(); };
+    return m_levels.size() == 2 && std::ranges::none_of(pTransaction->doneChanges(), isBulletin);
+  }
+  void leave(bool isReplaced, const Step& step) {
+    const Level ended = std::move(m_levels.back());
     m_levels.pop_back();
+    Level& level = m_levels.back();
+    if (isReplaced)
+      level.done.insert(level.done.end(), ended.done.begin(), ended.done.end());
+    else
+      level.done.push_back(step);
+    level.undone.clear();
+    level.settled.reset();
   }
   void undo(std::size_t steps) {
     Level& level = m_levels.back();
@@ -142,7 +194,7 @@ private:
   std::mt19937 m_random;
   Segment* const m_segment;
   TransactionMgr* const m_mgr;
-  std::vector<StrongRef<Node>> m_held;
+  std::vector<StrongRef<Watcher>> m_held;
   std::vector<Level> m_levels;
   int m_value = 0;
 };
@@ -152,7 +204,7 @@ class EntityHistory : public DocumentsTest {};
 
 TEST_F(EntityHistory, EveryStateComesBack) {
   const int bulletins = Bulletin::getObjectCount();
-  for (unsigned seed = 0; seed < 300 && !HasFailure(); ++seed) {
+  for (unsigned seed = 0; seed < seeds(300) && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Document* const pDocument = createDocument();
     {

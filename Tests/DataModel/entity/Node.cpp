@@ -9,4 +9,8 @@ void Node::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
   pSet->addNewMember("size", &m_size);
   pSet->addNewMember("child", &m_child);
 }
+
+QV_IMPLEMENT_INTERFACE(Watcher, "EntityTests::Watcher", Node, IEntityObserver)
+QV_IMPLEMENT_ENTITY_CLASS(Watcher, Node, "", "EntityTests.Watcher", 0)
+void Watcher::initializeMemberSet(std::uint32_t, MemberSet*) {}
 }

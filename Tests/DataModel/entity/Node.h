@@ -1,5 +1,5 @@
 #pragma once
-// The entity class of these tests.
+// The entity classes of these tests.
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/EntityChange.h"
@@ -32,6 +32,9 @@ public:
     const EntityChange change(this);
     m_child = child;
   }
+  using Entity::getEntityProgression;
+  using Entity::resetGenesis;
+  using Entity::setEntityProgression;
   using Entity::subscribe;
 
 protected:
@@ -43,5 +46,28 @@ private:
   int64 m_number = 0;
   double m_size = 1.5;
   StrongRef<Node> m_child;
+};
+
+// An entity that observes others.
+class Watcher : public Node, public IEntityObserver {
+  QV_ENTITY_CLASS(Watcher)
+
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  static StrongRefCreator<Watcher> make(Segment* pSegment, const std::wstring& name = {}) {
+    Watcher* const pWatcher = new Watcher(pSegment, name);
+    pWatcher->postCreation(DataChange::eTransacted);
+    return StrongRefCreator<Watcher>(pWatcher);
+  }
+  Watcher(Segment* pSegment, uint64 id) : Node(pSegment, id) { initializeMemberSetIfNeeded(); }
+  int heard = 0;
+
+protected:
+  Watcher(Segment* pSegment, const std::wstring& name) : Node(pSegment, name) { initializeMemberSetIfNeeded(); }
+  void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
+                                  DataChange*) override {
+    ++heard;
+  }
 };
 }

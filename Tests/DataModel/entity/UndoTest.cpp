@@ -9,32 +9,6 @@
 
 namespace Qv::EntityTests {
 namespace {
-// An entity that observes others.
-class Watcher : public Node, public IEntityObserver {
-  QV_ENTITY_CLASS(Watcher)
-
-public:
-  QV_INTERFACE_STATICS
-  QV_INTERFACE_VIRTUALS
-  static StrongRefCreator<Watcher> make(Segment* pSegment) {
-    Watcher* const pWatcher = new Watcher(pSegment);
-    pWatcher->postCreation(DataChange::eTransacted);
-    return StrongRefCreator<Watcher>(pWatcher);
-  }
-  Watcher(Segment* pSegment, uint64 id) : Node(pSegment, id) { initializeMemberSetIfNeeded(); }
-  int heard = 0;
-
-protected:
-  explicit Watcher(Segment* pSegment) : Node(pSegment, L"watcher") { initializeMemberSetIfNeeded(); }
-  void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
-                                  DataChange*) override {
-    ++heard;
-  }
-};
-QV_IMPLEMENT_INTERFACE(Watcher, "EntityTests::Watcher", Node, IEntityObserver)
-QV_IMPLEMENT_ENTITY_CLASS(Watcher, Node, "", "EntityTests.Watcher", 0)
-void Watcher::initializeMemberSet(std::uint32_t, MemberSet*) {}
-
 class Listener : public INonTxdEntityObserver {
 public:
   std::vector<int> transacts;
