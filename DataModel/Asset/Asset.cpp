@@ -23,8 +23,9 @@ boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
 
 // Visible and hidden assets share the folders of the package, which go by their names.
 std::wstring newName(const Document* document, const std::wstring& name, bool hidden) {
-  QV_CHECK(!(hidden ? document->hiddenAsset(name) : document->asset(name)));
-  return document->uniqueAssetName(name);
+  const std::wstring unique = document->uniqueAssetName(name);
+  QV_CHECK(unique == name || !(hidden ? document->hiddenAsset(name) : document->asset(name)));
+  return unique;
 }
 }
 
@@ -35,7 +36,7 @@ int Asset::getObjectCount() { return s_nObjectCount; }
 
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
-  if (!mayEdit(document)) return nullptr;
+  if (!QV_CHECK(type) || !mayEdit(document)) return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
                                  /*hidden*/ false, generator, std::move(subType));
   asset->impl()->postCreate();
@@ -44,7 +45,7 @@ Asset* Asset::create(Document* document, const std::wstring& name, const AssetTy
 
 Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
                            DataModelUuidGenerator* generator) {
-  if (!QV_CHECK(parent) || !mayEdit(document)) return nullptr;
+  if (!QV_CHECK(parent && type) || !mayEdit(document)) return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);

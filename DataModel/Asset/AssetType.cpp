@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Document/DocumentType.h"
+#include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
@@ -210,13 +211,25 @@ AssetTypeMgr* AssetTypeMgr::get() {
   return &mgr;
 }
 
+AssetType* AssetTypeMgr::assetType(unsigned index) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_types[index];
+}
+
+unsigned AssetTypeMgr::assetTypes() const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return static_cast<unsigned>(m_types.size());
+}
+
 AssetType* AssetTypeMgr::assetType(const std::string& identifier) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   for (AssetType* const type : m_types)
     if (type->identifier() == identifier) return type;
   return nullptr;
 }
 
 AssetType* AssetTypeMgr::bestAssetType(const std::string& startOfIdentifier) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   AssetType* best = nullptr;
   for (AssetType* const type : m_types) {
     if (!startsWithIgnoreCase(type->identifier(), startOfIdentifier)) continue;
@@ -227,15 +240,21 @@ AssetType* AssetTypeMgr::bestAssetType(const std::string& startOfIdentifier) con
 }
 
 void AssetTypeMgr::registerType(AssetType* type) {
-  m_types.push_back(type);
+  {
+    ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+    m_types.push_back(type);
+  }
   if (type->isBuiltIn()) return;
   AssetTypeEvent event(type, Event::eAfter);
   AssetEventSource::get()->fireAssetTypeRegistered(&event);
 }
 
 void AssetTypeMgr::unregisterType(AssetType* type) {
-  const auto found = std::find(m_types.begin(), m_types.end(), type);
-  if (found != m_types.end()) m_types.erase(found);
+  {
+    ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+    const auto found = std::find(m_types.begin(), m_types.end(), type);
+    if (found != m_types.end()) m_types.erase(found);
+  }
   if (type->isBuiltIn()) return;
   AssetTypeEvent event(type, Event::eAfter);
   AssetEventSource::get()->fireAssetTypeUnregistered(&event);

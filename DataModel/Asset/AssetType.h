@@ -2,6 +2,7 @@
 // A kind of asset. The application and its add-ins make the types; each outlives every asset of its kind.
 #include "DataModel/Migration/MigrationInfo.h"
 #include "DataModel/Segment/SegmentType.h"
+#include "Platform/Objects/Locks.h"
 #include "Platform/Objects/SerializableObject.h"
 
 #include <cstdint>
@@ -93,12 +94,12 @@ private:
   std::vector<SegmentType::EVelkornType> m_segmentTypesInOrder;
 };
 
-class AssetTypeMgr {
+class AssetTypeMgr {  // documents that open in parallel ask it, and may make a built-in type
 public:
   static AssetTypeMgr* get();
   AssetType* assetType(const std::string& identifier) const;
-  AssetType* assetType(unsigned index) const { return m_types[index]; }
-  unsigned assetTypes() const { return static_cast<unsigned>(m_types.size()); }
+  AssetType* assetType(unsigned index) const;
+  unsigned assetTypes() const;
   AssetType* bestAssetType(const std::string& startOfIdentifier) const;  // null when several begin so
 
 private:
@@ -107,6 +108,7 @@ private:
   void registerType(AssetType*);
   void unregisterType(AssetType*);
 
+  mutable LockWord m_lock;
   std::vector<AssetType*> m_types;
 };
 

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/AssetVelkorn.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -125,7 +126,7 @@ bool AssetUtil::isValidAsset(const Asset* asset, bool inUseOnly) {
          !(inUseOnly && (asset->undone() || asset->isMarkedForDelete()));
 }
 
-Asset* AssetUtil::sourceAsset(const Asset* asset) { return asset->impl()->sourceAsset(); }
+Asset* AssetUtil::sourceAsset(const Asset* asset) { return AssetVelkorn::sourceAsset(asset); }
 
 std::vector<Asset*> AssetUtil::assetsInMemoryWithGuid(const boost::uuids::uuid& guid, bool inUseOnly) {
   std::vector<Asset*> assets;

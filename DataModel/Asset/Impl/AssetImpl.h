@@ -105,6 +105,7 @@ public:
   void renumberSegmentFolders();                       // before the asset is written
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
+  bool lacksSegments() const;  // also after a load of some of them
   bool isLoadingCopiedAsset() const { return m_bLoadingCopiedAsset; }
   void isLoadingCopiedAsset(bool loading) { m_bLoadingCopiedAsset = loading; }
   Asset* sourceAsset() const { return m_pSourceAsset; }

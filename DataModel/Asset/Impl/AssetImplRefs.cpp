@@ -175,7 +175,7 @@ void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAu
   std::vector<Asset*> all;
   collectRefdAssets(all, skipAuxiliary);
   for (Asset* const asset : all)
-    if (!asset->segmentsLoaded() && std::find(assets.begin(), assets.end(), asset) == assets.end())
+    if (asset->impl()->lacksSegments() && std::find(assets.begin(), assets.end(), asset) == assets.end())
       assets.push_back(asset);
 }
 

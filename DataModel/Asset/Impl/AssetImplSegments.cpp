@@ -71,6 +71,11 @@ unsigned AssetImpl::nextAvailableSegmentId(bool increment) {
   return increment ? m_nextAvailableSegmentId++ : m_nextAvailableSegmentId;
 }
 
+bool AssetImpl::lacksSegments() const {
+  return !m_bSegmentsLoaded ||
+         std::any_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return !s->isBulkLoaded(); });
+}
+
 ZipFolder* AssetImpl::segmentFolder(const std::wstring& name) {
   ZipFolder* const assetFolder = this->assetFolder(/*create*/ true);
   if (!QV_CHECK(assetFolder)) return nullptr;
