@@ -17,6 +17,7 @@ struct Load {
     registerAsset();
     registerDocument();
     registerBlob();
+    registerOffline();
   }
 } const load;
 }

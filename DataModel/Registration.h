@@ -15,4 +15,5 @@ void registerCloning();
 void registerAsset();
 void registerDocument();
 void registerBlob();
+void registerOffline();
 }

@@ -1,7 +1,9 @@
 #include "Host/Application.h"
 
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Offline/OfflineFileCache.h"
 #include "Host/DocumentCommands.h"
+#include "Host/OfflineCache.h"
 #include "Host/SampleFiles.h"
 #include "Host/Types.h"
 #include "Platform/Base/Text.h"
@@ -60,6 +62,7 @@ protected:
 void startApplication() {
   registerTypes();
   registerDocumentCommands();
+  registerOfflineCache();
   // Groups of our own, and groups of the library that it leaves without a description.
   static const TextCommandSubjectArea groups[] = {
       {L"ActiveComponentData", L"References from the current document to others", true},
@@ -77,5 +80,8 @@ void startApplication() {
   TestSampleFile::maker(makeSampleFile);
 }
 
-void endApplication() { DocumentMgr::get()->impl()->closeAll(); }
+void endApplication() {
+  DocumentMgr::get()->impl()->closeAll();
+  OfflineFileCache::get()->shutdown();
+}
 }

@@ -1,0 +1,88 @@
+#pragma once
+// Whether the data model works online, and what a user's session must know after a restart without a connection.
+#include "Platform/Events/OnlineStatus.h"
+
+#include <boost/filesystem/path.hpp>
+#include <memory>
+#include <mutex>
+
+namespace Qv {
+class Status;
+class XMLDocument;
+
+class IOfflineFileStatus {  // the newest object registers itself
+public:
+  enum EOfflineStatus : std::uint32_t { eUnknown, eOffline, eOnline };
+  static IOfflineFileStatus* instance();  // null without one
+  virtual EOfflineStatus offlineStatus() const = 0;
+
+protected:
+  IOfflineFileStatus();
+  IOfflineFileStatus(const IOfflineFileStatus&) = delete;
+  IOfflineFileStatus& operator=(const IOfflineFileStatus&) = delete;
+  virtual ~IOfflineFileStatus();
+};
+
+// The application derives its cache and makes one object. What it is told reaches its two files with the next change
+// of the status, on request, and at the shutdown.
+class OfflineFileCache : public CloudStatusEventSite, public IOfflineFileStatus {
+public:
+  using path = boost::filesystem::path;
+  static OfflineFileCache* get();  // null without one
+  static bool appStartedForTests();
+
+  EOfflineStatus offlineStatus() const override { return m_status; }
+  void offlineStatus(EOfflineStatus status) { m_status = status; }
+  virtual bool goOffline(const OnlineStatusController::ReasonInfo&, const OnlineStatusController::ResultInfo&);
+  virtual bool goOnline(const OnlineStatusController::ReasonInfo&);
+
+  path cacheDirectory() const;
+  void cacheDirectory(const path&);
+  bool hasAPersonalSite() const { return m_bPersonalSite; }
+  void hasAPersonalSite(bool has) { setFlag(m_bPersonalSite, L"HasAPersonalSite", has); }
+  bool hasTeamHub() const { return m_bTeamHub; }
+  void hasTeamHub(bool has) { setFlag(m_bTeamHub, L"HasATeamHub", has); }
+  bool isOrvidaInsider() const { return m_bInsider; }
+  void setIsOrvidaInsider(bool is) { setFlag(m_bInsider, L"IsOrvidaInsider", is); }
+  std::wstring getFeatureFlagJson() const;
+  void setFeatureFlagJson(const std::wstring&);  // saved at once; an empty text changes nothing
+  virtual bool isProductRelease() const { return false; }
+
+  path xmlDocumentPath() const;
+  void reinitOfflineCache();  // after another user has signed in
+  void saveCurrentOfflineCache();
+  void shutdown();
+  std::wstring toString() const;
+
+protected:
+  OfflineFileCache();
+  ~OfflineFileCache() override;
+  virtual void onWentOnline() = 0;
+  bool canGoOffline(const OnlineStatusController::ResultInfo&) const { return m_status != eOffline; }
+  void initFromXMLCache();
+  bool _removeOfflineFile(const path&);  // with what lies beside it; false: the file itself is still there
+
+private:
+  struct File {
+    bool open(const path& folder, const wchar_t* rootName);  // false: it is new
+    bool save(Status&) const;                                // true also when there is nothing to save
+    bool hasRoot() const;
+    std::unique_ptr<XMLDocument> document;
+    path place;
+  };
+
+  bool _goOnline(const OnlineStatusController::ReasonInfo&);
+  void readProjectList();
+  void setFlag(std::atomic<bool>& flag, const wchar_t* attribute, bool newValue);
+
+  std::atomic<EOfflineStatus> m_status = eUnknown;
+  std::atomic<bool> m_bPersonalSite = false;
+  std::atomic<bool> m_bTeamHub = false;
+  std::atomic<bool> m_bInsider = false;
+  mutable std::mutex m_mutex;  // guards what follows
+  path m_cacheDirectory;
+  std::string m_flags;  // as stored
+  File m_projectList;
+  File m_information;
+};
+}

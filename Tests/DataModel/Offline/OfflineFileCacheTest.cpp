@@ -1,0 +1,88 @@
+#include "DataModel/Offline/OfflineFileCache.h"
+#include "DataModel/Offline/OnlineStatusControllerBaseImpl.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Events/Options.h"
+#include "Tests/Alerts.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <set>
+
+namespace Qv {
+namespace {
+class Cache : public OfflineFileCache {
+public:
+  using OfflineFileCache::_removeOfflineFile;
+  void onWentOnline() override { ++timesOnline; }
+  int timesOnline = 0;
+};
+
+class OfflineFileCacheTest : public testing::Test {
+protected:
+  OfflineFileCacheTest() {
+    PathInfo::root(m_folder.path().string());
+    OptionMgr::get()->userFolderId(L"ada");
+  }
+  ~OfflineFileCacheTest() override {
+    OptionMgr::get()->userFolderId(L"");
+    PathInfo::root({});
+  }
+  const TemporaryFolder m_folder;
+  const OnlineStatusControllerBaseImpl m_controller;
+};
+}
+
+TEST_F(OfflineFileCacheTest, FactsOutlastARestart) {
+  {
+    Cache cache;
+    cache.cacheDirectory(L"/cache/Zoë");
+    cache.hasTeamHub(true);
+    cache.setFeatureFlagJson(L"{\"flag\":\"é\"}");
+    cache.setFeatureFlagJson(L"");
+    cache.shutdown();
+  }
+  EXPECT_EQ(OfflineFileCache::get(), nullptr);
+  const Cache cache;
+  EXPECT_EQ(cache.cacheDirectory(), L"/cache/Zoë");
+  EXPECT_TRUE(cache.hasTeamHub());
+  EXPECT_FALSE(cache.hasAPersonalSite());
+  EXPECT_EQ(cache.getFeatureFlagJson(), L"{\"flag\":\"é\"}");
+}
+
+TEST_F(OfflineFileCacheTest, TheControllerFollowsTheCache) {
+  struct Receiver : OnlineStatusEventSite {
+    Receiver() { OnlineStatusEventSource::get()->subscribe(this); }
+    ~Receiver() override { OnlineStatusEventSource::get()->unsubscribe(this); }
+    void onlineStatusChanged(OnlineStatusChangeEvent* event) override {
+      text += std::to_string(event->previous()) + ">" + std::to_string(event->current()) + " ";
+    }
+    std::string text;
+  } receiver;
+  OnlineStatusController* const controller = OnlineStatusController::get();
+  EXPECT_EQ(controller->currentState(), OnlineStatusController::eUnknown);
+  EXPECT_FALSE(controller->goOnline({}).success);  // there is no cache
+  Cache cache;
+  EXPECT_TRUE(controller->goOffline({}, {}).success);
+  EXPECT_EQ(controller->currentState(), OnlineStatusController::eOffline);
+  bool isOnline = false;
+  for (int i = 0; i < 2; ++i) controller->goOnline({}, [&](const auto& result) { isOnline = result.success; });
+  EXPECT_TRUE(isOnline);
+  EXPECT_EQ(receiver.text, "0>1 1>2 ");
+  EXPECT_EQ(cache.timesOnline, 1);
+}
+
+TEST_F(OfflineFileCacheTest, RemovesFilesWithTheirCompanions) {
+  Cache cache;
+  const std::filesystem::path folder = PathInfo::cloudCacheDirectory().string();
+  std::filesystem::create_directories(folder / "a.Blobs");
+  for (const char* const name : {"a.ovx", "a.ovx._xx", "a.png", "a.Blobs/blob", "b.ovx"})
+    std::ofstream(folder / name) << name;
+  EXPECT_TRUE(cache._removeOfflineFile((folder / "a.ovx").string()));
+  EXPECT_FALSE(cache._removeOfflineFile((folder / "a.ovx").string()));
+  std::set<std::string> left;
+  for (const auto& entry : std::filesystem::directory_iterator(folder)) left.insert(entry.path().filename().string());
+  EXPECT_EQ(left, (std::set<std::string>{"OfflineCache.xml", "b.ovx"}));
+}
+}
