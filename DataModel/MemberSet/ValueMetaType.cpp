@@ -128,10 +128,10 @@ void ValueMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorCon
 // Loading and saving
 
 bool ValueMetaType::isPlain() const {
-  if (visitsItself()) return false;
   const MemberSet* pSet = m_pMemberSet.get();
   while (pSet && pSet->isReady() && pSet->isPlain()) pSet = pSet->base();
-  return !pSet;
+  if (pSet) return false;  // perhaps another thread is still filling it and setting the callback
+  return !visitsItself();
 }
 
 std::uint32_t ValueMetaType::storedVersion(void* p, const VisitorContext& context) {

@@ -184,7 +184,12 @@ void SegmentDataLoader::processCallbacks(Status& status) {
   }
 }
 
+// A subscription changes two entities, so all are restored before the threads begin.
 void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const {
+  const bool areRestored = guarded(status, L"Got an unknown exception when restoring subscriptions.", [&] {
+    for (const StrongRef<Entity>& entity : entities) EntityMetaType::restoreSubscriptions(entity.target());
+  });
+  if (!areRestored) return;
   if (!m_bMultiThreaded) {
     for (auto i = entities.begin(); i != entities.end() && !status.isError(); ++i) postLoad(i->target(), status);
     return;

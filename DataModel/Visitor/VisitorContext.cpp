@@ -8,15 +8,12 @@
 namespace Qv {
 VisitorContext::VisitorContext() = default;
 
+// What changes during a walk isn't touched: the other visitor is walking.
 VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
     : m_bFollowStrongRefs(other.m_bFollowStrongRefs),
       m_bFollowPassiveRefs(other.m_bFollowPassiveRefs),
       m_pSegment(other.m_pSegment),
       m_bWasCreatedBySplit(true),
-      m_bVisitingNameValuePair(other.m_bVisitingNameValuePair),
-      m_visitingSetOrMapMetaType(other.m_visitingSetOrMapMetaType),
-      m_bVisitingEntitySubjects(other.m_bVisitingEntitySubjects),
-      m_visitingEntitySubjectsIndex(other.m_visitingEntitySubjectsIndex),
       m_bIsUndoRedoOrAbort(other.m_bIsUndoRedoOrAbort),
       m_bIsCloning(other.m_bIsCloning),
       m_bIsCopyingAssetToDisk(other.m_bIsCopyingAssetToDisk),

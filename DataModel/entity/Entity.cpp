@@ -228,6 +228,11 @@ void Entity::firePostCreation(DataChange::ETransact transact) {
   source.firePostCreate(&event);
 }
 
+// The hooks after a load change their entities on several threads at once, and an observer may watch many of them.
+bool Entity::isHeardByObservers() const {
+  return m_pSubscribedObservers && !m_pSegment->impl()->segmentDataLoader();
+}
+
 void Entity::preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
   onPreChange(transact, type, pDetails);
 }
@@ -242,7 +247,7 @@ void Entity::onPreChange(DataChange::ETransact transact, const DataChange::EChan
     source.firePreChange(&event);
   }
   IIdleHandler::tick();
-  if (m_pSubscribedObservers) m_pSubscribedObservers->notifyPreChange(this, transact, type, pDetails);
+  if (isHeardByObservers()) m_pSubscribedObservers->notifyPreChange(this, transact, type, pDetails);
 }
 
 void Entity::postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
@@ -255,7 +260,7 @@ void Entity::onPostChange(DataChange::ETransact transact, const DataChange::ECha
     EntityChangeEvent event(StrongRef<Entity>(this), transact, type, pDetails);
     source.firePostChange(&event);
   }
-  if (m_pSubscribedObservers) m_pSubscribedObservers->notifyPostChange(this, transact, type, pDetails);
+  if (isHeardByObservers()) m_pSubscribedObservers->notifyPostChange(this, transact, type, pDetails);
 }
 
 void Entity::postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type,

@@ -173,6 +173,7 @@ private:
 
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
+  bool isHeardByObservers() const;
   EntityBulletin* makeBulletin(int action, const DataChange::EChangeType& type = DataChange::eNone);
   bool canDelete() const;
   void transactDelete();

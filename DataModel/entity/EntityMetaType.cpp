@@ -184,9 +184,13 @@ void EntityMetaType::preSaveSegment(Entity* pEntity) {
     if (pType->m_pCallback) pType->m_pCallback->preSegmentSave(pEntity);
 }
 
-void EntityMetaType::postLoadSegment(Entity* pEntity) {
+void EntityMetaType::restoreSubscriptions(Entity* pEntity) {
   EntitySubjects* const pSubjects = pEntity->m_pSubjects;
   if (pSubjects && pSubjects->isRestorationPending()) pSubjects->restoreSubscriptions();
+}
+
+void EntityMetaType::postLoadSegment(Entity* pEntity) {
+  restoreSubscriptions(pEntity);
   for (EntityMetaType* pType = this; pType; pType = pType->baseType())
     if (pType->m_pCallback) pType->m_pCallback->postSegmentLoad(pEntity);
 }
