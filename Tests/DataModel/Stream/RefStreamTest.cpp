@@ -5,6 +5,7 @@
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/SegmentSnapshot.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
@@ -40,12 +41,13 @@ public:
   std::pair<Passive, Strong> pair;
   std::map<int, Passive> map;
   std::set<Strong> set;
+  StrongRef<Node> node;
 };
 QV_IMPLEMENT_ENTITY_CLASS(Holder, Entity, "", "RefStreamTest.Holder", 0)
 
 void Holder::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 #define X(name) pSet->addNewMember(#name, &name);
-  X(passive) X(strong) X(passives) X(strongs) X(pair) X(map) X(set)
+  X(passive) X(strong) X(passives) X(strongs) X(pair) X(map) X(set) X(node)
 #undef X
 }
 
@@ -224,6 +226,52 @@ TEST_F(RefStreamTest, KeysAreToldApartBeforeTheirTargetsAreLoaded) {
   zor->loadMeta(status);
   zor->loadBulk(status);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(holder->set.count(zor->rootEntity(std::to_string(i))), 1u);
+}
+
+// A wrong byte leads to an error or to another entity, never to an object of another class.
+TEST_F(RefStreamTest, DamagedReferences) {
+  asset->addAssetRef(otherAsset, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  const std::vector<Strong> targets = {makeRoot(asset->segment(SegmentType::eZOR)),
+                                       makeRoot(otherAsset->segment(SegmentType::eDesign))};
+  {
+    const StrongRef<Holder> holder = Holder::make(segment);
+    holder->node = Node::make(segment, L"node");
+    holder->passives = {targets.begin(), targets.end()};
+    holder->strongs = {targets.begin(), targets.end()};
+    segment->addRoot(holder, "holder");
+  }
+  segment->save(status);
+  const Alerts alerts;
+  for (const wchar_t* const name : {L"BulkStream.dat", L"MetaStream.dat"}) {
+    ZipPart* const part = segment->impl()->streamFolder()->getPart(name);
+    for (unsigned long long i = 0; i < part->size(); ++i) {
+      unsigned char byte = 0;
+      part->seek(i);
+      part->read(byte);
+      const auto write = [&](unsigned char value) {
+        part->seek(i);
+        part->write(value);
+        part->seek(0);
+      };
+      write(byte ^ 1);
+      segment->impl()->releaseEntities();
+      Status loading;
+      try {
+        segment->loadMeta(loading);
+        segment->loadBulk(loading);
+      } catch (const std::exception&) {}
+      SegmentSnapshot(segment, SegmentSnapshot::eAll);
+      std::vector<Strong> entities;
+      segment->entities(entities);
+      for (const StrongRef<Holder> holder : entities) {
+        if (!holder) continue;
+        EXPECT_TRUE(!holder->node || holder->node->metaType() == Node::staticMetaType());
+        holder->strongs.clear();  // the holder may own itself now
+      }
+      write(byte);
+    }
+  }
+  segment->impl()->releaseEntities();
 }
 
 // In XML the missing declaration is made good, with an alert.
