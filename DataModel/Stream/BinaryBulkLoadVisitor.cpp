@@ -32,11 +32,8 @@ void forRange(std::size_t size, Work work) {
 }
 
 struct BinaryBulkLoadVisitor::Records {
-  struct Record {
-    uint64 position, length;
-    StrongRef<Entity> entity;
-  };
-  std::vector<Record> records;
+  std::vector<StrongRef<Entity>> entities;
+  std::vector<std::size_t> places;       // of the entities in the table of positions; empty: none was left out
   std::unique_ptr<ZipSubStream> pWhole;  // never read: each thread makes its own reader from it
   bool isAddInMissing = false;           // nobody but the segment will hold the entities
 
@@ -44,11 +41,16 @@ struct BinaryBulkLoadVisitor::Records {
     return std::unique_ptr<ZipSubStream>(pWhole->subStream(0, pWhole->size()));
   }
 
+  void moveTo(std::size_t place, const SegmentImpl::Positions& positions, ZipSubStream& reader) const {
+    const uint64 start = positions[place].second;
+    reader.moveTo(start, (place + 1 == positions.size() ? pWhole->size() : positions[place + 1].second) - start);
+  }
+
   // Hardly an entity ends here, so the threads share the work; the end of an entity is for one thread.
   ~Records() {
-    forRange(records.size(), [this](const Range& range) {
+    forRange(entities.size(), [this](const Range& range) {
       for (std::size_t i = range.begin(); i != range.end(); ++i)
-        if (records[i].entity.isNotNull() && records[i].entity->refCount() > 1) records[i].entity.reset();
+        if (entities[i].isNotNull() && entities[i]->refCount() > 1) entities[i].reset();
     });
   }
 };
@@ -90,7 +92,7 @@ void BinaryBulkLoadVisitor::load(Status& status) {
   }
   initializeStream(status);
   if (status.isError()) return;
-  findRecords();
+  checkPositions();
   buildEntities();
   visitEntities(status);
 }
@@ -112,56 +114,59 @@ void BinaryBulkLoadVisitor::initializeStream(Status& status) {
 
 uint64 BinaryBulkLoadVisitor::streamSize() const { return m_pRecords->pWhole ? m_pRecords->pWhole->size() : 0; }
 
-void BinaryBulkLoadVisitor::findRecords() {
+// Each record ends where the next one begins.
+void BinaryBulkLoadVisitor::checkPositions() const {
   const SegmentImpl::Positions& positions = m_pSegment->impl()->entityPositions();
-  m_pRecords->records.reserve(positions.size());
-  for (auto i = positions.begin(); i != positions.end(); ++i) {
-    const uint64 end = i + 1 == positions.end() ? streamSize() : i[1].second;
-    if (i + 1 != positions.end() && end == i->second)
+  for (std::size_t i = 0; i < positions.size(); ++i) {
+    const uint64 end = i + 1 == positions.size() ? streamSize() : positions[i + 1].second;
+    if (i + 1 != positions.size() && end == positions[i].second)
       throw Exception(L"Error: The offset for current entity is zero. The current operation will be aborted.",
                       "Zero offset found");
-    if (end < i->second)
+    if (end < positions[i].second)
       throw Exception(L"Error: The offset for current entity is negative. The current operation will be aborted.",
                       "Negative offset found");
-    m_pRecords->records.push_back({i->second, end - i->second, {}});
   }
 }
 
 // An entity that nothing can be made of (its class is gone, and so are those that it derives from) is left out.
 void BinaryBulkLoadVisitor::buildEntities() {
   SegmentImpl& segment = *m_pSegment->impl();
-  std::vector<Records::Record>& records = m_pRecords->records;
+  const SegmentImpl::Positions& positions = segment.entityPositions();
+  std::vector<StrongRef<Entity>>& entities = m_pRecords->entities;
+  entities.resize(positions.size());
   segment.findEntityMetaTypes();
   const auto build = [&](const Range& range) {
     const bool isWorker = !OS::platformIsUIThread();
     if (isWorker) OS::platformThreadSetName("_EntityBuilder");
     const std::unique_ptr<ZipSubStream> pReader = m_pRecords->makeReader();
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
-      pReader->moveTo(records[i].position, records[i].length);
-      records[i].entity =
-          EntityMetaType::make(m_pSegment, pReader.get(), visitorContext(), segment.entityPositions()[i].first);
+      m_pRecords->moveTo(i, positions, *pReader);
+      entities[i] = EntityMetaType::make(m_pSegment, pReader.get(), visitorContext(), positions[i].first);
     }
     if (isWorker) OS::platformThreadSetName("");
   };
   try {
     const SegmentImpl::ParallelEntering entering(segment);
-    forRange(records.size(), build);
+    forRange(entities.size(), build);
   } catch (const Exception&) { throw; } catch (const std::exception&) {
     throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!",
                     "Exception thrown while loading entity meta type information");
   }
-  std::erase_if(records, [](const Records::Record& record) { return record.entity.isNull(); });
-  std::vector<IVisitable*> entities;
-  entities.reserve(records.size());
-  for (const Records::Record& record : records) entities.push_back(Entity::extractIVisitable(record.entity.target()));
-  visitables(std::move(entities));
   m_pRecords->isAddInMissing = m_pSegment->asset()->isAddInMissing();
+  std::vector<IVisitable*> visitables;
+  visitables.reserve(entities.size());
+  for (const StrongRef<Entity>& entity : entities)
+    if (entity.isNotNull()) visitables.push_back(Entity::extractIVisitable(entity.target()));
+  if (visitables.size() != entities.size())
+    for (std::size_t i = 0; i < entities.size(); ++i)
+      if (entities[i].isNotNull()) m_pRecords->places.push_back(i);
+  this->visitables(std::move(visitables));
 }
 
 void BinaryBulkLoadVisitor::visitEntities(Status& status) {
   visitorContext().isMigrating();  // found once, not by each thread
-  if (isParallel(m_pRecords->records.size())) {
-    const Range all(0, m_pRecords->records.size(), grain);
+  if (isParallel(getVisitables().size())) {
+    const Range all(0, getVisitables().size(), grain);
     tbb::this_task_arena::isolate([&] { tbb::parallel_reduce(all, *this); });
     completeTheVisit();
   } else {
@@ -171,8 +176,9 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
 }
 
 void BinaryBulkLoadVisitor::startEntity(Entity* pEntity) {
-  const Records::Record& record = m_pRecords->records[visitorContext().currentIndexes().front()];
-  m_pReader->moveTo(record.position, record.length);
+  const std::size_t index = visitorContext().currentIndexes().front();
+  m_pRecords->moveTo(m_pRecords->places.empty() ? index : m_pRecords->places[index],
+                     m_pSegment->impl()->entityPositions(), *m_pReader);
   pEntity->metaType()->load(pEntity, m_pStream, visitorContext());
   m_pEntityBeingLoaded = pEntity;
   if (m_pRecords->isAddInMissing) m_pSegment->impl()->holdEntity(pEntity);

@@ -33,7 +33,7 @@ private:
   struct Records;  // shared by all bodies of a parallel walk
   void useReader(std::unique_ptr<ZipSubStream> pReader);
   void initializeStream(Status& status);
-  void findRecords();
+  void checkPositions() const;
   void buildEntities();
   void visitEntities(Status& status);
   void startEntity(Entity* pEntity);

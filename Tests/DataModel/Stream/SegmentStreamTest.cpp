@@ -48,6 +48,28 @@ TEST_F(SegmentStreamTest, NothingIsReadFromAnEmptySegment) {
   EXPECT_EQ(segment->entities(), 0u);
 }
 
+TEST_F(SegmentStreamTest, EntitiesOfUnknownClassesAreLeftOut) {
+  for (int i = 0; i < 200; ++i) {
+    const std::wstring name = std::to_wstring(i);
+    const StrongRef<Entity> entity = i % 3 ? StrongRef<Entity>(makeManager(name)) : EntityTests::Node::make(segment, name);
+    segment->addRoot(entity, ToHString(name));
+  }
+  ASSERT_TRUE(save().isOk());
+  std::string meta = bytes(L"MetaStream.dat");
+  const std::string known = EntityTests::Node::staticMetaType()->identifier()->name();
+  meta.replace(meta.find(known), known.size(), std::string(known.size(), '?'));
+  bytes(L"MetaStream.dat", meta);
+  for (const bool multiThreaded : {false, true}) {
+    MultiThreadOptionGroup::multiThreadLoad(multiThreaded);
+    EXPECT_TRUE(load().isOk());
+    EXPECT_EQ(segment->entities(), 133u);
+    for (const int i : {1, 2, 4, 197, 199}) {
+      const StrongRef<Manager> manager = segment->rootEntity(std::to_string(i));
+      EXPECT_TRUE(manager && manager->name() == std::to_wstring(i)) << i;
+    }
+  }
+}
+
 // Whatever is wrong with a stream: an error, and no entity.
 TEST_F(SegmentStreamTest, DamagedStreams) {
   using EntityTests::Node;
