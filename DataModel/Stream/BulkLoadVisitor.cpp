@@ -6,6 +6,7 @@
 
 namespace Qv {
 void BulkLoadVisitor::readMember(MemberMetaType* pMeta, void* pData, bool returnPass) {
+  if (!pMeta) return;  // a field of unknown type is only listed
   if (!returnPass) return pMeta->load(pData, stream(), visitorContext());
   pMeta->postLoad(pData, visitorContext());
   if (!visitorContext().isUndoRedoOrAbort() && visitorContext().isMigrating())

@@ -48,6 +48,7 @@ void BulkSaveVisitor::collectEntities() {
 }
 
 void BulkSaveVisitor::writeMember(MemberMetaType* pMeta, const void* pData, bool returnPass) {
+  if (!pMeta) return;  // a field of unknown type is only listed
   if (returnPass)
     pMeta->postSave(pData, visitorContext());
   else

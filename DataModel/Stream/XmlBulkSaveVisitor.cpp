@@ -1,4 +1,5 @@
 #include "DataModel/Stream/XmlBulkSaveVisitor.h"
+#include "DataModel/MemberSet/Member.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
@@ -17,6 +18,12 @@ void XmlBulkSaveVisitor::save(Status& status) {
   if (!visitorStatus().isError()) visit();
   if (!visitorStatus().isError()) m_stream.terminate(status);
   status += visitorStatus();
+}
+
+// One of unknown type has an empty element: readers count.
+VisitorResult XmlBulkSaveVisitor::onVisit(Member* pMember, bool returnPass) {
+  if (!pMember->meta() && !returnPass) m_stream.appendMember(visitorContext());
+  return BulkSaveVisitor::onVisit(pMember, returnPass);
 }
 
 VisitorResult XmlBulkSaveVisitor::onVisit(Entity* pEntity, bool returnPass) {

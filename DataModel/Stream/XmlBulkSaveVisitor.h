@@ -13,6 +13,7 @@ public:
 
 private:
   using BulkSaveVisitor::onVisit;
+  VisitorResult onVisit(Member* pMember, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
 

@@ -30,9 +30,22 @@ void setValue(Target target, const std::string& text) {
   isXmlText(text) ? target.set_value(text.c_str()) : target.set_value(toXmlText(text).c_str());
 }
 
-struct TextWriter : pugi::xml_writer {
-  std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
-  void write(const void* bytes, std::size_t count) override { text.append(static_cast<const char*>(bytes), count); }
+struct TextStream : IXmlWriteStream {
+  std::string text;
+  bool write(const std::string& utf8) override {
+    text += utf8;
+    return true;
+  }
+};
+
+// Hands the text on in pieces.
+struct Writer : pugi::xml_writer {
+  explicit Writer(IXmlWriteStream* to) : stream(to), isOk(to->write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n")) {}
+  void write(const void* bytes, std::size_t count) override {
+    isOk = isOk && stream->write(std::string(static_cast<const char*>(bytes), count));
+  }
+  IXmlWriteStream* const stream;
+  bool isOk;
 };
 }
 
@@ -218,6 +231,7 @@ bool XMLNode::removeAttribute(const XMLString& name) {
 // ---- documents ----
 
 struct XMLDocument::Impl {
+  std::string text;  // what was read; the document's names and values lie in it
   pugi::xml_document document;
   Impl() { document.prepend_child(pugi::node_element).set_name(kUnattached); }
   pugi::xml_node root() const { return elementFrom(document.first_child().next_sibling()); }
@@ -227,11 +241,12 @@ XMLDocument::XMLDocument(bool) : m_impl(new Impl) {}
 XMLDocument::~XMLDocument() = default;
 void XMLDocument::reset() { m_impl.reset(new Impl); }
 
-bool XMLDocument::parse(const std::string& utf8, Status& status) {
+bool XMLDocument::parse(std::string utf8, Status& status) {
   // These flags give texts back as they were; the usual ones lose blanks and carriage returns.
   constexpr unsigned kFlags = pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single;
   auto read = std::make_unique<Impl>();
-  const pugi::xml_parse_result result = read->document.load_buffer(utf8.data(), utf8.size(), kFlags);
+  read->text = std::move(utf8);
+  const pugi::xml_parse_result result = read->document.load_buffer_inplace(read->text.data(), read->text.size(), kFlags);
   if (!result) {
     reset();
     status.addError(formatText(L"The XML text cannot be read at byte %1%. %2%", result.offset, result.description()));
@@ -254,16 +269,22 @@ bool XMLDocument::load(const std::wstring& path, Status& status) {
     return false;
   }
   Status parsed;
-  if (parse(text, parsed)) return true;
+  if (parse(std::move(text), parsed)) return true;
   status.add(
       StatusCode::makeError(formatText(L"The file \"%1%\" is damaged.", path)).add(parsed.getLastTopLevelStatusCode()));
   return false;
 }
 
 std::string XMLDocument::toText() const {
-  TextWriter writer;
+  TextStream stream;
+  write(&stream);
+  return std::move(stream.text);
+}
+
+bool XMLDocument::write(IXmlWriteStream* stream) const {
+  Writer writer(stream);
   if (m_impl->root()) m_impl->root().print(writer, "\t", pugi::format_default, pugi::encoding_utf8);
-  return std::move(writer.text);
+  return writer.isOk;
 }
 
 bool XMLDocument::save(const std::wstring& path, Status& status, bool, bool) const {
@@ -272,7 +293,7 @@ bool XMLDocument::save(const std::wstring& path, Status& status, bool, bool) con
   return false;
 }
 bool XMLDocument::save(IXmlWriteStream* stream, Status& status) const {
-  if (stream && root().exists() && stream->write(toText())) return true;
+  if (stream && root().exists() && write(stream)) return true;
   status.addError(L"The XML text cannot be written.");
   return false;
 }

@@ -236,14 +236,23 @@ bool ZipFolder::extractPartToText(const std::wstring& name, std::string& text) c
   }
 }
 
+// Large documents go in and out without a second copy of their text.
 ZipPart* ZipFolder::createPartFromXmlDoc(const XMLDocument& document, const std::wstring& name) {
-  return createPartFromText(name, document.toText());
+  struct : IXmlWriteStream {
+    ZipPart* part;
+    bool write(const std::string& utf8) override {
+      return part->write(utf8.data(), static_cast<unsigned int>(utf8.size()));
+    }
+  } stream;
+  Status status;
+  stream.part = createPart(name, 0, 0x20000);
+  return stream.part && document.save(&stream, status) ? stream.part : nullptr;
 }
 
 bool ZipFolder::extractPartToXmlDoc(XMLDocument& document, const std::wstring& name) const {
   std::string text;
   Status status;
-  return extractPartToText(name, text) && document.parse(text, status);
+  return extractPartToText(name, text) && document.parse(std::move(text), status);
 }
 
 ZipPart* ZipFolder::createPartFromJSONNode(const std::wstring& name, const JSONNode& node) {

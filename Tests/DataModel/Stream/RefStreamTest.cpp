@@ -49,6 +49,7 @@ void Holder::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 #define X(name) pSet->addNewMember(#name, &name);
   X(passive) X(strong) X(passives) X(strongs) X(pair) X(map) X(set) X(node)
 #undef X
+  pSet->addNewMember("notStored", static_cast<void*>(&strong), "?", nullptr, nullptr);
 }
 
 struct RefStreamTest : DocumentsTest {
