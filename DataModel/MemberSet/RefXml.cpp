@@ -1,5 +1,6 @@
 //   ref   = "IsEmptyEntity" | "EntityId" "EntityMetaTypeId" place          ; the attributes of an element
-//   place = [other segment: "SegmentId", [other asset: "AssetGuid", [other document: "LinkName" | "DocumentGuid" "DocumentUrn"]]]
+//   place = [other segment: "SegmentId", [other asset: "AssetGuid",
+//                                         [other document: "LinkName" | "DocumentGuid" "DocumentUrn"]]]
 // Named values and subjects have "Value" instead of "EntityId". An element of a collection is an attribute of that: "M"
 // and its index for an entity of the own segment, else the attributes above, each with the index at its end.
 #include "DataModel/MemberSet/RefXml.h"
@@ -10,7 +11,7 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"
-#include "DataModel/Segment/Segment.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/Entity.h"
@@ -63,6 +64,13 @@ private:
   const std::string m_index;
 };
 
+// A document keeps the links that its segments name in their tables of cross-segment references.
+void noteLink(const RefPlace& place, const VisitorContext& context) {
+  if (place.pLink)
+    context.segment()->impl()->xSegRefTable().findOrAdd(place.pLink->name(), fromUuid(place.documentGuid),
+                                                        place.documentUrn, place.assetGuid, place.segmentId);
+}
+
 void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& context) {
   const Segment& own = *context.segment();
   std::string text;
@@ -76,6 +84,7 @@ void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& contex
   if (attributes.get(XmlBulkStream::linkNameAttr(), text)) {
     ref.isOwnDocument = false;
     ref.place.pLink = RefMetaPersister::findLink(ToIString(text), context);
+    noteLink(ref.place, context);
   } else if (attributes.get(XmlBulkStream::documentGuidAttr(), text)) {
     ref.isOwnDocument = false;
     ref.place.documentGuid = fromString(text);
@@ -99,6 +108,7 @@ void RefXml::write(const std::optional<RefXml>& ref, XmlBulkStream* pStream, con
   if (!ref->isOwnSegment) add(XmlBulkStream::segmentIdAttr().narrow(), std::to_string(ref->place.segmentId));
   if (!ref->isOwnAsset) add(XmlBulkStream::assetGuidAttr().narrow(), ToHString(ref->place.assetGuid));
   if (ref->isOwnDocument) return;
+  noteLink(ref->place, context);
   if (ref->place.pLink) return add(XmlBulkStream::linkNameAttr().narrow(), ToHString(ref->place.pLink->name()));
   add(XmlBulkStream::documentGuidAttr().narrow(), HStringfromUuid(ref->place.documentGuid));
   add(XmlBulkStream::documentUrnAttr().narrow(), ToHString(ref->place.documentUrn));

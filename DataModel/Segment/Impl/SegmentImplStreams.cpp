@@ -161,6 +161,7 @@ void SegmentImpl::save(Status& status) {
   StreamState state(*this);
   m_lastSavedSoftwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   updatePersistedHighestId(getHighestId());
+  m_xSegRefTable.resetUsed();
   isBinary() ? saveBinary(status) : saveXml(status);
   if (m_pSegmentTestor) return m_pSegmentTestor->save(status);
   if (m_pAsset->impl()->saveContext() || status.isError()) return;
@@ -169,7 +170,6 @@ void SegmentImpl::save(Status& status) {
 }
 
 void SegmentImpl::saveBinary(Status& status) {
-  m_xSegRefTable.resetUsed();
   BinaryBulkSaveVisitor(m_pInterface, nullptr).save(status);
   m_xSegRefTable.purgeUnused();
   SegmentBinaryMetaStreamer(m_pInterface).save(status);
@@ -178,6 +178,7 @@ void SegmentImpl::saveBinary(Status& status) {
 
 void SegmentImpl::saveXml(Status& status) {
   XmlBulkSaveVisitor(m_pInterface, nullptr).save(status);
+  m_xSegRefTable.purgeUnused();
   SegmentXmlMetaStreamer(m_pInterface).save(status);
   deleteParts({SegmentBinaryMetaStreamer::metaStreamPartName(), BinaryBulkSaveVisitor::bulkStreamPartName()}, status);
 }

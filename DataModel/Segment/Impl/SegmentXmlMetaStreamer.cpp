@@ -106,6 +106,7 @@ void SegmentXmlMetaStreamer::load(Status& status) {
   for (const XMLNode& version : node.child(Names::previousSavedVersionsKey()).getChildren())
     m_segment.previousSavedVersions().push_back(fromString(version.narrowText()));
   readMetaTypes(node.child(Names::persistedMetaTypeRecordsKey()));
+  m_segment.xSegRefTable().xSegRefItems({});  // references tell their place themselves
   const uint64 nextId = get(node, Names::highestIdAttr()).asUint64();
   m_segment._resetNextAvailableId(nextId);
   m_segment.updatePersistedHighestId(nextId);

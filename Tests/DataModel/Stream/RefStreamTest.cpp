@@ -180,6 +180,8 @@ TEST_F(RefStreamTest, TargetsBehindLinksKeepThem) {
       const Holder* const holder = reload();
       ASSERT_TRUE(holder && holder->strong.xSegRef());
       EXPECT_EQ(holder->strong.xSegRef()->linkInfo(), link);
+      const XSegRefTable::Items& items = segment->impl()->xSegRefTable().xSegRefItems();
+      EXPECT_TRUE(items.size() == 1 && items.begin()->second.linkName() == L"link");  // or the document drops it
       EXPECT_EQ(holder->strong.xSegRef()->targetEntityId(), 8u);
     }
     segment->impl()->releaseEntities();

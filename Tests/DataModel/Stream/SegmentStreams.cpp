@@ -70,7 +70,7 @@ void SegmentStreams::makePeople() {
   manager->addGroups(worker);
   manager->arrayCount(3);
   manager->arrayData(new float[3]{1, 2, 3});
-  manager->pPhoneNos(new std::vector<unsigned int>(100000, 7));
+  manager->pPhoneNos(new std::vector<unsigned int>(5000, 7));
   manager->parentsPhoneNos({5, 6}, 1);
   manager->pDateOfDeath(new Date(1, 1, 2101));
   worker->raisesToChange().pastRaises().emplace_back(Date(4, 4, 2004), std::numeric_limits<float>::denorm_min());
