@@ -14,21 +14,27 @@ namespace Qv {
 namespace {
 using boost::uuids::uuid;
 
+// clang-format off
+#define QV_VALUES(X)                                                                                                   \
+  X(bool, eBool) X(char, eInt8) X(short, eInt16) X(int, eInt32) X(int64, eInt64) X(unsigned char, eUint8)              \
+  X(unsigned short, eUint16) X(unsigned int, eUint32) X(uint64, eUint64) X(float, eFloat) X(double, eDouble)           \
+  X(std::string, eHString) X(std::wstring, eIString) X(uuid, eUuid)
+// clang-format on
+
 template <class Function>
 auto withValue(IntrinsicMetaTypeBase::EIntrinsic kind, void* p, Function&& function) {
   switch (kind) {
 #define X(T, enumerator) \
   case IntrinsicMetaTypeBase::enumerator: return function(*static_cast<T*>(p));
-    X(bool, eBool) X(char, eInt8) X(short, eInt16) X(int, eInt32) X(int64, eInt64) X(unsigned char, eUint8)
-    X(unsigned short, eUint16) X(unsigned int, eUint32) X(uint64, eUint64) X(float, eFloat) X(double, eDouble)
-    X(std::string, eHString) X(std::wstring, eIString) X(uuid, eUuid)
+    QV_VALUES(X)
 #undef X
     default: return function(*static_cast<void**>(p));
   }
 }
 
 std::string numberText(double number, int digits) {
-  if (!std::isfinite(number)) return std::string(std::signbit(number) ? "-" : "") + (std::isnan(number) ? "nan" : "inf");
+  if (!std::isfinite(number))
+    return std::string(std::signbit(number) ? "-" : "") + (std::isnan(number) ? "nan" : "inf");
   char text[32];
   std::snprintf(text, sizeof text, "%.*g", digits, number);
   return text;
@@ -41,7 +47,8 @@ bool readInteger(const JSONRef& json, T& value) {
     if (json.get(value)) return true;
   int64 number = 0;
   if (!json.get(number)) return false;
-  if (sizeof(T) < sizeof number && (number < std::numeric_limits<int>::min() || number > std::numeric_limits<unsigned>::max()))
+  if (sizeof(T) < sizeof number &&
+      (number < std::numeric_limits<int>::min() || number > std::numeric_limits<unsigned>::max()))
     return false;
   value = static_cast<T>(number);
   return true;

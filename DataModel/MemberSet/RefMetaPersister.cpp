@@ -3,8 +3,8 @@
 //                          [not sameDocument: [V>3: metaName str], [undo or V<5: linkName wstr], docInfo]]
 //           [not isCrossAsset: otherSegment bool, [otherSegment: segmentId u32]]
 //   docInfo = [A>9: bool, [true: guid wstr, urn wstr]], [A==9 and no link: guid wstr, urn wstr]
-// V is the version of the segment's meta stream, A that of the asset's manifest; undo streams have the current ones. Files
-// are written with false: the table of cross-segment references, which the key belongs to, knows the document.
+// V is the version of the segment's meta stream, A that of the asset's manifest; undo streams have the current ones.
+// Files are written with false: the table of cross-segment references, which the key belongs to, knows the document.
 #include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
@@ -83,10 +83,9 @@ std::shared_ptr<LinkInfo> findLink(const Document* pFrom, const Document* pTo) {
 uint64 firstLostId(const Asset* pSource, const Segment& target) {
   Asset* const pTarget = target.asset();
   const SaveContext* const pSaveContext = pSource->impl()->saveContext();
-  const bool isWrittenToo =
-      (pSaveContext && pSaveContext->bothAssetsSaved(pSource, pTarget)) ||
-      (pTarget->document()->documentSaving() &&
-       (pTarget->isDirty(/*askAdapter*/ false) || pTarget->isSmudge() || !pTarget->isOnDisk()));
+  const bool isWrittenToo = (pSaveContext && pSaveContext->bothAssetsSaved(pSource, pTarget)) ||
+                            (pTarget->document()->documentSaving() &&
+                             (pTarget->isDirty(/*askAdapter*/ false) || pTarget->isSmudge() || !pTarget->isOnDisk()));
   return isWrittenToo ? target.getHighestId() : target.impl()->persistedHighestId();
 }
 }
@@ -104,7 +103,8 @@ Asset* findAssetByGuid(const Document* pDocument, const boost::uuids::uuid& guid
   std::vector<Asset*> assets;
   DocumentMgr::get()->getAssetsInMemory(assets, /*onlyLive*/ true);
   const auto found = std::find_if(assets.begin(), assets.end(), [&](const Asset* pAsset) {
-    return pAsset->document() == pDocument && (pAsset->isMarkedForDelete() || pAsset->undone()) && pAsset->guid() == guid;
+    return pAsset->document() == pDocument && (pAsset->isMarkedForDelete() || pAsset->undone()) &&
+           pAsset->guid() == guid;
   });
   return found == assets.end() ? nullptr : *found;
 }
@@ -171,7 +171,8 @@ void RefMetaPersister::writePlace(const Segment& target, uint64 id, IBinaryWrite
     return;
   }
   const Entity* const pTarget = target.impl()->_entity(id);
-  write(outgoing(target, context), pTarget ? pTarget->metaType()->identifier()->name() : std::string(), pStream, context);
+  write(outgoing(target, context), pTarget ? pTarget->metaType()->identifier()->name() : std::string(), pStream,
+        context);
 }
 
 void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream,
@@ -246,8 +247,8 @@ const RefPlace& findPlace(uint64 key, bool isSameDocument, const VisitorContext&
   if (!isNew) return place;
   std::wstring linkName, documentGuid;
   const Segment& own = *context.segment();
-  const bool isKnown = own.impl()->xSegRefTable().item(key, linkName, documentGuid, place.documentUrn, place.assetGuid,
-                                                       place.segmentId);
+  const bool isKnown =
+      own.impl()->xSegRefTable().item(key, linkName, documentGuid, place.documentUrn, place.assetGuid, place.segmentId);
   if (!QV_CHECK(isKnown)) return place;
   place.pLink = RefMetaPersister::findLink(linkName, context);
   place.documentGuid = fromString(documentGuid);

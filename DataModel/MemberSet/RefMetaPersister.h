@@ -20,7 +20,7 @@ class XSegEntityRef;
 // Where a record says that its target lies.
 struct RefPlace {
   Segment* pSegment = nullptr;      // null: not in memory, or gone; then the rest describes it
-  std::shared_ptr<LinkInfo> pLink;  // to the target's document; null: that is the record's own, or known by its identity
+  std::shared_ptr<LinkInfo> pLink;  // to the target's document; null: that is the own one, or known by its identity
   boost::uuids::uuid documentGuid{};
   std::wstring documentUrn;
   std::wstring assetGuid;
@@ -50,7 +50,7 @@ public:
   static const RefMetaPersister& of(const VisitorContext& context);  // the kind that the walk asks for
   virtual ~RefMetaPersister() = default;
 
-  // For targets in other segments. False: the reference is written as null, since what is written won't have the target.
+  // For targets in other segments. False: what is written won't have the target, so the reference becomes null.
   virtual bool validateEntity(const Segment& target, uint64 id, const VisitorContext& context) const;
   // Throws when the segment's asset has not declared that it references the target's.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
@@ -66,7 +66,8 @@ public:
 
 protected:
   virtual std::wstring assetGuidForSave(const Asset& asset) const;
-  virtual void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream, const VisitorContext& context) const;
+  virtual void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream,
+                                const VisitorContext& context) const;
   virtual void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* pStream) const;
 
 private:

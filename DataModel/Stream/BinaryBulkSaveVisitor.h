@@ -10,7 +10,7 @@ class Status;
 
 //   bulk   = record*                  ; no header; by ascending id, each record from its position to the next one's
 //   record = header, [hasMap: map], memberSet+    ; from the entity's own class to Entity; members by id
-// In a segment a record has the common header of EntityMetaTypeRecords.cpp before the first core class of a non-core one.
+// In a segment a non-core entity has the common header of EntityMetaTypeRecords.cpp before the first core class.
 class BinaryBulkSaveVisitor : public BulkSaveVisitor {
 public:
   // All entities that the segment's roots reach, into its part "BulkStream.dat" or the given stream. Leaves the segment

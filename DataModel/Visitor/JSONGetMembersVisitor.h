@@ -13,8 +13,8 @@ public:
   ~JSONGetMembersVisitor() override = default;
 
   void limitTo(const std::string& scriptId) { m_limitTo.push_back(scriptId); }  // may be called for several
-  void returnNulls(bool returns) { m_bReturnNulls = returns; }                  // also null references, zeros, empty texts
-  void customOnly(bool only) { m_bCustomOnly = only; }                          // the named values alone
+  void returnNulls(bool returns) { m_bReturnNulls = returns; }  // also null references, zeros, empty texts
+  void customOnly(bool only) { m_bCustomOnly = only; }          // the named values alone
   void noCustom(bool none) { m_bNoCustom = none; }
   const std::string& getMembers();  // once
   const JSONGetStream& jsonStream() const { return m_stream; }

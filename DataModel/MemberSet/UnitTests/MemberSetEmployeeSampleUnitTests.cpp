@@ -31,8 +31,8 @@ T& member(const MemberSet* pSet, const char* id, const StrongRef<Entity>& entity
 
 void TestderivedValueMetaTypeUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  const StrongRef<Student> rSavedStudent = Student::make(finder.primarySegment(), L"Student", "ssn", true, 10, 1, 5, 1, 1,
-                                                         1, 1, 1, 11, 11.0f, 1.1);
+  const StrongRef<Student> rSavedStudent =
+      Student::make(finder.primarySegment(), L"Student", "ssn", true, 10, 1, 5, 1, 1, 1, 1, 1, 11, 11.0f, 1.1);
   finder.primarySegment()->addRoot(rSavedStudent, "Student");
   QV_ASSERT(rSavedStudent->personPreSaveCalled() == false);
   QV_ASSERT(rSavedStudent->personPostSaveCalled() == false);
@@ -92,10 +92,14 @@ void TestmemberSimplePersonUnitTestBinary::run() {
   QV_ASSERT(entities.size() == 1);
   const StrongRef<SimplePerson> rLoaded = firstRoot<SimplePerson>(reloaded.segment());
   if (!QV_ASSERT(rLoaded)) return;
-#define X(accessor) QV_ASSERT(rSaved->accessor() == rLoaded->accessor());
-  X(name) X(ssn) X(isMale) X(age) X(parentsAges) X(parentsIDs) X(dob) X(raises) X(parents) X(memo) X(children)
-  X(childrenAges) X(friends) X(friendsTels) X(tels) X(childrenTels) X(books) X(bookPages) X(unorderedTels)
+// clang-format off
+#define QV_ACCESSORS(X)                                                                                                \
+  X(name) X(ssn) X(isMale) X(age) X(parentsAges) X(parentsIDs) X(dob) X(raises) X(parents) X(memo) X(children)         \
+  X(childrenAges) X(friends) X(friendsTels) X(tels) X(childrenTels) X(books) X(bookPages) X(unorderedTels)             \
   X(unorderedChildrenTels) X(unorderedBooks) X(unorderedBookPages)
+// clang-format on
+#define X(accessor) QV_ASSERT(rSaved->accessor() == rLoaded->accessor());
+  QV_ACCESSORS(X)
 #undef X
   QV_ASSERT(rLoaded->isHappyJustNow());
   QV_ASSERT(rLoaded->bestFriend().isNull());
@@ -177,12 +181,12 @@ void TestmemberWorkerSampleUnitTest::run() {
   {
     const StrongRef<Manager> boss =
         Manager::make(pSegment, L"Maggie", "Maggie_ssn", false, 40, Date(4, 4, 2004), 100000, L"Building", {});
-    const StrongRef<Worker> junior = Worker::make(pSegment, L"Jim", "Jim_ssn", true, 25, Date(1, 1, 2001), 0.6f,
-                                                  L"Software Engineer", boss);
+    const StrongRef<Worker> junior =
+        Worker::make(pSegment, L"Jim", "Jim_ssn", true, 25, Date(1, 1, 2001), 0.6f, L"Software Engineer", boss);
     const StrongRef<Worker> principal = Worker::make(pSegment, L"Peter", "Peter_ssn", true, 35, Date(3, 3, 2003), 0.8f,
                                                      L"Principle, Software Engineer", {});
-    const StrongRef<Worker> senior = Worker::make(pSegment, L"Sam", "Sam_ssn", true, 30, Date(2, 2, 2002), 0.7f,
-                                                  L"Senior Software Engineer", {});
+    const StrongRef<Worker> senior =
+        Worker::make(pSegment, L"Sam", "Sam_ssn", true, 30, Date(2, 2, 2002), 0.7f, L"Senior Software Engineer", {});
     boss->addGroups(senior);
     pSegment->addRoot(boss, "Maggie");
     pSegment->addRoot(principal, "Peter");

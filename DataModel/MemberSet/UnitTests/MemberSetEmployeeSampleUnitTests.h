@@ -3,13 +3,13 @@
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
-#define QV_MEMBER_SET_TEST(name)                                                                                     \
-  class Test##name : public UnitTest {                                                                               \
-  public:                                                                                                            \
-    Test##name()                                                                                                     \
-        : UnitTest(L"VelkornCore | Acceptance | DataModel", #name,                                                   \
-                   "DataModel/MemberSet/UnitTests/MemberSetEmployeeSampleUnitTests", 0, "", {}) {}                   \
-    void run() override;                                                                                             \
+#define QV_MEMBER_SET_TEST(name)                                                                   \
+  class Test##name : public UnitTest {                                                             \
+  public:                                                                                          \
+    Test##name()                                                                                   \
+        : UnitTest(L"VelkornCore | Acceptance | DataModel", #name,                                 \
+                   "DataModel/MemberSet/UnitTests/MemberSetEmployeeSampleUnitTests", 0, "", {}) {} \
+    void run() override;                                                                           \
   };
 QV_MEMBER_SET_TEST(derivedValueMetaTypeUnitTest)
 QV_MEMBER_SET_TEST(memberSimplePersonUnitTestBinary)

@@ -40,7 +40,8 @@ bool EntityTable::enter(Entity* pEntity) {
       slot.store(pPage, std::memory_order_release);
     }
     Entity* pNone = nullptr;
-    if (!pPage->entities[id % pageSize].compare_exchange_strong(pNone, pEntity, std::memory_order_release)) return false;
+    if (!pPage->entities[id % pageSize].compare_exchange_strong(pNone, pEntity, std::memory_order_release))
+      return false;
     pPage->used.fetch_add(1, std::memory_order_relaxed);
   }
   if (!m_bShared) m_size.fetch_add(1, std::memory_order_relaxed);

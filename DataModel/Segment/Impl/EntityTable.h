@@ -12,9 +12,9 @@
 #include <vector>
 
 namespace Qv {
-// Ids are dense from 0, so they are places in pages of pointers, which any thread reads without a lock. Changes need the
-// segment's lock, but for the entities of a stream that several threads read. Ids far beyond those that a segment gives
-// away itself lie in a map.
+// Ids are dense from 0, so they are places in pages of pointers, which any thread reads without a lock. Changes need
+// the segment's lock, but for the entities of a stream that several threads read. Ids far beyond those that a segment
+// gives away itself lie in a map.
 class EntityTable {
 public:
   EntityTable() = default;
@@ -31,13 +31,14 @@ public:
   }
   unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
 
-  bool enter(Entity* pEntity);   // false: the id is taken
+  bool enter(Entity* pEntity);  // false: the id is taken
   // While it is shared, entities enter without the lock once their page is there.
   void share();
   void endSharing();
   bool isShared(uint64 id) const { return m_bShared && id < firstFarId && page(id / pageSize); }
   bool remove(Entity* pEntity);  // false: the entity wasn't there
-  template <class Function> void forEach(Function&& function) const;  // by ascending id
+  template <class Function>
+  void forEach(Function&& function) const;  // by ascending id
 
 private:
   static constexpr std::size_t pageSize = 256;
@@ -60,7 +61,8 @@ private:
     return pSlots ? pSlots[slot].load(std::memory_order_acquire) : nullptr;
   }
   Slot& slotToChange(uint64 pageIndex);
-  template <class Function> void forEachPage(Function&& function) const;
+  template <class Function>
+  void forEachPage(Function&& function) const;
   Entity* findFar(uint64 id) const;
 
   std::array<std::atomic<Slot*>, directories> m_directories{};
@@ -71,7 +73,8 @@ private:
   std::atomic<bool> m_bShared = false;
 };
 
-template <class Function> void EntityTable::forEachPage(Function&& function) const {
+template <class Function>
+void EntityTable::forEachPage(Function&& function) const {
   for (std::size_t directory = 0; directory < directories; ++directory) {
     const Slot* const pSlots = m_directories[directory].load(std::memory_order_acquire);
     for (std::size_t slot = 0; pSlots && slot < (1ull << directory); ++slot)
@@ -79,7 +82,8 @@ template <class Function> void EntityTable::forEachPage(Function&& function) con
   }
 }
 
-template <class Function> void EntityTable::forEach(Function&& function) const {
+template <class Function>
+void EntityTable::forEach(Function&& function) const {
   forEachPage([&](const Page& page) {
     for (const auto& entity : page.entities)
       if (Entity* const pEntity = entity.load(std::memory_order_acquire)) function(pEntity);

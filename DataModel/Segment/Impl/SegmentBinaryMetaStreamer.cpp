@@ -33,7 +33,8 @@
 namespace Qv {
 namespace {
 // A stream that ends here is damaged; reading on would fill the segment with zeros.
-template <class T> T get(const IBinaryReadStream* pStream) {
+template <class T>
+T get(const IBinaryReadStream* pStream) {
   T value{};
   bool isThere;
   if constexpr (std::is_arithmetic_v<T>)
@@ -68,7 +69,7 @@ const std::wstring& SegmentBinaryMetaStreamer::metaStreamPartName() {
 bool SegmentBinaryMetaStreamer::initializeStream(Status& status, bool forReading) {
   if (!forReading && m_pWriteStream) return !status.isError();
   ZipFolder* const pFolder = m_segment.streamFolder();
-  ZipPart* const pPart = !pFolder      ? nullptr
+  ZipPart* const pPart = !pFolder     ? nullptr
                          : forReading ? pFolder->getPart(metaStreamPartName())
                                       : pFolder->createPart(metaStreamPartName(), 0, /*growBy*/ 0x20000);
   if (!pPart) status.addError(L"Initializing segment meta stream failed!");
@@ -173,8 +174,8 @@ void SegmentBinaryMetaStreamer::readSoftwareVersion(unsigned int legacyVersion) 
   if (m_segment.persistedVersion() <= 5)
     return m_segment.lastSavedSoftwareVersion(SoftwareVersion::versionInfo(legacyVersion));
   const auto number = get<uint64>(m_pReadStream);
-  m_segment.lastSavedSoftwareVersion(
-      {static_cast<unsigned int>(number >> 48), static_cast<unsigned int>(number >> 32), static_cast<unsigned int>(number)});
+  m_segment.lastSavedSoftwareVersion({static_cast<unsigned int>(number >> 48), static_cast<unsigned int>(number >> 32),
+                                      static_cast<unsigned int>(number)});
 }
 
 void SegmentBinaryMetaStreamer::checkStreamerVersion() const {
@@ -186,14 +187,16 @@ void SegmentBinaryMetaStreamer::checkStreamerVersion() const {
                             {L"Current Segment streamer version: %1%", std::to_wstring(currentVersion())}},
                            software);
   if (version > currentVersion())
-    refuseNewerVersion(L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
-                details, software);
+    refuseNewerVersion(
+        L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
+        details, software);
   const AssetType* const pAssetType = m_pSegment->asset()->assetType();
   if (!pAssetType->migrationDisallowed(software)) return m_pSegment->asset()->markMigrating();
   VersionDetails withType = {{L"Asset Type: %1%", pAssetType->name()}};
   withType.insert(withType.end(), details.begin(), details.end());
-  refuseVersion(L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
-         withType, "Migration is not supported!");
+  refuseVersion(
+      L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
+      withType, "Migration is not supported!");
 }
 
 void SegmentBinaryMetaStreamer::readSegmentType() const {
@@ -203,7 +206,8 @@ void SegmentBinaryMetaStreamer::readSegmentType() const {
   const Asset* const pAsset = m_pSegment->asset();
   if (m_segment.persistedVersion() <= 6 && velkornType != SegmentType::eAddIn) {
     const auto type = static_cast<SegmentType::EVelkornType>(velkornType);
-    if (const SegmentType* const pType = SegmentTypeMgr::get()->segmentType(pAsset, type)) segTypeId = pType->identifier();
+    if (const SegmentType* const pType = SegmentTypeMgr::get()->segmentType(pAsset, type))
+      segTypeId = pType->identifier();
     addIn = pAsset->assetType()->addIn();
   }
   if (pAsset->isAddInMissing()) return;
@@ -232,12 +236,13 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
                                 {L"Current Meta Type version: %1%", std::to_wstring(pMetaType->version())}},
                                software);
       if (record.version > pMetaType->version())
-        refuseNewerVersion(L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
-                    details, software);
+        refuseNewerVersion(
+            L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
+            details, software);
       details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
       if (pMetaType->migrationDisallowed(record.version) || pAssetType->migrationDisallowed(software))
-        refuseVersion(L"The file you are trying to open contains some non-migratable data. The open will be aborted!", details,
-               "Clients don't want to support migration of some of their schema changes!");
+        refuseVersion(L"The file you are trying to open contains some non-migratable data. The open will be aborted!",
+                      details, "Clients don't want to support migration of some of their schema changes!");
       needsMigration = true;
     }
     record.entityIds = getList(m_pReadStream, 1);

@@ -69,7 +69,8 @@ void XSegRefTable::completeDocument(const std::wstring& linkName, std::wstring& 
 }
 
 XSegRefItem::XSegRefItem(const std::wstring& linkName, const std::wstring& strTargetDocGuid,
-                         const std::wstring& targetDocUrn, const std::wstring& targetAssetGuid, unsigned int targetSegId)
+                         const std::wstring& targetDocUrn, const std::wstring& targetAssetGuid,
+                         unsigned int targetSegId)
     : m_linkName(linkName),
       m_strTargetDocGuid(strTargetDocGuid),
       m_strTargetDocUrn(targetDocUrn),

@@ -19,7 +19,8 @@ const UniqueString* segmentKind() {
 Segment* segmentOf(unsigned int handle) {
   const UniqueString* pKind = nullptr;
   void* pSegment = nullptr;
-  const bool isSegment = TextCommandsContext::get().getQualifiedPointer(handle, pKind, pSegment) && pKind == segmentKind();
+  const bool isSegment =
+      TextCommandsContext::get().getQualifiedPointer(handle, pKind, pSegment) && pKind == segmentKind();
   return isSegment ? static_cast<Segment*>(pSegment) : nullptr;
 }
 

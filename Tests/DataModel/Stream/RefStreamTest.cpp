@@ -85,7 +85,8 @@ TEST_F(RefStreamTest, TargetsInMemory) {
   for (const bool isBinary : {true, false}) {
     SCOPED_TRACE(isBinary);
     PersistenceOptionGroup::binaryPersistence(isBinary);
-    if (isBinary) asset->addAssetRef(otherAsset, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+    if (isBinary)
+      asset->addAssetRef(otherAsset, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
     const std::vector<Strong> targets = {makeRoot(asset->segment(SegmentType::eZOR)),
                                          {},
                                          makeRoot(otherAsset->segment(SegmentType::eDesign)),

@@ -51,7 +51,8 @@ TEST_F(SegmentStreamTest, NothingIsReadFromAnEmptySegment) {
 TEST_F(SegmentStreamTest, EntitiesOfUnknownClassesAreLeftOut) {
   for (int i = 0; i < 200; ++i) {
     const std::wstring name = std::to_wstring(i);
-    const StrongRef<Entity> entity = i % 3 ? StrongRef<Entity>(makeManager(name)) : EntityTests::Node::make(segment, name);
+    const StrongRef<Entity> entity =
+        i % 3 ? StrongRef<Entity>(makeManager(name)) : EntityTests::Node::make(segment, name);
     segment->addRoot(entity, ToHString(name));
   }
   ASSERT_TRUE(save().isOk());

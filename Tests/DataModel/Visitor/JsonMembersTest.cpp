@@ -54,8 +54,8 @@ TEST_F(JsonMembersTest, WhatIsGotCanBeSet) {
 TEST_F(JsonMembersTest, OptionsChooseMembers) {
   const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"", "", false, 30);
   person->addValue("n", new int(1));
-  const std::string frame = "{ \"interfaceId\" : \"" + person->getInterfaceId()->name() + "\", \"segment\" : " +
-                            std::to_string(segment->sessionWideID());
+  const std::string frame = "{ \"interfaceId\" : \"" + person->getInterfaceId()->name() +
+                            "\", \"segment\" : " + std::to_string(segment->sessionWideID());
   JSONGetMembersVisitor age(person.target()), custom(person.target());
   age.limitTo("age");
   age.noCustom(true);
@@ -87,7 +87,8 @@ TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
 }
 
 TEST_F(JsonMembersTest, TextsNameEntities) {
-  const StrongRef<Entity> root = SimplePerson::make(segment, L"", "", true, 1), other = SimplePerson::make(segment, L"", "", true, 1);
+  const StrongRef<Entity> root = SimplePerson::make(segment, L"", "", true, 1),
+                          other = SimplePerson::make(segment, L"", "", true, 1);
   segment->addRoot(root, "12abc");
   const std::wstring handle = std::to_wstring(segment->sessionWideID());
   EXPECT_EQ(EntityRefConvertor::EntityRefToString(root), L"(" + handle + L";12abc)");
@@ -96,7 +97,8 @@ TEST_F(JsonMembersTest, TextsNameEntities) {
     EXPECT_EQ(EntityRefConvertor::JSONToEntityRef(EntityRefConvertor::EntityRefToJSON(entity)), entity);
   }
   EXPECT_EQ(EntityRefConvertor::EntityRefToJSON(StrongRef<Entity>()), "{}");
-  for (const std::wstring& id : {L"(" + handle + L";)", L"(" + handle + L";-1)", std::wstring(L"(x;1)"), std::wstring(L"(0;1)")})
+  for (const std::wstring& id :
+       {L"(" + handle + L";)", L"(" + handle + L";-1)", std::wstring(L"(x;1)"), std::wstring(L"(0;1)")})
     EXPECT_TRUE(EntityRefConvertor::StringToEntityRef(id).isNull());
 }
 }
