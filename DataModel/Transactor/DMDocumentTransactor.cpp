@@ -23,6 +23,7 @@ struct DocumentState {
         componentReferenceData(document->impl()->componentReferenceData()),
         properties(document->impl()->properties()),
         changeType(document->changeType()),
+        changeStamp(document->impl()->changeStamp()),
         composition(document->composition()),
         transactorEntity(document->impl()->docTransactorEntity()) {}
   friend bool operator==(const DocumentState&, const DocumentState&) = default;
@@ -35,6 +36,7 @@ struct DocumentState {
   Asset* activeAsset;
   std::shared_ptr<const JSONNode> componentReferenceData, properties;
   EChangeType changeType;
+  std::uint64_t changeStamp;
   eComposition composition;
   PassiveRef<DocTransactorEntity> transactorEntity;
 };
@@ -43,7 +45,10 @@ class DMDocumentPacket : public TransactionPacket {
 public:
   using State = std::shared_ptr<const DocumentState>;
   DMDocumentPacket(const Document* document, State start)
-      : TransactionPacket(nullptr), m_pDocument(document), m_start(std::move(start)), m_fileVersion(fileVersion()) {}
+      : TransactionPacket(nullptr),
+        m_pDocument(document),
+        m_start(std::move(start)),
+        m_fileVersion(document->localFileVersion()) {}
   static const std::string& kind() {
     static const std::string& text = *new std::string("Document Packet");
     return text;
@@ -54,23 +59,14 @@ public:
   const DocumentState& start() const { return *m_start; }
   const DocumentState& end() const { return m_end ? *m_end : *m_start; }
   void end(State end) { m_end = std::move(end); }
-  void endChangeType(EChangeType type) {
-    DocumentState end = this->end();
-    end.changeType = type;
-    m_end = std::make_shared<const DocumentState>(std::move(end));
-  }
-  bool isSavedSince() const { return fileVersion() != m_fileVersion; }
+  bool isSavedSince() const { return m_pDocument->localFileVersion() != m_fileVersion; }
 
 private:
-  // A local file always has version 0; its saves are counted by the versions that the document remembers.
-  std::pair<unsigned, std::size_t> fileVersion() const {
-    return {m_pDocument->localFileVersion(), m_pDocument->previouslySavedVersions().size()};
-  }
   std::wstring onToString() const override;
 
   const Document* m_pDocument;
   State m_start, m_end;  // the end is null while the transaction is open
-  const std::pair<unsigned, std::size_t> m_fileVersion;
+  const unsigned m_fileVersion;
 };
 
 namespace {
@@ -94,7 +90,7 @@ std::vector<Asset*> assetsOnlyIn(const DocumentState& state, const DocumentState
 
 // Those that the state lacks go later. They may have the names of those that come back.
 void bringBack(const DocumentState& state, const DocumentState& now) {
-  for (const Asset* asset : assetsOnlyIn(now, state)) asset->impl()->detachFolder();
+  for (const Asset* asset : assetsOnlyIn(now, state)) asset->impl()->startLeaving();
   for (const Asset* asset : assetsOnlyIn(state, now)) {
     if (asset->impl()->undone())
       asset->impl()->clearUndone();
@@ -110,9 +106,10 @@ void restoreData(Document* document, const DocumentState& state) {
   document->setPropertiesData(*state.properties);
 }
 
-// A document that was saved in between differs from its file now, whatever it was then.
-void restoreChangeState(Document* document, const DMDocumentPacket& packet, const DocumentState& state) {
-  if (packet.isSavedSince()) {
+// A document that was saved in between differs from its file now, whatever it was then, and what was changed outside
+// transactions is still there.
+void restoreChangeState(Document* document, bool isChangedSince, const DocumentState& state) {
+  if (isChangedSince) {
     document->markDirty(/*newVersion*/ false);
   } else if (state.changeType == EChangeType::eClean) {
     document->clearChange(/*newVersion*/ false);
@@ -120,6 +117,7 @@ void restoreChangeState(Document* document, const DMDocumentPacket& packet, cons
     if (state.changeType == EChangeType::eSmudge) document->clearChange(/*newVersion*/ false);
     document->markChange(state.changeType, /*newVersion*/ false);
   }
+  if (!isChangedSince) document->impl()->changeStamp(state.changeStamp);
   document->setComposition(state.composition);
 }
 
@@ -151,7 +149,7 @@ std::wstring DMDocumentPacket::onToString() const {
           tabs + L"ChangeState: [start] %7%, [end] %8%, " + tabs + L"Local VerNum: %9%",
       start().assets.size(), end().assets.size(), start().hiddenAssets.size(), end().hiddenAssets.size(),
       nameOf(start().activeAsset), nameOf(end().activeAsset), Utility::ChangeTypeToString(start().changeType),
-      Utility::ChangeTypeToString(end().changeType), m_fileVersion.first);
+      Utility::ChangeTypeToString(end().changeType), m_fileVersion);
 }
 
 DMDocumentTransactor::~DMDocumentTransactor() = default;
@@ -202,12 +200,15 @@ void DMDocumentTransactor::abort() {
   restoreData(mgr()->document(), packet->start());
 }
 
+void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const DocumentState& from,
+                                       const DocumentState& to) {
+  const Document* document = mgr()->document();
+  bringBack(to, DocumentState(document));
+  m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp;
+}
+
 void DMDocumentTransactor::preUndo() {
-  DMDocumentPacket* packet = packetToUndo();
-  if (!packet) return;
-  const DocumentState now(mgr()->document());
-  if (!packet->isSavedSince()) packet->endChangeType(now.changeType);  // often marked after the transaction
-  bringBack(packet->start(), now);
+  if (const DMDocumentPacket* packet = packetToUndo()) startReplay(*packet, packet->end(), packet->start());
 }
 
 void DMDocumentTransactor::undo() {
@@ -220,13 +221,13 @@ void DMDocumentTransactor::postUndo() {
   Document* document = mgr()->document();
   for (const Asset* asset : assetsOnlyIn(DocumentState(document), packet->start())) asset->impl()->setUndone();
   restoreData(document, packet->start());
-  restoreChangeState(document, *packet, packet->start());
+  restoreChangeState(document, m_bChangedSince, packet->start());
 }
 
 void DMDocumentTransactor::preRedo() {
   const DMDocumentPacket* packet = packetToRedo();
   if (!packet) return;
-  bringBack(packet->end(), DocumentState(mgr()->document()));
+  startReplay(*packet, packet->start(), packet->end());
   restoreData(mgr()->document(), packet->end());
 }
 
@@ -242,6 +243,6 @@ void DMDocumentTransactor::postRedo() {
     Status status;
     asset->markForDelete(status);
   }
-  restoreChangeState(document, *packet, packet->end());
+  restoreChangeState(document, m_bChangedSince, packet->end());
 }
 }

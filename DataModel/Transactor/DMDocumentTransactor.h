@@ -38,7 +38,9 @@ private:
   DMDocumentPacket* packetToUndo() const;  // null: nothing to do
   DMDocumentPacket* packetToRedo() const;
   std::shared_ptr<const DocumentState> presentState();
+  void startReplay(const DMDocumentPacket& packet, const DocumentState& from, const DocumentState& to);
 
   std::shared_ptr<const DocumentState> m_pLastState;  // shared by the packets between two changes
+  bool m_bChangedSince = false;                       // the state that an undo or redo starts from
 };
 }

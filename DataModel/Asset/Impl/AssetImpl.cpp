@@ -109,6 +109,7 @@ void AssetImpl::notifyOfHalfOpen() {
   if (m_bHidden && !m_pParentAsset)
     if (Asset* const parent = m_pDocument->findInAllAsset(fromString(m_parentAssetGuid)))
       parent->impl()->_addHiddenChild(m_pAsset);
+  if (m_bHidden && !m_pParentAsset) makeVisible();  // the parent was deleted: nothing else would show it again
   callAddIn(addIn(), &AddIn::serverAddInInterface,
             [&](IAddInInitializeAsset* hook, Status& status) { hook->postLoadAsset(m_pAsset, status); });
   m_bInitialized = true;

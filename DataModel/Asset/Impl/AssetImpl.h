@@ -59,7 +59,8 @@ public:
   bool setUndone();
   void clearUndone();
   bool undone() const { return m_bUndone; }
-  void detachFolder();  // of an asset that is about to leave: another one of its name may need the place
+  void startLeaving();  // before its creation is undone: its name and its place in the package are free
+  bool isLeaving() const { return m_bLeaving; }
 
   // Change state
   EChangeType changeType() const { return m_changeType; }
@@ -208,6 +209,7 @@ private:
   boost::uuids::uuid newRevision();
   void fireDeleting(Event::ETiming);
   void unlinkFromDocument();
+  void detachFolder();
   void relinkToDocument();
   XAssetRef* record(XAssetRef*);
   void releaseRef(XAssetRef*);
@@ -250,6 +252,7 @@ private:
   bool m_bNeedsMigration = false;
   bool m_bHidden;
   bool m_bUndone = false;
+  bool m_bLeaving = false;
   std::unique_ptr<DeferredEntities> m_pEntitiesToInitializeLater;
   unsigned m_persistedVersion;
   std::map<std::string, unsigned> m_maxMigratorNumbers;  // by module

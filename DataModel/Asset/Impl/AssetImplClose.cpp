@@ -137,6 +137,11 @@ void AssetImpl::unlinkFromDocument() {
     m_bHidden = true;  // remembered for the way back
     m_pParentAsset = parent;
   }
+  if (!document->hasAssetNamed(m_name)) detachFolder();  // else the folder is that one's
+}
+
+void AssetImpl::startLeaving() {
+  m_bLeaving = true;
   detachFolder();
 }
 
@@ -151,7 +156,12 @@ void AssetImpl::relinkToDocument() {
   DocumentImpl* const document = m_pDocument->impl();
   if (m_bHidden && m_pParentAsset) m_pParentAsset->impl()->_addHiddenChild(m_pAsset);
   document->reattachAsset(m_pAsset);
+  m_bLeaving = false;
+  const std::wstring name = document->uniqueAssetName(m_name);  // somebody may have taken its name
+  const bool isRenamed = name != m_name;
+  m_name = name;
   document->addAsset(m_pAsset, m_bHidden);
+  if (isRenamed) m_pAsset->markDirty(/*newRevision*/ true);
   if (!m_pDetachedFolder) return;
   m_pDetachedFolder->setName(folderName());  // it may have been the active asset
   QV_CHECK(document->zipPackage()->getRoot()->addFolder(m_pDetachedFolder));

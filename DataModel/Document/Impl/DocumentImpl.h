@@ -91,6 +91,9 @@ public:
   EChangeType changeType() const { return m_eChangeType; }
   void markChange(EChangeType, bool newVersion);
   void clearChange(bool newVersion);
+  // Another one after each mark but smudges. Undo and redo put back that of the state they go to.
+  std::uint64_t changeStamp() const { return m_changeStamp; }
+  void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
   void markUpdatedFromOlderVersion();  // smudged, without events
   bool updatedFromOlderVersion() const { return m_bUpdatedFromOlderVersion; }
   bool isDirty(bool askAdapters) const;
@@ -298,6 +301,8 @@ private:
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;
   EChangeType m_eChangeType = EChangeType::eClean;
+  std::uint64_t m_changeStamp = 0;
+  std::uint64_t m_lastChangeStamp = 0;
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;
   bool m_bUpdatedFromOlderVersion = false;

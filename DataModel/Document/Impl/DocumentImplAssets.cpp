@@ -144,7 +144,9 @@ bool DocumentImpl::hasSmudgeAsset() const {
 }
 
 bool DocumentImpl::hasAssetNamed(const std::wstring& name) const {
-  const auto isNamed = [&](const Asset* asset) { return equalIgnoreCase(folderName(asset->name()), folderName(name)); };
+  const auto isNamed = [&](const Asset* asset) {
+    return !asset->impl()->isLeaving() && equalIgnoreCase(folderName(asset->name()), folderName(name));
+  };
   return std::any_of(m_assets.begin(), m_assets.end(), isNamed) ||
          std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isNamed);
 }

@@ -57,16 +57,18 @@ TEST_F(DocumentTransactorTest, TakesAssetsAndDataBackAndForth) {
 }
 
 // A save would take a document that is clean for saved.
-TEST_F(DocumentTransactorTest, ChangesMayBeMarkedAfterTheirTransaction) {
+TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
   document->clearChange(false);
   start();
   document->setPropertiesData(JSONNode("{\"p\":\"new\"}"));
   mgr->commit(false);
   first->markDirty(/*newRevision*/ true);
-  mgr->undo(nullptr);
-  EXPECT_FALSE(document->isDirty(false));
-  mgr->redo(nullptr);
-  EXPECT_TRUE(document->isDirty(false));
+  for (int i = 0; i < 2; ++i) {
+    mgr->undo(nullptr);
+    EXPECT_TRUE(document->isDirty(false));
+    mgr->redo(nullptr);
+    EXPECT_TRUE(document->isDirty(false));
+  }
 }
 
 TEST_F(DocumentTransactorTest, DocumentsThatRecordNothingTakeNoPart) {
