@@ -54,8 +54,9 @@ AssetImpl::~AssetImpl() {
   }
   document->removeAsset(m_pAsset);
   document->reattachAsset(m_pAsset);
-  const bool isDetached = m_bUndone || m_bMarkedForDelete;  // the parent it remembers may be gone
-  if (m_pParentAsset && !isDetached) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
+  if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
+  for (const Asset* const asset : document->detachedAssets())  // they remember their parents
+    if (asset->parentAsset() == m_pAsset) asset->impl()->m_pParentAsset = nullptr;
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
   delete m_pDetachedFolder;

@@ -132,6 +132,7 @@ public:
   void removeAsset(Asset*);
   void detachAsset(Asset*);    // its creation was undone, or it is marked for delete: kept for the transactions
   void reattachAsset(Asset*);  // brought back, or gone for good
+  const std::set<Asset*>& detachedAssets() const { return m_detachedAssets; }
   std::vector<Asset*> findAssets(const AssetType*, const AssetSubType*, bool includeSubTypes) const;
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
   bool hasDirtyAsset(bool askAdapters) const;
