@@ -3,6 +3,7 @@
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
@@ -230,6 +231,31 @@ TEST_F(RefStreamTest, KeysAreToldApartBeforeTheirTargetsAreLoaded) {
   zor->loadMeta(status);
   zor->loadBulk(status);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(holder->set.count(zor->rootEntity(std::to_string(i))), 1u);
+}
+
+TEST_F(RefStreamTest, SegmentsLoadedSideBySideFindEachOther) {
+  const std::vector<Segment*> both = {segment, asset->segment(SegmentType::eZOR)};
+  constexpr int count = 300;
+  for (int i = 0; i < count; ++i)
+    for (Segment* const from : both) {
+      const StrongRef<Holder> holder = Holder::make(from);
+      holder->node = Node::make(both[from == segment], L"node");
+      holder->node->segment()->addRoot(holder->node, "node " + std::to_string(i));
+      from->addRoot(holder, std::to_string(i));
+    }
+  for (Segment* const one : both) one->save(status);
+  for (int run = 0; run < 5; ++run) {
+    for (Segment* const one : both) one->impl()->releaseEntities();
+    for (Segment* const one : both) one->loadMeta(status);
+    SegmentDataLoader(both, /*multiThreaded*/ true).load(status);
+    ASSERT_TRUE(status.isOk());
+    for (int i = 0; i < count; ++i)
+      for (Segment* const from : both) {
+        const StrongRef<Holder> holder = from->rootEntity(std::to_string(i));
+        EXPECT_TRUE(holder->node && holder->node == both[from == segment]->rootEntity("node " + std::to_string(i)));
+      }
+  }
+  for (Segment* const one : both) one->impl()->releaseEntities();
 }
 
 // A wrong byte leads to an error or to another entity, never to an object of another class.
