@@ -14,7 +14,8 @@ if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
   add_compile_definitions(QV_DEBUG_CHECKS)  # costly checks of our own: lock order, lists after each undo
 endif()
 if(QV_SANITIZE)
-  add_compile_options(-fsanitize=${QV_SANITIZE} -fno-sanitize-recover=undefined)
+  add_compile_options(-fsanitize=${QV_SANITIZE} -fno-sanitize-recover=undefined
+                      -Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)  # false ones again
   add_link_options(-fsanitize=${QV_SANITIZE})
 endif()
 

@@ -7,13 +7,11 @@
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/OS.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 
-#include <tbb/parallel_for.h>
-#include <tbb/task_arena.h>
 #include <algorithm>
 #include <functional>
 
@@ -39,11 +37,8 @@ void DocumentOpener::open(Status& status, EOpenOption options, bool checkStatus)
   m_bForceNotUseMT = options & eForceNotUseMT;
   m_bMultiThreaded = !m_bForceNotUseMT && MultiThreadOptionGroup::multiThreadLoad();
   if (m_bMultiThreaded) {
-    tbb::this_task_arena::isolate([this] {
-      tbb::parallel_for(std::size_t{0}, m_documents.size(), [this](std::size_t i) {
-        if (!OS::platformIsUIThread()) OS::platformThreadSetName("_DocumentOpener");
-        openItem(i);
-      });
+    parallelFor(IndexRange(0, m_documents.size()), "_DocumentOpener", [this](const IndexRange& range) {
+      for (std::size_t i = range.begin(); i != range.end(); ++i) openItem(i);
     });
   } else {
     for (std::size_t i = 0; i < m_documents.size(); ++i) openItem(i);

@@ -11,11 +11,11 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 
-#include <tbb/parallel_for.h>
 #include <algorithm>
 
 namespace Qv {
@@ -156,11 +156,8 @@ bool DocumentSaver::write(Status& status) {
                           std::none_of(m_documents.begin(), m_documents.end(),
                                        [](const Document* document) { return document->needsManualAutoSave(); });
   if (isParallel) {
-    tbb::parallel_for(tbb::blocked_range<std::size_t>(0, m_documents.size()), [this](const auto& range) {
-      const bool isWorker = !OS::platformIsUIThread();
-      if (isWorker) OS::platformThreadSetName("_DocumentSaver");
+    parallelFor(IndexRange(0, m_documents.size()), "_DocumentSaver", [this](const IndexRange& range) {
       for (std::size_t i = range.begin(); i != range.end(); ++i) writeOne(i);
-      if (isWorker) OS::platformThreadSetName("");
     });
   } else {
     for (std::size_t i = 0; i < m_documents.size() && (i == 0 || !m_statuses[i - 1].isError()); ++i) writeOne(i);

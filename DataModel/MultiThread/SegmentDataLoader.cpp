@@ -8,14 +8,12 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/OS.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/Tasks.h"
 #include <algorithm>
 #include <iterator>
-#include <tbb/parallel_for.h>
-#include <tbb/task_arena.h>
 #include <tuple>
 #include <unordered_map>
 
@@ -108,16 +106,11 @@ void SegmentDataLoader::loadSegments(Status& status) const {
     return;
   }
   std::vector<Status> statuses(m_segments.size());
-  tbb::this_task_arena::isolate([&] {
-    tbb::parallel_for(tbb::blocked_range<std::size_t>(0, m_segments.size()), [&](const auto& range) {
-      const bool isWorker = !OS::platformIsUIThread();
-      if (isWorker) OS::platformThreadSetName("_segmentDataLoader");
-      for (std::size_t i = range.begin(); i != range.end(); ++i) {
-        loadSegment(m_segments[i], statuses[i]);
-        if (statuses[i].isError()) break;
-      }
-      if (isWorker) OS::platformThreadSetName("");
-    });
+  parallelFor(IndexRange(0, m_segments.size()), "_segmentDataLoader", [&](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i) {
+      loadSegment(m_segments[i], statuses[i]);
+      if (statuses[i].isError()) break;
+    }
   });
   for (const Status& one : statuses) status += one;
 }
@@ -195,16 +188,11 @@ void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& en
     return;
   }
   std::vector<Status> statuses(entities.size());
-  tbb::this_task_arena::isolate([&] {  // a waiting thread must not start on another batch in here
-    tbb::parallel_for(tbb::blocked_range<std::size_t>(0, entities.size()), [&](const auto& range) {
-      const bool isWorker = !OS::platformIsUIThread();
-      if (isWorker) OS::platformThreadSetName("postSegmentLoad");
-      for (std::size_t i = range.begin(); i != range.end(); ++i) {
-        postLoad(entities[i].target(), statuses[i]);
-        if (statuses[i].isError()) break;
-      }
-      if (isWorker) OS::platformThreadSetName("");
-    });
+  parallelFor(IndexRange(0, entities.size()), "postSegmentLoad", [&](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i) {
+      postLoad(entities[i].target(), statuses[i]);
+      if (statuses[i].isError()) break;
+    }
   });
   for (const Status& one : statuses) status += one;
 }

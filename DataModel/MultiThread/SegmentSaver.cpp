@@ -13,15 +13,13 @@
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/CatchInto.h"
-#include "Platform/Base/OS.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Events/OptionGroups.h"
 
-#include <tbb/parallel_for.h>
-#include <tbb/task_arena.h>
 #include <atomic>
 
 namespace Qv {
@@ -30,20 +28,15 @@ constexpr const wchar_t* unknownException = L"Got an unknown exception when savi
 
 bool isSideBySide(const Document* document) { return document->isBinary() && !document->needsManualAutoSave(); }
 
-// Each index once, on workers of that name or on this thread. A waiting thread starts no other document's save here.
+// Each index once, on workers of that name or on this thread.
 template <class Step>
 void forEachIndex(std::size_t count, bool multiThread, const char* workerName, Step step) {
   if (!multiThread) {
     for (std::size_t i = 0; i < count; ++i) step(i);
     return;
   }
-  tbb::this_task_arena::isolate([&] {
-    tbb::parallel_for(tbb::blocked_range<std::size_t>(0, count), [&](const auto& range) {
-      const bool isWorker = !OS::platformIsUIThread();
-      if (isWorker) OS::platformThreadSetName(workerName);
-      for (std::size_t i = range.begin(); i != range.end(); ++i) step(i);
-      if (isWorker) OS::platformThreadSetName("");
-    });
+  parallelFor(IndexRange(0, count), workerName, [&](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i) step(i);
   });
 }
 }

@@ -7,25 +7,22 @@
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
-#include <tbb/parallel_for.h>
-#include <tbb/parallel_reduce.h>
-#include <tbb/task_arena.h>
 
 namespace Qv {
 namespace {
-using Range = tbb::blocked_range<std::size_t>;
 constexpr std::size_t grain = 64;  // entities that one thread takes at least
 
 bool isParallel(std::size_t entities) { return entities > grain && MultiThreadOptionGroup::multiThreadLoad(); }
 
 template <class Work>
 void forRange(std::size_t size, Work work) {
-  const Range all(0, size, grain);
+  const IndexRange all(0, size, grain);
   if (isParallel(size))
-    tbb::this_task_arena::isolate([&] { tbb::parallel_for(all, work); });  // a waiting thread stays with this segment
+    parallelFor(all, /*workerName*/ nullptr, work);
   else
     work(all);
 }
@@ -48,7 +45,7 @@ struct BinaryBulkLoadVisitor::Records {
 
   // Hardly an entity ends here, so the threads share the work; the end of an entity is for one thread.
   ~Records() {
-    forRange(entities.size(), [this](const Range& range) {
+    forRange(entities.size(), [this](const IndexRange& range) {
       for (std::size_t i = range.begin(); i != range.end(); ++i)
         if (entities[i].isNotNull() && entities[i]->refCount() > 1) entities[i].reset();
     });
@@ -135,7 +132,7 @@ void BinaryBulkLoadVisitor::buildEntities() {
   std::vector<StrongRef<Entity>>& entities = m_pRecords->entities;
   entities.resize(positions.size());
   segment.findEntityMetaTypes();
-  const auto build = [&](const Range& range) {
+  const auto build = [&](const IndexRange& range) {
     const bool isWorker = !OS::platformIsUIThread();
     if (isWorker) OS::platformThreadSetName("_EntityBuilder");
     const std::unique_ptr<ZipSubStream> pReader = m_pRecords->makeReader();
@@ -166,8 +163,7 @@ void BinaryBulkLoadVisitor::buildEntities() {
 void BinaryBulkLoadVisitor::visitEntities(Status& status) {
   visitorContext().isMigrating();  // found once, not by each thread
   if (isParallel(getVisitables().size())) {
-    const Range all(0, getVisitables().size(), grain);
-    tbb::this_task_arena::isolate([&] { tbb::parallel_reduce(all, *this); });
+    parallelReduce(IndexRange(0, getVisitables().size(), grain), *this);
     completeTheVisit();
   } else {
     visit();

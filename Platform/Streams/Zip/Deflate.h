@@ -1,9 +1,7 @@
 #pragma once
 // Packing and unpacking, on all cores. ISA-L is the fastest packer, libdeflate the fastest unpacker. Only ISA-L can end
 // a piece on a byte boundary, so that pieces packed apart join to one standard deflate stream.
-#include <tbb/parallel_for.h>
-#include <tbb/task_arena.h>
-#include <atomic>
+#include "Platform/Base/Parallel.h"
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -26,17 +24,10 @@ std::uint32_t checksum(const void* bytes, std::size_t count);
 bool pack(const std::uint8_t* bytes, std::size_t count, Packed&);  // false: it doesn't shrink enough to be worth it
 bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count);  // exactly count
 
-// Isolated: a thread that waits for its pieces must not start other work meanwhile, which may want the caller's locks.
 template <class Body> void forEachPiece(std::size_t count, Body body) {
   if (count == 1) return body(std::size_t{0});
-  std::atomic<bool> begun = false, ended = false;  // they tell the thread checker what it can't see in oneTBB
-  begun.store(true, std::memory_order_release);
-  tbb::this_task_arena::isolate([&] {
-    tbb::parallel_for(std::size_t{0}, count, [&](std::size_t i) {
-      if (begun.load(std::memory_order_acquire)) body(i);
-      ended.exchange(true, std::memory_order_release);
-    });
+  parallelFor(IndexRange(0, count), /*workerName*/ nullptr, [&](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i) body(i);
   });
-  ended.load(std::memory_order_acquire);
 }
 }

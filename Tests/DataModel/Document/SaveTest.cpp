@@ -116,7 +116,9 @@ void SaveTest::saveForEver(int answer) {
 void SaveTest::killWhileSaving() {
   std::mt19937 random(1);
   int interrupted = 0, last = 0;
+  unsigned longest = 10000;  // microseconds; grows on a machine that hardly gets to a save
   for (int round = 0; round < 200; ++round) {
+    if (interrupted < round / 8) longest += longest / 8;
     int answer[2];
     if (::pipe(answer)) std::_Exit(5);
     const pid_t child = ::fork();
@@ -125,7 +127,7 @@ void SaveTest::killWhileSaving() {
     int age = 0;
     if (::read(answer[0], &age, sizeof age) != sizeof age || age < last) std::_Exit(6);
     last = age;
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 10000));
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % longest));
     ::kill(child, SIGKILL);
     ::waitpid(child, nullptr, 0);
     ::close(answer[0]);

@@ -33,7 +33,9 @@ struct PackageSaveTest : PackageFixture {
     auto package = ZipPackage::create(path(), status);
     fill(package->getRoot(), 0);
     int interrupted = 0;
+    unsigned longest = 8000;  // microseconds; grows on a machine that hardly gets to a save
     for (int round = 0; round < 200; ++round) {
+      if (interrupted < round / 16) longest += longest / 8;
       pid_t children[2];
       for (pid_t& child : children) {
         child = ::fork();
@@ -42,7 +44,7 @@ struct PackageSaveTest : PackageFixture {
           package->save(status);
         }
       }
-      std::this_thread::sleep_for(std::chrono::microseconds(random() % 8000));
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % longest));
       for (const pid_t child : children) ::kill(child, SIGKILL);
       for (const pid_t child : children) ::waitpid(child, nullptr, 0);
       interrupted += filesInFolder() > 1;

@@ -1,0 +1,72 @@
+#pragma once
+// Loops on all cores. A thread that waits in one starts no other work meanwhile, which may want locks that it holds.
+#include "Platform/Base/OS.h"
+#include <cstddef>
+#include <tbb/blocked_range.h>
+#include <tbb/parallel_for.h>
+#include <tbb/parallel_reduce.h>
+#include <tbb/task_arena.h>
+
+#ifdef __SANITIZE_THREAD__
+#include <algorithm>
+#include <exception>
+#include <functional>
+#include <list>
+#include <thread>
+#endif
+
+namespace Qv {
+using IndexRange = tbb::blocked_range<std::size_t>;
+
+#ifdef __SANITIZE_THREAD__
+// Debian's oneTBB is built without the thread sanitizer, which would suspect every loop of it: plain threads here.
+namespace detail {
+inline void runOnThreads(const IndexRange& all, const std::function<void(std::size_t part, const IndexRange&)>& run) {
+  const std::size_t parts = std::clamp<std::size_t>(all.size() / all.grainsize(), 1, 4);
+  std::vector<std::exception_ptr> failures(parts);
+  const auto runPart = [&](std::size_t part) {
+    const auto place = [&](std::size_t i) { return all.begin() + all.size() * i / parts; };
+    try {
+      run(part, {place(part), place(part + 1), all.grainsize()});
+    } catch (...) { failures[part] = std::current_exception(); }
+  };
+  std::vector<std::thread> threads;
+  for (std::size_t part = 1; part < parts; ++part) threads.emplace_back(runPart, part);
+  runPart(0);
+  for (std::thread& thread : threads) thread.join();
+  for (const std::exception_ptr& failure : failures)
+    if (failure) std::rethrow_exception(failure);
+}
+}
+#endif
+
+// body(range) for ranges that together are all; workers have the name meanwhile, or keep theirs for null.
+template <class Body>
+void parallelFor(const IndexRange& all, const char* workerName, const Body& body) {
+  const auto run = [&](const IndexRange& range) {
+    const bool isWorker = workerName && !OS::platformIsUIThread();
+    if (isWorker) OS::platformThreadSetName(workerName);
+    body(range);
+    if (isWorker) OS::platformThreadSetName("");
+  };
+#ifdef __SANITIZE_THREAD__
+  detail::runOnThreads(all, [&](std::size_t, const IndexRange& range) { run(range); });
+#else
+  tbb::this_task_arena::isolate([&] { tbb::parallel_for(all, run); });
+#endif
+}
+
+// The same with a body that is split, Body(Body&, tbb::split), and joined again in the order of the ranges.
+template <class Body>
+void parallelReduce(const IndexRange& all, Body& body) {
+#ifdef __SANITIZE_THREAD__
+  std::list<Body> others;
+  std::vector<Body*> bodies{&body};
+  while (bodies.size() < 4) bodies.push_back(&others.emplace_back(body, tbb::split()));
+  detail::runOnThreads(all, [&](std::size_t part, const IndexRange& range) { (*bodies[part])(range); });
+  for (const Body& other : others) body.join(other);
+#else
+  tbb::this_task_arena::isolate([&] { tbb::parallel_reduce(all, body); });
+#endif
+}
+}
