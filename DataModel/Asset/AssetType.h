@@ -65,6 +65,7 @@ protected:
   friend class AssetManifestLoader;
   friend class AssetManifestSaver;
   friend class TextCmdAssetMgtallowMigration;
+  friend class XmlDocumentStreamer;
   const std::vector<AssetMigrationInfo>& assetMigrationInfos() const { return m_assetMigrationInfos; }
   const std::vector<AssetMigrationInfo>& delayedAssetMigrationInfos() const { return m_delayedAssetMigrationInfos; }
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }

@@ -57,6 +57,7 @@ protected:
   friend class DocumentImpl;
   friend class DocumentManifestLoader;
   friend class DocumentManifestSaver;
+  friend class XmlDocumentStreamer;
   const std::vector<DocumentMigrationInfo>& documentMigrationInfos() const { return m_documentMigrationInfos; }
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
   unsigned maxMigratorNumber(const std::string& module) const { return m_maxMigratorNumbers.of(module); }

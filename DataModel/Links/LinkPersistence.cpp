@@ -1,11 +1,14 @@
 // link = name wstr, [V <= 10: empty wstr], from wstr, to wstr, resolved wstr, linkType i32, pathType i32, useCount u32,
 //        [V >= 7, or a cloud file: timeStamp wstr, n u32, (key wstr, value wstr){n}]
+//
+// In XML: Link LinkName FromPath ToPath ResolvedToPath LinkType PathType UseCount
 #include "DataModel/Links/LinkPersistence.h"
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
@@ -75,22 +78,26 @@ std::shared_ptr<LinkInfo> Link::load(const IBinaryReadStream* stream, const std:
   return link;
 }
 
+std::wstring Link::completePaths(LinkInfo& link) {
+  QV_CHECK(link.m_bPersistent);
+  const bool isRelative = link.m_pathType == EPathType::eRelative;
+  if (link.m_fromPath.empty() && link.m_pLinkMgr && link.m_pLinkMgr->document()) {
+    link.m_fromPath = link.m_pLinkMgr->document()->path();
+    const std::wstring relative = isRelative ? relativePath(link.m_fromPath, link.m_toPath) : std::wstring();
+    if (!relative.empty()) link.m_toPath = relative;
+  }
+  QV_CHECK(!link.m_bPersistent || LinkUtility::isReferencedFilePath(link.m_toPath) == false);
+  const Document* const target = link.m_resolvedToPath.empty() ? link.toDocument() : nullptr;
+  if (!target) return link.m_resolvedToPath;
+  return isRelative ? relativePath(link.m_fromPath, target->path()) : target->path();
+}
+
 void Link::save(const std::shared_ptr<LinkInfo>& link, IBinaryWriteStream* stream, unsigned version) {
-  QV_CHECK(link->m_bPersistent);
-  const bool isRelative = link->m_pathType == EPathType::eRelative;
+  const std::wstring resolved = completePaths(*link);
   write(stream, link->m_name);
   if (version <= 10) write(stream, std::wstring());
-  if (link->m_fromPath.empty() && link->m_pLinkMgr && link->m_pLinkMgr->document()) {
-    link->m_fromPath = link->m_pLinkMgr->document()->path();
-    const std::wstring relative = isRelative ? relativePath(link->m_fromPath, link->m_toPath) : std::wstring();
-    if (!relative.empty()) link->m_toPath = relative;
-  }
   write(stream, link->m_fromPath);
   write(stream, link->m_toPath);
-  QV_CHECK(!link->m_bPersistent || LinkUtility::isReferencedFilePath(link->m_toPath) == false);
-  std::wstring resolved = link->m_resolvedToPath;
-  if (const Document* const target = resolved.empty() ? link->toDocument() : nullptr)
-    resolved = isRelative ? relativePath(link->m_fromPath, target->path()) : target->path();
   write(stream, resolved);
   stream->write(static_cast<int>(link->m_linkType));
   stream->write(static_cast<int>(link->m_pathType));
@@ -102,5 +109,30 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, IBinaryWriteStream* strea
     write(stream, key);
     write(stream, key == targetPointer ? std::wstring() : value);
   }
+}
+
+std::shared_ptr<LinkInfo> Link::load(const XMLNode& node) {
+  const std::shared_ptr<LinkInfo> link(new LinkInfo);
+  link->m_name = node[XmlManifestStream::linkNameAttr()].asStr();
+  link->m_fromPath = node[XmlManifestStream::linkFromPathAttr()].asStr();
+  link->m_toPath = node[XmlManifestStream::linkToPathAttr()].asStr();
+  link->m_resolvedToPath = node[XmlManifestStream::linkResolvedToPathAttr()].asStr();
+  link->m_resolvedToPathHash = LinkUtility::filePathHash(link->m_resolvedToPath);
+  link->m_linkType = static_cast<ELinkType>(node[XmlManifestStream::linkTypeAttr()].asUint32());
+  link->m_pathType = static_cast<EPathType>(node[XmlManifestStream::linkPathTypeAttr()].asUint32());
+  link->m_useCount = node[XmlManifestStream::linkUseCountAttr()].asUint32();
+  link->m_bPersistent = true;
+  return link;
+}
+
+void Link::save(const std::shared_ptr<LinkInfo>& link, const XMLNode& node) {
+  const std::wstring resolved = completePaths(*link);
+  node[XmlManifestStream::linkNameAttr()] = link->m_name;
+  node[XmlManifestStream::linkFromPathAttr()] = link->m_fromPath;
+  node[XmlManifestStream::linkToPathAttr()] = link->m_toPath;
+  node[XmlManifestStream::linkResolvedToPathAttr()] = resolved;
+  node[XmlManifestStream::linkTypeAttr()] = static_cast<unsigned>(link->m_linkType);
+  node[XmlManifestStream::linkPathTypeAttr()] = static_cast<unsigned>(link->m_pathType);
+  node[XmlManifestStream::linkUseCountAttr()] = link->m_useCount;
 }
 }

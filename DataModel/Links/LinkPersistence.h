@@ -7,11 +7,19 @@ namespace Qv {
 class IBinaryReadStream;
 class IBinaryWriteStream;
 class LinkInfo;
+class XMLNode;
 
 class Link {
 public:
   // The version is that of the manifest. A loaded link is persistent and belongs to no manager yet.
   static std::shared_ptr<LinkInfo> load(const IBinaryReadStream*, const std::string& documentType, unsigned version);
   static void save(const std::shared_ptr<LinkInfo>&, IBinaryWriteStream*, unsigned version);
+
+  // Elements "Link" of XML manifests, which hold no attributes of links
+  static std::shared_ptr<LinkInfo> load(const XMLNode&);
+  static void save(const std::shared_ptr<LinkInfo>&, const XMLNode&);
+
+private:
+  static std::wstring completePaths(LinkInfo&);  // what was left open until the save; gives the resolved path
 };
 }

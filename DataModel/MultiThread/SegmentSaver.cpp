@@ -5,6 +5,7 @@
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -46,7 +47,7 @@ bool SegmentSaver::isToBeSaved(const Asset* asset) {
       asset->impl()->isPendingSave())
     return true;
   const ZipFolder* const folder = asset->impl()->packageAssetFolder();
-  return folder && folder->parts() == 0;
+  return folder && !DocumentStreamer::hasManifest(folder, asset->document()->isBinary());
 }
 
 bool SegmentSaver::isPersisted(const Segment* segment) {

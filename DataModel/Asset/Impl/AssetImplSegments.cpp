@@ -3,7 +3,9 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/MultiThread/SegmentSaver.h"
+#include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Stream/XmlMetaStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -91,7 +93,9 @@ void AssetImpl::renumberSegmentFolders() {
   ZipFolder* const assetFolder = this->assetFolder(/*create*/ true);
   std::map<std::wstring, ZipFolder*> stored;
   for (unsigned i = 0; assetFolder && i < assetFolder->folders(); ++i)
-    if (ZipFolder* const folder = assetFolder->folder(i); folder->getPart(L"MetaStream.dat"))
+    if (ZipFolder* const folder = assetFolder->folder(i);
+        folder->getPart(SegmentBinaryMetaStreamer::metaStreamPartName()) ||
+        folder->getPart(XmlMetaStream::metaStreamPartName()))
       stored.emplace(folder->getName(), folder);
   std::map<std::string, unsigned> numbers;
   std::map<ZipFolder*, std::wstring> names;

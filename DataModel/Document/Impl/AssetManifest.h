@@ -1,5 +1,5 @@
 #pragma once
-// What "Manifest.dat" in an asset's package folder says of the asset.
+// What the manifest in an asset's package folder says of the asset: "Manifest.dat" or "Manifest.xml".
 #include <boost/uuid/uuid.hpp>
 #include <map>
 #include <string>
@@ -8,6 +8,7 @@
 namespace Qv {
 class IBinaryReadStream;
 class IBinaryWriteStream;
+class XMLNode;
 
 struct AssetManifest {
   struct Reference {  // to another asset
@@ -41,5 +42,8 @@ struct AssetManifest {
 
   bool read(const IBinaryReadStream*);  // false for a newer layout
   void write(IBinaryWriteStream*);
+
+  void read(const XMLNode& root);  // of another version only its type and its numbers
+  void write(const XMLNode& root) const;
 };
 }

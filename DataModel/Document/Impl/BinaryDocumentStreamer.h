@@ -2,21 +2,18 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 
 namespace Qv {
-class Asset;
-
 class BinaryDocumentStreamer : public DocumentStreamer {
 public:
   explicit BinaryDocumentStreamer(Document* document) : DocumentStreamer(document) {}
 
 protected:
-  void doSave(Status&) override;
   void doLoad(Status&) override;
+  bool doLoadDocumentManifest(AssetNames&, Status&) override;
+  void doLoadAssetManifest(ZipFolder*, Status&) override;
+  void doSaveAssetManifest(Asset*, ZipFolder*, Status&) override;
   void doSaveDocumentManifest(Status&) override;
 
 private:
-  bool loadAssets(Status&);         // false: one failed
-  bool chooseActiveAsset(Status&);  // false: there is none
   void readAppStoreManifest();
-  void saveAssetManifest(Asset*, Status&);
 };
 }

@@ -67,7 +67,7 @@ void DocumentImpl::identifier(const boost::uuids::uuid& identifier, bool updateR
 }
 
 bool DocumentImpl::isBinary() const {
-  if (!m_bOnDisk || !m_pZipPackage) return PersistenceOptionGroup::binaryPersistence();
+  if (!m_pZipPackage || !(m_bOnDisk || m_bKeepsForm)) return PersistenceOptionGroup::binaryPersistence();
   return DocumentStreamer::packageHasBinaryManifest(m_pZipPackage.get());
 }
 

@@ -16,6 +16,7 @@ class DocTransactorEntity;
 class DocumentSaveContext;
 class IROInspector;
 class LinkMgr;
+class XMLNode;
 
 class DocumentImpl {
 public:
@@ -159,7 +160,8 @@ public:
   std::vector<PendingRefdAssetInfo>& pendingRefdAssetInfos() { return m_pendingRefdAssetInfos; }
   void _createXAssetRefs();  // once all assets are there
   void loadPropertiesData(const IBinaryReadStream*);
-  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);          // from whether there are any on
+  void loadLinks(const IBinaryReadStream*, unsigned version, Status&);  // from whether there are any on
+  void loadLinks(const XMLNode& links, Status&);
   void orderAssetsByName(const std::vector<std::wstring>& names, bool hidden);  // others follow, also below
   void orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden);
   const boost::uuids::uuid& activeAssetGuid() const { return m_activeAssetGuid; }
@@ -173,7 +175,8 @@ public:
   void notifySaveFailed(const Status&);
   void restoreMigratedState();
   bool saveLinks(IBinaryWriteStream*, unsigned version, Status&);  // false: a receiver cancelled the save
-  Asset* toBeSavedActiveAsset() const;                             // a visible one
+  bool saveLinks(const XMLNode& links, Status&);
+  Asset* toBeSavedActiveAsset() const;  // a visible one
   static const std::string& docSaveCancelKey();
 
   // Cloud identity and properties
@@ -264,6 +267,9 @@ public:
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
 
 private:
+  void notifyOfLoadedLinks() const;
+  bool notifyOfLinksToSave(Status&) const;
+  bool canChangeForm() const;
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
@@ -331,6 +337,7 @@ private:
   std::atomic<bool> m_bDocumentClosing = false;
   bool m_bPreSaveEventRunning = false;
   bool m_bDocumentSaving = false;
+  bool m_bKeepsForm = false;  // of the package, though the document counts as not on disk
 
   TransactionMgr* m_pTxnMgr = nullptr;
   DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager

@@ -29,6 +29,15 @@ void DocumentImpl::loadLinks(const IBinaryReadStream* stream, unsigned version, 
   stream->read(hasLinks);
   LinkMgr* const links = LinkMgr::get(m_pDocument);
   if (hasLinks) links->impl()->load(stream, version, status);
+  notifyOfLoadedLinks();
+}
+
+void DocumentImpl::loadLinks(const XMLNode& links, Status& status) {
+  LinkMgr::get(m_pDocument)->impl()->load(links, status);
+  notifyOfLoadedLinks();
+}
+
+void DocumentImpl::notifyOfLoadedLinks() const {
   for (const Event::ETiming timing : {Event::eBefore, Event::eAfter}) {
     DocumentEvent event(m_pDocument, timing);
     event.immediateFiringOnNonUIThread(true);

@@ -154,9 +154,8 @@ void DocumentImpl::readPackage(Status& status) {
   m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
   if (!m_pZipPackage) return report(locked, name, status);
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
-  const auto streamer = DocumentStreamerFactory::get().streamer(m_pDocument);
-  if (streamer) streamer->load(status);
-  if (!streamer || status.isError()) return report(notLoaded, name, status);
+  DocumentStreamerFactory::get().streamer(m_pDocument)->load(status);
+  if (status.isError()) return report(notLoaded, name, status);
   if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
   // The file is a copy; each opening of it gives the same identifier when it has a lineage.
   const std::wstring seed = lineageUrl();

@@ -97,10 +97,8 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       OperationContext::eDocumentSaving,
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
-    if (const auto streamer = DocumentStreamerFactory::get().streamer(m_pDocument))
-      streamer->save(status);
-    else
-      status.addError(L"Documents can only be saved in binary form");
+    m_bKeepsForm = !m_bOnDisk && !canChangeForm();
+    DocumentStreamerFactory::get().streamer(m_pDocument)->save(status);
   } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); } catch (...) {
     Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::UNKNOWN_EXCEPTION_FOR_FILE_SAVE);
     status.addError(unknownException);
@@ -117,6 +115,18 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       /*failed*/ false, m_pDocument);
 }
 
+// Between XML and binary. What can't be written anew, or would have to migrate first, holds the package in its form.
+bool DocumentImpl::canChangeForm() const {
+  const ZipFolder* const root = m_pZipPackage->getRoot();
+  if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
+    return true;
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  return !m_bNeedsMigration && std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
+    return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();
+  });
+}
+
 void DocumentImpl::markSaved() {
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, m_path);
   clearChange(/*newVersion*/ false);
@@ -128,18 +138,27 @@ void DocumentImpl::markSaved() {
   m_bMigrated = false;
 }
 
-bool DocumentImpl::saveLinks(IBinaryWriteStream* stream, unsigned version, Status& status) {
+bool DocumentImpl::notifyOfLinksToSave(Status& status) const {
   DocumentEvent event(m_pDocument, Event::eBefore);
   event.immediateFiringOnNonUIThread(true);
   DocumentEventSource::get()->fireDocumentLinksPresaved(&event);
   Status answer;
-  if (event.cancelSave(answer)) {
-    status += answer;
-    return false;
-  }
+  if (!event.cancelSave(answer)) return true;
+  status += answer;
+  return false;
+}
+
+bool DocumentImpl::saveLinks(IBinaryWriteStream* stream, unsigned version, Status& status) {
+  if (!notifyOfLinksToSave(status)) return false;
   const bool hasLinks = m_pLinkMgr && m_pLinkMgr->hasLinks();
   stream->write(hasLinks);
   if (hasLinks) m_pLinkMgr->impl()->save(stream, version);
+  return true;
+}
+
+bool DocumentImpl::saveLinks(const XMLNode& links, Status& status) {
+  if (!notifyOfLinksToSave(status)) return false;
+  if (m_pLinkMgr) m_pLinkMgr->impl()->save(links);
   return true;
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-// What "Manifest.dat" in the root of a package says of its document.
+// What the manifest in the root of a package says of its document: "Manifest.dat" or "Manifest.xml".
 #include "Platform/Streams/Streams.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -11,6 +11,7 @@
 
 namespace Qv {
 class LinkInfo;
+class XMLNode;
 
 struct DocumentManifest {
   std::string m_geLibVersion;
@@ -38,5 +39,9 @@ struct DocumentManifest {
   using Links = std::function<bool()>;
   bool read(const IBinaryReadStream*, const Links&);  // false for a newer layout, or when the links ended it
   bool write(IBinaryWriteStream*, const Links&);
+
+  // In XML, where the links have an element of their own, left empty. Of another version only its numbers are read.
+  void read(const XMLNode& root);
+  void write(const XMLNode& root) const;
 };
 }

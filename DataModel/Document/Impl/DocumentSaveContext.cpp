@@ -34,8 +34,8 @@ std::wstring backupPathFor(const std::wstring& path) {
 std::wstring pathForOtherVersion(const std::wstring& path) {
   const bfs::path file(path);
   for (unsigned number = 1;; ++number) {
-    const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(), number,
-                                                            file.extension().wstring());
+    const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(),
+                                                            number, file.extension().wstring());
     if (!bfs::exists(other)) return other.generic_wstring();
   }
 }

@@ -164,8 +164,7 @@ bool DocumentSaveVisitorImpl::needsEvaluation(const Document* document, const Ou
   if (isOwnOne && document->isDirty(/*askAdapters*/ true)) return true;
   if (running.first == eNothingToSave) return false;
   const DocumentType* const type = document->documentType();
-  if (isOwnOne && document->isSmudge())
-    return !(type && Utility::isReducedReservationApplicable(type->extension()));
+  if (isOwnOne && document->isSmudge()) return !(type && Utility::isReducedReservationApplicable(type->extension()));
   return !m_toTreatAsDirty.empty();
 }
 

@@ -1,25 +1,146 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
 #include "DataModel/Document/Impl/BinaryDocumentStreamer.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/ManifestSavers.h"
+#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Document/Impl/XmlDocumentStreamer.h"
+#include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
+#include "DataModel/Stream/XmlManifestStream.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 
 namespace Qv {
+namespace {
+constexpr std::string_view newerFile = "Forward compatibility is not supported:";
+
+void track(const wchar_t* category, const std::string& errorCode, const std::wstring& assetType = {}) {
+  Utility::trackErrorCodes(category, L"ErrorCode", L"", errorCode);
+  if (!assetType.empty()) Utility::trackErrorCodes(L"AssetInitializationError", L"AssetType", assetType, "");
+}
+
+// Runs a step; its exception is reported and goes on. A file that is too new is no failure of the step.
+template <class Step, class Report>
+void reportingStep(const wchar_t* unknown, Report report, Step step) {
+  try {
+    step();
+  } catch (const Exception& e) {
+    if (!e.code().starts_with(newerFile)) report(e.message());
+    throw;
+  } catch (const std::exception& e) {
+    report(ToIString(e.what()));
+    throw;
+  } catch (...) {
+    report(L"Unknown exception");
+    throw Exception(unknown);
+  }
+}
+}
+
 DocumentStreamer::~DocumentStreamer() = default;
+
+void DocumentStreamer::dumpError(const std::wstring& asset, const wchar_t* context, const std::wstring& detail) const {
+  AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Document : %1%, Asset : %2% : %3% : %4%",
+                                                    m_pDocument->displayName(), asset, context, detail));
+}
+
+std::wstring DocumentStreamer::message(const char* key, const char* text) const {
+  return formatText(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)),
+                    Strings::sanitizeName(m_pDocument->displayName()));
+}
+
+// What failed for want of a part of the package.
+void DocumentStreamer::addMissing(Status& status, const char* key, const char* text, const char* errorCode) const {
+  const std::wstring error = message(key, text);
+  status.addError(error);
+  track(L"DocumentOpen", errorCode);
+  AppLogMgr::appLog(AppLogMgr::eFailure, error);
+}
+
+// Loading
 
 void DocumentStreamer::load(Status& status) {
   JSONNode references;
   JsonDocReferenceUrnsStream(m_pDocument->impl()->zipPackage()->getRoot()).load(status, references);
   m_pDocument->impl()->setComponentReferenceData(references);
+  loadProperties();
   doLoad(status);
   if (!status.isError()) m_pDocument->impl()->_createXAssetRefs();
 }
+
+void DocumentStreamer::loadProperties() {
+  if (const IBinaryReadStream* const properties = DocManifestStreamCreator(m_pDocument).openPropertyStream())
+    m_pDocument->impl()->loadPropertiesData(properties);
+}
+
+void DocumentStreamer::doLoad(Status& status) {
+  const auto report = [this](const std::wstring& detail) {
+    track(L"DocumentOpen", ErrorCodeDefMgr::ERROR_LOADING_DOCUMENT_MANIFEST);
+    dumpError(L"", L"Error loading document manifest", detail);
+  };
+  AssetNames names;
+  bool isThere = false;
+  reportingStep(L"Got an unknown exception when loading document manifest.", report,
+                [&] { isThere = doLoadDocumentManifest(names, status); });
+  if (!isThere)
+    return addMissing(status, "ErrorCreatingManifestStream", "Could not create manifest streamer. Document: %1%",
+                      ErrorCodeDefMgr::MISSING_DOCUMENT_MANIFEST);
+  if (!QV_CHECK(!status.isError())) return report(status.toString());
+  if (m_pDocument->impl()->zipPackage()->getRoot()->folders() == 0)
+    return addMissing(status, "ErrorLoadingManifestStream", "No sub-folders in document. Document: %1%",
+                      ErrorCodeDefMgr::MISSING_ASSET_MANIFEST);
+
+  if (!loadAssets(status) || !chooseActiveAsset(status)) return;
+  m_pDocument->impl()->orderAssetsByName(names.visible, /*hidden*/ false);
+  m_pDocument->impl()->orderAssetsByName(names.hidden, /*hidden*/ true);
+}
+
+bool DocumentStreamer::loadAssets(Status& status) {
+  const auto report = [this](const std::wstring& detail) {
+    track(L"DocumentOpen", ErrorCodeDefMgr::ERROR_LOADING_ASSET_MANIFEST);
+    dumpError(L"", L"Error loading asset manifest", detail);
+  };
+  const ZipFolder* const root = m_pDocument->impl()->zipPackage()->getRoot();
+  std::vector<ZipFolder*> folders;  // the active asset's one may be renamed meanwhile
+  for (unsigned i = 0; i < root->folders(); ++i) folders.push_back(root->folder(i));
+  for (ZipFolder* const folder : folders) {
+    reportingStep(L"Got an unknown exception when loading asset manifest.", report,
+                  [&] { doLoadAssetManifest(folder, status); });
+    if (!status.isError()) continue;
+    bugAlertInternal(std::string("Error while loading Asset"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    report(status.toString());
+    return false;
+  }
+  return true;
+}
+
+// An asset that can't be edited for want of its add-in gives way to one that can.
+bool DocumentStreamer::chooseActiveAsset(Status& status) {
+  const std::vector<Asset*>& visible = m_pDocument->impl()->assets();
+  if (!QV_CHECK(m_pDocument->activeAsset())) {
+    if (!QV_CHECK(!visible.empty())) {
+      status.addWarning(message("ErrorNoActiveAsset", "There is no active visible asset in document: %1%"));
+      return false;
+    }
+    m_pDocument->activeAsset(visible.front());
+  }
+  if (!m_pDocument->activeAsset()->isAddInMissing()) return true;
+  std::vector<Asset*> assets;
+  m_pDocument->impl()->collectAllAssets(assets);
+  const auto usable = std::find_if(assets.begin(), assets.end(), [](const Asset* a) { return !a->isAddInMissing(); });
+  if (usable != assets.end()) m_pDocument->activeAsset(*usable);
+  return true;
+}
+
+// Saving
 
 void DocumentStreamer::save(Status& status) {
   ZipPackage* const package = m_pDocument->impl()->zipPackage();
@@ -34,6 +155,41 @@ void DocumentStreamer::save(Status& status) {
   bugAlertInternal(std::string("Error while saving zip package"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
 }
 
+void DocumentStreamer::doSave(Status& status) {
+  std::vector<Asset*> all, assets;
+  m_pDocument->impl()->collectAllAssets(all);
+  if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
+  for (Asset* const asset : all) {
+    if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;
+    if (asset->segmentsLoaded())
+      assets.push_back(asset);
+    else if (QV_CHECK(asset->changeType() != EChangeType::eDirty))
+      asset->clearChange();  // nothing but its version is old, and stays so
+    else
+      return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
+  }
+  for (Asset* const asset : assets) {
+    asset->impl()->preSave();
+    asset->impl()->renumberSegmentFolders();
+  }
+  SegmentSaver(m_pDocument).save(status);
+  if (status.isError()) return;
+  for (Asset* const asset : assets) {
+    saveAssetManifest(asset, status);
+    if (status.isError()) return;
+  }
+}
+
+void DocumentStreamer::saveAssetManifest(Asset* asset, Status& status) {
+  const auto report = [&](const std::wstring& detail) {
+    track(L"DocumentSave", ErrorCodeDefMgr::ERROR_SAVING_ASSET_MANIFEST, asset->assetTypeName());
+    dumpError(asset->assetTypeName(), L"Error saving asset manifest", detail);
+  };
+  reportingStep(L"Got an unknown exception when saving asset manifest.", report,
+                [&] { doSaveAssetManifest(asset, asset->impl()->assetFolder(/*create*/ true), status); });
+  if (!status.isError()) asset->impl()->removeUnusedBlobsAfterSave(status);
+}
+
 void DocumentStreamer::saveDocumentManifest(Status& status) {
   const auto report = [this](const std::wstring& detail) {
     Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::ERROR_SAVING_DOCUMENT_MANIFEST);
@@ -42,6 +198,7 @@ void DocumentStreamer::saveDocumentManifest(Status& status) {
   };
   try {
     doSaveDocumentManifest(status);
+    PropertyStreamSaver(DocManifestStreamCreator(m_pDocument).createPropertyStream(), m_pDocument).save(status);
   } catch (const std::exception& e) {
     report(ToIString(e.what()));
     throw;
@@ -55,7 +212,11 @@ void DocumentStreamer::saveDocumentManifest(Status& status) {
 unsigned DocumentStreamer::latestVersion() { return Document::latestPersistedVersion(); }
 
 bool DocumentStreamer::packageHasBinaryManifest(const ZipPackage* package) {
-  return package->getRoot()->getPart(L"Manifest.dat") != nullptr;
+  return hasManifest(package->getRoot(), /*binary*/ true);
+}
+
+bool DocumentStreamer::hasManifest(const ZipFolder* folder, bool binary) {
+  return folder->getPart(binary ? IManifestStreamCreator::manifestFileName() : XmlManifestStream::manifestFileName());
 }
 
 // Files to delete after the next save
@@ -83,8 +244,8 @@ DocumentStreamerFactory& DocumentStreamerFactory::get() {
 }
 
 std::unique_ptr<DocumentStreamer> DocumentStreamerFactory::streamer(bool binary, Document* document) const {
-  if (!binary) return nullptr;
-  return std::make_unique<BinaryDocumentStreamer>(document);
+  if (binary) return std::make_unique<BinaryDocumentStreamer>(document);
+  return std::make_unique<XmlDocumentStreamer>(document);
 }
 
 std::unique_ptr<DocumentStreamer> DocumentStreamerFactory::streamer(Document* document) const {

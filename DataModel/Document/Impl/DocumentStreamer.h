@@ -2,27 +2,38 @@
 // Moves a document between memory and its package. One object serves one load or one save.
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace Qv {
+class Asset;
 class Document;
 class ExternalLinkedFileMgr;
 class Status;
+class ZipFolder;
 class ZipPackage;
 
 class DocumentStreamer {
 public:
   virtual ~DocumentStreamer();
 
+  struct AssetNames {  // in the order of the document
+    std::vector<std::wstring> visible, hidden;
+  };
+
 protected:
-  virtual void doSave(Status&) = 0;  // segments, blobs and asset manifests
-  virtual void doLoad(Status&) = 0;  // the manifests; makes the assets
+  virtual void doLoad(Status&);  // the manifests; makes the assets
+  // False when there is none
+  virtual bool doLoadDocumentManifest(AssetNames&, Status&) = 0;
+  virtual void doLoadAssetManifest(ZipFolder*, Status&) = 0;
+  virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;
   virtual void doSaveDocumentManifest(Status&) = 0;
 
 public:
   void load(Status&);  // failures that concern one stream may also be thrown
   void save(Status&);  // the file is replaced at the very end, or not at all
 
-  static unsigned latestVersion();  // of the manifests
+  static unsigned latestVersion();                         // of the manifests
+  static bool hasManifest(const ZipFolder*, bool binary);  // of an asset, or of the document in the root
   static bool packageHasBinaryManifest(const ZipPackage*);
 
   // Files to delete after the next save of a document
@@ -34,16 +45,25 @@ public:
 
 protected:
   explicit DocumentStreamer(Document* document) : m_pDocument(document) {}
+  std::wstring message(const char* key, const char* text) const;  // in the user's language; "%1%" is the document
   Document* const m_pDocument;
 
 private:
+  void loadProperties();
+  bool loadAssets(Status&);         // false: one failed
+  bool chooseActiveAsset(Status&);  // false: there is none
+  void doSave(Status&);             // segments, blobs and asset manifests
+  void saveAssetManifest(Asset*, Status&);
   void saveDocumentManifest(Status&);
+  void addMissing(Status&, const char* key, const char* text, const char* errorCode) const;
+  void dumpError(const std::wstring& asset, const wchar_t* context, const std::wstring& detail) const;
 };
 
 class DocumentStreamerFactory {
 public:
   static DocumentStreamerFactory& get();
-  std::unique_ptr<DocumentStreamer> streamer(bool binary, Document*) const;  // null for a form that isn't supported
-  std::unique_ptr<DocumentStreamer> streamer(Document*) const;  // of the form on disk; a new document takes the option's
+  std::unique_ptr<DocumentStreamer> streamer(bool binary, Document*) const;
+  std::unique_ptr<DocumentStreamer> streamer(
+      Document*) const;  // of the form on disk; a new document takes the option's
 };
 }

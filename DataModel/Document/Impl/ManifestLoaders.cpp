@@ -46,7 +46,7 @@ void DocumentManifestLoader::load(Status& status) {
   DocumentManifest manifest;
   DocumentImpl* const document = m_pDocument->impl();
   const bool isWhole = manifest.read(m_pStream, [&] {
-    applyHead(manifest);
+    applyHead(m_pDocument, manifest);
     document->loadLinks(m_pStream, manifest.m_nPersistedVersion, status);
     return !status.isError();
   });
@@ -55,13 +55,13 @@ void DocumentManifestLoader::load(Status& status) {
     throwNewer(manifest.m_nPersistedVersion, manifest.m_softwareVersion);
   }
   if (!isWhole) return;
-  applyTail(manifest);
+  applyTail(m_pDocument, manifest);
   m_visibleAssetNames = std::move(manifest.m_visibleAssetNames);
   m_hiddenAssetNames = std::move(manifest.m_hiddenAssetNames);
 }
 
-void DocumentManifestLoader::applyHead(const DocumentManifest& manifest) const {
-  DocumentImpl* const document = m_pDocument->impl();
+void DocumentManifestLoader::applyHead(Document* to, const DocumentManifest& manifest) {
+  DocumentImpl* const document = to->impl();
   document->geLibVersion(manifest.m_geLibVersion);
   DocumentType* type = manifest.m_docTypeId.empty() ? nullptr : DocumentMgr::get()->documentType(manifest.m_docTypeId);
   const bool isUnknown = !type && !manifest.m_docTypeId.empty();
@@ -88,15 +88,14 @@ void DocumentManifestLoader::applyHead(const DocumentManifest& manifest) const {
   if ((isOutdated && type) || manifest.m_nPersistedVersion < 8) document->needsMigration(true);
 }
 
-void DocumentManifestLoader::applyTail(const DocumentManifest& manifest) const {
-  DocumentImpl* const document = m_pDocument->impl();
+void DocumentManifestLoader::applyTail(Document* to, const DocumentManifest& manifest) {
+  DocumentImpl* const document = to->impl();
   document->activeAssetGuid(manifest.m_activeAssetGuid);
   if (manifest.m_nPersistedVersion > 2 && !manifest.m_bNameFollowsFile) {
     const bool hadVersion = manifest.m_nPersistedVersion < 14 && document->isCloud();
     document->setDocumentNameSilently(hadVersion ? withoutVersion(manifest.m_documentName) : manifest.m_documentName);
   }
-  if (!manifest.m_lineageSnapshot.empty())
-    DocumentMgr::get()->impl()->setDocumentTag(m_pDocument, manifest.m_lineageSnapshot);
+  if (!manifest.m_lineageSnapshot.empty()) DocumentMgr::get()->impl()->setDocumentTag(to, manifest.m_lineageSnapshot);
 }
 
 // Records
@@ -127,9 +126,7 @@ bool DocumentManifestLoader::writeUpdatedLinkInfos(DocumentManifest& manifest, I
 
 // Assets
 
-namespace {
-// Built-in types stand in for those that no add-in has registered.
-const AssetType* assetType(const AssetManifest& manifest) {
+const AssetType* AssetManifestLoader::assetType(const AssetManifest& manifest) {
   QV_CHECK(!manifest.typeId.empty());
   if (const AssetType* const type = AssetTypeMgr::get()->assetType(manifest.typeId)) return type;
   const AssetType* const component = AssetType::defaultComponentServerAssetType();
@@ -139,6 +136,7 @@ const AssetType* assetType(const AssetManifest& manifest) {
   return pAssetType;
 }
 
+namespace {
 void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
   for (const AssetManifest::StoredSegment& stored : manifest.segments) {
     const bool isShort = manifest.persistedVersion <= 17 && stored.typeId != "BrowserSegment";
@@ -154,33 +152,36 @@ void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
 Asset* AssetManifestLoader::load(Status& status) {
   AssetManifest manifest;
   if (!manifest.read(m_pStream)) throwNewer(manifest.persistedVersion, m_pDocument->lastSavedSoftwareVersion());
+  return load(m_pDocument, std::move(manifest), m_bNewGuids, status);
+}
+
+Asset* AssetManifestLoader::load(Document* document, AssetManifest manifest, bool newGuids, Status& status) {
   const AssetType* const type = assetType(manifest);
   if (!type) throw Exception(formatText(L"The asset type %1% is unknown", manifest.typeId));
   const auto subType = manifest.persistedVersion > 11 ? AssetSubTypeMgr::get().registerSubType(
                                                             type, ToIString(manifest.subTypeId), manifest.subTypeId, "")
                                                       : AssetSubTypeMgr::get().defaultSubType();
-  Asset* const asset =
-      Asset::load(m_pDocument, manifest.name, type, subType,
-                  m_bNewGuids ? UuidGenerator::generateRandomUuid() : manifest.guid, manifest.isHidden);
+  Asset* const asset = Asset::load(document, manifest.name, type, subType,
+                                   newGuids ? UuidGenerator::generateRandomUuid() : manifest.guid, manifest.isHidden);
   AssetImpl* const impl = asset->impl();
   impl->persistedVersion(manifest.persistedVersion);
-  bool isOutdated = m_pDocument->impl()->migrateAllAssets();
+  bool isOutdated = document->impl()->migrateAllAssets();
   for (const std::string& module : {AssetMigrationInfo::serverModuleName(), AssetMigrationInfo::appModuleName()})
     if (const auto number = manifest.maxMigratorNumbers.find(module);
         QV_CHECK(number != manifest.maxMigratorNumbers.end()))
       isOutdated |= number->second < type->maxMigratorNumber(module);
   for (const auto& [module, number] : manifest.maxMigratorNumbers) impl->setMaxMigratorNumber(module, number);
   if (isOutdated) asset->markMigrating();
-  if (manifest.guid == m_pDocument->impl()->activeAssetGuid()) m_pDocument->activeAsset(asset);
+  if (manifest.guid == document->impl()->activeAssetGuid()) document->activeAsset(asset);
   if (manifest.isHidden) impl->parentAssetGuid(fromUuid(manifest.parentGuid));
   impl->revisionGuid(manifest.revisionGuid);
   for (const auto& [key, value] : manifest.properties) asset->property(key, value);
   if (!manifest.properties.empty() && !asset->hasProperty("physicalChangeGuid"))
     asset->property("physicalChangeGuid", fromUuid({}));
   for (AssetManifest::Reference& ref : manifest.references)
-    m_pDocument->impl()->addPersistedXAssetRefInfo({ref.physicalChange, LinkMgmtType::ELinkType(ref.linkType),
-                                                    ref.useCount, ref.targetRevision, ref.targetAsset,
-                                                    std::move(ref.linkName), asset});
+    document->impl()->addPersistedXAssetRefInfo({ref.physicalChange, LinkMgmtType::ELinkType(ref.linkType),
+                                                 ref.useCount, ref.targetRevision, ref.targetAsset,
+                                                 std::move(ref.linkName), asset});
   impl->nextAvailableSegmentId(manifest.nextSegmentId);
   loadSegments(asset, manifest, status);
   return asset;

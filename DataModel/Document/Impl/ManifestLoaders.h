@@ -6,6 +6,8 @@
 
 namespace Qv {
 class Asset;
+struct AssetManifest;
+class AssetType;
 class Document;
 struct DocumentManifest;
 class IBinaryReadStream;
@@ -26,10 +28,11 @@ public:
   static bool load(const IBinaryReadStream*, DocumentManifest&);
   static bool writeUpdatedLinkInfos(DocumentManifest&, IBinaryWriteStream*);
 
-private:
-  void applyHead(const DocumentManifest&) const;
-  void applyTail(const DocumentManifest&) const;
+  // What a manifest of any form means for the document: before its links are loaded, and afterwards.
+  static void applyHead(Document*, const DocumentManifest&);
+  static void applyTail(Document*, const DocumentManifest&);
 
+private:
   Document* m_pDocument = nullptr;
   const IBinaryReadStream* m_pStream = nullptr;
   std::vector<std::wstring> m_visibleAssetNames;
@@ -42,6 +45,10 @@ public:
       : m_pDocument(document), m_pStream(stream), m_bNewGuids(newGuids) {}
   Asset* load(Status&);  // the asset with its segments, of which only the meta data is read
   static bool getAssetTypeId(ZipPart* manifest, std::string& typeId);
+
+  // The same from a manifest of any form, whose layout is known
+  static Asset* load(Document*, AssetManifest, bool newGuids, Status&);
+  static const AssetType* assetType(const AssetManifest&);  // or a built-in one when no add-in has registered it
 
 private:
   Document* const m_pDocument;

@@ -35,7 +35,13 @@ void DocumentManifestSaver::doSave(Status& status) {
   const void* const pWriteToDiskContext = nullptr;  // no kind of context writes a document's manifest yet
   if (m_pSaveContext && !QV_CHECK(pWriteToDiskContext))
     return status.addError(L"DocumentManifestSaver::doSave pointer is unexpectantly null");
-  DocumentImpl* const document = m_pDocument->impl();
+  DocumentManifest manifest = this->manifest(m_pDocument);
+  manifest.write(m_pStream,
+                 [&] { return m_pDocument->impl()->saveLinks(m_pStream, manifest.m_nPersistedVersion, status); });
+}
+
+DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
+  DocumentImpl* const document = of->impl();
   DocumentManifest manifest;
   manifest.m_geLibVersion = geLibVersionToHString(TqGeLibVersion::kRelease3_2);
   const DocumentType* const type = document->documentType();
@@ -66,7 +72,7 @@ void DocumentManifestSaver::doSave(Status& status) {
   manifest.m_documentName = document->documentName();
   manifest.m_lineageSnapshot = document->lineageUrl();
   if (manifest.m_lineageSnapshot.empty()) manifest.m_lineageSnapshot = L"NA_OFFLINESAVE";
-  manifest.write(m_pStream, [&] { return document->saveLinks(m_pStream, manifest.m_nPersistedVersion, status); });
+  return manifest;
 }
 
 PropertyStreamSaver::PropertyStreamSaver(IBinaryWriteStream* stream, Document* document)
@@ -117,30 +123,36 @@ std::vector<Reference> recordedReferences(SaveContext* context, Asset* asset) {
 }
 
 void AssetManifestSaver::doSave(Status&) {
-  AssetImpl* const asset = m_pAsset->impl();
-  const AssetType& type = *m_pAsset->assetType();
+  AssetManifest manifest = this->manifest(m_pAsset, m_pSaveContext);
+  if (!m_name.empty()) manifest.name = m_name;
+  manifest.write(m_pStream);
+}
+
+AssetManifest AssetManifestSaver::manifest(Asset* of, SaveContext* context) {
+  AssetImpl* const asset = of->impl();
+  const AssetType& type = *of->assetType();
   AssetManifest manifest;
-  manifest.name = m_name.empty() ? m_pAsset->name() : m_name;
-  manifest.guid = SaveContext::guidForSave(m_pAsset);
-  manifest.revisionGuid = m_pAsset->revisionGuid();
+  manifest.name = of->name();
+  manifest.guid = SaveContext::guidForSave(of);
+  manifest.revisionGuid = of->revisionGuid();
   manifest.typeId = type.identifier();
   manifest.persistedVersion = Document::latestPersistedVersion();
   manifest.maxMigratorNumbers =
       migratorNumbers(asset->maxMigratorNumbers(), type.maxMigratorNumbers(), asset->isMigrating());
   manifest.baseServerTypeId = type.baseServerIdentifier();
   manifest.isHidden = asset->isHidden();
-  if (const Asset* const parent = m_pAsset->parentAsset())
+  if (const Asset* const parent = of->parentAsset())
     manifest.parentGuid = SaveContext::guidForSave(parent);
   else
-    QV_CHECK(!asset->isHidden() || m_pAsset->parentAsset());
-  const auto subType = m_pAsset->ignoreSubType() ? AssetSubTypeMgr::get().defaultSubType() : m_pAsset->assetSubType();
+    QV_CHECK(!asset->isHidden() || of->parentAsset());
+  const auto subType = of->ignoreSubType() ? AssetSubTypeMgr::get().defaultSubType() : of->assetSubType();
   if (QV_CHECK(subType)) manifest.subTypeId = subType->identifier();
   manifest.properties.insert(asset->properties().begin(), asset->properties().end());
-  manifest.references = m_pSaveContext ? recordedReferences(m_pSaveContext, m_pAsset) : ownReferences(m_pAsset);
+  manifest.references = context ? recordedReferences(context, of) : ownReferences(of);
   manifest.nextSegmentId = asset->nextAvailableSegmentId(/*increment*/ false);
-  for (unsigned i = 0; i < m_pAsset->segments(); ++i)
-    if (const Segment* const segment = m_pAsset->segment(i); SegmentSaver::isPersisted(segment))
+  for (unsigned i = 0; i < of->segments(); ++i)
+    if (const Segment* const segment = of->segment(i); SegmentSaver::isPersisted(segment))
       manifest.segments.push_back({segment->id(), segment->userName(), segment->segmentType()->identifier()});
-  manifest.write(m_pStream);
+  return manifest;
 }
 }

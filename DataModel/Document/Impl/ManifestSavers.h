@@ -4,7 +4,9 @@
 
 namespace Qv {
 class Asset;
+struct AssetManifest;
 class Document;
+struct DocumentManifest;
 class IBinaryWriteStream;
 class SaveContext;
 class Status;
@@ -29,6 +31,9 @@ public:
   void doSave(Status&) override;
   void doSetSaveContext(SaveContext* context) override { m_pSaveContext = context; }
 
+  // What any form of the manifest says. Without a context: of the asset in its own package.
+  static AssetManifest manifest(Asset*, SaveContext*);
+
 private:
   Asset* const m_pAsset;
   SaveContext* m_pSaveContext = nullptr;
@@ -42,6 +47,8 @@ public:
   void doSave(Status&) override;
   void doSetSaveContext(SaveContext* context) override { m_pSaveContext = context; }
 
+  static DocumentManifest manifest(const Document*);  // what any form of it says, but for the links
+
 private:
   Document* const m_pDocument;
   SaveContext* m_pSaveContext = nullptr;
@@ -50,8 +57,7 @@ private:
 class PropertyStreamSaver : public IManifestSaver {
 public:
   PropertyStreamSaver(IBinaryWriteStream*, Document*);  // null: an empty text
-  PropertyStreamSaver(IBinaryWriteStream* stream, std::string text)
-      : IManifestSaver(stream), m_text(std::move(text)) {}
+  PropertyStreamSaver(IBinaryWriteStream* stream, std::string text) : IManifestSaver(stream), m_text(std::move(text)) {}
   void doSave(Status&) override;
   void doSetSaveContext(SaveContext*) override {}
 

@@ -6,20 +6,24 @@
 
 namespace Qv {
 namespace {
-constexpr const wchar_t* manifestName = L"Manifest.dat";
 constexpr const wchar_t* propertiesName = L"Properties.dat";
 }
 
 IManifestStreamCreator::~IManifestStreamCreator() = default;
 
-IBinaryReadStream* IManifestStreamCreator::open(const wchar_t* name) {
+const std::wstring& IManifestStreamCreator::manifestFileName() {
+  static const auto& name = *new std::wstring(L"Manifest.dat");
+  return name;
+}
+
+IBinaryReadStream* IManifestStreamCreator::open(const std::wstring& name) {
   return folder() ? folder()->getPart(name) : nullptr;
 }
-IBinaryWriteStream* IManifestStreamCreator::create(const wchar_t* name) {
+IBinaryWriteStream* IManifestStreamCreator::create(const std::wstring& name) {
   return folder() ? folder()->createPart(name, 0, 0x20000) : nullptr;
 }
-IBinaryReadStream* IManifestStreamCreator::openManifestStream() { return open(manifestName); }
-IBinaryWriteStream* IManifestStreamCreator::createManifestStream() { return create(manifestName); }
+IBinaryReadStream* IManifestStreamCreator::openManifestStream() { return open(manifestFileName()); }
+IBinaryWriteStream* IManifestStreamCreator::createManifestStream() { return create(manifestFileName()); }
 IBinaryReadStream* IManifestStreamCreator::openPropertyStream() { return open(propertiesName); }
 IBinaryWriteStream* IManifestStreamCreator::createPropertyStream() { return create(propertiesName); }
 IBinaryReadStream* IManifestStreamCreator::openRedirectionsStream() { return open(L"RedirectionsStream.dat"); }

@@ -1,5 +1,7 @@
 #pragma once
 // Open or make the fixed parts of a package folder. A missing part gives null.
+#include <string>
+
 namespace Qv {
 class Asset;
 class Document;
@@ -17,10 +19,11 @@ public:
   IBinaryReadStream* openPropertyStream();
   IBinaryWriteStream* createPropertyStream();
   IBinaryReadStream* openRedirectionsStream();
+  static const std::wstring& manifestFileName();
 
 private:
-  IBinaryReadStream* open(const wchar_t* name);
-  IBinaryWriteStream* create(const wchar_t* name);
+  IBinaryReadStream* open(const std::wstring& name);
+  IBinaryWriteStream* create(const std::wstring& name);
 };
 
 class DocManifestStreamCreator : public IManifestStreamCreator {

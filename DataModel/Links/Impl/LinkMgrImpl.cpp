@@ -6,13 +6,13 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkPersistence.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Graph/Cloud.h"
 #include "Platform/Streams/Streams.h"
 
 #include <algorithm>
-#include <map>
 
 namespace Qv {
 namespace {
@@ -51,12 +51,13 @@ bool LinkMgrImpl::removeLink(const std::wstring& name, bool removeAll) {
   return true;
 }
 
+std::map<std::wstring, std::shared_ptr<LinkInfo>> LinkMgrImpl::sortedLinks() const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return {m_links.begin(), m_links.end()};
+}
+
 void LinkMgrImpl::save(IBinaryWriteStream* stream, unsigned version) const {
-  std::map<std::wstring, std::shared_ptr<LinkInfo>> links;
-  {
-    const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-    links.insert(m_links.begin(), m_links.end());
-  }
+  const auto links = sortedLinks();
   stream->write(static_cast<unsigned>(links.size()));
   for (const auto& [name, link] : links) Link::save(link, stream, version);
 }
@@ -66,17 +67,30 @@ void LinkMgrImpl::load(const IBinaryReadStream* stream, unsigned version, Status
   const std::string typeId = type ? type->identifier() : std::string();
   const std::string region = ICloudBrowserUtilities::get()->regionId(m_pDocument->path());
   unsigned count = 0;
-  for (stream->read(count); count > 0; --count) {
-    const std::shared_ptr<LinkInfo> link = Link::load(stream, typeId, version);
-    link->m_pLinkMgr = m_pLinkMgr;
-    link->m_fromPath = m_pDocument->path();
-    link->m_regionId = region;
-    if (doesDocumentLinkToItself(*link))
-      bugAlertInternal(std::string("false && \"Document links to itself, might be a legacy file!\""),
-                       __PRETTY_FUNCTION__, __FILE__, __LINE__);
-    else
-      m_links.emplace(link->name(), link);
+  for (stream->read(count); count > 0; --count) addLoaded(Link::load(stream, typeId, version), region);
+}
+
+void LinkMgrImpl::save(const XMLNode& links) const {
+  for (const auto& [name, link] : sortedLinks())
+    Link::save(link, XMLNode(links).appendChild(XmlManifestStream::linkKey().narrow()));
+}
+
+void LinkMgrImpl::load(const XMLNode& links, Status&) {
+  for (const XMLNode& node : links.getChildren()) {
+    const std::shared_ptr<LinkInfo> link = Link::load(node);
+    addLoaded(link, ICloudBrowserUtilities::get()->regionId(link->fromPath()));
   }
+}
+
+void LinkMgrImpl::addLoaded(const std::shared_ptr<LinkInfo>& link, const std::string& region) {
+  link->m_pLinkMgr = m_pLinkMgr;
+  link->m_fromPath = m_pDocument->path();
+  link->m_regionId = region;
+  if (doesDocumentLinkToItself(*link))
+    bugAlertInternal(std::string("false && \"Document links to itself, might be a legacy file!\""), __PRETTY_FUNCTION__,
+                     __FILE__, __LINE__);
+  else
+    m_links.emplace(link->name(), link);
 }
 
 bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {

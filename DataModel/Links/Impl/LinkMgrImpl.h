@@ -2,10 +2,13 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "Platform/Objects/Locks.h"
 
+#include <map>
+
 namespace Qv {
 class IBinaryReadStream;
 class IBinaryWriteStream;
 class Status;
+class XMLNode;
 
 class LinkMgrImpl {
 public:
@@ -21,8 +24,12 @@ public:
   // The list in a document manifest of that version
   void save(IBinaryWriteStream*, unsigned version) const;
   void load(const IBinaryReadStream*, unsigned version, Status&);  // while nobody else knows the document
+  void save(const XMLNode& links) const;
+  void load(const XMLNode& links, Status&);
 
 private:
+  std::map<std::wstring, std::shared_ptr<LinkInfo>> sortedLinks() const;
+  void addLoaded(const std::shared_ptr<LinkInfo>&, const std::string& region);
   bool doesDocumentLinkToItself(const LinkInfo&) const;
 
   LinkMgr* const m_pLinkMgr;

@@ -112,7 +112,7 @@ public:
   }
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_persistedMetaTypes; }
-  void findEntityMetaTypes();  // for the records, before a bulk stream is read
+  void findEntityMetaTypes();                                    // for the records, before a bulk stream is read
   bool storesOlderTypes() const { return m_bStoresOlderTypes; }  // than those of now; known from then on
   // Something is left out since its type is unknown. No save may erase it, unless its add-in has given up the type.
   void noteUnknownMetaType(const MetaTypeRecord& record);
@@ -158,6 +158,7 @@ public:
   void unloadBulk();
   void save(Status& status);
   bool isBinary() const;
+  bool isStoredInBinary();  // what there is to load, whatever the next save writes
   void markUnloaded() { m_bMetaLoaded = m_bBulkLoaded = false; }
   ZipFolder* streamFolder();  // of the parts of both streams; null: there is none, which has been reported
 

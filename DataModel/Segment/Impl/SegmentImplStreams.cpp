@@ -69,6 +69,10 @@ bool SegmentImpl::isBinary() const {
   return m_pSegmentTestor ? PersistenceOptionGroup::binaryPersistence() : m_pAsset->document()->isBinary();
 }
 
+bool SegmentImpl::isStoredInBinary() {
+  return m_pSegmentTestor ? isBinary() : !streamFolder()->getPart(XmlMetaStream::metaStreamPartName());
+}
+
 ZipFolder* SegmentImpl::streamFolder() {
   if (!m_pSegmentTestor) return m_pAsset->impl()->segmentFolder(uniqueName());
   const auto& pPackage = m_pSegmentTestor->zipPackage();
@@ -81,8 +85,9 @@ void SegmentImpl::reportLoadError(const wchar_t* event, const std::string& error
   const std::wstring& typeName = m_pAsset->assetType()->name();
   Utility::trackErrorCodes(event, L"ErrorCode", {}, errorCode);
   Utility::trackErrorCodes(L"AssetInitializationError", L"AssetType", typeName, {});
-  AppLogMgr::appLog(AppLogMgr::eFailure, formatText(std::wstring(L"Document : %1%, Asset : %2%, Error loading Segment : %3%"),
-                                                    m_pAsset->document()->displayName(), typeName, text));
+  AppLogMgr::appLog(AppLogMgr::eFailure,
+                    formatText(std::wstring(L"Document : %1%, Asset : %2%, Error loading Segment : %3%"),
+                               m_pAsset->document()->displayName(), typeName, text));
 }
 
 void SegmentImpl::loadMeta(Status& status) {
@@ -91,7 +96,7 @@ void SegmentImpl::loadMeta(Status& status) {
     reportLoadError(L"SegmentManifest", ErrorCodeDefMgr::ERROR_LOADING_SEGMENT_MANIFEST, text);
   };
   try {
-    if (isBinary())
+    if (isStoredInBinary())
       SegmentBinaryMetaStreamer(m_pInterface).load(status);
     else
       SegmentXmlMetaStreamer(m_pInterface).load(status);
@@ -116,26 +121,24 @@ void SegmentImpl::loadBulk(Status& status) {
   const Clock clock(timer);
   QV_CHECK(!m_bStandalone);
   if (m_bBulkLoaded) {
-    const std::wstring text = formatText(
-        StringTable::getLocalizedString("QvDataModel", "dataOfSegLoaded",
-                                        "Bulk data of segment %1% was already loaded..."),
-        m_userName);
+    const std::wstring text =
+        formatText(StringTable::getLocalizedString("QvDataModel", "dataOfSegLoaded",
+                                                   "Bulk data of segment %1% was already loaded..."),
+                   m_userName);
     status.addWarning(text);
     return AppLogMgr::appLog(AppLogMgr::eWarning, text);
   }
   m_bBulkLoading = m_bExistsOnDisk = true;
   Status loading;
   try {
-    if (isBinary()) {
+    if (isStoredInBinary()) {
       BinaryBulkLoadVisitor visitor(m_pInterface);
       visitor.load(loading);
       if (!loading.isError()) m_nBulkSize = visitor.streamSize();
     } else {
       XmlBulkLoadVisitor(m_pInterface).load(loading);
     }
-  } catch (const std::exception& e) {
-    loading.add(StatusCode::makeError(e));
-  } catch (...) {
+  } catch (const std::exception& e) { loading.add(StatusCode::makeError(e)); } catch (...) {
     loading.addError(L"Got an unknown exception when loading segment bulk data.");
   }
   if (loading.isError()) dropEntities();

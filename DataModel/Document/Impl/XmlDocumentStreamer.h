@@ -1,0 +1,25 @@
+#pragma once
+#include "DataModel/Document/Impl/DocumentStreamer.h"
+
+#include <cstdint>
+
+namespace Qv {
+struct AssetManifest;
+struct DocumentManifest;
+
+// The manifests are "Manifest.xml". Nothing migrates in this form: what another version has written is refused.
+class XmlDocumentStreamer : public DocumentStreamer {
+public:
+  explicit XmlDocumentStreamer(Document* document) : DocumentStreamer(document) {}
+
+protected:
+  bool doLoadDocumentManifest(AssetNames&, Status&) override;
+  void doLoadAssetManifest(ZipFolder*, Status&) override;
+  void doSaveAssetManifest(Asset*, ZipFolder*, Status&) override;
+  void doSaveDocumentManifest(Status&) override;
+
+private:
+  static void checkVersions(const DocumentManifest&);
+  static void checkVersions(const AssetManifest&, std::uint64_t softwareVersion);
+};
+}

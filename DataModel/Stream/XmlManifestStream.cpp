@@ -1,0 +1,57 @@
+#include "DataModel/Stream/XmlManifestStream.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+
+namespace Qv {
+namespace {
+ZipFolder* rootFolder(const Document* pDocument) {
+  const ZipPackage* const pPackage = pDocument->impl()->zipPackage();
+  return pPackage ? pPackage->getRoot() : nullptr;
+}
+
+bool load(const ZipFolder* pFolder, XMLDocument& document) {
+  return QV_CHECK(pFolder) && pFolder->extractPartToXmlDoc(document, XmlManifestStream::manifestFileName());
+}
+
+bool save(ZipFolder* pFolder, const XMLDocument& document) {
+  return QV_CHECK(pFolder) && pFolder->createPartFromXmlDoc(document, XmlManifestStream::manifestFileName());
+}
+}
+
+#define X(name, text)                                    \
+  const XMLString& XmlManifestStream::name() {           \
+    static const auto& string = *new XMLString(L##text); \
+    return string;                                       \
+  }
+QV_MANIFEST_NAMES(X)
+#undef X
+
+const std::wstring& XmlManifestStream::manifestFileName() {
+  static const auto& name = *new std::wstring(L"Manifest.xml");
+  return name;
+}
+
+void XmlDocManifestStream::initialize(Status& status) {
+  if (m_bReading && !load(rootFolder(m_pDocument), m_document))
+    status.addError(L"Initializing document manifest xml stream failed!");
+}
+
+void XmlDocManifestStream::terminate(Status& status) {
+  if (!m_bReading && !save(rootFolder(m_pDocument), m_document))
+    status.addError(L"Creating document manifest xml file failed!");
+}
+
+void XmlAssetManifestStream::initialize(Status& status) {
+  if (m_pAssetFolder && !load(m_pAssetFolder, m_document))
+    status.addError(L"Initializing asset manifest xml stream failed!");
+}
+
+void XmlAssetManifestStream::terminate(Status& status) {
+  if (m_pAsset && !save(m_pAsset->impl()->assetFolder(/*create*/ false), m_document))
+    status.addError(L"Creating asset manifest xml file failed!");
+}
+}
