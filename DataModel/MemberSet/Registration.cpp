@@ -10,8 +10,8 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
-#include "DataModel/MemberSet/TextCommands/TextCmdMemberSet.h"
 #include "DataModel/MemberSet/TangentPointData.h"
+#include "DataModel/MemberSet/TextCommands/TextCmdMemberSet.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdRefs.h"
 #include "DataModel/MemberSet/UnitTests/MemberSetEmployeeSampleUnitTests.h"
@@ -84,6 +84,7 @@ void registerUnitTests() {
   static TestderivedValueMetaTypeUnitTest derivedValueMetaType;
   static TestmemberSimplePersonUnitTestBinary simplePersonBinary;
   static TestmemberWorkerSampleUnitTest workerSample;
+  static TestnestedMemberMapUnitTestXML nestedMemberMapXML;
   static TestpostAssetLoadForValueMetaTypeUnitTest postAssetLoadForValueMetaType;
 }
 

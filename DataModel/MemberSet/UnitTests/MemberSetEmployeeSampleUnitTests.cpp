@@ -6,6 +6,7 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
 #include "DataModel/Utility/ReloadedSegment.h"
@@ -219,6 +220,41 @@ void TestmemberWorkerSampleUnitTest::run() {
   QV_ASSERT_OF(rManager2, rManager2->vacationDays() == rManager->vacationDays());
   QV_ASSERT_OF(rManager2, rManager2->groups().size() == 1 &&
                               rManager2->groups().front()->id() == rManager->groups().front()->id());
+  QV_ASSERT(savedData == loadedData);
+}
+
+void TestnestedMemberMapUnitTestXML::run() {
+  const TemporaryFile file(L".zip");
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  Document* const pDoc = utils.createServerDocument(file, 2, /*withSample*/ true);
+  if (!QV_ASSERT(pDoc)) return;
+  Asset* const pAsset = pDoc->asset(0u);
+  const std::wstring assetName = pAsset->name();
+  const XAssetRef* const pAssetRef =
+      pAsset->addAssetRef(pDoc->asset(1u), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  if (!QV_ASSERT(pAssetRef)) return;
+  Segment* const pNear = pAsset->segment(SegmentType::eDesign);
+  Segment* const pFar = pDoc->asset(1u)->segment(SegmentType::eDesign);
+  {
+    const StrongRef<SimplePerson> rFar = SimplePerson::make(pFar, L"Fay", "123", false, 20);
+    const StrongRef<SimplePerson> rFriend = SimplePerson::make(pNear, L"Frank", "456", false, 30);
+    const StrongRef<SimplePerson> rSubject = SimplePerson::make(pNear, L"Paul", "Paul_ssn", true, 35);
+    pNear->addRoot(rSubject, "paul");
+    pFar->addRoot(rFar, "fay");
+    SimplePerson::Connections& connections = rSubject->connectSimplePersonsToChange();
+    for (const StrongRef<SimplePerson>& person : {rFriend, StrongRef<SimplePerson>(), rFar})
+      connections.emplace(person, person);
+  }
+  const SegmentSnapshot savedData(pNear, SegmentSnapshot::eTraversal);
+  utils.saveDocument(pDoc, /*binary*/ false, /*waitForUpload*/ false);
+  utils.closeServerDocument(pDoc);
+
+  const Document* const pDoc_load = utils.openServerDocument(file, /*fullyLoad*/ true);
+  QV_ASSERT_OF(pDoc_load, pDoc_load->assets() == 2);
+  const Asset* const pAsset_load = pDoc_load ? pDoc_load->asset(assetName) : nullptr;
+  if (!QV_ASSERT(pAsset_load)) return;
+  const SegmentSnapshot loadedData(pAsset_load->segment(SegmentType::eDesign), SegmentSnapshot::eTraversal);
+  utils.closeServerDocument(file);
   QV_ASSERT(savedData == loadedData);
 }
 

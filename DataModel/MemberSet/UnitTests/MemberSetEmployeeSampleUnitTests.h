@@ -14,6 +14,7 @@ namespace Qv {
 QV_MEMBER_SET_TEST(derivedValueMetaTypeUnitTest)
 QV_MEMBER_SET_TEST(memberSimplePersonUnitTestBinary)
 QV_MEMBER_SET_TEST(memberWorkerSampleUnitTest)
+QV_MEMBER_SET_TEST(nestedMemberMapUnitTestXML)
 QV_MEMBER_SET_TEST(postAssetLoadForValueMetaTypeUnitTest)
 #undef QV_MEMBER_SET_TEST
 }
