@@ -11,6 +11,7 @@
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Streams/Xml.h"
 #include "Tests/DataModel/Documents.h"
 
 namespace Qv {
@@ -172,6 +173,20 @@ TEST_F(ManifestTest, UnknownTypesAndLinksAreKept) {
   EXPECT_EQ(link.toPath(), L"../to.design");
   EXPECT_EQ(link.useCount(), 4u);
   EXPECT_EQ(link.attributeValue("Colour"), L"red");
+
+  XMLDocument xml;
+  const XMLNode links = xml.createNode(L"Links");
+  EXPECT_TRUE(document->impl()->saveLinks(links, status));
+  Document* const other = createDocument();
+  other->path(L"/other.design");
+  other->impl()->loadLinks(links, status);
+  ASSERT_EQ(LinkMgr::find(other)->numLinks(), 2u);
+  const std::shared_ptr<LinkInfo> read = LinkMgr::find(other)->linkInfo(L"a");
+  EXPECT_EQ(read->fromPath(), L"/other.design");
+  EXPECT_EQ(read->toPath(), L"../to.design");
+  EXPECT_EQ(read->linkType(), link.linkType());
+  EXPECT_EQ(read->pathType(), link.pathType());
+  EXPECT_EQ(read->useCount(), 4u);
 }
 
 TEST_F(ManifestTest, ADamagedManifestThrows) {
