@@ -267,9 +267,6 @@ public:
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
 
 private:
-  void notifyOfLoadedLinks() const;
-  bool notifyOfLinksToSave(Status&) const;
-  bool canChangeForm() const;
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
@@ -289,6 +286,9 @@ private:
   bool prepareParentFolder(Status&) const;
   void prepareAssetFolders();
   void markSaved();
+  bool canChangeForm() const;
+  bool notifyOfLinksToSave(Status&) const;  // false: a receiver cancelled the save
+  void notifyOfLoadedLinks() const;
 
   Document* const m_pDocument;
   DocumentType* m_pDocumentType;

@@ -22,7 +22,7 @@ public:
 
 protected:
   virtual void doLoad(Status&);  // the manifests; makes the assets
-  // False when there is none
+  // What a form has of its own. The first answers false when there is none; failures may be thrown.
   virtual bool doLoadDocumentManifest(AssetNames&, Status&) = 0;
   virtual void doLoadAssetManifest(ZipFolder*, Status&) = 0;
   virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;

@@ -60,6 +60,11 @@ unsigned numberOf(const Numbers& numbers, const std::string& module) {
   return found == numbers.end() ? 0 : found->second;
 }
 
+void ensureChangeGuid(Asset* asset) {
+  if (!asset->hasProperty("physicalChangeGuid"))
+    asset->property("physicalChangeGuid", fromUuid(UuidGenerator::generateRandomUuid()));
+}
+
 template <class Stream>
 XMLNode makeRoot(Stream& stream) {
   stream.document().setRoot(stream.document().createNode(XmlManifestStream::manifestKey()));
@@ -141,8 +146,10 @@ void XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& status)
 // Saving. Only what is up to date gets here, so the numbers are those of the registered types.
 
 void XmlDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder* folder, Status& status) {
-  if (!asset->hasProperty("physicalChangeGuid"))
-    asset->property("physicalChangeGuid", fromUuid(UuidGenerator::generateRandomUuid()));
+  ensureChangeGuid(asset);
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // which the references note
+    if (Asset* const target = asset->refdAsset(i); target && target->document() == m_pDocument)
+      ensureChangeGuid(target);
   XmlAssetManifestStream stream(asset);
   stream.initialize(status);
   AssetManifest manifest = AssetManifestSaver::manifest(asset, /*context*/ nullptr);

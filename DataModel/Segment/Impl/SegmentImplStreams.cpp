@@ -70,7 +70,9 @@ bool SegmentImpl::isBinary() const {
 }
 
 bool SegmentImpl::isStoredInBinary() {
-  return m_pSegmentTestor ? isBinary() : !streamFolder()->getPart(XmlMetaStream::metaStreamPartName());
+  if (m_pSegmentTestor) return isBinary();
+  const ZipFolder* const pFolder = streamFolder();
+  return !pFolder || !pFolder->getPart(XmlMetaStream::metaStreamPartName());
 }
 
 ZipFolder* SegmentImpl::streamFolder() {
