@@ -35,6 +35,11 @@ Bulletin::~Bulletin() {
   if (m_bDetach && m_pTransaction) m_pTransaction->impl()->remove(this);
 }
 
+void Bulletin::action(EAction action) {
+  m_action = action;
+  if (action == eZombie) m_pTransaction->impl()->setNeedsCompression();
+}
+
 void Bulletin::destroy(bool detach) {
   m_bDetach = detach;
   delete this;

@@ -68,7 +68,7 @@ public:
   void changeParentTo(Transaction* transaction);
 
   EAction action() const { return m_action; }
-  void action(EAction action) { m_action = action; }
+  void action(EAction action);
   Change::EChangeType type() const { return m_type; }
   Transaction* transaction() const { return m_pTransaction; }
   ITransactor* itransactor() const { return m_pTransactor; }

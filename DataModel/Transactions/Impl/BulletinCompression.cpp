@@ -59,25 +59,6 @@ std::vector<Bulletin*> mergeBySameObject(const std::vector<Bulletin*>& bulletins
   return kept;
 }
 
-// Then there is nothing to merge. Most transactions change entities of one segment, where ids are dense: a bit for each
-// tells. False also when that can't be told.
-bool isEachEntityOnce(const std::vector<Bulletin*>& bulletins) {
-  uint64 first = ~0ull, last = 0;
-  for (const Bulletin* bulletin : bulletins) {
-    if (bulletin->segment() != bulletins.front()->segment()) return false;
-    first = std::min(first, bulletin->entityId());
-    last = std::max(last, bulletin->entityId());
-  }
-  if (bulletins.empty() || (last - first) / 64 > bulletins.size()) return bulletins.empty();
-  std::vector<bool> seen(last - first + 1);
-  return std::none_of(bulletins.begin(), bulletins.end(), [&](const Bulletin* bulletin) {
-    const uint64 place = bulletin->entityId() - first;
-    const bool isRepeated = seen[place];
-    seen[place] = true;
-    return isRepeated;
-  });
-}
-
 void mergeByEntity(const std::vector<Bulletin*>& bulletins) {
   boost::unordered_flat_set<Bulletin*, EntityHash, IsSameEntity> kept;
   kept.reserve(bulletins.size());
@@ -114,18 +95,17 @@ std::vector<Bulletin*> TransactionMgrImpl::mergeBulletins(std::vector<Bulletin*>
                             : mergeBySameObject(bulletins);
 }
 
-std::vector<Bulletin*> TransactionMgrImpl::compressBulletins(Transaction* transaction) {
+void TransactionMgrImpl::compressBulletins(Transaction* transaction) {
+  if (!transaction->impl()->needsCompression()) return;
   std::vector<Bulletin*> all = allBulletins(transaction);
   const std::size_t count = all.size();
-  std::vector<Bulletin*> kept = mergeBulletins(std::move(all));
-  if (kept.size() < count) transaction->impl()->removeZombieBulletins();
-  return kept;
+  if (mergeBulletins(std::move(all)).size() < count) transaction->impl()->removeZombieBulletins();
 }
 
 // One bulletin stays for each entity, in the order of recording. Bulletins of other kinds, and those of entities whose
 // asset is gone, stay as they are.
 std::vector<Bulletin*> TransactionImpl::_compressEntityBulletins(std::vector<Bulletin*> bulletins) {
-  if (!isEachEntityOnce(bulletins)) mergeByEntity(bulletins);
+  mergeByEntity(bulletins);
   std::erase_if(bulletins, isZombie);
   return bulletins;
 }

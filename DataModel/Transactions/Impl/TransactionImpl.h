@@ -27,6 +27,10 @@ public:
   void add(Bulletin* bulletin);
   void remove(Bulletin* bulletin);
   void removeZombieBulletins();  // at every depth
+  // An entity knows the bulletin that records it. Until it has let go of one, at the start of a child transaction, there
+  // is no second one here.
+  bool needsCompression() const { return m_bNeedsCompression; }
+  void setNeedsCompression() { m_bNeedsCompression = true; }
 
   // Lists
   std::span<const Change> doneChanges() const { return m_doneChanges; }
@@ -127,6 +131,7 @@ private:
   Change::EChangeType m_type;
   EPlace m_place = EPlace::eNowhere;
   bool m_bTrackUnidentified = false;
+  bool m_bNeedsCompression = false;
   bool m_bOthers = false;  // holds bulletins, at any depth, that are not of entities
   bool m_bIsCommitted = false;
   bool m_bPreview = false;

@@ -19,6 +19,7 @@ void TransactionImpl::appendDone(Change change) {
   if (Transaction* child = change.transaction()) {
     m_doneChildren.push_back(static_cast<std::uint32_t>(m_doneChanges.size()));
     child->impl()->m_place = EPlace::eDone;
+    m_bNeedsCompression = true;
     if (child->impl()->m_bOthers) markOthers();
   }
   m_doneChanges.push_back(change);
@@ -55,7 +56,9 @@ bool TransactionImpl::hasBulletins() const { return m_doneChildren.size() < m_do
 void TransactionImpl::add(Bulletin* bulletin) {
   ListLock lock(m_lock);
   appendDone(bulletin);
-  if (!bulletin->isEntityBulletin()) markOthers();
+  if (bulletin->isEntityBulletin()) return;
+  m_bNeedsCompression = true;
+  markOthers();
 }
 
 void TransactionImpl::remove(Bulletin* pBulletin) {
@@ -189,6 +192,7 @@ bool TransactionImpl::moveLooseBulletinsTo(Transaction* child) {
     }
     bulletin->m_pTransaction = child;
     child->impl()->add(bulletin);
+    child->impl()->setNeedsCompression();
     moved = true;
   }
   truncateDone(behind);

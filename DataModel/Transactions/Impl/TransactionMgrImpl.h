@@ -72,9 +72,8 @@ public:
   bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
   bool handOverChildren(Transaction* transaction);          // false: it is nested or has bulletins of its own
 
-  // One object is left with as few bulletins as possible; returns the ones that stay. The others become zombies, which
-  // compressBulletins destroys.
-  static std::vector<Bulletin*> compressBulletins(Transaction* transaction);
+  // One object is left with as few bulletins as possible. mergeBulletins returns those; the others become zombies.
+  static void compressBulletins(Transaction* transaction);
   static std::vector<Bulletin*> mergeBulletins(std::vector<Bulletin*> bulletins);
   static void setBulletinCompressionEnabled(bool enabled);  // off in tests of other bulletins than those of entities
 
