@@ -8,6 +8,7 @@
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Objects/ObjectPages.h"
 #include <map>
 #include <tbb/concurrent_vector.h>
 
@@ -38,7 +39,15 @@ private:
   std::map<std::pair<DataChange::EChangeType, bool>, unsigned int> m_numbers;
   tbb::spin_mutex m_mutex;
 };
+
+ObjectPages& pages() {
+  static auto& pages = *new ObjectPages(sizeof(EntityBulletin));
+  return pages;
 }
+}
+
+void* EntityBulletin::operator new(std::size_t) { return pages().take(); }
+void EntityBulletin::operator delete(void* bulletin) { pages().give(bulletin); }
 
 EntityBulletin::EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
                                const DataChange::EChangeType& type)

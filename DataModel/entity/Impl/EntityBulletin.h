@@ -15,6 +15,8 @@ class UniqueString;
 // that pointer goes when a transaction starts or ends, so that the next change makes a new bulletin.
 class EntityBulletin final : public Bulletin {
 public:
+  static void* operator new(std::size_t);
+  static void operator delete(void* bulletin);
   EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
                  const DataChange::EChangeType& type);
 
