@@ -200,8 +200,9 @@ bool Entity::onFinalizeInitialization() {
 
 // ---- creation and changes ----
 
+// A load is no change: it may run on several threads, and no undo may take it back.
 EntityBulletin* Entity::makeBulletin(int action, const DataChange::EChangeType& type) {
-  if (!isTransacting() || isDoingUndoRedoOrAbort()) return m_pBulletin;
+  if (!isTransacting() || isDoingUndoRedoOrAbort() || m_pSegment->isBulkLoading()) return m_pBulletin;
   return m_pBulletin = new EntityBulletin(owningTransactor(), this, static_cast<Bulletin::EAction>(action),
                                           Change::eIdentified, type);
 }
