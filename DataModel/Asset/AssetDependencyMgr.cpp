@@ -105,7 +105,7 @@ AssetDependencyMgr::Documents AssetDependencyMgr::reffingDocuments(const Documen
 
 bool AssetDependencyMgr::isAssetReferenced(const Asset* asset, const Asset* other) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  return m_assetToRefdAssets.count(asset) && reached(asset)->count(other);
+  return m_assetToRefdAssets.count(asset) && m_assetToReffingAssets.count(other) && reached(asset)->count(other);
 }
 
 bool AssetDependencyMgr::isAssetReferencing(const Asset* asset, const Asset* other) const {

@@ -2,9 +2,9 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
-#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetVelkorn.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetWalk.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -12,7 +12,8 @@
 #include "DataModel/Segment/Segment.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <iterator>
+#include <unordered_set>
 
 namespace Qv {
 namespace {
@@ -22,49 +23,40 @@ std::size_t reach(const Asset* asset) {
   return refd.size();
 }
 
-// Depth first over the references among the given assets; each is done after all that it references.
-class Sorter {
-public:
-  explicit Sorter(const std::vector<Asset*>& assets) {
-    for (std::size_t i = 0; i < assets.size(); ++i) m_states[assets[i]] = {i, eNew};
-    for (std::size_t i = 0; i < assets.size(); ++i)
-      if (m_states[assets[i]].place == i) m_isAcyclic = m_isAcyclic && visit(assets[i]);  // a repeated one counts once
+// The assets that others reference come before those; so do assets that only lie between the given ones.
+std::vector<Asset*> referencedFirst(const std::vector<Asset*>& assets) {
+  std::unordered_set<const Asset*> visited;
+  std::vector<Asset*> done;
+  for (Asset* const asset : assets)
+    walkAssets(asset, visited, done, [](const Asset* from, std::size_t i) {
+      return i < from->refdAssets() ? std::optional(from->refdAsset(static_cast<unsigned>(i))) : std::nullopt;
+    });
+  return done;
+}
+
+bool isAcyclic(const std::vector<Asset*>& referencedFirst) {
+  std::unordered_set<const Asset*> before;
+  for (const Asset* const asset : referencedFirst) {
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (const Asset* const target = asset->refdAsset(i); target && !before.count(target)) return false;
+    before.insert(asset);
   }
-  bool isAcyclic() const { return m_isAcyclic; }
-  std::vector<Asset*> sorted() const { return {m_done.rbegin(), m_done.rend()}; }
+  return true;
+}
 
-private:
-  enum EState { eNew, eActive, eDone };
-  struct State {
-    std::size_t place;
-    EState state;
-  };
-
-  bool visit(Asset* asset) {
-    if (m_states[asset].state != eNew) return m_states[asset].state == eDone;
-    m_states[asset].state = eActive;
-    std::vector<std::pair<std::size_t, Asset*>> targets;  // in the order of the input, whatever the set's order is
-    for (const Asset* const refd : AssetDependencyMgr::get().refdAssetsAll(asset))
-      if (const auto found = m_states.find(const_cast<Asset*>(refd)); found != m_states.end())
-        targets.emplace_back(found->second.place, found->first);
-    std::sort(targets.begin(), targets.end());
-    for (const auto& [place, target] : targets)
-      if (!visit(target)) return false;
-    m_states[asset].state = eDone;
-    m_done.push_back(asset);
-    return true;
-  }
-
-  std::unordered_map<Asset*, State> m_states;
-  std::vector<Asset*> m_done;
-  bool m_isAcyclic = true;
-};
+void putInOrder(std::vector<Asset*>& assets, const std::vector<Asset*>& referencedFirst) {
+  const std::unordered_set<const Asset*> wanted(assets.begin(), assets.end());
+  assets.clear();
+  std::copy_if(referencedFirst.rbegin(), referencedFirst.rend(), std::back_inserter(assets),
+               [&](const Asset* asset) { return wanted.count(asset) != 0; });
+}
 }
 
 bool AssetUtil::sortAssets(std::vector<Asset*>& assets) {
-  const Sorter sorter(assets);
-  if (sorter.isAcyclic()) assets = sorter.sorted();
-  return sorter.isAcyclic();
+  const std::vector<Asset*> sorted = referencedFirst(assets);
+  if (!isAcyclic(sorted)) return false;
+  putInOrder(assets, sorted);
+  return true;
 }
 
 bool AssetUtil::sortSegments(std::vector<Segment*>& segments) {
@@ -84,12 +76,9 @@ bool AssetUtil::assetSorter(const Asset* a, const Asset* b) {
   return a->document() == b->document() && reach(a) > reach(b);
 }
 
-// An asset reaches more than any asset that it references.
 std::vector<Asset*> AssetUtil::sortedForClose(std::vector<Asset*> assets) {
-  std::vector<std::pair<std::size_t, Asset*>> counted;
-  for (Asset* const asset : assets) counted.emplace_back(reach(asset), asset);
-  std::stable_sort(counted.begin(), counted.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
-  std::transform(counted.begin(), counted.end(), assets.begin(), [](const auto& entry) { return entry.second; });
+  std::reverse(assets.begin(), assets.end());  // those without references stay in their order
+  putInOrder(assets, referencedFirst(assets));
   return assets;
 }
 

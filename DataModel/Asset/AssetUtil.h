@@ -21,7 +21,7 @@ bool sortSegments(std::vector<Segment*>&);  // by their assets, then in the orde
 // No strict orders: sort with sortedForClose or by keys of your own.
 bool assetSorter(const Asset*, const Asset*);
 bool segmentSorter(const Segment*, const Segment*);
-std::vector<Asset*> sortedForClose(std::vector<Asset*>);  // what references most comes first
+std::vector<Asset*> sortedForClose(std::vector<Asset*>);  // as sortAssets, otherwise in their order
 
 unsigned getCrossReferences(const Asset*, bool direct, std::set<Asset*>&);  // assets of other documents
 Asset* getReadonlyXRefAsset(const Asset*, const Asset* target);

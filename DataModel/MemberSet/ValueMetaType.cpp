@@ -207,9 +207,10 @@ void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context
   Segment* const pSegment = context.segment();
   SegmentDataLoader* const pLoader = pSegment ? pSegment->impl()->segmentDataLoader() : nullptr;
   if (!pLoader || context.isCloning() || !needsPostLoadSegment()) return;
+  IVisitable* const pOwner = context.lastVisited(IVisitable::eEntity);
+  if (pOwner) pLoader->keepOwner(static_cast<Entity*>(pOwner->identity()));
   if (!context.visitingSetOrMapMetaType()) return pLoader->addValueInstanceCallback(p, this, pSegment);
   // Inside a set or map the value is still to move.
-  IVisitable* const pOwner = context.lastVisited(IVisitable::eEntity);
   IVisitable* const pTarget = context.currentTarget();
   IVisitable* const pMember =
       pTarget && pTarget->type() == IVisitable::eMember ? pTarget : context.lastVisited(IVisitable::eMember);

@@ -175,6 +175,7 @@ void SegmentDataLoader::processCallbacks(Status& status) {
                 [&] { std::for_each(members.begin(), members.end(), processMember); });
     if (!isDone) return;
   }
+  take(&Pending::owners);
 }
 
 // A subscription changes two entities, so all are restored before the threads begin.

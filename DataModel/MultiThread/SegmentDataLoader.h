@@ -25,6 +25,11 @@ public:
   void addValueInstanceCallback(void* pValue, ValueMetaType* pType, Segment* pSegment) {
     m_pending.local().values.push_back({pValue, pType, pSegment});
   }
+  // An entity that nothing refers to would go with its values before their turn.
+  void keepOwner(Entity* pOwner) {
+    auto& owners = m_pending.local().owners;
+    if (owners.empty() || owners.back().target() != pOwner) owners.emplace_back(pOwner);
+  }
   // A value in a set or map has no lasting address yet; it is found again through its owner and the member.
   void addValueInstanceCallbackInSetMap(void*, ValueMetaType* pType, const PassiveRef<Entity>& owner,
                                         const std::string& memberId) {
@@ -49,6 +54,7 @@ private:
     std::vector<StrongRef<Entity>> entities;
     std::vector<Value> values;
     std::vector<MemberOfEntity> members;
+    std::vector<StrongRef<Entity>> owners;  // of the values and members
   };
   class Attachment;
   void loadSegments(Status& status) const;

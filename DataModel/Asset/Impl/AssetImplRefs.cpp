@@ -2,6 +2,7 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetWalk.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -17,20 +18,15 @@ bool isSkipped(const XAssetRef* ref) {
   return ref->linkType() == LinkMgmtType::ELinkType::eAuxiliary || ref->linkType() == LinkMgmtType::ELinkType::eDerived;
 }
 
-// Collects what the assets reach, an asset after all that reference it, by going through the last references first.
-void collectReversed(const AssetImpl* asset, bool skipAuxiliary, std::unordered_set<const Asset*>& visited,
-                     std::vector<Asset*>& reversed) {
-  const auto visit = [&](Asset* next) {
-    if (!visited.insert(next).second) return;
-    collectReversed(next->impl(), skipAuxiliary, visited, reversed);
-    reversed.push_back(next);
-  };
+// The last one comes first: the collected assets are turned round in the end.
+std::optional<Asset*> nextBelow(const AssetImpl* asset, std::size_t index, bool skipAuxiliary) {
   const auto& children = asset->hiddenChildAssets();
-  std::for_each(children.rbegin(), children.rend(), visit);
-  for (unsigned i = asset->refdAssets(); i-- > 0;) {
-    const XAssetRef* const ref = asset->xAssetRef(i);
-    if (ref->target() && !(skipAuxiliary && isSkipped(ref))) visit(ref->target());
-  }
+  if (index < children.size()) return children[children.size() - 1 - index];
+  index -= children.size();
+  const unsigned refs = asset->refdAssets();
+  if (index >= refs) return std::nullopt;
+  const XAssetRef* const ref = asset->xAssetRef(refs - 1 - static_cast<unsigned>(index));
+  return skipAuxiliary && isSkipped(ref) ? nullptr : ref->target();
 }
 }
 
@@ -149,7 +145,9 @@ void AssetImpl::refdAssets(std::vector<Asset*>& assets, bool direct, bool includ
 void AssetImpl::collectRefdAssets(std::vector<Asset*>& assets, bool skipAuxiliary) const {
   std::unordered_set<const Asset*> visited(assets.begin(), assets.end());
   std::vector<Asset*> reversed;
-  collectReversed(this, skipAuxiliary, visited, reversed);
+  const auto next = [&](const Asset* asset, std::size_t i) { return nextBelow(asset->impl(), i, skipAuxiliary); };
+  for (std::size_t i = 0; const std::optional<Asset*> target = next(m_pAsset, i); ++i)
+    if (*target) walkAssets(*target, visited, reversed, next);
   assets.insert(assets.end(), reversed.rbegin(), reversed.rend());
 }
 

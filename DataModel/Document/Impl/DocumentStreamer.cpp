@@ -17,6 +17,9 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/StreamEnd.h"
+
+#include <set>
 
 namespace Qv {
 namespace {
@@ -119,7 +122,19 @@ bool DocumentStreamer::loadAssets(Status& status) {
     report(status.toString());
     return false;
   }
+  checkPlaces();
   return true;
+}
+
+// Assets that share a folder would be saved over each other.
+void DocumentStreamer::checkPlaces() const {
+  std::vector<Asset*> assets;
+  m_pDocument->impl()->collectAllAssets(assets);
+  std::set<const ZipFolder*> folders{nullptr};
+  std::set<boost::uuids::uuid> guids;
+  for (const Asset* const asset : assets)
+    if (!folders.insert(asset->impl()->packageAssetFolder()).second || !guids.insert(asset->guid()).second)
+      throwCorrupt("two assets in one place");
 }
 
 // An asset that can't be edited for want of its add-in gives way to one that can.

@@ -81,5 +81,8 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 3u);  // the first asset of the document, a and b
   EXPECT_EQ(document->assets(), 2u);
   EXPECT_EQ(document->activeAsset(), c);
+  // The document must not close the parent first: it is locked.
+  EXPECT_TRUE(refer(Asset::createHidden(document, c, L"hidden", assetType(), nullptr), c));
+  EXPECT_TRUE(document->close());
 }
 }

@@ -1,0 +1,253 @@
+// Files whose package is sound but whose contents lie, at random: an error that leaves nothing, or a document that can
+// be saved and opened again.
+#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/MemberSet/Samples/PeopleSamples.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Segment/SegmentSnapshot.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/ZipPackage.h"
+#include "Tests/DataModel/Documents.h"
+#include "Tests/Seeds.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <cstring>
+#include <random>
+
+namespace Qv {
+namespace {
+class DamagedDocumentTest : public DocumentsTest {
+protected:
+  ~DamagedDocumentTest() override {
+    MultiThreadOptionGroup::multiThreadLoad(true);
+    PersistenceOptionGroup::binaryPersistence(true);
+  }
+  void makeFile(bool isBinary);
+  void run(unsigned seed);
+  int m_opened = 0, m_saved = 0;
+
+private:
+  struct Part {
+    ZipFolder* folder;
+    std::wstring name;
+  };
+  std::wstring path(const wchar_t* name) const { return (m_folder.path() / name).wstring(); }
+  std::size_t next(std::size_t below) { return below ? m_random() % below : 0; }
+  template <class Items>
+  auto& any(Items& items) {
+    return items[next(std::size(items))];
+  }
+  static std::string bytes(const Part&);
+  static void bytes(const Part&, const std::string&);
+  static void collect(ZipFolder*, std::vector<ZipFolder*>&, std::vector<Part>&);
+  void damage(std::string& bytes);
+  void damage(AssetManifest&, const AssetManifest& other);
+  void damage(ZipFolder* root);
+  static std::string contents(const Document*);
+  Document* open(const wchar_t* name, Status&) const;
+
+  const TemporaryFolder m_folder;
+  std::mt19937 m_random;
+};
+
+// Visible and hidden assets that refer to each other, with references between their segments.
+void DamagedDocumentTest::makeFile(bool isBinary) {
+  PersistenceOptionGroup::binaryPersistence(isBinary);
+  Document* const document = createDocument();
+  Asset* const first = document->activeAsset();
+  Asset* const second = createAsset(document, L"Second");
+  Asset* const hidden = Asset::createHidden(document, second, L"Hidden", assetType(), nullptr);
+  Asset* const below = Asset::createHidden(document, hidden, L"Below", assetType(), nullptr);
+  for (const auto& [from, to] : {std::pair(first, second), {second, below}})
+    from->addAssetRef(to, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  for (Asset* const asset : {second, first, hidden, below}) {
+    Segment* const design = asset->segment(SegmentType::eDesign);
+    Segment* const zor = asset->segment(SegmentType::eZOR);
+    PeopleSamples::makeEmployees(design);
+    PeopleSamples::makeSimplePersons(design);
+    PeopleSamples::makeOneOfEach(zor);
+    const StrongRef<SimplePerson> larry = design->rootEntity("larry");
+    larry->bestFriend(asset == first ? second->segment(SegmentType::eDesign)->rootEntity("mike")
+                                     : zor->rootEntity("simplePerson"));
+  }
+  Status status;
+  document->path(path(L"good.design"));
+  EXPECT_TRUE(document->save(status, nullptr));
+  EXPECT_TRUE(document->close());
+}
+
+std::string DamagedDocumentTest::bytes(const Part& part) {
+  const ZipPart* const stored = part.folder->getPart(part.name);
+  std::string bytes(stored->size(), '\0');
+  stored->seek(0);
+  if (!bytes.empty()) stored->read(bytes.data(), static_cast<unsigned>(bytes.size()));
+  return bytes;
+}
+
+void DamagedDocumentTest::bytes(const Part& part, const std::string& bytes) {
+  part.folder->createPart(part.name, 0, 0)->write(bytes.data(), static_cast<unsigned>(bytes.size()));
+}
+
+void DamagedDocumentTest::collect(ZipFolder* folder, std::vector<ZipFolder*>& folders, std::vector<Part>& parts) {
+  for (unsigned i = 0; i < folder->parts(); ++i) parts.push_back({folder, folder->part(i)->getName()});
+  for (unsigned i = 0; i < folder->folders(); ++i) {
+    folders.push_back(folder->folder(i));
+    collect(folder->folder(i), folders, parts);
+  }
+}
+
+void DamagedDocumentTest::damage(std::string& bytes) {
+  static constexpr unsigned numbers[] = {0, 1, 2, 0x10000000, 0x7fffffff, 0x80000000, 0xffffffff};
+  const std::size_t at = next(bytes.size());
+  switch (next(6)) {
+    case 0: return bytes.resize(at);
+    case 1: bytes.erase(at, 1 + next(30)); return;
+    case 2: bytes.insert(at, bytes.substr(next(bytes.size()), 1 + next(60))); return;
+    case 3:
+      if (at + 4 <= bytes.size()) std::memcpy(bytes.data() + at, &any(numbers), 4);
+      return;
+    default:
+      if (!bytes.empty()) bytes[at] = static_cast<char>(next(2) ? bytes[at] ^ 1 << next(8) : next(256));
+  }
+}
+
+void DamagedDocumentTest::damage(AssetManifest& manifest, const AssetManifest& other) {
+  static constexpr const wchar_t* names[] = {L"", L"..", L"a/b", L"Second"};
+  AssetManifest::StoredSegment segment =
+      manifest.segments.empty() ? AssetManifest::StoredSegment() : any(manifest.segments);
+  switch (next(15)) {
+    case 0: manifest.name = other.name; break;
+    case 1: manifest.name = any(names); break;
+    case 2: manifest.guid = other.guid; break;
+    case 3: manifest.parentGuid = other.guid; [[fallthrough]];
+    case 4: manifest.isHidden = !manifest.isHidden; break;
+    case 5: manifest.typeId = next(2) ? "" : "Unknown"; break;
+    case 6: manifest.baseServerTypeId = "Unknown"; break;
+    case 7: manifest.persistedVersion = static_cast<unsigned>(next(22)); break;
+    case 8: manifest.nextSegmentId = next(2) ? 0 : ~0u; break;
+    case 9: segment.id = next(3) ? static_cast<unsigned>(next(6)) : ~0u; break;
+    case 10: segment.name = next(2) ? "../x" : ""; break;
+    case 11: segment.typeId = "Unknown"; break;
+    case 12: manifest.segments.clear(); break;
+    default:
+      manifest.references.push_back({next(3) ? L"" : L"link",
+                                     next(4) ? other.guid : boost::uuids::uuid{{1}},
+                                     {},
+                                     next(2) ? 1 : ~0u,
+                                     static_cast<unsigned>(next(6)),
+                                     {}});
+  }
+  if (next(2) && !manifest.segments.empty())
+    any(manifest.segments) = segment;
+  else
+    manifest.segments.push_back(segment);
+}
+
+void DamagedDocumentTest::damage(ZipFolder* root) {
+  static constexpr const wchar_t* names[] = {L"..", L"a/b", L"x\\y", L"Second", L"Hidden", L"Manifest.dat"};
+  std::vector<ZipFolder*> folders;
+  std::vector<Part> parts;
+  collect(root, folders, parts);
+  if (folders.empty() || parts.empty()) return;
+  ZipFolder* const folder = any(folders);
+  const Part& part = any(parts);
+  switch (next(12)) {
+    case 0: folder->setName(any(names)); return;
+    case 1: part.folder->getPart(part.name)->setName(next(2) ? any(names) : any(parts).name); return;
+    case 2: delete folder; return;
+    case 3: part.folder->deletePart(part.name); return;
+    case 4: return bytes(part, bytes(any(parts)));
+    case 5: folder->copyTo(next(2) ? root : any(folders)); return;
+    case 6:
+    case 7: {
+      AssetManifest manifest, other;
+      const Part one{root->folder(next(root->folders())), L"Manifest.dat"};
+      const ZipPart* const second = root->folder(next(root->folders()))->getPart(L"Manifest.dat");
+      try {
+        if (!one.folder->getPart(one.name) || !second) return;
+        if (!manifest.read(one.folder->getPart(one.name)) || !other.read(second)) return;
+      } catch (const std::exception&) { return; }  // damaged already
+      damage(manifest, other);
+      return manifest.write(one.folder->createPart(one.name, 0, 0));
+    }
+    default: {
+      std::string changed = bytes(part);
+      for (std::size_t n = 1 + next(3); n > 0; --n) damage(changed);
+      bytes(part, changed);
+    }
+  }
+}
+
+std::string DamagedDocumentTest::contents(const Document* document) {
+  std::string text;
+  for (unsigned i = 0; i < document->allAssets(); ++i) {
+    const Asset* const asset = document->allAsset(i);
+    text += ToHString(asset->name()) + (asset->isVisible() ? "" : " in " + ToHString(asset->parentAsset()->name()));
+    for (unsigned j = 0; j < asset->refdAssets(); ++j)
+      if (const Asset* const target = asset->refdAsset(j)) text += " to " + ToHString(target->name());
+    for (unsigned j = 0; j < asset->segments(); ++j)
+      if (Segment* const segment = asset->segment(j); !segment->isTransient())
+        text += "\n  " + segment->userName() + " " + std::to_string(segment->entities()) + " " +
+                std::to_string(SegmentSnapshot(segment, SegmentSnapshot::eTraversal).checksum());
+    text += "\n";
+  }
+  return text;
+}
+
+Document* DamagedDocumentTest::open(const wchar_t* name, Status& status) const {
+  Document* const document = DocumentMgr::get()->open(path(name), status, nullptr);
+  EXPECT_EQ(document == nullptr, status.isError());
+  for (unsigned i = 0; document && i < document->allAssets(); ++i)
+    document->allAsset(i)->fullyInitializeIfNeeded(status);
+  return document;
+}
+
+void DamagedDocumentTest::run(unsigned seed) {
+  m_random.seed(seed);
+  MultiThreadOptionGroup::multiThreadLoad(seed % 2);
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path(L"good.design"), status);
+  for (std::size_t n = 1 + next(3); n > 0; --n) damage(package->getRoot());
+  package->setFilePath(path(L"a.design"));
+  ASSERT_TRUE(package->save(status));
+
+  Document* document = open(L"a.design", status);
+  if (!document) return;
+  ++m_opened;
+  const bool isWhole = !status.isError();
+  const std::string before = contents(document);
+  for (unsigned i = 0; i < document->allAssets(); ++i)
+    if (next(2)) document->allAsset(i)->markDirty(/*newRevision*/ true);
+  document->path(path(L"b.design"));
+  const bool isSaved = document->save(status, nullptr);
+  EXPECT_TRUE(isSaved || !isWhole) << ToHString(status.toString());
+  EXPECT_TRUE(document->close());
+  if (!isSaved) return;
+  ++m_saved;
+  Status again;
+  document = open(L"b.design", again);
+  ASSERT_TRUE(document) << ToHString(again.toString());
+  EXPECT_TRUE(!again.isError() || !isWhole) << ToHString(again.toString());
+  EXPECT_EQ(contents(document), before);
+  EXPECT_TRUE(document->close());
+}
+}
+
+TEST_F(DamagedDocumentTest, RandomDamage) {
+  const Alerts alerts;
+  const unsigned count = seeds(100);
+  for (const bool isBinary : {true, false}) {
+    SCOPED_TRACE(isBinary ? "binary" : "XML");
+    makeFile(isBinary);
+    m_opened = m_saved = 0;
+    for (unsigned seed = 0; seed < count && !HasFailure(); ++seed) {
+      SCOPED_TRACE(seed);
+      run(seed);
+      EXPECT_EQ(Entity::getObjectCount(), 0);
+      EXPECT_EQ(Document::getObjectCount(), 0);
+    }
+    EXPECT_TRUE(HasFailure() || (m_opened < static_cast<int>(count) && m_saved > 0));
+  }
+}
+}
