@@ -13,9 +13,9 @@ endif()
 if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
   add_compile_definitions(QV_DEBUG_CHECKS)  # costly checks of our own: lock order, lists after each undo
 endif()
-if(QV_SANITIZE)
+if(QV_SANITIZE)  # with warnings that are false more often still
   add_compile_options(-fsanitize=${QV_SANITIZE} -fno-sanitize-recover=undefined
-                      -Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)  # false ones again
+                      -Wno-array-bounds -Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow)
   add_link_options(-fsanitize=${QV_SANITIZE})
 endif()
 

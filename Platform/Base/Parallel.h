@@ -1,11 +1,11 @@
 #pragma once
 // Loops on all cores. A thread that waits in one starts no other work meanwhile, which may want locks that it holds.
-#include "Platform/Base/OS.h"
-#include <cstddef>
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
 #include <tbb/parallel_reduce.h>
 #include <tbb/task_arena.h>
+#include <cstddef>
+#include "Platform/Base/OS.h"
 
 #ifdef __SANITIZE_THREAD__
 #include <algorithm>

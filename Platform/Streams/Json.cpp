@@ -4,9 +4,11 @@
 #include "Platform/Base/Text.h"
 
 #include <cassert>
+#include <charconv>
 #include <cmath>
 #include <stdexcept>
 #include <string_view>
+#include <system_error>
 
 #define RAPIDJSON_ASSERT(x)                        \
   do {                                             \
@@ -14,6 +16,8 @@
   } while (0)  // otherwise misuse is undefined
 #define RAPIDJSON_NOEXCEPT_ASSERT(x) assert(x)
 #include <rapidjson/document.h>
+#include <rapidjson/encodedstream.h>
+#include <rapidjson/memorystream.h>
 #include <rapidjson/prettywriter.h>
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
@@ -50,12 +54,41 @@ bool isShallow(std::string_view text) {
   return true;
 }
 
+// The parser's own way to doubles makes something else of a zero with many digits or a large exponent.
+class Document : public rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> {
+public:
+  bool RawNumber(const char* text, rj::SizeType length, bool) {
+    const std::string_view number(text, length);
+    if (std::int64_t value; isRead(number, value)) return Int64(value);
+    if (std::uint64_t value; isRead(number, value)) return Uint64(value);
+    double value = 0;  // stays when the number is out of range
+    return (isRead(number, value) || isTiny(number)) && Double(value);
+  }
+
+private:
+  template <class T>
+  static bool isRead(std::string_view number, T& value) {
+    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
+    return error == std::errc() && end == number.data() + number.size();
+  }
+  static bool isTiny(std::string_view number) {  // one out of range is either that or too large
+    const std::size_t exponent = number.find_first_of("eE");
+    return exponent == number.npos ? number.find("0.") <= 1 : number[exponent + 1] == '-';
+  }
+};
+
 JSONValue parse(std::string_view text) {
-  rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> document;
   JSONValue result;
-  result.valid = isShallow(text) &&
-                 !document.Parse<rj::kParseFullPrecisionFlag | rj::kParseValidateEncodingFlag>(text.data(), text.size())
-                      .HasParseError();
+  if (!isShallow(text)) return {Value(), false};
+  Document document;
+  const auto read = [&](auto&) {
+    rj::MemoryStream bytes(text.data(), text.size());
+    rj::EncodedInputStream<rj::UTF8<>, rj::MemoryStream> stream(bytes);
+    constexpr unsigned flags = rj::kParseNumbersAsStringsFlag | rj::kParseValidateEncodingFlag;
+    result.valid = !rj::Reader().Parse<flags>(stream, document).IsError();
+    return result.valid;
+  };
+  document.Populate(read);
   if (result.valid) result.root = static_cast<Value&>(document);
   return result;
 }
@@ -226,7 +259,8 @@ std::wstring JSONRef::asIString(const std::wstring& otherwise) const {
     return *this;                              \
   }
 X(bool)
-X(int) X(unsigned)
+X(int)
+X(unsigned)
 #undef X
     JSONRef& JSONRef::operator=(long value) {
   return *this = static_cast<long long>(value);

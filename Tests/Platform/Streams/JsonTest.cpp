@@ -36,6 +36,12 @@ TEST(Json, buildsInTheOrderWritten) {
   EXPECT_TRUE(read == node);  // in another order
 }
 
+TEST(Json, numbersAtTheirLimits) {
+  const char* const numbers = "[0e99,-0.0000000000000000000000000000000000000000,1e-400,18446744073709551615,1.7e308]";
+  EXPECT_EQ(JSONNode(numbers).stringify(false), "[0.0,-0.0,0.0,18446744073709551615,1.7e308]");
+  for (const char* tooLarge : {"1e400", "1.8e308", "-18e307"}) EXPECT_FALSE(JSONNode(tooLarge).isValid()) << tooLarge;
+}
+
 TEST(Json, typedReads) {
   const JSONNode node(R"({"t":true,"i":-7,"whole":1e3,"half":0.5,"large":3000000000,"huge":1e30,"s":"1","n":null})");
   const struct {
