@@ -96,22 +96,21 @@ void XmlDocumentStreamer::checkVersions(const AssetManifest& manifest, std::uint
   if (!type) return;
 
   const auto compare = [&](const std::string& module, const VersionDetails& moduleDetails, const wchar_t* persisted,
-                           const wchar_t* current, bool namesNumbers) {
+                           const wchar_t* current) {
     const unsigned stored = numberOf(manifest.maxMigratorNumbers, module), latest = type->maxMigratorNumber(module);
     const VersionDetails numbers =
         moduleDetails + VersionDetails{{persisted, std::to_wstring(stored)}, {current, std::to_wstring(latest)}};
     if (stored < latest) check.refuseOlder(name + numbers);
     if (stored > latest)
-      check.refuseNewer(newer, name + check.streamers() + (namesNumbers ? numbers : VersionDetails()));
+      check.refuseNewer(newer, name + check.streamers() + (moduleDetails.empty() ? VersionDetails() : numbers));
   };
   constexpr const wchar_t *persisted = L"Persisted Max Migrator Number: %1%",
                           *current = L"Current Max Migrator Number: %1%";
   compare(AssetMigrationInfo::serverModuleName(), {}, L"Persisted Server Asset Migrator Number: %1%",
-          L"Current Max Server Migrator Number: %1%", /*namesNumbers*/ false);
-  compare(AssetMigrationInfo::appModuleName(), {}, persisted, current, /*namesNumbers*/ false);
+          L"Current Max Server Migrator Number: %1%");
+  compare(AssetMigrationInfo::appModuleName(), {}, persisted, current);
   for (const auto& [module, number] : manifest.maxMigratorNumbers)
-    compare(module, {{L"Persisted Max Migrator Number Module: %1%", ToIString(module)}}, persisted, current,
-            /*namesNumbers*/ true);
+    compare(module, {{L"Persisted Max Migrator Number Module: %1%", ToIString(module)}}, persisted, current);
 }
 
 bool XmlDocumentStreamer::doLoadDocumentManifest(AssetNames& names, Status& status) {
