@@ -204,18 +204,20 @@ void EntityBulletin::onPostUndo(Transaction*) {
   markChanged();
 }
 
+// Somebody may have held the entity after an earlier transaction had deleted it, and used it in this one. Nobody needs to
+// hold it this time.
 void EntityBulletin::onPreRedo(Transaction*) {
   if (!SegmentImpl::isLiveSegment(segment())) return;
   takeRootNames(/*remember*/ false);
-  if (action() == eCreate) makeAgain();
+  if (action() == eCreate || (action() == eModify && !entityOfReplay())) makeAgain();
 }
 
 void EntityBulletin::onPostRedo(Transaction*) {
   markChanged();
   if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
   const StrongRef<Entity> pEntity = entityOfReplay();
+  if (action() == eDelete) return pEntity ? scheduleDeletion(pEntity.target()) : void();
   if (!QV_CHECK(pEntity)) return;
-  if (action() == eDelete) return scheduleDeletion(pEntity.target());
   restore(pEntity.target(), m_afterPosition);
   giveRootNames(pEntity.target(), &EntityTxnStream::RootNames::after);
 }
