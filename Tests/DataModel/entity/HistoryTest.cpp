@@ -19,7 +19,10 @@ namespace {
 class History {
 public:
   History(unsigned seed, Asset* pAsset)
-      : m_random(seed), m_segment(pAsset->segment(SegmentType::eDesign)), m_mgr(pAsset->transactionMgr()) {
+      : m_random(seed),
+        m_segment(pAsset->segment(SegmentType::eDesign)),
+        m_pOther(pAsset->segment(SegmentType::eZOR)),
+        m_mgr(pAsset->transactionMgr()) {
     m_levels.push_back({dump(), {}, {}, {}});
   }
 
@@ -50,19 +53,23 @@ private:
   };
 
   std::size_t next(std::size_t below) { return m_random() % below; }
+  Segment* anySegment() { return next(3) ? m_segment : m_pOther; }
+  std::string id(const StrongRef<Watcher>& node) const {
+    return (node->segment() == m_segment ? "" : "z") + std::to_string(node->id());
+  }
 
   // The roots by name, with all that they own, its observers and named value. An entity is printed once.
   std::string dump() const {
     std::string text;
     std::vector<std::string> names;
-    std::set<uint64> seen;
+    std::set<std::string> seen;
     std::vector<StrongRef<Watcher>> nodes;
     m_segment->rootEntityIds(names);
     for (const std::string& name : names) {
       text += name + "=";
       for (StrongRef<Watcher> node = m_segment->rootEntity(name); node; node = node->child()) {
-        text += std::to_string(node->id());
-        if (!seen.insert(node->id()).second) break;
+        text += id(node);
+        if (!seen.insert(id(node)).second) break;
         nodes.push_back(node);
         text += ToHString(node->name()) + "," + std::to_string(node->number());
         if (const int* const pValue = node->getValue<int>("value")) text += "," + std::to_string(*pValue);
@@ -74,15 +81,15 @@ private:
     return text;
   }
   // Only those that are owned: others live and die as their holders like.
-  static std::string observers(const StrongRef<Watcher>& node, const std::set<uint64>& owned) {
+  std::string observers(const StrongRef<Watcher>& node, const std::set<std::string>& owned) const {
     std::vector<IEntityObserver*> observers;
-    std::set<uint64> ids;
+    std::set<std::string> ids;
     node->entityObservers(observers);
-    for (IEntityObserver* const pObserver : observers) ids.insert(static_cast<Watcher*>(pObserver)->id());
+    for (IEntityObserver* const pObserver : observers) ids.insert(id(static_cast<Watcher*>(pObserver)));
     std::string text;
-    for (const uint64 id : ids)
-      if (owned.count(id)) text += " " + std::to_string(id);
-    return text.empty() ? text : text + ":" + std::to_string(node->id());
+    for (const std::string& observer : ids)
+      if (owned.count(observer)) text += " " + observer;
+    return text.empty() ? text : text + ":" + id(node);
   }
 
   void edit() {
@@ -92,12 +99,12 @@ private:
     const bool isFree = std::find(names.begin(), names.end(), newName) == names.end();
     StrongRef<Watcher> node = pick(names);
     switch (next(12)) {
-      case 0: m_held.push_back(Watcher::make(m_segment, std::to_wstring(++m_value))); break;
+      case 0: m_held.push_back(Watcher::make(anySegment(), std::to_wstring(++m_value))); break;
       case 1: if (isFree) m_segment->addRoot(Watcher::make(m_segment, L"r"), newName); break;
-      case 2: if (isFree && node) m_segment->addRoot(node, newName); break;
+      case 2: if (isFree && node && node->segment() == m_segment) m_segment->addRoot(node, newName); break;
       case 3: if (!names.empty()) m_segment->removeRoot(names[next(names.size())]); break;
-      case 4: if (const StrongRef<Watcher> child = pick(names); node && !owns(child, node)) node->child(child); break;
-      case 5: if (node) node->child(Watcher::make(m_segment, L"c")); break;
+      case 4: if (const StrongRef<Watcher> child = pick(names); node && mayOwn(node, child)) node->child(child); break;
+      case 5: if (node) node->child(Watcher::make(anySegment(), L"c")); break;
       case 6: if (node) m_held.push_back(node); break;
       case 7: if (!m_held.empty()) m_held.erase(m_held.begin() + next(m_held.size())); break;
       case 8: if (node) next(3) ? node->setValue("value", new int(++m_value)) : void(node->deleteValue("value")); break;
@@ -112,9 +119,11 @@ private:
     else
       node->subscribe(observer.target());
   }
-  static bool owns(StrongRef<Watcher> owner, const StrongRef<Watcher>& node) {  // owners in a circle never die
-    while (owner && owner != node) owner = owner->child();
-    return owner.isNotNull();
+  // Owners in a circle never die. What an undo has taken back still owns what it did, and an undo may close the circle.
+  static bool mayOwn(const StrongRef<Watcher>& node, StrongRef<Watcher> child) {
+    if (child && child->isScheduledForDeletion()) return false;
+    while (child && child != node) child = child->child();
+    return child.isNull();
   }
   // A root, one of those below it, or one that is held.
   StrongRef<Watcher> pick(const std::vector<std::string>& names) {
@@ -193,6 +202,7 @@ private:
 
   std::mt19937 m_random;
   Segment* const m_segment;
+  Segment* const m_pOther;  // without roots
   TransactionMgr* const m_mgr;
   std::vector<StrongRef<Watcher>> m_held;
   std::vector<Level> m_levels;
