@@ -86,6 +86,13 @@ QV_BENCH(documents, 200000) {
   report("manySave", seconds([&] {
            for (unsigned int i = 0; i < many; ++i) save(DocumentMgr::get()->document(i));
          }));
+  report("manyAssets", seconds([&] {
+           Document* const document = DocumentMgr::get()->document(0u);
+           const Asset* const first = document->activeAsset();
+           for (unsigned int i = 0; i < many; ++i)
+             Asset::create(document, document->uniqueAssetName(first->name()), first->assetType(), nullptr,
+                           first->assetSubType());
+         }));
   closeAll();
   report("manyOpen", seconds([&] {
            for (unsigned int i = 0; i < many; ++i) open(folder.file(i), 10);

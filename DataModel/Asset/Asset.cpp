@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
@@ -63,6 +64,7 @@ Asset* Asset::load(Document* document, const std::wstring& name, const AssetType
 Asset::Asset(Document* document, const std::wstring& name, const AssetType* type, const boost::uuids::uuid& guid,
              bool hidden, DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType)
     : m_pImpl(new AssetImpl(this, document, name, type, guid, hidden, generator, std::move(subType))) {
+  document->impl()->addAsset(this, hidden);
   DocumentMgr::get()->impl()->addAsset(this);
 }
 

@@ -38,9 +38,9 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
       m_persistedVersion(Document::latestPersistedVersion()),
       m_pUuidGenerator(generator) {
   QV_CHECK(m_pAssetType);
-  QV_CHECK((m_bHidden ? document->hiddenAsset(name) : document->asset(name)) == nullptr);
+  if (document->impl()->hasAssetNamed(name))
+    QV_CHECK((m_bHidden ? document->hiddenAsset(name) : document->asset(name)) == nullptr);
   m_revisionGuid = newRevision();
-  document->impl()->addAsset(asset, hidden);
   m_bAddInMissing = type && (type == AssetType::defaultCommonDataServerAssetType() ||
                              type == AssetType::defaultComponentServerAssetType());
   m_sessionWideID = TextCommandsContext::get().registerPointer(UniqueString::find("asset", true), asset);

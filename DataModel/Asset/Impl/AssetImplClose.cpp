@@ -142,6 +142,7 @@ void AssetImpl::unlinkFromDocument() {
 
 void AssetImpl::startLeaving() {
   m_bLeaving = true;
+  m_pDocument->impl()->assetNameReleased();
   detachFolder();
 }
 

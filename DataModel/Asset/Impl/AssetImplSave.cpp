@@ -59,6 +59,7 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
   }
   ZipFolder* const folder = packageAssetFolder();
   m_name = name;
+  m_pDocument->impl()->assetNameReleased();
   if (folder) folder->setName(folderName());
   return true;
 }

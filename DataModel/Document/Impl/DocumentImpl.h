@@ -1,5 +1,6 @@
 #pragma once
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/AssetNames.h"
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/PassiveRef.h"
@@ -139,7 +140,8 @@ public:
   bool hasDirtyAsset(bool askAdapters) const;
   bool hasSmudgeAsset() const;
   bool hasAssetNamed(const std::wstring&) const;  // whose folder in the package has the name
-  std::wstring uniqueAssetName(std::wstring name) const;
+  std::wstring uniqueAssetName(const std::wstring&) const;
+  void assetNameReleased() { m_assetNames.reset(); }  // by an asset that was renamed or is leaving
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage> package) { m_pZipPackage = std::move(package); }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
@@ -287,6 +289,7 @@ private:
   void prepareAssetFolders();
   void markSaved();
   bool canChangeForm() const;
+  AssetNames& assetNames() const;
   bool notifyOfLinksToSave(Status&) const;  // false: a receiver cancelled the save
   void notifyOfLoadedLinks() const;
 
@@ -328,6 +331,7 @@ private:
   std::vector<Asset*> m_hiddenAssets;
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
+  mutable std::optional<AssetNames> m_assetNames;  // since the last one was released
   mutable std::optional<bool> m_hasDirtyAsset;  // the answer since the last change; adapters are asked each time
   boost::uuids::uuid m_activeAssetGuid{};       // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;

@@ -5,9 +5,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
-#include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/Text.h"
 
 #include <unordered_set>
 
@@ -15,12 +13,6 @@ namespace Qv {
 namespace {
 bool isIn(const std::vector<Asset*>& assets, const Asset* asset) {
   return std::find(assets.begin(), assets.end(), asset) != assets.end();
-}
-
-// The suffix of the active asset's folder doesn't tell names apart.
-std::wstring_view folderName(std::wstring_view name) {
-  if (name.ends_with(Asset::activeSuffix())) name.remove_suffix(Asset::activeSuffix().size());
-  return name;
 }
 
 template <class Key, class Fits>
@@ -32,16 +24,6 @@ void putInOrder(std::vector<Asset*>& assets, const std::vector<Key>& order, Fits
     std::rotate(next, found, found + 1);
     ++next;
   }
-}
-
-// Body, Body_2, Body_3; Part_7, Part_8. A text after the last underscore that is no number belongs to the name.
-std::wstring nextName(const std::wstring& name) {
-  const auto underscore = name.rfind(L'_');
-  if (underscore != std::wstring::npos) try {
-      const unsigned number = Utility::toUnsigned(ToHString(name.substr(underscore + 1)));
-      return name.substr(0, underscore + 1) + std::to_wstring(number + 1);
-    } catch (const std::exception&) {}
-  return name + L"_2";
 }
 
 Asset* findBelow(const Asset* asset, const boost::uuids::uuid& guid, std::unordered_set<const Document*>& visited) {
@@ -85,6 +67,7 @@ bool DocumentImpl::activeAsset(Asset* asset) {
 
 void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   (hidden ? m_hiddenAssets : m_assets).push_back(asset);
+  if (m_assetNames) m_assetNames->add(asset->name());
   m_hasDirtyAsset.reset();
 }
 
@@ -95,6 +78,7 @@ void DocumentImpl::removeAsset(Asset* asset) {
   if (needsOther) activeAsset(nullptr);
   std::erase(isHidden ? m_hiddenAssets : m_assets, asset);
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
+  assetNameReleased();
   m_hasDirtyAsset.reset();
 }
 
@@ -143,18 +127,18 @@ bool DocumentImpl::hasSmudgeAsset() const {
          std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isSmudge);
 }
 
-bool DocumentImpl::hasAssetNamed(const std::wstring& name) const {
-  const auto isNamed = [&](const Asset* asset) {
-    return !asset->impl()->isLeaving() && equalIgnoreCase(folderName(asset->name()), folderName(name));
-  };
-  return std::any_of(m_assets.begin(), m_assets.end(), isNamed) ||
-         std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isNamed);
+AssetNames& DocumentImpl::assetNames() const {
+  if (m_assetNames) return *m_assetNames;
+  m_assetNames.emplace();
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (const Asset* const asset : assets)
+    if (!asset->impl()->isLeaving()) m_assetNames->add(asset->name());
+  return *m_assetNames;
 }
 
-std::wstring DocumentImpl::uniqueAssetName(std::wstring name) const {
-  while (hasAssetNamed(name)) name = nextName(name);
-  return name;
-}
+bool DocumentImpl::hasAssetNamed(const std::wstring& name) const { return assetNames().contains(name); }
+std::wstring DocumentImpl::uniqueAssetName(const std::wstring& name) const { return assetNames().firstFree(name); }
 
 void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,

@@ -243,6 +243,9 @@ TEST_F(DocumentTest, AssetNamesAreUnique) {
   Asset* const active = document->activeAsset();
   EXPECT_EQ(Asset::createHidden(document, active, L"Body", assetType(), nullptr)->name(), L"Body_3");
   EXPECT_EQ(createAsset(document, active->name() + L"[Active]")->name(), active->name() + L"[Active]_2");
+  Status status;
+  EXPECT_TRUE(document->asset(L"Body_2")->rename(status, L"Renamed"));
+  EXPECT_EQ(document->uniqueAssetName(L"Body"), L"Body_2");
 }
 
 TEST_F(DocumentTest, HiddenAssetsMayBeActive) {

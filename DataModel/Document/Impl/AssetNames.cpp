@@ -1,0 +1,37 @@
+#include "DataModel/Document/Impl/AssetNames.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+namespace {
+// The suffix of the active asset's folder doesn't tell names apart.
+std::wstring folder(std::wstring name) {
+  if (name.ends_with(Asset::activeSuffix())) name.resize(name.size() - Asset::activeSuffix().size());
+  return foldedCase(std::move(name));
+}
+
+// What precedes the number, and the number. A text after the last underscore that is none belongs to the name.
+std::pair<std::wstring, unsigned> split(const std::wstring& name) {
+  const auto underscore = name.rfind(L'_');
+  if (underscore != std::wstring::npos) try {
+      return {name.substr(0, underscore + 1), Utility::toUnsigned(ToHString(name.substr(underscore + 1)))};
+    } catch (const std::exception&) {}
+  return {name + L'_', 1};
+}
+}
+
+void AssetNames::add(const std::wstring& name) { m_folders.insert(folder(name)); }
+bool AssetNames::contains(const std::wstring& name) const { return m_folders.count(folder(name)) != 0; }
+
+std::wstring AssetNames::firstFree(const std::wstring& name) {
+  if (!contains(name)) return name;
+  const auto [start, number] = split(name);
+  const unsigned next = number + 1;
+  auto& [from, to] = m_taken[foldedCase(start)];
+  if (next < from || next > to) from = to = next;
+  while (contains(start + std::to_wstring(to))) ++to;
+  return start + std::to_wstring(to);
+}
+}

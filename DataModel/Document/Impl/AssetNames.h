@@ -1,0 +1,20 @@
+#pragma once
+// The names that the assets of a document take, without regard to letter case. Each stands for a folder of the package.
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+namespace Qv {
+class AssetNames {
+public:
+  void add(const std::wstring& name);
+  bool contains(const std::wstring& name) const;
+  std::wstring firstFree(const std::wstring& name);  // Body, Body_2, Body_3; Part_7, Part_8
+
+private:
+  std::unordered_set<std::wstring> m_folders;
+  // For names with a number: from which to which all are taken. Many assets start with the same name.
+  std::unordered_map<std::wstring, std::pair<unsigned, unsigned>> m_taken;
+};
+}
