@@ -1,33 +1,24 @@
 #pragma once
 // The member type of a struct that is held by value and persisted member by member.
+#include "DataModel/MemberSet/ClassMetaType.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "Platform/Objects/ApiObjects.h"
-#include <atomic>
 #include <cstdint>
-#include <memory>
 #include <string>
 
 namespace Qv {
 class CloningContext;
 class CloningStream;
-class DataModelCallback;
 class MigrationHelper;
 class Segment;
 
 // Values are walked, not read or written, here: each member does that through its own type. This class runs the steps
 // around the members, base struct first, and picks the member set of the version that the value was stored with.
-class ValueMetaType : public MemberMetaType {
+class ValueMetaType : public MemberMetaType, public ClassMetaType<ValueMetaType> {
 public:
-  ~ValueMetaType() override;
-  // 0xFFFFFFFF and the current version: the current set. Others: null unless a migration has needed them.
-  MemberSet* memberSet(std::uint32_t version) const;
   const std::string& className() const { return m_className; }
-  void dataModelCallback(DataModelCallback* pCallback);  // not owned
-  DataModelCallback* dataModelCallback() const { return m_pDataModelCallback; }
-  ValueMetaType* baseType() const;  // null: no base struct
-
-  bool isPlain() const;                     // holds neither references nor other structs, as far as is known
+  bool isPlain() const;  // holds neither references nor other structs, as far as is known
   // Fills the set with the members that p shows, the first time only. For the constructors of the struct.
   void initializeMemberSetIfNeeded(void* p);
   void migratingMemberSetIfNeeded(void* p, std::uint32_t version, const VisitorContext& context);
@@ -80,32 +71,14 @@ protected:
   virtual std::uint32_t doMigratingVersion(void* p, const VisitorContext& context);
 
 private:
-  struct CachedNeed {
-    std::atomic<bool> known = false;
-    std::atomic<bool> value = false;
-  };
   void initializeMemberSetIfNeeded(void* p, const VisitorContext& context);
   void fillMemberSet(void* p, const VisitorContext& context);
   void prepareMigration(void* p, const VisitorContext& context);
-  bool cached(CachedNeed& need, bool (DataModelCallback::*should)() const, bool (ValueMetaType::*ask)() const) const;
   bool visitsItself() const;  // its callback walks the members
-  bool hasCallbacks() const;  // in the whole chain
   std::uint32_t storedVersion(void* p, const VisitorContext& context);
   void registerForLaterHooks(void* p, const VisitorContext& context);
 
-  struct OlderMemberSet {
-    std::uint32_t version;
-    MemberSet set;
-    OlderMemberSet* pNext;
-  };
-
-  std::unique_ptr<MemberSet> m_pMemberSet;
-  std::atomic<OlderMemberSet*> m_pOlderMemberSets = nullptr;  // grows under the current set's mutex, read without
-  std::string m_className;
-  DataModelCallback* m_pDataModelCallback = nullptr;
-  mutable CachedNeed m_needsPostLoadSegment;
-  mutable CachedNeed m_needsPostClonePaste;
-  mutable CachedNeed m_hasCallbacks;
-  mutable std::atomic<ValueMetaType*> m_pBaseType = nullptr;  // found once
+  const std::string m_className;
+  mutable Answer m_needsPostLoadSegment, m_needsPostClonePaste;
 };
 }

@@ -2,7 +2,6 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberSet.h"
-#include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
@@ -10,22 +9,10 @@
 #include "Platform/Objects/AddIn.h"
 
 namespace Qv {
-struct EntityMetaType::OlderMemberSet {
-  std::uint32_t version;
-  MemberSet set;
-  OlderMemberSet* pNext;
-};
-
 EntityMetaType::EntityMetaType(const std::string& addInId, const UniqueString* pIdentifier, const std::string& name,
                                std::uint32_t version, const UniqueString* pBaseIdentifier, EType type)
-    : MetaType(pIdentifier, name, version, pBaseIdentifier, addInId),
-      m_pMemberSet(std::make_unique<MemberSet>()),
-      m_type(type) {
-  m_pMemberSet->meta(this);
-}
-
-EntityMetaType::~EntityMetaType() {
-  for (OlderMemberSet* pOlder = m_pOlderMemberSets; pOlder;) delete std::exchange(pOlder, pOlder->pNext);
+    : MetaType(pIdentifier, name, version, pBaseIdentifier, addInId), m_type(type) {
+  memberSet()->meta(this);
 }
 
 StrongRefCreator<Entity> EntityMetaType::create(Segment* pSegment) {
@@ -39,28 +26,11 @@ Status EntityMetaType::onLoadFromUndoStream(Visitor* pVisitor, Entity* pEntity) 
   return pVisitor->visitorStatus();
 }
 
-EntityMetaType* EntityMetaType::baseType() const {
-  if (!baseIdentifier()) return nullptr;
-  EntityMetaType* pBase = m_pBaseType.load(std::memory_order_relaxed);
-  if (!pBase) {
-    pBase = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(baseIdentifier()));
-    m_pBaseType.store(pBase, std::memory_order_relaxed);
-  }
-  return pBase;
-}
-
 // ---- member sets ----
-
-MemberSet* EntityMetaType::memberSet(std::uint32_t version) const {
-  if (version == Entity::NOT_MIGRATING_VERSION || version == this->version()) return m_pMemberSet.get();
-  OlderMemberSet* pOlder = m_pOlderMemberSets.load(std::memory_order_acquire);
-  while (pOlder && pOlder->version != version) pOlder = pOlder->pNext;
-  return pOlder ? &pOlder->set : nullptr;
-}
 
 MemberSet* EntityMetaType::baseMemberSet() const {
   const EntityMetaType* const pBase = baseType();
-  return pBase ? pBase->m_pMemberSet.get() : nullptr;
+  return pBase ? pBase->memberSet() : nullptr;
 }
 
 void EntityMetaType::markCoreAddIn() {
@@ -72,19 +42,12 @@ void EntityMetaType::onMigratingMemberSet(Entity*, std::uint32_t, MemberSet*) {}
 
 void EntityMetaType::migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t ver) {
   QV_CHECK(ver < version());
-  if (memberSet(ver)) return;
-  const ScopedLock lock(m_pMemberSet->mutex(), ScopedLock::eWriter, 0, 0);
-  if (memberSet(ver)) return;
-  auto pOlder = std::make_unique<OlderMemberSet>();
-  pOlder->version = ver;
-  pOlder->set.meta(this);
-  onMigratingMemberSet(pEntity, ver, &pOlder->set);
-  const UniqueString* const pBaseId = pEntity->segment()->persistedBaseMetaTypeId(this);
-  if (const auto* const pBase = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(pBaseId)))
-    pOlder->set.base(pBase->m_pMemberSet.get());
-  pOlder->set.markReady();
-  pOlder->pNext = m_pOlderMemberSets;
-  m_pOlderMemberSets.store(pOlder.release(), std::memory_order_release);
+  makeOlderMemberSet(ver, [&](MemberSet* pSet) {
+    onMigratingMemberSet(pEntity, ver, pSet);
+    const UniqueString* const pBaseId = pEntity->segment()->persistedBaseMetaTypeId(this);
+    if (const auto* const pBase = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(pBaseId)))
+      pSet->base(pBase->memberSet());
+  });
 }
 
 void EntityMetaType::prepareMigration(Entity* pEntity) {
@@ -99,45 +62,17 @@ void EntityMetaType::prepareMigration(Entity* pEntity) {
 
 // ---- callbacks ----
 
-void EntityMetaType::dataModelCallback(DataModelCallback* pCallback) {
-  QV_CHECK(pCallback);
-  m_pCallback = pCallback;
-}
-
-// Two threads may compute an answer at once; it is the same.
-bool EntityMetaType::cached(CachedAnswer& answer, bool (DataModelCallback::*should)() const,
-                            bool (EntityMetaType::*ask)() const) const {
-  if (answer.known.load(std::memory_order_acquire)) return answer.value;
-  const EntityMetaType* const pBase = baseType();
-  const bool value = (m_pCallback && (m_pCallback->*should)()) || (pBase && (pBase->*ask)());
-  answer.value = value;
-  answer.known.store(true, std::memory_order_release);
-  return value;
-}
-
 bool EntityMetaType::needsPreSaveSegment() const {
-  return cached(m_preSaveSegment, &DataModelCallback::shouldPerformPreSegmentSave, &EntityMetaType::needsPreSaveSegment);
+  return asksFor(&DataModelCallback::shouldPerformPreSegmentSave, m_preSaveSegment);
 }
 bool EntityMetaType::needsPostLoadSegment() const {
-  return cached(m_postLoadSegment, &DataModelCallback::shouldPerformPostSegmentLoad,
-                &EntityMetaType::needsPostLoadSegment);
+  return asksFor(&DataModelCallback::shouldPerformPostSegmentLoad, m_postLoadSegment);
 }
 bool EntityMetaType::needsPreCloneCopy() const {
-  return cached(m_preCloneCopy, &DataModelCallback::shouldPerformPreCloneCopy, &EntityMetaType::needsPreCloneCopy);
+  return asksFor(&DataModelCallback::shouldPerformPreCloneCopy, m_preCloneCopy);
 }
 bool EntityMetaType::needsPostClonePaste() const {
-  return cached(m_postClonePaste, &DataModelCallback::shouldPerformPostClonePaste,
-                &EntityMetaType::needsPostClonePaste);
-}
-
-// Most chains have no callback at all; then the hooks around each entity are one test.
-bool EntityMetaType::hasCallbacks() const {
-  if (m_callbacks.known.load(std::memory_order_acquire)) return m_callbacks.value;
-  const EntityMetaType* const pBase = baseType();
-  const bool value = m_pCallback || (pBase && pBase->hasCallbacks());
-  m_callbacks.value = value;
-  if (m_pMemberSet->isReady() || value) m_callbacks.known.store(true, std::memory_order_release);
-  return value;
+  return asksFor(&DataModelCallback::shouldPerformPostClonePaste, m_postClonePaste);
 }
 
 std::uint32_t EntityMetaType::storedVersion(const Entity* pEntity) const {
@@ -180,8 +115,7 @@ void EntityMetaType::onPostMigrate(Entity* pEntity, const IReadStreamBase* pStre
 }
 
 void EntityMetaType::preSaveSegment(Entity* pEntity) {
-  for (EntityMetaType* pType = this; pType; pType = pType->baseType())
-    if (pType->m_pCallback) pType->m_pCallback->preSegmentSave(pEntity);
+  forEachCallback([&](DataModelCallback& callback) { callback.preSegmentSave(pEntity); });
 }
 
 void EntityMetaType::restoreSubscriptions(Entity* pEntity) {
@@ -191,18 +125,15 @@ void EntityMetaType::restoreSubscriptions(Entity* pEntity) {
 
 void EntityMetaType::postLoadSegment(Entity* pEntity) {
   restoreSubscriptions(pEntity);
-  for (EntityMetaType* pType = this; pType; pType = pType->baseType())
-    if (pType->m_pCallback) pType->m_pCallback->postSegmentLoad(pEntity);
+  forEachCallback([&](DataModelCallback& callback) { callback.postSegmentLoad(pEntity); });
 }
 
 void EntityMetaType::preCloneCopy(Entity* pEntity, CloningStream* pStream, CloningContext* pContext) {
-  for (EntityMetaType* pType = this; pType; pType = pType->baseType())
-    if (pType->m_pCallback) pType->m_pCallback->preCloneCopy(pEntity, pStream, pContext);
+  forEachCallback([&](DataModelCallback& callback) { callback.preCloneCopy(pEntity, pStream, pContext); });
 }
 
 void EntityMetaType::postClonePaste(Entity* pEntity, CloningStream* pStream, CloningContext* pContext) {
-  for (EntityMetaType* pType = this; pType; pType = pType->baseType())
-    if (pType->m_pCallback) pType->m_pCallback->postClonePaste(pEntity, pStream, pContext);
+  forEachCallback([&](DataModelCallback& callback) { callback.postClonePaste(pEntity, pStream, pContext); });
 }
 
 // ---- the meta type of Entity itself ----

@@ -1,29 +1,26 @@
 #pragma once
 // Describes an entity class: its member sets, its callback, and how its entities are made and stored.
+#include "DataModel/MemberSet/ClassMetaType.h"
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Objects/MetaType.h"
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <string>
 
 namespace Qv {
 class CloningContext;
 class CloningStream;
-class DataModelCallback;
 class IBinaryReadStream;
-class MemberSet;
 class Visitor;
 class VisitorContext;
 class XMLNode;
 class XmlBulkStream;
 
 // One static object for each class, made when the library is loaded. ConcreteEntityMetaType serves nearly all classes.
-class EntityMetaType : public MetaType {
+class EntityMetaType : public MetaType, public ClassMetaType<EntityMetaType> {
 public:
   enum EType : std::uint32_t { eAbstract = 1, eConcrete = 2, eCore = 4 };
-  ~EntityMetaType() override;
 
 protected:
   EntityMetaType(const std::string& addInId, const UniqueString* pIdentifier, const std::string& name,
@@ -45,10 +42,7 @@ public:
   StrongRefCreator<Entity> create(Segment* pSegment);             // under the segment's next id
   StrongRefCreator<Entity> create(Segment* pSegment, uint64 id) { return onCreate(pSegment, id); }
 
-  // 0xFFFFFFFF and the current version: the current set. Others: null unless a migration has needed them.
-  MemberSet* memberSet(std::uint32_t version = 0xffffffff) const;
   void migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t version);
-  EntityMetaType* baseType() const;  // null: no base class, or an unknown one
 
   void type(EType bits) { m_type.fetch_or(bits, std::memory_order_relaxed); }  // bits are never taken away
   bool isAbstract() const { return m_type & eAbstract; }
@@ -57,9 +51,6 @@ public:
   bool isBase() const { return false; }
   std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
 
-  // Callbacks are attached while the member set is filled, before anything is asked about them. Not owned.
-  void dataModelCallback(DataModelCallback* pCallback);
-  DataModelCallback* dataModelCallback() const { return m_pCallback; }
   // Whether the callback of this class or of a base class asks for the hook.
   bool needsPreSaveSegment() const;
   bool needsPostLoadSegment() const;
@@ -102,23 +93,11 @@ protected:
   void prepareMigration(Entity* pEntity);  // of an entity whose stored members are older
 
 private:
-  struct CachedAnswer {
-    std::atomic<bool> known = false;
-    std::atomic<bool> value = false;
-  };
-  struct OlderMemberSet;
   void loadXml(Entity* pEntity, const XmlBulkStream* pStream, const VisitorContext& context);
   void saveXml(Entity* pEntity, const std::string& metaText, XmlBulkStream* pStream, const VisitorContext& context);
-  bool hasCallbacks() const;  // in the whole chain
   std::uint32_t storedVersion(const Entity* pEntity) const;
-  bool cached(CachedAnswer& answer, bool (DataModelCallback::*should)() const,
-              bool (EntityMetaType::*ask)() const) const;
 
-  std::unique_ptr<MemberSet> m_pMemberSet;
-  std::atomic<OlderMemberSet*> m_pOlderMemberSets = nullptr;  // a list that only grows; read without a lock
   std::atomic<std::uint32_t> m_type;
-  DataModelCallback* m_pCallback = nullptr;
-  mutable CachedAnswer m_preSaveSegment, m_postLoadSegment, m_preCloneCopy, m_postClonePaste, m_callbacks;
-  mutable std::atomic<EntityMetaType*> m_pBaseType = nullptr;  // found once
+  mutable Answer m_preSaveSegment, m_postLoadSegment, m_preCloneCopy, m_postClonePaste;
 };
 }

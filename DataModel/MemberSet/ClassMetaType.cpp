@@ -1,0 +1,88 @@
+#include "DataModel/MemberSet/ClassMetaType.h"
+#include "DataModel/MemberSet/DataModelCallback.h"
+#include "DataModel/MemberSet/MemberSet.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/BugAlert.h"
+
+namespace Qv {
+template <class Type>
+struct ClassMetaType<Type>::OlderMemberSet {
+  std::uint32_t version;
+  MemberSet set;
+  OlderMemberSet* pNext;
+};
+
+template <class Type>
+ClassMetaType<Type>::ClassMetaType() : m_pMemberSet(std::make_unique<MemberSet>()) {}
+
+template <class Type>
+ClassMetaType<Type>::~ClassMetaType() {
+  for (OlderMemberSet* pOlder = m_pOlderMemberSets; pOlder;) delete std::exchange(pOlder, pOlder->pNext);
+}
+
+template <class Type>
+Type* ClassMetaType<Type>::baseType() const {
+  if (!self().baseIdentifier()) return nullptr;
+  Type* pBase = m_pBaseType.load(std::memory_order_relaxed);
+  if (!pBase) {
+    pBase = dynamic_cast<Type*>(MetaTypeMgr::get()->metaType(self().baseIdentifier()));
+    m_pBaseType.store(pBase, std::memory_order_relaxed);
+  }
+  return pBase;
+}
+
+// ---- member sets ----
+
+template <class Type>
+MemberSet* ClassMetaType<Type>::findMemberSet(std::uint32_t version) const {
+  if (version == self().version()) return m_pMemberSet.get();
+  OlderMemberSet* pOlder = m_pOlderMemberSets.load(std::memory_order_acquire);
+  while (pOlder && pOlder->version != version) pOlder = pOlder->pNext;
+  return pOlder ? &pOlder->set : nullptr;
+}
+
+template <class Type>
+void ClassMetaType<Type>::makeLocked(std::uint32_t version, const std::function<void(MemberSet*)>& fill) {
+  const ScopedLock lock(m_pMemberSet->mutex(), ScopedLock::eWriter, 0, 0);
+  if (memberSet(version)) return;  // somebody else was faster
+  auto pOlder = std::make_unique<OlderMemberSet>();
+  pOlder->version = version;
+  pOlder->set.meta(m_pMemberSet->meta());
+  fill(&pOlder->set);
+  pOlder->set.markReady();
+  pOlder->pNext = m_pOlderMemberSets;
+  m_pOlderMemberSets.store(pOlder.release(), std::memory_order_release);
+}
+
+// ---- callbacks ----
+
+template <class Type>
+void ClassMetaType<Type>::dataModelCallback(DataModelCallback* pCallback) {
+  QV_CHECK(pCallback);
+  m_pCallback = pCallback;
+}
+
+template <class Type>
+bool ClassMetaType<Type>::findCallbacks() const {
+  bool hasAny = false;
+  forEachCallback([&](DataModelCallback&) { hasAny = true; });
+  m_hasCallbacks.m_bYes = hasAny;
+  if (hasAny || m_pMemberSet->isReady()) m_hasCallbacks.m_bKnown.store(true, std::memory_order_release);
+  return hasAny;
+}
+
+template <class Type>
+bool ClassMetaType<Type>::asksFor(bool (DataModelCallback::*hook)() const, Answer& answer) const {
+  if (answer.m_bKnown.load(std::memory_order_acquire)) return answer.m_bYes;
+  bool isAskedFor = false;
+  forEachCallback([&](const DataModelCallback& callback) { isAskedFor = isAskedFor || (callback.*hook)(); });
+  answer.m_bYes = isAskedFor;
+  answer.m_bKnown.store(true, std::memory_order_release);
+  return isAskedFor;
+}
+
+template class ClassMetaType<EntityMetaType>;
+template class ClassMetaType<ValueMetaType>;
+}
