@@ -57,19 +57,13 @@ Target targetOf(const PassiveRefBase& ref, const Segment* pOwnSegment) {
   return isThere ? Target{pSegment, ref.getEntityId()} : Target{};
 }
 
-const Member* memberOf(const VisitorContext& context) {
-  IVisitable* const pTarget = context.currentTarget();
-  if (pTarget && pTarget->type() == IVisitable::eMember) return static_cast<Member*>(pTarget);
-  return static_cast<Member*>(context.lastVisited(IVisitable::eMember));
-}
-
 // What lies in a transient segment, or in one that isn't stored, is gone at the next start; only undo, redo and abort can
 // come back to it.
 bool isLost(const Segment& segment, bool strong, const VisitorContext& context) {
   if (!segment.isTransient())
     return !context.isUndoRedoOrAbort() && !SegmentationFFManager::get()->shouldPersistSegment(&segment);
   if (context.isUndoRedoOrAbort()) return strong ? !segment.isTransacting() : !segment.asset();
-  const Member* const pMember = memberOf(context);
+  const Member* const pMember = context.currentMember();
   const bool bRefToTransientAllowed = pMember && pMember->isSet(Member::eRefToTransientAllowed);
   QV_CHECK(bRefToTransientAllowed);
   return true;

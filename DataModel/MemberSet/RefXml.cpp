@@ -150,14 +150,14 @@ void RefXml::verifyCrossAssetRef(const Segment& target, const std::string& metaT
   Asset* const pSource = context.segment()->asset();
   Asset* const pTarget = target.asset();
   if (pSource == pTarget || pSource->isAssetRefd(pTarget, /*directOnly*/ true)) return;
-  IVisitable* const pOwner = context.lastVisited(IVisitable::eEntity);
+  const Entity* const pOwner = context.currentEntity();
   const std::wstring message = formatText(
       StringTable::getLocalizedString(
           "QvDataModel", "XAssetPersistenceError",
           "The source Asset %1% in Document %2% has not referenced the target Asset %3% in Document %4%! This may lead "
           "to issues later on. Referencing Entity Type: %5%, Referenced Entity Type: %6%"),
       pSource->name(), pSource->document()->displayName(), pTarget->name(), pTarget->document()->displayName(),
-      pOwner ? static_cast<Entity*>(pOwner->identity())->metaType()->name() : std::string("Unknown"), metaTypeName);
+      pOwner ? pOwner->metaType()->name() : std::string("Unknown"), metaTypeName);
   bugAlertInternal(message, __PRETTY_FUNCTION__, __FILE__, __LINE__);
   trackMissingAssetRef(*pSource, *pTarget);
   if (pSource->document() != pTarget->document()) throw Exception(message, "XAssetPersistenceError");

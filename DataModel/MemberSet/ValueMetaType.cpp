@@ -158,16 +158,13 @@ void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context
   Segment* const pSegment = context.segment();
   SegmentDataLoader* const pLoader = pSegment ? pSegment->impl()->segmentDataLoader() : nullptr;
   if (!pLoader || context.isCloning() || !needsPostLoadSegment()) return;
-  IVisitable* const pOwner = context.lastVisited(IVisitable::eEntity);
-  if (pOwner) pLoader->keepOwner(static_cast<Entity*>(pOwner->identity()));
+  Entity* const pOwner = context.currentEntity();
+  if (pOwner) pLoader->keepOwner(pOwner);
   if (!context.visitingSetOrMapMetaType()) return pLoader->addValueInstanceCallback(p, this, pSegment);
   // Inside a set or map the value is still to move.
-  IVisitable* const pTarget = context.currentTarget();
-  IVisitable* const pMember =
-      pTarget && pTarget->type() == IVisitable::eMember ? pTarget : context.lastVisited(IVisitable::eMember);
+  const Member* const pMember = context.currentMember();
   if (QV_CHECK(pOwner) && QV_CHECK(pMember))
-    pLoader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(static_cast<Entity*>(pOwner->identity())),
-                                              static_cast<Member*>(pMember)->id());
+    pLoader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(pOwner), pMember->id());
 }
 
 bool ValueMetaType::needsPostLoadSegment() const {

@@ -55,22 +55,20 @@ struct BinaryBulkLoadVisitor::Records {
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Segment* pSegment)
     : BulkLoadVisitor(pSegment),
       m_pOwned(std::make_unique<Records>()),
-      m_pRecords(m_pOwned.get()),
-      m_pSegment(pSegment) {
+      m_pRecords(m_pOwned.get()) {
   context().isLoadingCopiedAsset(pSegment->asset()->isLoadingCopiedAsset());
 }
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream)
     : BulkLoadVisitor(pEntity->segment()),
       m_pStream(pStream),
-      m_pSegment(pEntity->segment()),
       m_pEntityBeingLoaded(pEntity) {
   context().isUndoRedoOrAbort(true);
   readsDirectlyFrom(pStream);
 }
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split)
-    : BulkLoadVisitor(other, tbb::split()), m_pRecords(other.m_pRecords), m_pSegment(other.m_pSegment) {
+    : BulkLoadVisitor(other, tbb::split()), m_pRecords(other.m_pRecords) {
   useReader(m_pRecords->makeReader());
 }
 
@@ -102,7 +100,7 @@ bool BinaryBulkLoadVisitor::loadAnother(Entity* pEntity) {
 // ---- a segment ----
 
 void BinaryBulkLoadVisitor::initializeStream(Status& status) {
-  const ZipFolder* const pFolder = m_pSegment->impl()->streamFolder();
+  const ZipFolder* const pFolder = segment()->impl()->streamFolder();
   const ZipPart* const pPart = pFolder ? pFolder->getPart(BinaryBulkSaveVisitor::bulkStreamPartName()) : nullptr;
   if (!pPart) return status.addError(L"Initializing segment bulk stream failed!");
   m_pRecords->pWhole.reset(pPart->subStream(0, pPart->size()));
@@ -113,7 +111,7 @@ uint64 BinaryBulkLoadVisitor::streamSize() const { return m_pRecords->pWhole ? m
 
 // Each record ends where the next one begins.
 void BinaryBulkLoadVisitor::checkPositions() const {
-  const SegmentImpl::Positions& positions = m_pSegment->impl()->entityPositions();
+  const SegmentImpl::Positions& positions = segment()->impl()->entityPositions();
   for (std::size_t i = 0; i < positions.size(); ++i) {
     const uint64 end = i + 1 == positions.size() ? streamSize() : positions[i + 1].second;
     if (i + 1 != positions.size() && end == positions[i].second)
@@ -127,29 +125,29 @@ void BinaryBulkLoadVisitor::checkPositions() const {
 
 // An entity that nothing can be made of (its class is gone, and so are those that it derives from) is left out.
 void BinaryBulkLoadVisitor::buildEntities() {
-  SegmentImpl& segment = *m_pSegment->impl();
-  const SegmentImpl::Positions& positions = segment.entityPositions();
+  SegmentImpl& segmentImpl = *segment()->impl();
+  const SegmentImpl::Positions& positions = segmentImpl.entityPositions();
   std::vector<StrongRef<Entity>>& entities = m_pRecords->entities;
   entities.resize(positions.size());
-  segment.findEntityMetaTypes();
+  segmentImpl.findEntityMetaTypes();
   const auto build = [&](const IndexRange& range) {
     const bool isWorker = !OS::platformIsUIThread();
     if (isWorker) OS::platformThreadSetName("_EntityBuilder");
     const std::unique_ptr<ZipSubStream> pReader = m_pRecords->makeReader();
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
       m_pRecords->moveTo(i, positions, *pReader);
-      entities[i] = EntityMetaType::make(m_pSegment, pReader.get(), visitorContext(), positions[i].first);
+      entities[i] = EntityMetaType::make(segment(), pReader.get(), visitorContext(), positions[i].first);
     }
     if (isWorker) OS::platformThreadSetName("");
   };
   try {
-    const SegmentImpl::ParallelEntering entering(segment);
+    const SegmentImpl::ParallelEntering entering(segmentImpl);
     forRange(entities.size(), build);
   } catch (const Exception&) { throw; } catch (const std::exception&) {
     throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!",
                     "Exception thrown while loading entity meta type information");
   }
-  m_pRecords->isAddInMissing = m_pSegment->asset()->isAddInMissing();
+  m_pRecords->isAddInMissing = segment()->asset()->isAddInMissing();
   std::vector<IVisitable*> visitables;
   visitables.reserve(entities.size());
   for (const StrongRef<Entity>& entity : entities)
@@ -174,10 +172,10 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
 void BinaryBulkLoadVisitor::startEntity(Entity* pEntity) {
   const std::size_t index = visitorContext().currentIndexes().front();
   m_pRecords->moveTo(m_pRecords->places.empty() ? index : m_pRecords->places[index],
-                     m_pSegment->impl()->entityPositions(), *m_pReader);
+                     segment()->impl()->entityPositions(), *m_pReader);
   pEntity->metaType()->load(pEntity, m_pStream, visitorContext());
   m_pEntityBeingLoaded = pEntity;
-  if (m_pRecords->isAddInMissing) m_pSegment->impl()->holdEntity(pEntity);
+  if (m_pRecords->isAddInMissing) segment()->impl()->holdEntity(pEntity);
 }
 
 void BinaryBulkLoadVisitor::finishEntity(Entity* pEntity) {
@@ -214,10 +212,10 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* pSet, bool returnPass) {
   if (!pMetaType || !pMetaType->isCore()) return {};
   Entity* const pEntity = std::exchange(m_pEntityBeingLoaded, nullptr);
   if (pEntity->addinMissing()) {
-    const SegmentImpl& segment = *m_pSegment->impl();
-    const uint64 offset = segment.commonDataPosition(pEntity->id());
+    const SegmentImpl& segmentImpl = *segment()->impl();
+    const uint64 offset = segmentImpl.commonDataPosition(pEntity->id());
     QV_CHECK(offset);
-    m_pStream->seek(offset - segment.entityOffset(pEntity->id()));
+    m_pStream->seek(offset - segmentImpl.entityOffset(pEntity->id()));
   } else if (pEntity->metaType()->isCore()) {
     return {};
   }

@@ -43,7 +43,6 @@ private:
   Records* m_pRecords = nullptr;
   std::unique_ptr<ZipSubStream> m_pReader;  // at the record of the entity being read; null for undo
   const IBinaryReadStream* m_pStream = nullptr;
-  Segment* const m_pSegment;
   Entity* m_pEntityBeingLoaded = nullptr;  // its common header is still to be read
 };
 }

@@ -11,7 +11,7 @@
 #include "DataModel/entity/NameValueMap.h"
 
 namespace Qv {
-BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment) : m_pSegment(pSegment) {
+BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment) {
   if (const SaveContext* const pSaveContext = pSegment->asset()->impl()->saveContext()) {
     context().isCopyingAssetToDisk(pSaveContext->isCopyingAssetToDisk());
     context().isCopyingAssetToDocument(pSaveContext->isCopyingAssetToDocument());
@@ -20,7 +20,7 @@ BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment) : m_pSegment(pSegment) {
   followStrongRefs(false);
 }
 
-BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment, IVisitable* pEntity) : Visitor(pEntity), m_pSegment(pSegment) {
+BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment, IVisitable* pEntity) : Visitor(pEntity) {
   segment(pSegment);
   followStrongRefs(false);
 }
@@ -29,7 +29,7 @@ BulkSaveVisitor::~BulkSaveVisitor() = default;
 
 // Named values can refer to entities of other segments, which those segments write themselves.
 void BulkSaveVisitor::collectEntities() {
-  m_pEntities = std::make_unique<ReachableEntitiesVisitor>(m_pSegment);
+  m_pEntities = std::make_unique<ReachableEntitiesVisitor>(segment());
   m_pEntities->calculateResults(/*withLeaked*/ false);
   for (const StatusCode& code : m_pEntities->visitorStatus().topLevelStatusCodes()) addStatus(code);
   std::vector<Entity*> entities;
@@ -37,13 +37,12 @@ void BulkSaveVisitor::collectEntities() {
   entities.reserve(m_pEntities->reachableEntities().size());
   visitables.reserve(m_pEntities->reachableEntities().size());
   for (const StrongRef<Entity>& entity : m_pEntities->reachableEntities()) {
-    if (entity->segment() != m_pSegment) continue;
+    if (entity->segment() != segment()) continue;
     entities.push_back(entity.target());
     visitables.push_back(Entity::extractIVisitable(entity.target()));
   }
-  SegmentImpl& segment = *m_pSegment->impl();
-  segment.buildMetaTypeRecords(entities, m_pEntities->reachableValueTypes());
-  segment.clearEntityPositions();
+  segment()->impl()->buildMetaTypeRecords(entities, m_pEntities->reachableValueTypes());
+  segment()->impl()->clearEntityPositions();
   this->visitables(visitables);
 }
 

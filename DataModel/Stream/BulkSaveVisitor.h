@@ -18,8 +18,6 @@ protected:
   ~BulkSaveVisitor() override;
   void stream(IWriteStreamBase* pStream) { m_pStream = pStream; }
   IWriteStreamBase* stream() const { return m_pStream; }
-  Segment* segment() const { return m_pSegment; }
-  using Visitor::segment;
   void collectEntities();  // leaves the segment with the meta-type records that its meta stream needs
 
   VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
@@ -31,7 +29,6 @@ private:
   void writeMember(MemberMetaType* pMeta, const void* pData, bool returnPass);
 
   IWriteStreamBase* m_pStream = nullptr;
-  Segment* const m_pSegment;
   std::unique_ptr<ReachableEntitiesVisitor> m_pEntities;  // keeps them alive
 };
 }

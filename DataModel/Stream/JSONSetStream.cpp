@@ -32,7 +32,6 @@ void JSONSetStream::openChange() {
 void JSONSetStream::closeChange() { m_changes.pop_back(); }
 
 Entity* JSONSetStream::lastVisitedEntity() const {
-  IVisitable* const pEntity = m_pVisitorContext ? m_pVisitorContext->lastVisited(IVisitable::eEntity) : nullptr;
-  return pEntity ? static_cast<Entity*>(pEntity->identity()) : nullptr;
+  return m_pVisitorContext ? m_pVisitorContext->currentEntity() : nullptr;
 }
 }

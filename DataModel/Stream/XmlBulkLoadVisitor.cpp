@@ -6,7 +6,7 @@
 
 namespace Qv {
 XmlBulkLoadVisitor::XmlBulkLoadVisitor(Segment* pSegment)
-    : BulkLoadVisitor(pSegment), m_pSegment(pSegment), m_stream(pSegment, /*isReading*/ true, nullptr) {
+    : BulkLoadVisitor(pSegment), m_stream(pSegment, /*isReading*/ true, nullptr) {
   context().isLoadingCopiedAsset(pSegment->asset()->isLoadingCopiedAsset());
 }
 
@@ -20,14 +20,14 @@ void XmlBulkLoadVisitor::load(Status& status) {
 
 // The walk finds elements by their place, so what nothing can be made of (see EntityMetaType::make) goes first.
 void XmlBulkLoadVisitor::buildEntities() {
-  m_pSegment->impl()->findEntityMetaTypes();
+  segment()->impl()->findEntityMetaTypes();
   XMLNode entities = m_stream.bulkStreamNode();
   const std::vector<XMLNode> nodes = entities.getChildren();
   std::vector<IVisitable*> visitables;
   m_entities.reserve(nodes.size());
   visitables.reserve(nodes.size());
   for (const XMLNode& node : nodes) {
-    StrongRef<Entity> entity = EntityMetaType::make(m_pSegment, node);
+    StrongRef<Entity> entity = EntityMetaType::make(segment(), node);
     if (entity.isNull()) {
       entities.removeChild(node);
       continue;
@@ -36,7 +36,7 @@ void XmlBulkLoadVisitor::buildEntities() {
     m_entities.push_back(std::move(entity));
   }
   this->visitables(visitables);
-  m_bAddInMissing = m_pSegment->asset()->isAddInMissing();
+  m_bAddInMissing = segment()->asset()->isAddInMissing();
 }
 
 VisitorResult XmlBulkLoadVisitor::onVisit(Entity* pEntity, bool returnPass) {
@@ -45,7 +45,7 @@ VisitorResult XmlBulkLoadVisitor::onVisit(Entity* pEntity, bool returnPass) {
     pMetaType->postLoad(pEntity, &m_stream, visitorContext());
   } else {
     pMetaType->load(pEntity, &m_stream, visitorContext());
-    if (m_bAddInMissing) m_pSegment->impl()->holdEntity(pEntity);
+    if (m_bAddInMissing) segment()->impl()->holdEntity(pEntity);
   }
   return {};
 }

@@ -19,7 +19,6 @@ private:
   const IReadStreamBase* stream() const override { return &m_stream; }
   void buildEntities();
 
-  Segment* const m_pSegment;
   XmlBulkStream m_stream;
   std::vector<StrongRef<Entity>> m_entities;  // keeps them alive
   bool m_bAddInMissing = false;               // nobody but the segment will

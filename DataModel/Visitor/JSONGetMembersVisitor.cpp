@@ -28,10 +28,10 @@ void JSONGetMembersVisitor::addKey(const std::string& key) {
 std::string JSONGetMembersVisitor::keyOf(const Member* pMember) const {
   const std::string& id = pMember->scriptId();
   const MemberSet* const pOwn = pMember->memberSet();
-  IVisitable* const pEntity = pOwn->entityMetaType() ? visitorContext().lastVisited(IVisitable::eEntity) : nullptr;
+  Entity* const pEntity = pOwn->entityMetaType() ? visitorContext().currentEntity() : nullptr;
   if (!pEntity) return id;
   int count = 0;
-  const MemberSet* pSet = static_cast<Entity*>(pEntity->identity())->outerMemberSet();
+  const MemberSet* pSet = pEntity->outerMemberSet();
   for (; pSet && pSet != pOwn; pSet = pSet->base())
     if (const Member* const pOther = pSet->memberFromScriptId(id)) count += pOther->memberSet() == pSet;
   return count ? id + std::to_string(count) : id;

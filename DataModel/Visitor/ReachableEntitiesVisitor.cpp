@@ -25,10 +25,9 @@ std::wstring lines(const std::vector<StrongRef<Entity>>& entities) {
 }
 
 ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment)
-    : Visitor(pSegment), m_pSegment(pSegment), m_starts(getVisitables()) {}
+    : Visitor(pSegment), m_starts(getVisitables()) {}
 
-ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities)
-    : m_pSegment(pSegment) {
+ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities) {
   segment(pSegment);
   for (const auto& rEntity : entities) m_starts.push_back(Entity::extractIVisitable(rEntity.target()));
 }
@@ -47,12 +46,12 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   findsStrongRefs();
   visit();
   std::sort(m_reachableEntities.begin(), m_reachableEntities.end(), isBefore);  // those that have no bit
-  if (m_pSegment) collect(withLeaked);
+  if (segment()) collect(withLeaked);
 }
 
 // Sorting all by id would take longer than the walk; the bits are in order already.
 void ReachableEntitiesVisitor::collect(bool withLeaked) {
-  const SegmentImpl& segment = *m_pSegment->impl();
+  const SegmentImpl& segment = *this->segment()->impl();
   std::vector<StrongRef<Entity>> reached;
   reached.reserve(getVisitables().size() + m_reachableEntities.size());
   for (std::size_t i = 0; i < m_reached.size(); ++i)
@@ -62,7 +61,7 @@ void ReachableEntitiesVisitor::collect(bool withLeaked) {
   m_reachableEntities = std::move(reached);
   if (!withLeaked) return;
   std::vector<StrongRef<Entity>> allEntities;
-  m_pSegment->entities(allEntities);
+  segment.entities(allEntities);
   for (const auto& rEntity : allEntities)
     if (enter(m_reached, rEntity.target())) m_leakedEntities.push_back(rEntity);
 }
@@ -70,7 +69,7 @@ void ReachableEntitiesVisitor::collect(bool withLeaked) {
 // False: it was in the set already.
 bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* pEntity) {
   const uint64 id = pEntity->id();
-  if (pEntity->segment() != m_pSegment || id >= denseIds) return m_others.emplace(&set, pEntity).second;
+  if (pEntity->segment() != segment() || id >= denseIds) return m_others.emplace(&set, pEntity).second;
   if (id / 64 >= set.size()) set.resize(std::max<std::size_t>(id / 64 + 1, set.size() * 2));
   const std::uint64_t bit = 1ull << (id % 64);
   return !(std::exchange(set[id / 64], set[id / 64] | bit) & bit);
@@ -92,11 +91,11 @@ bool ReachableEntitiesVisitor::onValueStruct(ValueMetaType* pType) {
 
 void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* pRef) {
   auto* const pTarget = static_cast<Entity*>(pRef->get());
-  if (pTarget && (!m_pSegment || pTarget->segment() == m_pSegment)) follow(pTarget);
+  if (pTarget && (!segment() || pTarget->segment() == segment())) follow(pTarget);
 }
 
 VisitorResult ReachableEntitiesVisitor::onVisit(Entity* pEntity, bool returnPass) {
-  if (!returnPass && (!m_pSegment || pEntity->segment() == m_pSegment)) record(pEntity);
+  if (!returnPass && (!segment() || pEntity->segment() == segment())) record(pEntity);
   return {};
 }
 

@@ -45,7 +45,6 @@ private:
   std::vector<StrongRef<Entity>> m_reachableEntities;
   std::vector<StrongRef<Entity>> m_leakedEntities;
   std::set<ValueMetaType*> m_reachableValueTypes;
-  Segment* m_pSegment;
   std::wstring m_reachableEntitiesTraversed;
   std::wstring m_leakedEntitiesTraversed;
 

@@ -45,7 +45,6 @@ Visitor::Visitor(Segment* pSegment) {
 Visitor::Visitor(Visitor& other, tbb::split)
     : m_pAllVisitables(other.m_pAllVisitables),
       m_visitorContext(other.m_visitorContext, tbb::split()),
-      m_bWasCreatedBySplit(true),
       m_bVisited(other.m_bVisited),
       m_bFindsStrongRefs(other.m_bFindsStrongRefs) {}
 
@@ -179,35 +178,18 @@ void Visitor::join(const Visitor& other) {
 
 // The nodes' way to onVisit
 
-VisitorResult Visitor::visit(Entity* pEntity, bool returnPass) {
+template <class Node>
+VisitorResult Visitor::show(Node* pNode, bool returnPass) {
   m_visitorContext.onReturnPass(returnPass);
-  return onVisit(pEntity, returnPass);
+  return onVisit(pNode, returnPass);
 }
 
-VisitorResult Visitor::visit(MemberSet* pSet, bool returnPass) {
-  m_visitorContext.onReturnPass(returnPass);
-  return onVisit(pSet, returnPass);
-}
-
-VisitorResult Visitor::visit(Member* pMember, bool returnPass) {
-  m_visitorContext.onReturnPass(returnPass);
-  return onVisit(pMember, returnPass);
-}
-
-VisitorResult Visitor::visit(NestedMember* pNested, bool returnPass) {
-  m_visitorContext.onReturnPass(returnPass);
-  return onVisit(pNested, returnPass);
-}
-
-VisitorResult Visitor::visit(NameValueMap* pMap, bool returnPass) {
-  m_visitorContext.onReturnPass(returnPass);
-  return onVisit(pMap, returnPass);
-}
-
-VisitorResult Visitor::visit(ValueHolder* pHolder, bool returnPass) {
-  m_visitorContext.onReturnPass(returnPass);
-  return onVisit(pHolder, returnPass);
-}
+VisitorResult Visitor::visit(Entity* pEntity, bool returnPass) { return show(pEntity, returnPass); }
+VisitorResult Visitor::visit(MemberSet* pSet, bool returnPass) { return show(pSet, returnPass); }
+VisitorResult Visitor::visit(Member* pMember, bool returnPass) { return show(pMember, returnPass); }
+VisitorResult Visitor::visit(NestedMember* pNested, bool returnPass) { return show(pNested, returnPass); }
+VisitorResult Visitor::visit(NameValueMap* pMap, bool returnPass) { return show(pMap, returnPass); }
+VisitorResult Visitor::visit(ValueHolder* pHolder, bool returnPass) { return show(pHolder, returnPass); }
 
 VisitorResult Visitor::onVisit(ValueHolder*, bool) { return {}; }
 VisitorResult Visitor::onVisit(NameValueMap*, bool) { return {}; }

@@ -23,7 +23,8 @@ class StrongRefBase;
 class ValueHolder;
 class ValueMetaType;
 
-// No exception leaves a walk: it ends up in the status, and an error in the status stops the descent.
+// No exception leaves a walk: it ends up in the status, and an error in the status stops the descent. The virtual
+// functions stand in the order of their slots.
 class Visitor {
 protected:
   virtual ~Visitor() = default;
@@ -50,23 +51,23 @@ private:
   virtual bool onValueStruct(ValueMetaType* pType);
 
 public:
-
   // A body of a parallel walk; a visitor class that takes part has a split constructor that calls this one.
   Visitor(Visitor& other, tbb::split);
   Visitor(const Visitor&) = delete;
   Visitor& operator=(const Visitor&) = delete;
 
+  Segment* segment() const { return m_visitorContext.segment(); }
   void segment(Segment* pSegment) { m_visitorContext.segment(pSegment); }
   void followStrongRefs(bool follow) { m_visitorContext.followStrongRefs(follow); }
   void followPassiveRefs(bool follow) { m_visitorContext.followPassiveRefs(follow); }
 
-  void visit();                   // the whole walk
-  void visit(IVisitable* pNode);  // one node and everything below it
+  void visit();                             // the whole walk
+  void visit(IVisitable* pNode);            // one node and everything below it
   void visitOnly(IVisitable* pVisitable) {  // the whole walk from this one alone
     m_visitables.assign(1, pVisitable);
     visit();
   }
-  void completeTheVisit();        // the revisits; also to be called after a parallel walk
+  void completeTheVisit();  // the revisits; also to be called after a parallel walk
 
   // Called by the nodes.
   VisitorResult visit(Entity*, bool returnPass);
@@ -84,7 +85,7 @@ public:
   void addStatus(const StatusCode& code) { m_status.add(code); }
   const VisitorContext& visitorContext() const { return m_visitorContext; }
   bool visited() const { return m_bVisited; }
-  bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
+  bool wasCreatedBySplit() const { return m_visitorContext.wasCreatedBySplit(); }
 
   // For the nodes: members are handled here in place of a visit, when the visitor has chosen one of the ways below.
   bool visitsDirectly() const { return m_pReadStream || m_pWriteStream || m_bFindsStrongRefs; }
@@ -114,6 +115,7 @@ protected:
 private:
   friend class MemberSet;
   template <class Walk> bool guarded(Walk&& walk);  // false: it threw
+  template <class Node> VisitorResult show(Node* pNode, bool returnPass);
   bool stopAutoSave();
   void read(void* pData, MemberMetaType* pMeta, bool hasChildren);
   void write(void* pData, MemberMetaType* pMeta, bool hasChildren);
@@ -121,7 +123,6 @@ private:
   std::vector<IVisitable*> m_visitables;  // not owned
   const std::vector<IVisitable*>* m_pAllVisitables = &m_visitables;  // of the visitor that this one was split from
   VisitorContext m_visitorContext;
-  bool m_bWasCreatedBySplit = false;
   bool m_bVisited = false;
   tbb::spin_mutex m_mutex;  // guards m_status while a caught exception is added
   Status m_status;

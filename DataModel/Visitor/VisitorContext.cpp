@@ -1,8 +1,10 @@
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {
@@ -50,6 +52,16 @@ IVisitable* VisitorContext::lastVisited(unsigned int mask) const {
   for (auto i = m_currentPath.rbegin(); i != m_currentPath.rend(); ++i)
     if ((*i)->type() & mask) return *i;
   return nullptr;
+}
+
+Entity* VisitorContext::currentEntity() const {
+  IVisitable* const pEntity = lastVisited(IVisitable::eEntity);
+  return pEntity ? static_cast<Entity*>(pEntity->identity()) : nullptr;
+}
+
+Member* VisitorContext::currentMember() const {
+  const bool isAtMember = m_pCurrentTarget && m_pCurrentTarget->type() == IVisitable::eMember;
+  return static_cast<Member*>(isAtMember ? m_pCurrentTarget : lastVisited(IVisitable::eMember));
 }
 
 // Addresses

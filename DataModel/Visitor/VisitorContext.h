@@ -9,9 +9,11 @@
 #include <vector>
 
 namespace Qv {
+class Entity;
 class ITempStream;
-struct RefPlaces;
+class Member;
 class Segment;
+struct RefPlaces;
 
 // Belongs to its visitor's thread. What nodes and meta types note down during a walk is mutable, since they are handed
 // a constant context.
@@ -28,6 +30,8 @@ public:
   const std::vector<IVisitable*>& currentPath() const { return m_currentPath; }
   const std::vector<int>& currentIndexes() const { return m_currentIndexes; }  // member sets take no index
   IVisitable* lastVisited(unsigned int mask) const;                            // the innermost ancestor of these kinds
+  Entity* currentEntity() const;                                               // the visit is inside it; null: none
+  Member* currentMember() const;                                               // the visit is at or inside it
   bool onReturnPass() const { return m_bOnReturnPass; }
   bool hasVisited(IVisitable* pNode) const { return m_visitedSet.count(pNode) != 0; }
 
@@ -101,7 +105,6 @@ public:
 
 private:
   friend class Visitor;
-  friend class DirectVisit;
   enum EMigrating : std::uint8_t { eUnknown, eNo, eYes };
   struct Staging {
     const TemplatizedFunctions* pFunctions;
