@@ -18,7 +18,6 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Impl/SegmentVersions.h"
-#include "DataModel/Segment/SegmentTestor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -173,30 +172,24 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
 void SegmentBinaryMetaStreamer::readSoftwareVersion(unsigned int legacyVersion) {
   if (m_segment.persistedVersion() <= 5)
     return m_segment.lastSavedSoftwareVersion(SoftwareVersion::versionInfo(legacyVersion));
-  const auto number = get<uint64>(m_pReadStream);
-  m_segment.lastSavedSoftwareVersion({static_cast<unsigned int>(number >> 48), static_cast<unsigned int>(number >> 32),
-                                      static_cast<unsigned int>(number)});
+  m_segment.lastSavedSoftwareVersion(SoftwareVersion::VersionInfo(get<uint64>(m_pReadStream)));
 }
 
 void SegmentBinaryMetaStreamer::checkStreamerVersion() const {
   const unsigned int version = m_segment.persistedVersion();
   if (version == currentVersion()) return;
-  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
-  const VersionDetails details =
-      withSoftwareVersions({{L"Persisted Segment streamer version: %1%", std::to_wstring(version)},
-                            {L"Current Segment streamer version: %1%", std::to_wstring(currentVersion())}},
-                           software);
+  VersionDetails details = streamerVersions(m_segment, currentVersion());
   if (version > currentVersion())
     refuseNewerVersion(
         L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
-        details, software);
+        details, m_segment);
   const AssetType* const pAssetType = m_pSegment->asset()->assetType();
-  if (!pAssetType->migrationDisallowed(software)) return m_pSegment->asset()->markMigrating();
-  VersionDetails withType = {{L"Asset Type: %1%", pAssetType->name()}};
-  withType.insert(withType.end(), details.begin(), details.end());
+  if (!pAssetType->migrationDisallowed(persistedSoftwareVersion(m_segment)))
+    return m_pSegment->asset()->markMigrating();
+  details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
   refuseVersion(
       L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
-      withType, "Migration is not supported!");
+      details, "Migration is not supported!");
 }
 
 void SegmentBinaryMetaStreamer::readSegmentType() const {
@@ -217,8 +210,6 @@ void SegmentBinaryMetaStreamer::readSegmentType() const {
 }
 
 void SegmentBinaryMetaStreamer::readMetaTypes() {
-  const AssetType* const pAssetType = m_pSegment->asset()->assetType();
-  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
   bool needsMigration = false;
   m_segment.clearPersistedMetaTypes();
   for (auto count = get<unsigned int>(m_pReadStream); count > 0; --count) {
@@ -230,25 +221,28 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
     record.addInIdentifier = get<std::string>(m_pReadStream);
     const MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
     if (pMetaType && record.version != pMetaType->version()) {
-      VersionDetails details =
-          withSoftwareVersions({{L"Meta Type: %1%", ToIString(pMetaType->name())},
-                                {L"Persisted Meta Type version: %1%", std::to_wstring(record.version)},
-                                {L"Current Meta Type version: %1%", std::to_wstring(pMetaType->version())}},
-                               software);
-      if (record.version > pMetaType->version())
-        refuseNewerVersion(
-            L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
-            details, software);
-      details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
-      if (pMetaType->migrationDisallowed(record.version) || pAssetType->migrationDisallowed(software))
-        refuseVersion(L"The file you are trying to open contains some non-migratable data. The open will be aborted!",
-                      details, "Clients don't want to support migration of some of their schema changes!");
+      checkMigration(*pMetaType, record.version);
       needsMigration = true;
     }
     record.entityIds = getList(m_pReadStream, 1);
     m_segment.addPersistedMetaType(std::move(record));
   }
   if (needsMigration) m_pSegment->asset()->markMigrating();
+}
+
+void SegmentBinaryMetaStreamer::checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const {
+  VersionDetails details = metaTypeVersions(m_segment, metaType, persistedVersion);
+  if (persistedVersion > metaType.version())
+    refuseNewerVersion(
+        L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
+        details, m_segment);
+  const AssetType* const pAssetType = m_pSegment->asset()->assetType();
+  if (!metaType.migrationDisallowed(persistedVersion) &&
+      !pAssetType->migrationDisallowed(persistedSoftwareVersion(m_segment)))
+    return;
+  details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
+  refuseVersion(L"The file you are trying to open contains some non-migratable data. The open will be aborted!",
+                details, "Clients don't want to support migration of some of their schema changes!");
 }
 
 void SegmentBinaryMetaStreamer::readPositions() {

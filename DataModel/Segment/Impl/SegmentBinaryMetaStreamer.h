@@ -1,9 +1,11 @@
 #pragma once
 // The part "MetaStream.dat" of a segment: all that is needed before and while its entities are read.
 #include "Platform/Streams/Streams.h"
+#include <cstdint>
 #include <string>
 
 namespace Qv {
+class MetaType;
 class Segment;
 class SegmentImpl;
 class Status;
@@ -26,6 +28,7 @@ private:
   void checkStreamerVersion() const;
   void readSegmentType() const;
   void readMetaTypes();
+  void checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const;  // throws when there is none
   void readPositions();
   void readMigratorNumbers() const;
   void writeMetaTypes() const;

@@ -1,16 +1,23 @@
 #pragma once
 // What users read when a stored segment is of a version that can't be opened.
+#include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
 
 namespace Qv {
+class MetaType;
+class SegmentImpl;
+
 using VersionDetails = std::vector<std::pair<const wchar_t*, std::wstring>>;  // a pattern with "%1%", and its value
 
 // Both throw. The code of a newer file ends with the software version that saved it.
 [[noreturn]] void refuseVersion(std::wstring message, const VersionDetails& details, const std::string& code);
-[[noreturn]] void refuseNewerVersion(const wchar_t* message, const VersionDetails& details,
-                                     const std::string& softwareVersion);
+[[noreturn]] void refuseNewerVersion(const wchar_t* message, const VersionDetails& details, const SegmentImpl& segment);
+
 // With the versions of the software that stored the segment and of this one at the end.
 VersionDetails withSoftwareVersions(VersionDetails details, const std::string& persistedVersion);
+VersionDetails streamerVersions(const SegmentImpl& segment, std::uint32_t currentVersion);
+VersionDetails metaTypeVersions(const SegmentImpl& segment, const MetaType& metaType, std::uint32_t persistedVersion);
+std::string persistedSoftwareVersion(const SegmentImpl& segment);
 }

@@ -1,6 +1,5 @@
 #include "DataModel/Segment/Impl/SegmentXmlMetaStreamer.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
-#include "DataModel/Segment/Impl/SegmentVersions.h"
 #include "DataModel/Stream/XmlMetaStream.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -13,13 +12,6 @@
 namespace Qv {
 namespace {
 using Names = XmlMetaStream;
-
-constexpr const wchar_t* olderText =
-    L"The file you are trying to open was last saved as a previous version of the software. It cannot be opened in XML "
-    L"mode!";
-constexpr const wchar_t* newerText =
-    L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!";
-constexpr const char* olderCode = "Migration is not supported in XML model!";
 
 // Each id with a hyphen behind it.
 std::string toText(const std::vector<uint64>& ids) {
@@ -98,9 +90,8 @@ void SegmentXmlMetaStreamer::load(Status& status) {
   m_segment.userName(get(node, Names::segmentNameAttr()).asHStr());
   m_segment.id(get(node, Names::segmentIdAttr()).asUint32());
   m_segment.currentVersion(get(node, Names::currentVersionAttr()).asUuid());
-  const uint64 software = get(node, Names::lastSavedSoftwareVerAttr()).asUint64();
-  m_segment.lastSavedSoftwareVersion({static_cast<unsigned int>(software >> 48),
-                                      static_cast<unsigned int>(software >> 32), static_cast<unsigned int>(software)});
+  m_segment.lastSavedSoftwareVersion(
+      SoftwareVersion::VersionInfo(get(node, Names::lastSavedSoftwareVerAttr()).asUint64()));
   m_segment.persistedVersion(get(node, Names::persistedVersionAttr()).asUint32());
   checkStreamVersion();
   for (const XMLNode& version : node.child(Names::previousSavedVersionsKey()).getChildren())
@@ -113,19 +104,23 @@ void SegmentXmlMetaStreamer::load(Status& status) {
 }
 
 void SegmentXmlMetaStreamer::checkStreamVersion() const {
-  const unsigned int version = m_segment.persistedVersion();
-  if (version == currentVersion()) return;
-  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
-  const VersionDetails details =
-      withSoftwareVersions({{L"Persisted Segment streamer version: %1%", std::to_wstring(version)},
-                            {L"Current Segment streamer version: %1%", std::to_wstring(currentVersion())}},
-                           software);
-  if (version > currentVersion()) refuseNewerVersion(newerText, details, software);
-  refuseVersion(olderText, details, olderCode);
+  const std::uint32_t version = m_segment.persistedVersion();
+  if (version != currentVersion())
+    refuse(version > currentVersion(), streamerVersions(m_segment, currentVersion()));
+}
+
+void SegmentXmlMetaStreamer::refuse(bool isNewer, const VersionDetails& details) const {
+  if (isNewer)
+    refuseNewerVersion(
+        L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
+        details, m_segment);
+  refuseVersion(
+      L"The file you are trying to open was last saved as a previous version of the software. It cannot be opened in "
+      L"XML mode!",
+      details, "Migration is not supported in XML model!");
 }
 
 void SegmentXmlMetaStreamer::readMetaTypes(const XMLNode& records) {
-  const std::string software = SoftwareVersion::versionString(m_segment.lastSavedSoftwareVersion().versionNumber());
   m_segment.clearPersistedMetaTypes();
   for (const XMLNode& node : records.getChildren()) {
     MetaTypeRecord record;
@@ -136,15 +131,8 @@ void SegmentXmlMetaStreamer::readMetaTypes(const XMLNode& records) {
     record.addInIdentifier = node[Names::addinAttr()].asHStr();
     record.entityIds = idsFromText(node[Names::entityIdsAttr()].asHStr());
     const MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
-    if (pMetaType && record.version != pMetaType->version()) {
-      const VersionDetails details =
-          withSoftwareVersions({{L"Meta Type: %1%", ToIString(pMetaType->name())},
-                                {L"Persisted Meta Type version: %1%", std::to_wstring(record.version)},
-                                {L"Current Meta Type version: %1%", std::to_wstring(pMetaType->version())}},
-                               software);
-      if (record.version > pMetaType->version()) refuseNewerVersion(newerText, details, software);
-      refuseVersion(olderText, details, olderCode);
-    }
+    if (pMetaType && record.version != pMetaType->version())
+      refuse(record.version > pMetaType->version(), metaTypeVersions(m_segment, *pMetaType, record.version));
     m_segment.addPersistedMetaType(std::move(record));
   }
 }

@@ -1,10 +1,10 @@
 #pragma once
 // Writes and reads the part "MetaStream.xml" of a segment; see XmlMetaStream.h.
+#include "DataModel/Segment/Impl/SegmentVersions.h"
 
 namespace Qv {
 class IXmlWriteStream;
 class Segment;
-class SegmentImpl;
 class Status;
 class XMLNode;
 
@@ -23,6 +23,7 @@ public:
 private:
   void checkStreamVersion() const;
   void readMetaTypes(const XMLNode& records);
+  [[noreturn]] void refuse(bool isNewer, const VersionDetails& details) const;
 
   Segment* const m_pSegment;
   SegmentImpl& m_segment;
