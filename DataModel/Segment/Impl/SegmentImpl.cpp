@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/SegmentAdapter.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/entity/Impl/EntityBulletin.h"
@@ -59,7 +60,8 @@ SegmentImpl::SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pT
       m_userName(name),
       m_pType(pType),
       m_bTransient(!pType || pType->transient()),
-      m_bStandalone(!pAsset) {
+      m_bStandalone(!pAsset),
+      m_nPersistedVersion(SegmentBinaryMetaStreamer::currentVersion()) {
   if (pType) m_persistedMaxMigratorNumbers = pType->maxMigratorNumbers();  // a new segment counts as current
   m_entityEventSource.segment(m_pInterface);
   m_pInterface->m_pImpl.store(this, std::memory_order_release);
@@ -130,7 +132,9 @@ void SegmentImpl::unregister() {
 
 // ---- identity and state ----
 
-bool SegmentImpl::isTransacting() const { return m_bTransactable && QV_CHECK(m_pAsset != NULL) && m_pAsset->isTransacting(); }
+bool SegmentImpl::isTransacting() const {
+  return m_bTransactable && QV_CHECK(m_pAsset != NULL) && m_pAsset->isTransacting();
+}
 
 void SegmentImpl::adapter(SegmentAdapter* pAdapter) {
   if (m_pAdapter && m_pAdapter != pAdapter) m_pAdapter->destroy();

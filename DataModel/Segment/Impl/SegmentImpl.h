@@ -105,7 +105,7 @@ public:
   static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
   void buildMetaTypeRecords(const std::vector<Entity*>& entities, const std::set<ValueMetaType*>& valueTypes);
   void clearPersistedMetaTypes();
-  void addPersistedMetaType(MetaTypeRecord record);                      // the next index
+  unsigned int addPersistedMetaType(MetaTypeRecord record);              // its index: the next one
   unsigned int persistedMetaTypeIndex(const MetaType* pMetaType) const;  // 0: none
   bool isValidPersistedMetaTypeIndex(unsigned int index) const {
     return index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX < m_persistedMetaTypes.size();
@@ -177,8 +177,9 @@ private:
 
   using Roots = std::map<std::string, StrongRef<Entity>>;
   static void recordRootChange(Entity* pEntity);
-  StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these two without lock
+  StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these two take no lock
   StrongRef<Entity> eraseRoot(Roots::iterator root);
+  unsigned int addMetaTypeWithBases(MetaType* pMetaType);  // the index of the type
   static void setPosition(Positions& positions, uint64 id, uint64 position);
   class StreamState;
   void saveBinary(Status& status);
@@ -229,7 +230,7 @@ private:
   std::vector<boost::uuids::uuid> m_previousSavedVersions;
   boost::uuids::uuid m_currentVersion{};
   SoftwareVersion::VersionInfo m_lastSavedSoftwareVersion;
-  std::uint32_t m_nPersistedVersion = 8;
+  std::uint32_t m_nPersistedVersion;  // of the meta stream
   XSegRefTable m_xSegRefTable{m_pInterface};
   MaxMigratorNumbers m_persistedMaxMigratorNumbers;
   uint64 m_nBulkSize = 0;

@@ -10,15 +10,9 @@
 
 namespace Qv {
 namespace {
-// The class whose members the type's set continues, as it is now; null at the end of the chain.
-MetaType* nextBase(const MemberSet* pMemberSet) {
-  const MemberSet* const pBase = pMemberSet ? pMemberSet->base() : nullptr;
-  return pBase ? pBase->meta() : nullptr;
-}
-
-MetaTypeRecord makeRecord(const MetaType* pMetaType, const MetaType* pBase) {
-  return {pMetaType->identifier(), pBase ? pBase->identifier() : pMetaType->baseIdentifier(), pMetaType->version(),
-          pMetaType->addInIdentifier(), {}, nullptr};
+const MemberSet* memberSetOf(MetaType* pMetaType) {
+  if (const auto* const pEntityMetaType = dynamic_cast<EntityMetaType*>(pMetaType)) return pEntityMetaType->memberSet();
+  return static_cast<ValueMetaType*>(pMetaType)->memberSet();
 }
 }
 
@@ -27,10 +21,22 @@ void SegmentImpl::clearPersistedMetaTypes() {
   m_persistedMetaTypeIndices.clear();
 }
 
-void SegmentImpl::addPersistedMetaType(MetaTypeRecord record) {
+unsigned int SegmentImpl::addPersistedMetaType(MetaTypeRecord record) {
   const auto index = static_cast<unsigned int>(MIN_PERSISTED_ENTITY_META_TYPE_INDEX + m_persistedMetaTypes.size());
   m_persistedMetaTypeIndices[record.identifier] = index;
   m_persistedMetaTypes.push_back(std::move(record));
+  return index;
+}
+
+// The base types are those of now, which the member sets know.
+unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* pMetaType) {
+  const MemberSet* const pMemberSet = memberSetOf(pMetaType);
+  MetaType* const pBase = pMemberSet && pMemberSet->base() ? pMemberSet->base()->meta() : nullptr;
+  const unsigned int index = addPersistedMetaType({pMetaType->identifier(),
+                                                   pBase ? pBase->identifier() : pMetaType->baseIdentifier(),
+                                                   pMetaType->version(), pMetaType->addInIdentifier(), {}, nullptr});
+  if (pBase && persistedMetaTypeIndex(pBase) == 0) addMetaTypeWithBases(pBase);
+  return index;
 }
 
 // Types get their indices in the order in which they turn up, each before those of its base types that are new.
@@ -39,30 +45,16 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<Entity*>& entities,
   QV_CHECK(!m_bStandalone);
   clearPersistedMetaTypes();
   for (const Entity* const pEntity : entities) {
-    EntityMetaType* pMetaType = pEntity->metaType();
-    const auto known = m_persistedMetaTypeIndices.find(pMetaType->identifier());
-    if (known == m_persistedMetaTypeIndices.end()) {
-      const std::size_t first = m_persistedMetaTypes.size();
-      while (pMetaType && !m_persistedMetaTypeIndices.count(pMetaType->identifier())) {
-        auto* const pBase = static_cast<EntityMetaType*>(nextBase(pMetaType->memberSet()));
-        addPersistedMetaType(makeRecord(pMetaType, pBase));
-        pMetaType = pBase;
-      }
-      m_persistedMetaTypes[first].entityIds.push_back(pEntity->id());
-    } else {
-      m_persistedMetaTypes[known->second - MIN_PERSISTED_ENTITY_META_TYPE_INDEX].entityIds.push_back(pEntity->id());
-    }
+    unsigned int index = persistedMetaTypeIndex(pEntity->metaType());
+    if (index == 0) index = addMetaTypeWithBases(pEntity->metaType());
+    m_persistedMetaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX].entityIds.push_back(pEntity->id());
   }
 
   std::vector<ValueMetaType*> values(valueTypes.begin(), valueTypes.end());
   std::sort(values.begin(), values.end(),
             [](const MetaType* a, const MetaType* b) { return a->identifier()->name() < b->identifier()->name(); });
-  for (ValueMetaType* pMetaType : values)
-    while (pMetaType && !m_persistedMetaTypeIndices.count(pMetaType->identifier())) {
-      auto* const pBase = static_cast<ValueMetaType*>(nextBase(pMetaType->memberSet(pMetaType->version())));
-      addPersistedMetaType(makeRecord(pMetaType, pBase));
-      pMetaType = pBase;
-    }
+  for (ValueMetaType* const pMetaType : values)
+    if (persistedMetaTypeIndex(pMetaType) == 0) addMetaTypeWithBases(pMetaType);
 }
 
 void SegmentImpl::findEntityMetaTypes() {
