@@ -27,6 +27,16 @@ TextCommandResult onString(const std::wstring& id, Function&& function) {
   function(string);
   return {};
 }
+
+bool stopManager() {  // false: there is none
+  TestTransactionContext& context = TestTransactionContext::instance();
+  TransactionMgr* const mgr = context.transactionMgr();
+  if (!mgr) return false;
+  context.transactionMgr(nullptr);
+  mgr->stopTransacting();
+  mgr->destroy();
+  return true;
+}
 }
 
 TextCommandSubjectAreaTestTransaction::TextCommandSubjectAreaTestTransaction()
@@ -36,6 +46,7 @@ TextCmdTestTransactionStartMgr::TextCmdTestTransactionStartMgr()
     : TextCommand(L"TestTransaction", L"StartMgr", L"Start the transaction system", "", false, false, MCPCmdType(0)) {}
 
 TextCommandResult TextCmdTestTransactionStartMgr::onExecute(const TextCommandParameters&) {
+  stopManager();
   TransactionMgr* mgr = TransactionMgr::make(nullptr);
   mgr->startTransacting();
   TestTransactionContext::instance().transactionMgr(mgr);
@@ -46,13 +57,7 @@ TextCmdTestTransactionStopMgr::TextCmdTestTransactionStopMgr()
     : TextCommand(L"TestTransaction", L"StopMgr", L"Stop the transaction system.", "", false, false, MCPCmdType(0)) {}
 
 TextCommandResult TextCmdTestTransactionStopMgr::onExecute(const TextCommandParameters&) {
-  TestTransactionContext& context = TestTransactionContext::instance();
-  TransactionMgr* mgr = context.transactionMgr();
-  if (!mgr) return noManager();
-  context.transactionMgr(nullptr);
-  mgr->stopTransacting();
-  mgr->destroy();
-  return {};
+  return stopManager() ? TextCommandResult() : noManager();
 }
 
 TextCmdTestTransactionStart::TextCmdTestTransactionStart()
