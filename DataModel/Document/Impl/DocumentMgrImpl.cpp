@@ -26,6 +26,14 @@ std::wstring genericKey(const std::wstring& path) {
   return key;
 }
 
+// The same for all paths that lead to a file: relative ones, with "..", through links.
+std::wstring fileOf(const std::wstring& path) {
+  if (path.empty()) return {};
+  boost::system::error_code error;
+  const auto file = boost::filesystem::weakly_canonical(boost::filesystem::absolute(path), error);
+  return error ? path : file.generic_wstring();
+}
+
 template <class Map, class Key>
 void eraseEntry(Map& map, const Key& key, const Document* document) {
   for (auto [at, end] = map.equal_range(key); at != end; ++at)
@@ -65,10 +73,11 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
   filed.identifier = impl->identifier();
   filed.lineageId = impl->lineageId();
   filed.sessionWideId = impl->sessionWideID();
+  const std::wstring key = path && !newIdentity ? genericKey(*path) : std::wstring(), file = fileOf(key);
 
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   m_documents.push_back(document);
-  if (path && !newIdentity) filePath(document, filed, genericKey(*path));
+  filePath(document, filed, key, file);
   m_documentsByUuid.emplace(filed.identifier, document);
   m_documentsByLineageId.emplace(filed.lineageId, document);
   m_documentsBySessionWideId.emplace(filed.sessionWideId, document);
@@ -114,8 +123,9 @@ void DocumentMgrImpl::removeOpeningDocument(Document* document) {
 }
 
 // The first document of a path keeps it.
-void DocumentMgrImpl::filePath(Document* document, Filed& filed, const std::wstring& key) {
+void DocumentMgrImpl::filePath(Document* document, Filed& filed, const std::wstring& key, const std::wstring& file) {
   if (key.empty() || !m_documentsByPath.emplace(key, document).second) return;
+  if (m_documentsByFile.emplace(file, document).second) filed.file = file;
   filed.pathKey = key;
   filed.pathHash = LinkUtility::filePathHash(key);
   m_documentsByPathHash.emplace(filed.pathHash, document);
@@ -124,18 +134,20 @@ void DocumentMgrImpl::filePath(Document* document, Filed& filed, const std::wstr
 void DocumentMgrImpl::unfilePath(const Document* document, Filed& filed) {
   if (filed.pathKey.empty()) return;
   m_documentsByPath.erase(filed.pathKey);
+  if (!filed.file.empty()) m_documentsByFile.erase(filed.file);
   eraseEntry(m_documentsByPathHash, filed.pathHash, document);
   filed.pathKey.clear();
+  filed.file.clear();
 }
 
 void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& newPath) {
-  const std::wstring key = genericKey(newPath);
+  const std::wstring key = genericKey(newPath), file = fileOf(key);
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_filed.find(document);
   if (found == m_filed.end() || found->second.pathKey == key) return;
   unfilePath(document, found->second);
   found->second.timeStamp.clear();
-  filePath(document, found->second, key);
+  filePath(document, found->second, key, file);
   const bool isFiled = found->second.pathKey == key;
   lock.release();
   QV_CHECK(isFiled);  // another document has the path
@@ -158,13 +170,14 @@ void DocumentMgrImpl::removeDocumentTag(const Document* document) {
 }
 
 void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& newPath) {
+  const std::wstring key = genericKey(newPath), file = fileOf(key);
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_documentsByPath.find(genericKey(oldPath));
   if (found == m_documentsByPath.end()) return;
   Document* const document = found->second;
   Filed& filed = m_filed.at(document);
   unfilePath(document, filed);
-  filePath(document, filed, genericKey(newPath));
+  filePath(document, filed, key, file);
 }
 
 void DocumentMgrImpl::fixDocumentByLineageId(Document* document, const std::wstring& newId) {
@@ -202,7 +215,8 @@ Document* DocumentMgrImpl::document(unsigned index) const {
   return index < m_documents.size() ? m_documents[index] : nullptr;
 }
 
-// A path in another letter case finds the document only when no file of its own has that spelling.
+// Other paths of the file find the document too. One in another letter case does only when no file of its own has that
+// spelling.
 Document* DocumentMgrImpl::document(const std::wstring& path) const {
   if (path.empty()) return nullptr;
   const std::wstring key = genericKey(path);
@@ -220,7 +234,11 @@ Document* DocumentMgrImpl::document(const std::wstring& path) const {
       break;
     }
   }
-  return otherSpelling && !isAnotherFile(key, openPath) ? otherSpelling : nullptr;
+  if (otherSpelling && !isAnotherFile(key, openPath)) return otherSpelling;
+  const std::wstring file = fileOf(key);
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = m_documentsByFile.find(file);
+  return found == m_documentsByFile.end() ? nullptr : found->second;
 }
 
 std::vector<Document*> DocumentMgrImpl::documents(const boost::uuids::uuid& identifier) const {

@@ -109,7 +109,7 @@ public:
 
 private:
   struct Filed {  // under which keys a document can be found
-    std::wstring pathKey;
+    std::wstring pathKey, file;
     std::uint64_t pathHash = 0;
     std::wstring timeStamp;
     boost::uuids::uuid identifier{};
@@ -120,7 +120,7 @@ private:
   Document* openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics, Status&,
                      const std::shared_ptr<DocumentNode>&, const std::wstring& time);
   bool validateIndexes(std::wstring& report) const;
-  void filePath(Document*, Filed&, const std::wstring& path);
+  void filePath(Document*, Filed&, const std::wstring& key, const std::wstring& file);
   void unfilePath(const Document*, Filed&);
 
   mutable LockWord m_lock;
@@ -130,6 +130,7 @@ private:
   std::map<const Document*, std::wstring> m_documentTags;
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
+  std::unordered_map<std::wstring, Document*> m_documentsByFile;            // that the path leads to
   std::unordered_map<unsigned, Document*> m_documentsBySessionWideId;
   std::multimap<boost::uuids::uuid, Document*> m_documentsByUuid;
   std::multimap<std::wstring, Document*> m_documentsByLineageId;
