@@ -48,7 +48,8 @@ public:
       : TransactionPacket(nullptr),
         m_pDocument(document),
         m_start(std::move(start)),
-        m_fileVersion(document->localFileVersion()) {}
+        m_fileVersion(document->localFileVersion()),
+        m_saves(document->previouslySavedVersions().size()) {}
   static const std::string& kind() {
     static const std::string& text = *new std::string("Document Packet");
     return text;
@@ -60,6 +61,7 @@ public:
   const DocumentState& end() const { return m_end ? *m_end : *m_start; }
   void end(State end) { m_end = std::move(end); }
   bool isSavedSince() const { return m_pDocument->localFileVersion() != m_fileVersion; }
+  bool isSavedInside() const { return m_pDocument->previouslySavedVersions().size() != m_saves; }  // while it is open
 
 private:
   std::wstring onToString() const override;
@@ -67,6 +69,7 @@ private:
   const Document* m_pDocument;
   State m_start, m_end;  // the end is null while the transaction is open
   const unsigned m_fileVersion;
+  const std::size_t m_saves;
 };
 
 namespace {
@@ -119,6 +122,13 @@ void restoreChangeState(Document* document, bool isChangedSince, const DocumentS
   }
   if (!isChangedSince) document->impl()->changeStamp(state.changeStamp);
   document->setComposition(state.composition);
+}
+
+// The file holds what an abort takes back: the next save has to write all of it again.
+void markDiffering(Document* document) {
+  document->markDirty(/*newVersion*/ false);
+  for (unsigned i = 0; i < document->allAssets(); ++i)
+    if (document->allAsset(i)->segmentsLoaded()) document->allAsset(i)->markSmudge();
 }
 
 void restoreTransactorEntity(const Document* document, const DocumentState& state) {
@@ -198,6 +208,7 @@ void DMDocumentTransactor::abort() {
   }
   bringBack(packet->start(), now);
   restoreData(mgr()->document(), packet->start());
+  if (packet->isSavedInside()) markDiffering(mgr()->document());
 }
 
 void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const DocumentState& from,
