@@ -220,7 +220,7 @@ public:
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
   void finaliseSave(const std::wstring& lineageUrn);
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
-  bool close();  // true: the document is deleted
+  bool close();  // true: the document is deleted. Receivers of events can't close it from inside a save, an undo etc.
 
   // Contexts and read-write chains
   Document* contextDocumentForRWOpen() const;

@@ -3,6 +3,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 
 #include <mutex>
 
@@ -47,6 +48,7 @@ TopLevelDocumentBeingOpened::~TopLevelDocumentBeingOpened() {
   DocumentMgr* const mgr = DocumentMgr::get();
   for (Document* const document : documents) {
     if (!mgr->isValid(document, /*acceptOpening*/ false)) continue;
+    const DocumentImpl::Busy busy(document->impl());
     DocumentEvent event(document, Event::eAfter);
     event.timeStamp(mgr->documentTimestamp(document));
     DocumentEventSource::get()->fireTopLevelDocumentOpening(&event);

@@ -17,6 +17,7 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
+#include <list>
 
 namespace Qv {
 namespace {
@@ -28,6 +29,7 @@ void runStep(Status& status, Step step) {
 }
 
 bool DocumentSaver::save(Document* root, bool asLatest, Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
+  const DocumentImpl::Busy busy(root->impl());
   DocumentSaver saver({root}, /*inBackground*/ false, asLatest);
   saver.save(status, std::move(reqInfo));
   if (!saver.isSaved()) root->impl()->notifySaveFailed(status);
@@ -71,6 +73,8 @@ void DocumentSaver::_collectSavableDocuments(const std::vector<Document*>& rootD
 }
 
 void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
+  std::list<DocumentImpl::Busy> busy;
+  for (const Document* const document : m_documents) busy.emplace_back(document->impl());
   const AutoSaveDisabler noAutoSave(nullptr);
   QV_CHECK(OS::platformIsUIThread());
   if (reqInfo) reqInfo->isSaveAsLatest(m_bSaveAsLatest);

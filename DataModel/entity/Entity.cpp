@@ -75,6 +75,7 @@ Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
 
 Entity::~Entity() {
   QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()));
+  if (m_pOuterChange) m_pOuterChange->entityGone();
   dropObservers("Qv::Entity::~Entity");
   delete m_pRare;
   if (m_pSegment) m_pSegment->impl()->_remove(this);

@@ -25,6 +25,8 @@ public:
   void add(std::shared_ptr<EntityChangeSummarizer> pSummarizer);  // told the final kinds; only for an outermost scope
 
 private:
+  friend class Entity;
+  void entityGone() { m_bActive = false; }
   std::shared_ptr<EntityChangeSummarizer> findSummarizer(const UniqueString* pInterfaceId) const;
   void openInside(EntityChange& outer);
   void combine(EntityChange& outer) const;

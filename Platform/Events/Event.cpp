@@ -235,6 +235,13 @@ void EventSource::waitForCalls(const EventSite* site) {
   }
 }
 
+bool EventSource::isCalling() const {
+  tbb::spin_mutex::scoped_lock lock(m_state->mutex);
+  const Call* call = m_state->calls;
+  while (call && call->m_thread != std::this_thread::get_id()) call = call->m_next;
+  return call;
+}
+
 // ---- delayed events ----
 
 DelayedEventBase::~DelayedEventBase() = default;

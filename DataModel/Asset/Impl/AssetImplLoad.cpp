@@ -5,6 +5,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -24,6 +25,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (!QV_CHECK(m_bInitialized)) return reportUninitialized(status);
   if (m_bFullyInitialized || m_bFullyInitializing || m_bSilent || m_bClosing || m_pDocument->isClosing()) return;
   if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
+  const DocumentImpl::Busy busy(m_pDocument->impl());
   const AutoSaveDisabler noAutoSave(m_pDocument);
   if (m_bAddInMissing) AddInMgr::get()->loadCoreAddIns(status);
 

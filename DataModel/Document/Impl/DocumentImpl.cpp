@@ -93,6 +93,7 @@ std::wstring DocumentImpl::toString(bool trimmed) const {
 void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   const EChangeType before = m_eChangeType;
   if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
+  const Busy busy(this);
   if (type != EChangeType::eSmudge) m_changeStamp = ++m_lastChangeStamp;
   DocumentEventSource* const source = DocumentEventSource::get();
   const bool told = source->hasSubscriptions();

@@ -112,6 +112,17 @@ public:
   bool close();
   bool addCloseDelay();  // false: it is closing already
   void removeCloseDelay();
+  // While one lives, a close is refused: whoever fires events goes on with the document.
+  class Busy {
+  public:
+    explicit Busy(DocumentImpl* document) : m_pDocument(document) { ++document->m_nBusy; }
+    ~Busy() { --m_pDocument->m_nBusy; }
+    Busy(const Busy&) = delete;
+    Busy& operator=(const Busy&) = delete;
+
+  private:
+    DocumentImpl* const m_pDocument;
+  };
 
   // Transactions
   TransactionMgr* transactionMgr() const { return m_pTxnMgr; }
@@ -277,6 +288,7 @@ private:
   void readPackage(Status&);
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
+  bool isBusy() const;
   void startClosingOperation();
   void fireClosed() const;
   void removeArchiveFolder() const;
@@ -324,6 +336,7 @@ private:
   unsigned m_nSessionWideID;
   std::atomic<bool> m_bNeedsAutoSave = false;
   unsigned m_nLockCount = 0;
+  std::atomic<unsigned> m_nBusy = 0;
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
 

@@ -6,7 +6,10 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
@@ -81,7 +84,22 @@ void DocumentImpl::removeArchiveFolder() const {
   QV_CHECK(!fs::exists(folder, error));
 }
 
+bool DocumentImpl::isBusy() const {
+  if (m_nBusy != 0 || m_bDocumentOpening || (m_pTxnMgr && m_pTxnMgr->impl()->isBusy())) return true;
+  std::vector<Asset*> assets;
+  collectAllAssets(assets);
+  for (const Asset* const asset : assets)
+    for (unsigned i = 0; i < asset->segments(); ++i)
+      if (asset->segment(i)->entityEventSource()->isCalling()) return true;
+  return false;
+}
+
 bool DocumentImpl::startClosing() {
+  if (isBusy()) {
+    bugAlertInternal(formatText(L"Document %1% cannot be closed from inside an event of its own", displayName()),
+                     __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    return false;
+  }
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   const bool closing = m_bDocumentClosing;
   m_bCloseHeldBack = !closing && m_nLockCount != 0;
@@ -118,14 +136,10 @@ bool DocumentImpl::finalClose() {
   return true;
 }
 
-// Deleted and undone assets first. What references others goes before them: it holds locks on them.
+// What references others goes before them: it holds locks on them. Else deleted and undone assets come first.
 bool DocumentImpl::closeAssets() {
   bool closed = true;
-  for (Asset* const asset : AssetUtil::sortedForClose({m_detachedAssets.begin(), m_detachedAssets.end()})) {
-    QV_CHECK(asset->lockCount() == 0);
-    closed &= asset->close();
-  }
-  std::vector<Asset*> assets;
+  std::vector<Asset*> assets(m_detachedAssets.begin(), m_detachedAssets.end());
   collectAllAssets(assets);
   for (Asset* const asset : DocumentMgr::get()->impl()->leakedAssets())  // of an earlier close
     if (asset->document() == m_pDocument) assets.push_back(asset);

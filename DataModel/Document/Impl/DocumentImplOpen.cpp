@@ -179,6 +179,7 @@ void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStam
 }
 
 void DocumentImpl::postOpen() {
+  const Busy busy(this);
   std::vector<Asset*> assets;
   collectAllAssets(assets);
   for (Asset* const asset : assets) asset->notifyOfHalfOpen();

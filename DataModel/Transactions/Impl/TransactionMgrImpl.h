@@ -38,6 +38,7 @@ public:
   void setCurrentTransactionUserName(const std::wstring& name);
   GlobalTransaction* getActiveGlobalTransaction();
   bool isDoingUndoRedoOrAbort() const { return m_bDoingUndoRedoOrAbort; }
+  bool isBusy() const { return m_bInHooks || m_bDoingUndoRedoOrAbort; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
   bool isOwningThread() const;

@@ -83,6 +83,8 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   EXPECT_EQ(document->activeAsset(), c);
   // The document must not close the parent first: it is locked.
   EXPECT_TRUE(refer(Asset::createHidden(document, c, L"hidden", assetType(), nullptr), c));
+  Status status;
+  d->markForDelete(status);  // c refers to it still
   EXPECT_TRUE(document->close());
 }
 }

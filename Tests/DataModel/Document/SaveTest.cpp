@@ -6,6 +6,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
+#include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -262,6 +263,61 @@ TEST_F(SaveTest, StoppedByReceivers) {
     EXPECT_EQ(receiver.told, "saved");
   }
   EXPECT_EQ(stored(), (std::vector{2, 1}));
+}
+
+// Whoever fires an event goes on with the document.
+TEST_F(SaveTest, ReceiversCannotCloseTheDocument) {
+  struct Closer : DocumentEventSite, EntityEventSite {
+    Closer() { DocumentEventSource::get()->subscribe(this); }
+    ~Closer() override { DocumentEventSource::get()->unsubscribe(this); }
+    void close() {
+      Document* const document = DocumentMgr::get()->document(0u);
+      if (!document) return;
+      ++tries;
+      EXPECT_FALSE(document->close());
+    }
+    int tries = 0;
+#define QV_CLOSE(handler, E, ...) \
+  void handler(E*) override { close(); }
+    QV_DOCUMENT_EVENTS(QV_CLOSE, QV_CLOSE)
+#undef QV_CLOSE
+    void postChange(EntityChangeEvent*) override { close(); }
+  };
+  Document* document = createPeople();
+  {
+    const Alerts alerts;
+    Closer closer;
+    EntityEventSource* const entities = document->activeAsset()->segment(SegmentType::eDesign)->entityEventSource();
+    entities->subscribe(&closer);
+    setAge(document, 0, 2);
+    entities->unsubscribe(&closer);
+    EXPECT_GE(std::exchange(closer.tries, 0), people);
+    EXPECT_TRUE(save(document));
+    EXPECT_GE(std::exchange(closer.tries, 0), 3);
+  }
+  EXPECT_TRUE(document->close());
+  const Alerts alerts;
+  Closer closer;
+  Status status;
+  document = DocumentMgr::get()->open(path(), status, nullptr);
+  EXPECT_EQ(ages(document), (std::vector{2, 1}));
+  EXPECT_GE(closer.tries, 1);
+}
+
+// The file holds what the abort takes back.
+TEST_F(SaveTest, SavedInsideATransaction) {
+  Document* const document = createPeople();
+  EXPECT_TRUE(save(document));
+  {
+    const TransactionUtil::Transactor aborted(document->asset(0u), "");
+    setAge(document, 0, 2);
+    EXPECT_TRUE(save(document));
+    EXPECT_EQ(stored(), (std::vector{2, 1}));
+  }
+  EXPECT_EQ(ages(document), (std::vector{1, 1}));
+  EXPECT_TRUE(document->isDirty(false));
+  EXPECT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{1, 1}));
 }
 
 // Changed before their data was loaded, or with some of it.
