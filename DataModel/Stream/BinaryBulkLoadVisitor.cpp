@@ -6,7 +6,6 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
@@ -19,10 +18,10 @@ constexpr std::size_t grain = 64;  // entities that one thread takes at least
 bool isParallel(std::size_t entities) { return entities > grain && MultiThreadOptionGroup::multiThreadLoad(); }
 
 template <class Work>
-void forRange(std::size_t size, Work work) {
+void forRange(std::size_t size, const char* workerName, Work work) {
   const IndexRange all(0, size, grain);
   if (isParallel(size))
-    parallelFor(all, /*workerName*/ nullptr, work);
+    parallelFor(all, workerName, work);
   else
     work(all);
 }
@@ -45,7 +44,7 @@ struct BinaryBulkLoadVisitor::Records {
 
   // Hardly an entity ends here, so the threads share the work; the end of an entity is for one thread.
   ~Records() {
-    forRange(entities.size(), [this](const IndexRange& range) {
+    forRange(entities.size(), /*workerName*/ nullptr, [this](const IndexRange& range) {
       for (std::size_t i = range.begin(); i != range.end(); ++i)
         if (entities[i].isNotNull() && entities[i]->refCount() > 1) entities[i].reset();
     });
@@ -131,21 +130,17 @@ void BinaryBulkLoadVisitor::buildEntities() {
   entities.resize(positions.size());
   segmentImpl.findEntityMetaTypes();
   const auto build = [&](const IndexRange& range) {
-    const bool isWorker = !OS::platformIsUIThread();
-    if (isWorker) OS::platformThreadSetName("_EntityBuilder");
     const std::unique_ptr<ZipSubStream> pReader = m_pRecords->makeReader();
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
       m_pRecords->moveTo(i, positions, *pReader);
       entities[i] = EntityMetaType::make(segment(), pReader.get(), visitorContext(), positions[i].first);
     }
-    if (isWorker) OS::platformThreadSetName("");
   };
   try {
     const SegmentImpl::ParallelEntering entering(segmentImpl);
-    forRange(entities.size(), build);
+    forRange(entities.size(), "_EntityBuilder", build);
   } catch (const Exception&) { throw; } catch (const std::exception&) {
-    throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!",
-                    "Exception thrown while loading entity meta type information");
+    throwCorruptFile("Exception thrown while loading entity meta type information");
   }
   m_pRecords->isAddInMissing = segment()->asset()->isAddInMissing();
   std::vector<IVisitable*> visitables;

@@ -4,10 +4,11 @@
 #include <string>
 
 namespace Qv {
-void throwCorrupt(const char* what) {
-  throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!",
-                  std::string("Reading failed: ") + what);
+void throwCorruptFile(const std::string& code) {
+  throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!", code);
 }
+
+void throwCorrupt(const char* what) { throwCorruptFile(std::string("Reading failed: ") + what); }
 
 bool missedRead(void* value, std::size_t count, unsigned long long left, bool& missed, const char* what) {
   if (left != 0 || missed) throwCorrupt(what);

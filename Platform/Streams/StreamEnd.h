@@ -1,9 +1,11 @@
 #pragma once
 // What binary streams do when a read finds too little.
 #include <cstddef>
+#include <string>
 
 namespace Qv {
-[[noreturn]] void throwCorrupt(const char* what);  // what was read
+[[noreturn]] void throwCorruptFile(const std::string& code);  // users read the same whatever the code
+[[noreturn]] void throwCorrupt(const char* what);             // what was read
 
 // With nothing left a read answers false and an empty value, once. All else means a damaged file, and throws.
 bool missedRead(void* value, std::size_t count, unsigned long long left, bool& missed, const char* what);
