@@ -4,13 +4,13 @@
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
-#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Stream/JSONGetStream.h"
 #include "DataModel/Stream/JSONSetStream.h"
+#include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Streams.h"
 #include <algorithm>
 #include <atomic>
@@ -27,32 +27,27 @@ constexpr const char* kindNames[] = {
     "MultiSet", "MultiMap", "HashSet", "HashMap", "HashMultiSet", "HashMultiMap", "UnorderedSet",  "UnorderedMap",
     "UnorderedMultiSet", "UnorderedMultiMap"};
 
-[[noreturn]] void throwCorrupt(const char* code) {
-  throw Exception(L"The file you are trying to open is corrupt! The current operation will be aborted!", code);
-}
-
 // The type of the elements when they are numbers, else null.
-const IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* pFunctions) {
-  const MemberMetaType* const pElement = pFunctions ? pFunctions->nestedTypeInfo()->valueMetaType : nullptr;
+IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* pFunctions) {
+  MemberMetaType* const pElement = pFunctions ? pFunctions->nestedTypeInfo()->valueMetaType : nullptr;
   if (!pElement || !pElement->isIntrinsic()) return nullptr;
-  const auto* const pIntrinsic = static_cast<const IntrinsicMetaTypeBase*>(pElement);
+  auto* const pIntrinsic = static_cast<IntrinsicMetaTypeBase*>(pElement);
   return pIntrinsic->isNumber() ? pIntrinsic : nullptr;
 }
 
-constexpr std::uint8_t intrinsicBytes[] = {0, 1, 1, 2, 4, 8, 1, 2, 4, 8, 4, 8, 4, 4, 4, 8};  // at least
-
 // The fewest bytes that a value can take in a binary stream. A value struct may have no persisted member.
-std::uint64_t fewestBytes(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
+std::uint64_t fewestBytes(MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions,
+                          const VisitorContext& context) {
   if (!pMeta) return 0;
   switch (pMeta->type()) {
-    case MemberMetaType::eIntrinsic:
-      return intrinsicBytes[static_cast<const IntrinsicMetaTypeBase*>(pMeta)->intrinsic()];
+    case MemberMetaType::eIntrinsic:  // others begin with their length
+      return static_cast<IntrinsicMetaTypeBase*>(pMeta)->isNumber() ? pMeta->sizeInBytes(context) : 4;
     case MemberMetaType::eCollection: return 4;
     case MemberMetaType::ePair: {
       if (!pFunctions) return 0;
       const NestedTypeInfo& halves = *pFunctions->nestedTypeInfo();
-      return fewestBytes(halves.keyMetaType, halves.keyTemplatizedFunctions) +
-             fewestBytes(halves.valueMetaType, halves.valueTemplatizedFunctions);
+      return fewestBytes(halves.keyMetaType, halves.keyTemplatizedFunctions, context) +
+             fewestBytes(halves.valueMetaType, halves.valueTemplatizedFunctions, context);
     }
     case MemberMetaType::eValueType: return 0;
     default: return 1;  // a null reference
@@ -60,25 +55,26 @@ std::uint64_t fewestBytes(const MemberMetaType* pMeta, const TemplatizedFunction
 }
 
 // A damaged count must not take memory.
-void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* pStream) {
+void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* pStream,
+                const VisitorContext& context) {
   const NestedTypeInfo& nested = *functions.nestedTypeInfo();
-  const std::uint64_t bytes = fewestBytes(nested.valueMetaType, nested.valueTemplatizedFunctions);
+  const std::uint64_t bytes = fewestBytes(nested.valueMetaType, nested.valueTemplatizedFunctions, context);
   const std::uint64_t left = pStream->size() - pStream->position();
   if (bytes ? count > left / bytes : count > std::max(left, maxElementsWithoutBytes))
-    throwCorrupt("Read more elements than there are bytes");
+    throwCorruptFile("Read more elements than there are bytes");
 }
 
 // Nor may it leave an array other than its owner believes.
 void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, const VisitorContext& context) {
   if (functions.isPrivatePointer()) {
-    if (count > 1) throwCorrupt("Read more than one element for a pointer");
+    if (count > 1) throwCorruptFile("Read more than one element for a pointer");
   } else if (functions.fixedArraySize() != 0) {
-    if (count != functions.fixedArraySize()) throwCorrupt("Read another number of elements than the array has");
+    if (count != functions.fixedArraySize()) throwCorruptFile("Read another number of elements than the array has");
   } else if (!functions.countId().empty() && count != 0) {  // 0: the array was not there, whatever its count
     // Members are read in the order of their ids, so the count may still be to come.
     const Member* const pMember = std::get<1>(MemberMetaType::currentTarget(context));
     if (pMember && functions.countId() < pMember->id() && count != functions.arraySize(context))
-      throwCorrupt("Read another number of elements than the count member has");
+      throwCorruptFile("Read another number of elements than the count member has");
   }
 }
 
@@ -88,9 +84,9 @@ std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryRead
   pStream->read(count);
   if (count > Base::someRidiculousSizeOfCollection && !Base::allowLoadingOfLargeCollections()) {
     QV_CHECK(false && "some ridiculous size of collection!");
-    throwCorrupt(code);
+    throwCorruptFile(code);
   }
-  checkBytes(count, functions, pStream);
+  checkBytes(count, functions, pStream, context);
   checkCount(count, functions, context);
   return count;
 }
@@ -100,37 +96,19 @@ void writeCount(std::uint64_t elements, IBinaryWriteStream* pStream) {
   pStream->write(static_cast<unsigned int>(elements));
 }
 
-template <class Function>
-void withNumberType(IntrinsicMetaTypeBase::EIntrinsic kind, Function&& function) {
-  switch (kind) {
-#define X(T, enumerator) \
-  case IntrinsicMetaTypeBase::enumerator: return function(static_cast<T*>(nullptr));
-    X(bool, eBool) X(char, eInt8) X(short, eInt16) X(int, eInt32) X(long long, eInt64) X(unsigned char, eUint8)
-    X(unsigned short, eUint16) X(unsigned int, eUint32) X(unsigned long long, eUint64) X(float, eFloat)
-    X(double, eDouble)
-#undef X
-    default: return;
-  }
-}
-
 void* block(const TemplatizedFunctions& functions, const void* p) {
   const auto& callbacks = functions.callbacks();
   return callbacks.block ? callbacks.block(p, functions.variableArray()) : nullptr;
 }
 
-void loadBlock(void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+void loadBlock(void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
                const IBinaryReadStream* pStream, const VisitorContext& context) {
   const std::uint64_t count =
       readCount(functions, pStream, context, "Read some ridiculous large elements from collection");
   functions.templatizedPopulate(p, count, context);
   if (count == 0) return;
-  if (void* const pBlock = block(functions, p)) {
-    withNumberType(number.intrinsic(), [&](auto* pType) {
-      using T = std::remove_pointer_t<decltype(pType)>;
-      pStream->read(static_cast<T*>(pBlock), static_cast<unsigned int>(count));
-    });
-    return;
-  }
+  if (void* const pBlock = block(functions, p))
+    return IntrinsicMetaTypeBase::readNumbers(number.intrinsic(), pBlock, count, pStream);
   auto& bits = *static_cast<std::vector<bool>*>(p);  // the only vector whose elements don't lie side by side
   for (std::uint64_t i = 0; i < count; ++i) {
     bool bit = false;
@@ -139,44 +117,41 @@ void loadBlock(void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFu
   }
 }
 
-void saveBlock(const void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+void saveBlock(const void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
                IBinaryWriteStream* pStream, const VisitorContext& context) {
   const std::uint64_t elements = functions.templatizedElements(p, context);
   writeCount(elements, pStream);
   if (elements == 0) return;
-  if (const void* const pBlock = block(functions, p)) {
-    withNumberType(number.intrinsic(), [&](auto* pType) {
-      using T = std::remove_pointer_t<decltype(pType)>;
-      pStream->write(static_cast<const T*>(pBlock), static_cast<unsigned int>(elements));
-    });
-    return;
-  }
+  if (const void* const pBlock = block(functions, p))
+    return IntrinsicMetaTypeBase::writeNumbers(number.intrinsic(), pBlock, elements, pStream);
   for (const bool bit : *static_cast<const std::vector<bool>*>(p)) pStream->write(bit);
 }
 
-void loadBlock(void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+void loadBlock(void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
                const XmlBulkStream* pStream, const VisitorContext& context) {
   const XMLNode node = pStream->memberNode(context);
   const std::uint64_t count = pStream->readCount(node);
   checkCount(count, functions, context);
   functions.templatizedPopulate(p, count, context);
   auto* const pBlock = static_cast<char*>(block(functions, p));
+  const std::uint64_t size = number.sizeInBytes(context);
   for (std::uint64_t i = 0; i < count; ++i) {
     bool bit = false;
-    void* const pElement = pBlock ? pBlock + i * intrinsicBytes[number.intrinsic()] : static_cast<void*>(&bit);
+    void* const pElement = pBlock ? pBlock + i * size : static_cast<void*>(&bit);
     IntrinsicMetaTypeBase::fromText(number.intrinsic(), pElement, pStream->readElement(node, i));
     if (!pBlock) (*static_cast<std::vector<bool>*>(p))[i] = bit;
   }
 }
 
-void saveBlock(const void* p, const IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
+void saveBlock(const void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
                XmlBulkStream* pStream, const VisitorContext& context) {
   const std::uint64_t elements = functions.templatizedElements(p, context);
   const XMLNode node = pStream->writeCollection(context, elements);
   const auto* const pBlock = static_cast<const char*>(block(functions, p));
+  const std::uint64_t size = number.sizeInBytes(context);
   for (std::uint64_t i = 0; i < elements; ++i) {
     const bool bit = !pBlock && (*static_cast<const std::vector<bool>*>(p))[i];
-    const void* const pElement = pBlock ? pBlock + i * intrinsicBytes[number.intrinsic()] : static_cast<const void*>(&bit);
+    const void* const pElement = pBlock ? pBlock + i * size : static_cast<const void*>(&bit);
     XmlBulkStream::writeElement(node, i, IntrinsicMetaTypeBase::toText(number.intrinsic(), pElement));
   }
 }
@@ -284,7 +259,7 @@ template <Base::ECollection kind>
 void CollectionMetaType<kind>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
   if constexpr (kind == eVector || kind == eVariableArray) {
     const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
-    const IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
+    IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
     if (const IBinaryReadStream* const pBinary = pNumber ? binary(pStream) : nullptr)
       return loadBlock(p, *pNumber, *pFunctions, pBinary, context);
     if (const XmlBulkStream* const pXml = pNumber ? xml(pStream) : nullptr)
@@ -297,7 +272,7 @@ template <Base::ECollection kind>
 void CollectionMetaType<kind>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
   if constexpr (kind == eVector || kind == eVariableArray) {
     const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
-    const IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
+    IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
     if (IBinaryWriteStream* const pBinary = pNumber ? binary(pStream) : nullptr)
       return saveBlock(p, *pNumber, *pFunctions, pBinary, context);
     if (XmlBulkStream* const pXml = pNumber ? xml(pStream) : nullptr)

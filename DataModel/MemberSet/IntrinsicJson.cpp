@@ -14,24 +14,6 @@ namespace Qv {
 namespace {
 using boost::uuids::uuid;
 
-// clang-format off
-#define QV_VALUES(X)                                                                                                   \
-  X(bool, eBool) X(char, eInt8) X(short, eInt16) X(int, eInt32) X(int64, eInt64) X(unsigned char, eUint8)              \
-  X(unsigned short, eUint16) X(unsigned int, eUint32) X(uint64, eUint64) X(float, eFloat) X(double, eDouble)           \
-  X(std::string, eHString) X(std::wstring, eIString) X(uuid, eUuid)
-// clang-format on
-
-template <class Function>
-auto withValue(IntrinsicMetaTypeBase::EIntrinsic kind, void* p, Function&& function) {
-  switch (kind) {
-#define X(T, enumerator) \
-  case IntrinsicMetaTypeBase::enumerator: return function(*static_cast<T*>(p));
-    QV_VALUES(X)
-#undef X
-    default: return function(*static_cast<void**>(p));
-  }
-}
-
 std::string numberText(double number, int digits) {
   if (!std::isfinite(number))
     return std::string(std::signbit(number) ? "-" : "") + (std::isnan(number) ? "nan" : "inf");

@@ -16,24 +16,6 @@ using boost::uuids::uuid;
 
 template <class T>
 struct Traits;  // kind, text of the identifier, and of the value
-#define QV_NUMBERS(X)                       \
-  X(bool, eBool, "bool")                    \
-  X(char, eInt8, "int8")                    \
-  X(short, eInt16, "int16")                 \
-  X(int, eInt32, "int32")                   \
-  X(long long, eInt64, "int64")             \
-  X(unsigned char, eUint8, "uint8")         \
-  X(unsigned short, eUint16, "uint16")      \
-  X(unsigned int, eUint32, "uint32")        \
-  X(unsigned long long, eUint64, "uint64")  \
-  X(float, eFloat, "float")                 \
-  X(double, eDouble, "double")
-#define QV_INTRINSICS(X)                    \
-  QV_NUMBERS(X)                             \
-  X(std::string, eHString, "HString")       \
-  X(std::wstring, eIString, "IString")      \
-  X(uuid, eUuid, "Uuid")                    \
-  X(void*, eVoidPtr, "")
 #define X(T, enumerator, text)                                        \
   template <>                                                         \
   struct Traits<T> {                                                  \
@@ -108,40 +90,33 @@ void valueFromText(T& value, std::string text) {
 }
 
 void IntrinsicMetaTypeBase::read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream) {
-  switch (kind) {
-#define X(T, enumerator, text) \
-  case enumerator: return readValue(*static_cast<T*>(p), pStream);
-    QV_INTRINSICS(X)
-#undef X
-  }
+  withValue(kind, p, [&](auto& value) { readValue(value, pStream); });
 }
 
 void IntrinsicMetaTypeBase::write(EIntrinsic kind, const void* p, IBinaryWriteStream* pStream) {
-  switch (kind) {
-#define X(T, enumerator, text) \
-  case enumerator: return writeValue(*static_cast<T const*>(p), pStream);
-    QV_INTRINSICS(X)
-#undef X
-  }
+  withValue(kind, const_cast<void*>(p), [&](const auto& value) { writeValue(value, pStream); });
+}
+
+void IntrinsicMetaTypeBase::readNumbers(EIntrinsic kind, void* p, std::uint64_t count,
+                                        const IBinaryReadStream* pStream) {
+  withValue(kind, p, [&](auto& first) {
+    if constexpr (isArithmetic<std::decay_t<decltype(first)>>) pStream->read(&first, static_cast<unsigned int>(count));
+  });
+}
+
+void IntrinsicMetaTypeBase::writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count,
+                                         IBinaryWriteStream* pStream) {
+  withValue(kind, const_cast<void*>(p), [&](const auto& first) {
+    if constexpr (isArithmetic<std::decay_t<decltype(first)>>) pStream->write(&first, static_cast<unsigned int>(count));
+  });
 }
 
 std::string IntrinsicMetaTypeBase::toText(EIntrinsic kind, const void* p) {
-  switch (kind) {
-#define X(T, enumerator, text) \
-  case enumerator: return valueToText(*static_cast<T const*>(p));
-    QV_INTRINSICS(X)
-#undef X
-  }
-  return {};
+  return withValue(kind, const_cast<void*>(p), [&](const auto& value) { return valueToText(value); });
 }
 
-void IntrinsicMetaTypeBase::fromText(EIntrinsic kind, void* p, const std::string& from) {
-  switch (kind) {
-#define X(T, enumerator, text) \
-  case enumerator: return valueFromText(*static_cast<T*>(p), from);
-    QV_INTRINSICS(X)
-#undef X
-  }
+void IntrinsicMetaTypeBase::fromText(EIntrinsic kind, void* p, const std::string& text) {
+  withValue(kind, p, [&](auto& value) { valueFromText(value, text); });
 }
 
 template <class T>

@@ -7,6 +7,24 @@ namespace Qv {
 class IBinaryReadStream;
 class IBinaryWriteStream;
 
+// All types of single values, each with its kind and the text that names it.
+#define QV_INTRINSICS(X)                    \
+  X(bool, eBool, "bool")                    \
+  X(char, eInt8, "int8")                    \
+  X(short, eInt16, "int16")                 \
+  X(int, eInt32, "int32")                   \
+  X(long long, eInt64, "int64")             \
+  X(unsigned char, eUint8, "uint8")         \
+  X(unsigned short, eUint16, "uint16")      \
+  X(unsigned int, eUint32, "uint32")        \
+  X(unsigned long long, eUint64, "uint64")  \
+  X(float, eFloat, "float")                 \
+  X(double, eDouble, "double")              \
+  X(std::string, eHString, "HString")       \
+  X(std::wstring, eIString, "IString")      \
+  X(boost::uuids::uuid, eUuid, "Uuid")      \
+  X(void*, eVoidPtr, "")
+
 class IntrinsicMetaTypeBase : public MemberMetaType {
 public:
   enum EIntrinsic : std::uint32_t {
@@ -34,9 +52,11 @@ public:
   virtual void copy(const void* pSource, void* pTarget, const VisitorContext& context) = 0;
   virtual void restore(void* pTarget, const void* pSource, const VisitorContext& context) = 0;
 
-  // Binary streams, without the way over the member type.
+  // Binary streams, without the way over the member type. The last two are for numbers that lie side by side.
   static void read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream);
   static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* pStream);
+  static void readNumbers(EIntrinsic kind, void* p, std::uint64_t count, const IBinaryReadStream* pStream);
+  static void writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count, IBinaryWriteStream* pStream);
   // The form in XML streams. A text that is no such value throws.
   static std::string toText(EIntrinsic kind, const void* p);
   static void fromText(EIntrinsic kind, void* p, const std::string& text);
@@ -51,6 +71,17 @@ protected:
   void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
 
 private:
+  template <class Function>
+  static auto withValue(EIntrinsic kind, void* p, Function&& function) {  // function(T&) for the value at p
+    switch (kind) {
+#define X(T, enumerator, text) \
+  case enumerator: return function(*static_cast<T*>(p));
+      QV_INTRINSICS(X)
+#undef X
+    }
+    __builtin_unreachable();
+  }
+
   EIntrinsic m_intrinsic;
 };
 

@@ -25,19 +25,18 @@ struct PlainMemberType {
   static constexpr TargetTest acceptsTarget = nullptr;
 };
 
-#define X(T)                                                                        \
-  template <>                                                                       \
-  struct MemberType<T> : PlainMemberType {                                          \
-    static MemberMetaType* meta() { return IntrinsicMetaType<T>::get(); }           \
-  };
-X(bool) X(char) X(short) X(int) X(long long) X(unsigned char) X(unsigned short) X(unsigned int) X(unsigned long long)
-X(float) X(double) X(std::string) X(std::wstring) X(boost::uuids::uuid)
-#undef X
-
 template <class T>
 struct MemberType<T*> : PlainMemberType {  // stored as an address, for what stays in memory
   static MemberMetaType* meta() { return IntrinsicVoidPtrMetaType::get(); }
 };
+
+#define X(T, enumerator, text)                                            \
+  template <>                                                             \
+  struct MemberType<T> : PlainMemberType {                                \
+    static MemberMetaType* meta() { return IntrinsicMetaType<T>::get(); } \
+  };
+QV_INTRINSICS(X)
+#undef X
 
 template <class T>
 struct ReferenceMemberType {

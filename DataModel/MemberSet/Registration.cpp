@@ -19,9 +19,10 @@
 
 namespace Qv {
 namespace {
-template <class... T>
 void registerIntrinsics() {
-  (IntrinsicMetaType<T>::get(), ...);
+#define X(T, enumerator, text) IntrinsicMetaType<T>::get();
+  QV_INTRINSICS(X)
+#undef X
 }
 
 void registerCollections() {
@@ -102,8 +103,7 @@ void registerSampleCommands() {
 }
 
 void registerMemberSet() {
-  registerIntrinsics<bool, char, short, int, long long, unsigned char, unsigned short, unsigned int, unsigned long long,
-                     float, double, std::string, std::wstring, boost::uuids::uuid, void*>();
+  registerIntrinsics();
   registerCollections();
   PairMetaType::get();
   TangentPointData::s_metaType();
