@@ -209,12 +209,10 @@ bool PassiveRefBase::isSimilar(const PassiveRefBase& other) const {
 }
 
 int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
-  if (lhs.m_pXSegRef) {
-    return rhs.m_pXSegRef ? XSegEntityRef::_order(*lhs.m_pXSegRef, *rhs.m_pXSegRef)
-                          : XSegEntityRef::_order(*lhs.m_pXSegRef, rhs);
-  }
+  if (lhs.m_pXSegRef && rhs.m_pXSegRef) return XSegEntityRef::_order(*lhs.m_pXSegRef, *rhs.m_pXSegRef);
+  if (lhs.m_pXSegRef) return XSegEntityRef::_order(*lhs.m_pXSegRef, rhs);
   if (rhs.m_pXSegRef) return -XSegEntityRef::_order(*rhs.m_pXSegRef, lhs);
-  if (lhs.m_pSegment != rhs.m_pSegment) return std::less<>()(lhs.m_pSegment, rhs.m_pSegment) ? -1 : 1;
-  return lhs.m_entityId == rhs.m_entityId ? 0 : lhs.m_entityId < rhs.m_entityId ? -1 : 1;
+  if (const int order = compareForOrder(lhs.m_pSegment, rhs.m_pSegment)) return order;
+  return compareForOrder(lhs.m_entityId, rhs.m_entityId);
 }
 }

@@ -7,7 +7,6 @@
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/Tasks.h"
-#include <functional>
 
 namespace Qv {
 StrongRefBase::StrongRefBase(Segment* pSegment, uint64 entityId) {
@@ -88,8 +87,6 @@ void StrongRefBase::acceptsTarget(bool (*test)(Entity*)) {
 }
 
 namespace {
-template <class T> int compare(const T& a, const T& b) { return a == b ? 0 : std::less<T>()(a, b) ? -1 : 1; }
-
 // An entity, or the description of one that isn't in memory.
 struct Named {
   const Entity* pEntity = nullptr;
@@ -120,14 +117,14 @@ int StrongRefBase::_order(const StrongRefBase& a, const StrongRefBase& b) {
   const RefCounted* const pB = b.get();
   if (pA && pA == pB) return 0;
   const RefCounted* const pAny = pA ? pA : pB;
-  if (pAny && !pAny->isSameOrDerivedFrom(Entity::interfaceId())) return compare(pA, pB);
+  if (pAny && !pAny->isSameOrDerivedFrom(Entity::interfaceId())) return compareForOrder(pA, pB);
   const Named left(pA, a.m_pXSegRef), right(pB, b.m_pXSegRef);
-  if (left.isNull() || right.isNull()) return compare(!left.isNull(), !right.isNull());
-  if (const int order = compare(left.segmentId(), right.segmentId())) return order;
-  if (const int order = compare(left.id(), right.id())) return order;
-  if (const int order = compare(left.assetGuid(), right.assetGuid())) return order;
+  if (left.isNull() || right.isNull()) return compareForOrder(!left.isNull(), !right.isNull());
+  if (const int order = compareForOrder(left.segmentId(), right.segmentId())) return order;
+  if (const int order = compareForOrder(left.id(), right.id())) return order;
+  if (const int order = compareForOrder(left.assetGuid(), right.assetGuid())) return order;
   if (left.pPending && right.pPending) return XSegEntityRef::_order(*left.pPending, *right.pPending);
-  return compare(pA, pB);  // two versions of a document can hold the same entity
+  return compareForOrder(pA, pB);  // two versions of a document can hold the same entity
 }
 
 bool StrongRefBase::isTargetLoaded() const { return m_pTarget || (m_pXSegRef && m_pXSegRef->isTargetLoaded()); }

@@ -16,7 +16,6 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Json.h"
 #include <boost/filesystem/operations.hpp>
-#include <functional>
 
 namespace Qv {
 namespace {
@@ -33,8 +32,6 @@ void showErrorToUser(const std::wstring& path, const Document* pReferencing, con
       "Could not resolve the referenced document: %1%. Referencing document: %2%.");
   status.addError(formatText(pattern, file, document) + L"\n" + message);
 }
-
-template <class T> int compare(const T& a, const T& b) { return a == b ? 0 : a < b ? -1 : 1; }
 }
 
 XSegEntityRef::XSegEntityRef(Segment* pTargetSegment, uint64 entityId)
@@ -154,28 +151,28 @@ int XSegEntityRef::_order(const XSegEntityRef& lhs, const XSegEntityRef& rhs) {
   if (lhs.isTargetLoaded()) {
     const Entity* const pLeft = const_cast<XSegEntityRef&>(lhs).resolve();
     const Entity* const pRight = const_cast<XSegEntityRef&>(rhs).resolve();
-    return pLeft == pRight ? 0 : std::less<>()(pLeft, pRight) ? -1 : 1;
+    return compareForOrder(pLeft, pRight);
   }
   if (lhs.m_pLinkInfo && rhs.m_pLinkInfo) {
-    if (lhs.m_pLinkInfo != rhs.m_pLinkInfo) return std::less<>()(lhs.m_pLinkInfo.get(), rhs.m_pLinkInfo.get()) ? -1 : 1;
+    if (const int order = compareForOrder(lhs.m_pLinkInfo.get(), rhs.m_pLinkInfo.get())) return order;
   } else {
-    if (const int order = compare(lhs.m_targetDocUuid, rhs.m_targetDocUuid)) return order;
-    if (const int order = compare(lhs.m_targetDocUrn, rhs.m_targetDocUrn)) return order;
+    if (const int order = compareForOrder(lhs.m_targetDocUuid, rhs.m_targetDocUuid)) return order;
+    if (const int order = compareForOrder(lhs.m_targetDocUrn, rhs.m_targetDocUrn)) return order;
   }
-  if (const int order = compare(lhs.m_targetEntityId, rhs.m_targetEntityId)) return order;
-  if (const int order = compare(lhs.m_targetSegmentId, rhs.m_targetSegmentId)) return order;
-  if (const int order = compare(lhs.targetAssetGuid(), rhs.targetAssetGuid())) return order;
+  if (const int order = compareForOrder(lhs.m_targetEntityId, rhs.m_targetEntityId)) return order;
+  if (const int order = compareForOrder(lhs.m_targetSegmentId, rhs.m_targetSegmentId)) return order;
+  if (const int order = compareForOrder(lhs.targetAssetGuid(), rhs.targetAssetGuid())) return order;
   QV_CHECK(lhs.m_metaTypeId == rhs.m_metaTypeId);
-  return compare(lhs.m_metaTypeId, rhs.m_metaTypeId);
+  return compareForOrder(lhs.m_metaTypeId, rhs.m_metaTypeId);
 }
 
 int XSegEntityRef::_order(const XSegEntityRef& lhs, const PassiveRefBase& rhs) {
-  if (const int order = compare(lhs.m_targetDocUuid, rhs.getTargetDocUuid())) return order;
-  if (const int order = compare(lhs.m_targetDocUrn, rhs.getTargetDocUrn())) return order;
-  if (const int order = compare(lhs.m_targetEntityId, rhs.getEntityId())) return order;
-  if (const int order = compare(lhs.m_targetSegmentId, rhs.getTargetSegmentId())) return order;
-  if (const int order = compare(lhs.targetAssetGuid(), rhs.getTargetAssetGuidStr())) return order;
-  return compare(lhs.m_metaTypeId, rhs.getMetaIdStr());
+  if (const int order = compareForOrder(lhs.m_targetDocUuid, rhs.getTargetDocUuid())) return order;
+  if (const int order = compareForOrder(lhs.m_targetDocUrn, rhs.getTargetDocUrn())) return order;
+  if (const int order = compareForOrder(lhs.m_targetEntityId, rhs.getEntityId())) return order;
+  if (const int order = compareForOrder(lhs.m_targetSegmentId, rhs.getTargetSegmentId())) return order;
+  if (const int order = compareForOrder(lhs.targetAssetGuid(), rhs.getTargetAssetGuidStr())) return order;
+  return compareForOrder(lhs.m_metaTypeId, rhs.getMetaIdStr());
 }
 
 // ---- finding and loading the target ----

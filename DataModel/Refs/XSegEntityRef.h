@@ -2,6 +2,7 @@
 // Describes an entity that may not be in memory: in a segment that isn't loaded, or in another document.
 #include "Platform/Streams/Streams.h"
 #include <boost/uuid/uuid.hpp>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -11,6 +12,9 @@ class LinkInfo;
 class PassiveRefBase;
 class Segment;
 class Status;
+
+// Below 0, 0 or above it. Pointers have an order as well.
+template <class T> int compareForOrder(const T& a, const T& b) { return a == b ? 0 : std::less<T>()(a, b) ? -1 : 1; }
 
 // Owned by one reference. Once the target is found, the description goes and the record is a plain pointer.
 class XSegEntityRef {
