@@ -11,10 +11,7 @@ class Manager;
 class Employee : public Person {
 public:
   QV_INTERFACE_STATICS
-  const UniqueString* getInterfaceId() const override;
-  void* queryInterface(const UniqueString* id) const override;
-  void* isSameOrDerivedFrom(const UniqueString* id) const override;
-  void getInterfaces(InterfaceIds* ids, bool all) const override;
+  QV_INTERFACE_VIRTUALS
   explicit Employee(const DummyInternalClass& prototype);
 
   const Date& hireDate() const { return m_hireDate; }

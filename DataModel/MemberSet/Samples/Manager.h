@@ -9,10 +9,7 @@ class Manager : public Employee {
 public:
   static constexpr const char *s_salary = "salary", *s_dept = "dept", *s_manages = "manages", *s_groups = "groups";
   QV_INTERFACE_STATICS
-  const UniqueString* getInterfaceId() const override;
-  void* queryInterface(const UniqueString* id) const override;
-  void* isSameOrDerivedFrom(const UniqueString* id) const override;
-  void getInterfaces(InterfaceIds* ids, bool all) const override;
+  QV_INTERFACE_VIRTUALS
 
   static StrongRefCreator<Manager> make(Segment* pSegment, const std::wstring& name, const std::string& ssn,
                                         bool isMale, unsigned short age, const Date& hireDate, unsigned int salary,

@@ -7,10 +7,7 @@ namespace Qv {
 class NameValueMapTestor : public Entity {
 public:
   QV_INTERFACE_STATICS
-  const UniqueString* getInterfaceId() const override;
-  void* queryInterface(const UniqueString* id) const override;
-  void* isSameOrDerivedFrom(const UniqueString* id) const override;
-  void getInterfaces(InterfaceIds* ids, bool all) const override;
+  QV_INTERFACE_VIRTUALS
 
   explicit NameValueMapTestor(Segment* pSegment);
   const std::string& memberData() const { return m_memberData; }

@@ -10,10 +10,7 @@ namespace Qv {
 class Student : public Person, public IManagerObserver {
 public:
   QV_INTERFACE_STATICS
-  const UniqueString* getInterfaceId() const override;
-  void* queryInterface(const UniqueString* id) const override;
-  void* isSameOrDerivedFrom(const UniqueString* id) const override;
-  void getInterfaces(InterfaceIds* ids, bool all) const override;
+  QV_INTERFACE_VIRTUALS
 
   static StrongRefCreator<Student> make(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale,
                                         unsigned short age, char grade, short classes, int noOfCourses,

@@ -10,10 +10,7 @@ namespace Qv {
 class Worker : public Employee, public IEntityObserver {
 public:
   QV_INTERFACE_STATICS
-  const UniqueString* getInterfaceId() const override;
-  void* queryInterface(const UniqueString* id) const override;
-  void* isSameOrDerivedFrom(const UniqueString* id) const override;
-  void getInterfaces(InterfaceIds* ids, bool all) const override;
+  QV_INTERFACE_VIRTUALS
 
   static StrongRefCreator<Worker> make(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale,
                                        unsigned short age, const Date& hireDate, float wageRate,

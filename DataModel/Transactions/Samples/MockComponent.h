@@ -6,10 +6,7 @@ namespace Qv {
 class MockComponent : public Entity {
 public:
   QV_INTERFACE_STATICS
-  const UniqueString* getInterfaceId() const override;
-  void* queryInterface(const UniqueString* id) const override;
-  void* isSameOrDerivedFrom(const UniqueString* id) const override;
-  void getInterfaces(InterfaceIds* ids, bool all) const override;
+  QV_INTERFACE_VIRTUALS
 
   static StrongRefCreator<MockComponent> make(Segment* pSegment);
   bool visible() const { return isVisible; }
