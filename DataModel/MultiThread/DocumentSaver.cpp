@@ -148,7 +148,7 @@ bool DocumentSaver::preSave(Status& status, const std::shared_ptr<NWReqInfo>& re
     if (m_statuses[i].isOk()) continue;
     const bool isSilent = m_statuses[i].matchingWarning(DocumentImpl::docSaveCancelKey()).first;
     if (!isSilent) status += m_statuses[i];
-    cancelSave(i + 1);
+    cancelSave(i + 1, status);
     return false;
   }
   return true;
@@ -169,7 +169,7 @@ bool DocumentSaver::write(Status& status) {
   for (const Status& written : m_statuses) status += written;
   const bool hasFailed =
       std::any_of(m_statuses.begin(), m_statuses.end(), [](const Status& written) { return written.isError(); });
-  if (hasFailed) cancelSave(m_documents.size());
+  if (hasFailed) cancelSave(m_documents.size(), status);
   return !hasFailed;
 }
 
@@ -178,10 +178,11 @@ void DocumentSaver::writeOne(std::size_t index) {
   m_documents[index]->impl()->save(m_statuses[index], m_saveContexts[index].get());
 }
 
-void DocumentSaver::cancelSave(std::size_t documents) {
+void DocumentSaver::cancelSave(std::size_t documents, Status& status) {
   for (std::size_t i = 0; i < documents; ++i) {
     Status restored;
     runStep(restored, [&] { m_documents[i]->impl()->cancelSave(restored, m_statuses[i], m_saveContexts[i].get()); });
+    status += restored;
   }
 }
 }

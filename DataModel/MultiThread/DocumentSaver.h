@@ -18,8 +18,8 @@ public:
   DocumentSaver(const DocumentSaver&) = delete;
   DocumentSaver& operator=(const DocumentSaver&) = delete;
 
-  void save(Status&,
-            std::shared_ptr<NWReqInfo>);  // once; after a failure every document has its marks and its old file
+  // Once. After a failure every document has its marks, and its old file unless it was written before another failed.
+  void save(Status&, std::shared_ptr<NWReqInfo>);
   bool isSaved() const { return m_bSaved; }
 
   // One root; receivers are told when it fails.
@@ -34,7 +34,7 @@ private:
   bool preSave(Status&, const std::shared_ptr<NWReqInfo>&);
   bool write(Status&);
   void writeOne(std::size_t index);
-  void cancelSave(std::size_t documents);
+  void cancelSave(std::size_t documents, Status&);
 
   std::vector<Document*> m_documents;  // referenced ones before those that reference them
   std::vector<Status> m_statuses;      // of the document of the same index, as are the contexts

@@ -107,6 +107,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     context->setSaveState(DocumentSaveContext::eSaveFailed);
     AppLogMgr::appLogEx(AppLogMgr::eFailure, L"Document save failed: " + status.toString(), "Qv::DocumentImpl::save");
   } else {
+    context->fileReplaced();
     markSaved();
   }
   OperationContext::endOperation(

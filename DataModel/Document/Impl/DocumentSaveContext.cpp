@@ -73,10 +73,10 @@ void DocumentSaveContext::preSave(Status& status) {
 void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->path();
   if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
-  m_bKeepBackup = m_pRootDocument->impl()->zipPackage()->fileChangedByOthers();
+  m_bIsOthersWork = m_pRootDocument->impl()->zipPackage()->fileChangedByOthers();
   for (const AssetMarks& marks : m_assets)  // the package may not be able to read their bytes any more
-    if (m_bKeepBackup && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
-  const std::wstring backup = m_bKeepBackup ? pathForOtherVersion(path) : backupPathFor(path);
+    if (m_bIsOthersWork && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
+  const std::wstring backup = m_bIsOthersWork ? pathForOtherVersion(path) : backupPathFor(path);
   if (bfs::exists(backup)) {  // left by a process that was killed
     OS::platformRemoveReadOnly(backup);
     bfs::remove(backup);
@@ -91,7 +91,13 @@ void DocumentSaveContext::backupDocument() {
   backupsInUse().insert(backup);
 }
 
-void DocumentSaveContext::removeBackup(Status& status, const char* failureKey, const char* failureText) {
+void DocumentSaveContext::endBackup(Status& status, const char* failureKey, const char* failureText) {
+  if (m_bIsOthersWork && m_bFileReplaced)
+    return status.addWarning(formatText(
+        StringTable::getLocalizedString("QvDataModel", "otherVersionKept",
+                                        "Another program has changed %1% since it was opened. That version was kept "
+                                        "as %2%."),
+        m_pRootDocument->path(), m_backupPath));
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   try {
     bfs::remove(m_backupPath);
@@ -104,14 +110,7 @@ void DocumentSaveContext::removeBackup(Status& status, const char* failureKey, c
 }
 
 void DocumentSaveContext::postSave(Status& status) {
-  if (m_bKeepBackup)
-    status.addWarning(formatText(
-        StringTable::getLocalizedString("QvDataModel", "otherVersionKept",
-                                        "Another program has changed %1% since it was opened. That version was kept "
-                                        "as %2%."),
-        m_pRootDocument->path(), m_backupPath));
-  else
-    removeBackup(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.");
+  endBackup(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.");
   for (const AssetMarks& marks : m_assets) {
     Asset* const pAsset = marks.asset;
     QV_CHECK(pAsset->changeType() == EChangeType::eClean);
@@ -119,8 +118,9 @@ void DocumentSaveContext::postSave(Status& status) {
   }
 }
 
+// The file may have been replaced before another document of the save failed.
 void DocumentSaveContext::cancelSave(Status& status) {
-  removeBackup(status, "restoreFailedOnCancelSave", "Save anorted! Failed to restore document.");
+  endBackup(status, "restoreFailedOnCancelSave", "Save anorted! Failed to restore document.");
   for (const AssetMarks& marks : m_assets) {
     marks.asset->impl()->restoreChange(marks.change);
     if (marks.migrated) marks.asset->impl()->markMigrated();

@@ -28,6 +28,7 @@ public:
 
   void setSaveState(ESaveState state) { m_eState = state; }  // from any thread
   bool statusOk() const { return m_eState == eSaveOk; }
+  void fileReplaced() { m_bFileReplaced = true; }
   bool isSaveAs() const { return m_bSaveAs; }
   void isSaveAs(bool saveAs) { m_bSaveAs = saveAs; }
   bool saveWithReference() const { return m_bSaveWithReference; }
@@ -41,7 +42,7 @@ private:
     bool migrated;
   };
   void backupDocument();
-  void removeBackup(Status&, const char* failureKey, const char* failureText);
+  void endBackup(Status&, const char* failureKey, const char* failureText);
 
   Document* const m_pRootDocument;
   std::vector<AssetMarks> m_assets;
@@ -51,6 +52,7 @@ private:
   bool m_bSaveWithReference = false;
   std::atomic<ESaveState> m_eState = eSaveOk;
   std::wstring m_backupPath;
-  bool m_bKeepBackup = false;  // it is another program's work
+  bool m_bIsOthersWork = false;  // the backup: it stays when the file is replaced
+  bool m_bFileReplaced = false;
 };
 }

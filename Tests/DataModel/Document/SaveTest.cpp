@@ -196,6 +196,33 @@ TEST_F(SaveTest, ChangedByAnotherProcess) {
   EXPECT_EQ(m_folder.files(), 4);
 }
 
+// The next document of the same save fails, but this one has been written.
+TEST_F(SaveTest, ChangedByAnotherProcessBeforeAFailure) {
+  const std::filesystem::path theirs = m_folder.path() / "theirs";
+  Document* const document = createPeople();
+  ASSERT_TRUE(save(document));
+  std::filesystem::copy_file(path(), theirs);
+  setAge(document, 0, 2);
+  ASSERT_TRUE(save(document));
+  std::filesystem::rename(theirs, path());
+  setAge(document, 0, 3);
+  Document* const next = createPeople();
+  next->path(path("b.design"));
+  std::filesystem::create_directory(path("b.design"));
+
+  MultiThreadOptionGroup::multiThread(false);
+  Alerts alerts;
+  Status status;
+  DocumentMgr::get()->save({document, next}, status);
+  MultiThreadOptionGroup::multiThread(true);
+  EXPECT_TRUE(status.isError());
+  EXPECT_TRUE(document->isDirty(false));
+  EXPECT_EQ(stored(), (std::vector{3, 1}));
+  const std::string other = "a (other version 1).design";
+  EXPECT_NE(ToHString(status.toString()).find(other), std::string::npos) << ToHString(status.toString());
+  EXPECT_EQ(stored(path(other)), (std::vector{1, 1}));
+}
+
 TEST_F(SaveTest, LockedOrMovedByAnotherProcess) {
   const std::filesystem::path file = path();
   Document* const document = createPeople();
