@@ -9,6 +9,7 @@ namespace bfs = boost::filesystem;
 bool ExternalLinkedFileMgr::registerFile(const Document* document, const std::wstring& path) {
   boost::system::error_code error;
   if (!bfs::exists(path, error)) return false;
+  const std::lock_guard lock(m_mutex);
   std::vector<std::wstring>& files = m_files[document];
   if (std::find(files.begin(), files.end(), path) != files.end()) return false;
   files.push_back(path);
@@ -16,6 +17,7 @@ bool ExternalLinkedFileMgr::registerFile(const Document* document, const std::ws
 }
 
 bool ExternalLinkedFileMgr::unregisterFile(const Document* document, const std::wstring& path) {
+  const std::lock_guard lock(m_mutex);
   const auto found = m_files.find(document);
   if (found == m_files.end()) return false;
   const auto file = std::find(found->second.begin(), found->second.end(), path);
@@ -26,7 +28,9 @@ bool ExternalLinkedFileMgr::unregisterFile(const Document* document, const std::
 }
 
 void ExternalLinkedFileMgr::deleteFiles(const Document* document) {
+  std::unique_lock lock(m_mutex);
   const auto files = m_files.extract(document);
+  lock.unlock();
   if (!files) return;
   for (const bfs::path file : files.mapped()) {
     boost::system::error_code error;  // whatever can't be deleted stays
@@ -35,5 +39,8 @@ void ExternalLinkedFileMgr::deleteFiles(const Document* document) {
   }
 }
 
-void ExternalLinkedFileMgr::forgetFiles(const Document* document) { m_files.erase(document); }
+void ExternalLinkedFileMgr::forgetFiles(const Document* document) {
+  const std::lock_guard lock(m_mutex);
+  m_files.erase(document);
+}
 }

@@ -1,7 +1,7 @@
 #pragma once
-// Files outside a document's package that lose their use with its next save. Only the thread that owns the documents
-// asks.
+// Files outside a document's package that lose their use with its next save. They stay when it closes without one.
 #include <map>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -16,6 +16,7 @@ public:
   void forgetFiles(const Document*);
 
 private:
+  std::mutex m_mutex;
   std::map<const Document*, std::vector<std::wstring>> m_files;
 };
 }

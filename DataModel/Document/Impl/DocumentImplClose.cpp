@@ -6,6 +6,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
@@ -50,6 +51,7 @@ bool DocumentImpl::close() {
   waitForCloseDelays();
   stopTransacting();
   startClosingOperation();
+  DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the saved document uses them
   DocumentMgr::get()->impl()->remove(m_pDocument);
   DelayedEventMgr::get()->updateForInvalidEvents();
   if (m_pDocumentType) fireClosed();
