@@ -35,9 +35,7 @@ AssetDependencyMgr::Assets step(const Edges& edges, const Asset* from) {
 template <class Question>
 AssetDependencyMgr::Documents documentsOf(const Document* document, Question question) {
   AssetDependencyMgr::Documents documents;
-  std::vector<Asset*> assets;
-  document->impl()->collectAllAssets(assets);
-  for (const Asset* const asset : assets)
+  for (const Asset* const asset : document->impl()->collectAllAssets())
     for (const Asset* const other : question(asset)) documents.insert(other->document());
   return documents;
 }

@@ -15,7 +15,8 @@ AssetDataLoader::AssetDataLoader(Document* document) : AssetDataLoader(std::vect
 
 AssetDataLoader::AssetDataLoader(const std::vector<Document*>& documents) {
   for (const Document* const document : documents) {
-    document->impl()->collectAllAssets(m_assets);
+    const std::vector<Asset*> assets = document->impl()->collectAllAssets();
+    m_assets.insert(m_assets.end(), assets.begin(), assets.end());
     m_bBinary = m_bBinary && document->isBinary();
   }
 }

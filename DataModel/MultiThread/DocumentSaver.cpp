@@ -99,9 +99,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
 // An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
 void DocumentSaver::initializeDirtyAssets(Status& status) const {
   for (const Document* const document : m_documents) {
-    std::vector<Asset*> assets;
-    document->impl()->collectAllAssets(assets);
-    for (Asset* const asset : assets)
+    for (Asset* const asset : document->impl()->collectAllAssets())
       if (!asset->segmentsLoaded() && !asset->isAddInMissing() &&
           (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);

@@ -55,9 +55,7 @@ bool SegmentSaver::isPersisted(const Segment* segment) {
 }
 
 SegmentSaver::SegmentSaver(Document* document) : m_pDocument(document) {
-  std::vector<Asset*> assets;
-  document->impl()->collectAllAssets(assets);
-  for (Asset* const asset : assets)
+  for (Asset* const asset : document->impl()->collectAllAssets())
     if (isToBeSaved(asset)) _selectAsset(asset);
   m_bMultiThread = MultiThreadOptionGroup::multiThreadSave() && isSideBySide(document);
 }

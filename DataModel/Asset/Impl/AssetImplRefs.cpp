@@ -159,9 +159,7 @@ void AssetImpl::collectRefdAssetsAcrossDocuments(std::vector<Asset*>& assets) co
     const Document* const document = toVisit.back();
     toVisit.pop_back();
     if (!documents.insert(document).second) continue;
-    std::vector<Asset*> all;
-    document->impl()->collectAllAssets(all);
-    for (Asset* const asset : all) {
+    for (Asset* const asset : document->impl()->collectAllAssets()) {
       if (visited.insert(asset).second) assets.push_back(asset);
       for (unsigned i = 0; i < asset->refdAssets(); ++i)
         if (const Asset* const target = asset->refdAsset(i)) toVisit.push_back(target->document());

@@ -111,9 +111,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   }
   if (type == EChangeType::eClean && before == EChangeType::eDirty) {
     m_bNeedsAutoSave = false;
-    std::vector<Asset*> assets;
-    collectAllAssets(assets);
-    for (Asset* const asset : assets) {
+    for (Asset* const asset : collectAllAssets()) {
       // A change that is declared clean without a save is still written by the next one.
       if (asset->changeType() != EChangeType::eClean) asset->impl()->pendingSave(true);
       asset->clearChange();
@@ -155,9 +153,7 @@ bool DocumentImpl::isMigrated() const {
 
 void DocumentImpl::clearNeedsAutoSave() {
   m_bNeedsAutoSave = false;
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
-  for (Asset* const asset : assets) asset->impl()->clearNeedsAutoSave();
+  for (Asset* const asset : collectAllAssets()) asset->impl()->clearNeedsAutoSave();
 }
 
 bool DocumentImpl::needsAutoSave() const { return m_bNeedsAutoSave && !m_bDocumentClosing && !m_bDocumentSaving; }

@@ -137,7 +137,7 @@ public:
   // Assets
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
-  void collectAllAssets(std::vector<Asset*>&) const;  // appends the visible ones, then the hidden ones
+  std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones
   Asset* allAsset(unsigned index) const;
   Asset* activeAsset() const { return m_pActiveAsset; }
   bool activeAsset(Asset*);
@@ -345,8 +345,8 @@ private:
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   mutable std::optional<AssetNames> m_assetNames;  // since the last one was released
-  mutable std::optional<bool> m_hasDirtyAsset;  // the answer since the last change; adapters are asked each time
-  boost::uuids::uuid m_activeAssetGuid{};       // as stored
+  mutable std::optional<bool> m_hasDirtyAsset;     // the answer since the last change; adapters are asked each time
+  boost::uuids::uuid m_activeAssetGuid{};          // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
 

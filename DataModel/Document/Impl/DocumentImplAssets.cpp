@@ -41,9 +41,10 @@ Asset* findBelow(const Asset* asset, const boost::uuids::uuid& guid, std::unorde
 }
 }
 
-void DocumentImpl::collectAllAssets(std::vector<Asset*>& assets) const {
-  assets.insert(assets.end(), m_assets.begin(), m_assets.end());
+std::vector<Asset*> DocumentImpl::collectAllAssets() const {
+  std::vector<Asset*> assets = m_assets;
   assets.insert(assets.end(), m_hiddenAssets.begin(), m_hiddenAssets.end());
+  return assets;
 }
 
 Asset* DocumentImpl::allAsset(unsigned index) const {
@@ -130,9 +131,7 @@ bool DocumentImpl::hasSmudgeAsset() const {
 AssetNames& DocumentImpl::assetNames() const {
   if (m_assetNames) return *m_assetNames;
   m_assetNames.emplace();
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
-  for (const Asset* const asset : assets)
+  for (const Asset* const asset : collectAllAssets())
     if (!asset->impl()->isLeaving()) m_assetNames->add(asset->name());
   return *m_assetNames;
 }

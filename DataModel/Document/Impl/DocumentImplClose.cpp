@@ -88,9 +88,7 @@ void DocumentImpl::removeArchiveFolder() const {
 
 bool DocumentImpl::isBusy() const {
   if (m_nBusy != 0 || m_bDocumentOpening || (m_pTxnMgr && m_pTxnMgr->impl()->isBusy())) return true;
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
-  for (const Asset* const asset : assets)
+  for (const Asset* const asset : collectAllAssets())
     for (unsigned i = 0; i < asset->segments(); ++i)
       if (asset->segment(i)->entityEventSource()->isCalling()) return true;
   return false;
@@ -141,8 +139,8 @@ bool DocumentImpl::finalClose() {
 // What references others goes before them: it holds locks on them. Else deleted and undone assets come first.
 bool DocumentImpl::closeAssets() {
   bool closed = true;
-  std::vector<Asset*> assets(m_detachedAssets.begin(), m_detachedAssets.end());
-  collectAllAssets(assets);
+  std::vector<Asset*> assets = collectAllAssets();
+  assets.insert(assets.begin(), m_detachedAssets.begin(), m_detachedAssets.end());
   for (Asset* const asset : DocumentMgr::get()->impl()->leakedAssets())  // of an earlier close
     if (asset->document() == m_pDocument) assets.push_back(asset);
   for (Asset* const asset : AssetUtil::sortedForClose(std::move(assets))) closed &= asset->close();

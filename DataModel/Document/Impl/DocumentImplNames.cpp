@@ -108,9 +108,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   if (m_pZipPackage) m_pZipPackage->setFilePath(path);
   if (dirtying) {
     markChange(EChangeType::eDirty, /*newVersion*/ true);
-    std::vector<Asset*> assets;
-    collectAllAssets(assets);
-    for (Asset* const asset : assets) asset->markDirty(/*newRevision*/ true);
+    for (Asset* const asset : collectAllAssets()) asset->markDirty(/*newRevision*/ true);
   }
   if (!renamed) return;
   DocumentEvent event(m_pDocument, Event::eAfter);

@@ -180,8 +180,7 @@ void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStam
 
 void DocumentImpl::postOpen() {
   const Busy busy(this);
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
+  const std::vector<Asset*> assets = collectAllAssets();
   for (Asset* const asset : assets) asset->notifyOfHalfOpen();
   if (m_pDocumentType) {
     DocumentEvent event(m_pDocument, Event::eAfter);

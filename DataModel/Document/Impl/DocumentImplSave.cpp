@@ -78,9 +78,7 @@ bool DocumentImpl::prepareParentFolder(Status& status) const {
 
 // Folders are renamed when another asset has become the active one. Assets that will be written get a new preview.
 void DocumentImpl::prepareAssetFolders() {
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
-  for (Asset* const asset : assets) {
+  for (Asset* const asset : collectAllAssets()) {
     if (asset->isAddInMissing()) continue;
     const ZipFolder* const folder = assetZipFolder(asset->impl()->folderName(), /*create*/ true);
     if (!asset->adapter() || !asset->fullyInitialized()) continue;
@@ -121,8 +119,7 @@ bool DocumentImpl::canChangeForm() const {
   const ZipFolder* const root = m_pZipPackage->getRoot();
   if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
     return true;
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
+  const std::vector<Asset*> assets = collectAllAssets();
   return !m_bNeedsMigration && std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
     return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();
   });
@@ -132,9 +129,7 @@ void DocumentImpl::markSaved() {
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, m_path);
   clearChange(/*newVersion*/ false);
   m_bOnDisk = true;
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
-  for (Asset* const asset : assets)
+  for (Asset* const asset : collectAllAssets())
     if (asset->impl()->isMigrated()) asset->impl()->clearMigrated();
   m_bMigrated = false;
 }
@@ -176,9 +171,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
                             bool inBackground) {
   context->postSave(status);
   catchInto(status, unknownException, [this] {
-    std::vector<Asset*> assets;
-    collectAllAssets(assets);
-    for (Asset* const asset : assets) {
+    for (Asset* const asset : collectAllAssets()) {
       asset->impl()->pendingSave(false);
       if (asset->adapter()) asset->adapter()->postAssetSave();
     }
@@ -241,9 +234,7 @@ void DocumentImpl::restoreMigratedState() {
   m_bMigrated = true;
   m_bUpdatedFromOlderVersion = false;
   m_bNeedsMigration = false;
-  std::vector<Asset*> assets;
-  collectAllAssets(assets);
-  for (Asset* const asset : assets)
+  for (Asset* const asset : collectAllAssets())
     if (asset->impl()->isMigrating()) asset->impl()->markMigrated();
 }
 }

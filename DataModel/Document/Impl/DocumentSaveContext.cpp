@@ -57,9 +57,7 @@ DocumentSaveContext::~DocumentSaveContext() { backupsInUse().erase(m_backupPath)
 void DocumentSaveContext::preSave(Status& status) {
   m_eDocumentChange = m_pRootDocument->changeType();
   m_bWasMigrated = m_pRootDocument->isMigrated();
-  std::vector<Asset*> assets;
-  m_pRootDocument->impl()->collectAllAssets(assets);
-  for (Asset* const asset : assets)
+  for (Asset* const asset : m_pRootDocument->impl()->collectAllAssets())
     if (!asset->isAddInMissing()) m_assets.push_back({asset, asset->changeType(), asset->impl()->isMigrated()});
   try {
     backupDocument();

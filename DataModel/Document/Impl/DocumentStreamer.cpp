@@ -128,11 +128,9 @@ bool DocumentStreamer::loadAssets(Status& status) {
 
 // Assets that share a folder would be saved over each other.
 void DocumentStreamer::checkPlaces() const {
-  std::vector<Asset*> assets;
-  m_pDocument->impl()->collectAllAssets(assets);
   std::set<const ZipFolder*> folders{nullptr};
   std::set<boost::uuids::uuid> guids;
-  for (const Asset* const asset : assets)
+  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets())
     if (!folders.insert(asset->impl()->packageAssetFolder()).second || !guids.insert(asset->guid()).second)
       throwCorrupt("two assets in one place");
 }
@@ -148,8 +146,7 @@ bool DocumentStreamer::chooseActiveAsset(Status& status) {
     m_pDocument->activeAsset(visible.front());
   }
   if (!m_pDocument->activeAsset()->isAddInMissing()) return true;
-  std::vector<Asset*> assets;
-  m_pDocument->impl()->collectAllAssets(assets);
+  const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
   const auto usable = std::find_if(assets.begin(), assets.end(), [](const Asset* a) { return !a->isAddInMissing(); });
   if (usable != assets.end()) m_pDocument->activeAsset(*usable);
   return true;
@@ -171,8 +168,8 @@ void DocumentStreamer::save(Status& status) {
 }
 
 void DocumentStreamer::doSave(Status& status) {
-  std::vector<Asset*> all, assets;
-  m_pDocument->impl()->collectAllAssets(all);
+  const std::vector<Asset*> all = m_pDocument->impl()->collectAllAssets();
+  std::vector<Asset*> assets;
   if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
   for (Asset* const asset : all) {
     if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;

@@ -13,9 +13,8 @@ namespace Qv {
 SaveContext::SaveContext(std::vector<Asset*> assets, const std::wstring& path)
     : m_assets(std::move(assets)), m_path(path) {}
 
-SaveContext::SaveContext(const Document* document, const std::wstring& path) : m_path(path) {
-  document->impl()->collectAllAssets(m_assets);
-}
+SaveContext::SaveContext(const Document* document, const std::wstring& path)
+    : SaveContext(document->impl()->collectAllAssets(), path) {}
 
 SaveContext::~SaveContext() {
   for (const auto& [asset, refs] : m_assetToXRefs)
