@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/BugAlert.h"
 
@@ -17,6 +18,7 @@ SaveContext::SaveContext(const Document* document, const std::wstring& path)
     : SaveContext(document->impl()->collectAllAssets(), path) {}
 
 SaveContext::~SaveContext() {
+  delete m_pLinkMgr;
   for (const auto& [asset, refs] : m_assetToXRefs)
     for (const XAssetRef* const ref : refs) delete ref;
   for (Asset* const asset : m_assets)
