@@ -208,16 +208,10 @@ void DocumentStreamer::saveDocumentManifest(Status& status) {
     AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Document : %1% : Error saving document manifest : %2%",
                                                       m_pDocument->displayName(), detail));
   };
-  try {
+  reportingStep(L"Got an unknown exception when saving document manifest.", report, [&] {
     doSaveDocumentManifest(status);
     PropertyStreamSaver(DocManifestStreamCreator(m_pDocument).createPropertyStream(), m_pDocument).save(status);
-  } catch (const std::exception& e) {
-    report(ToIString(e.what()));
-    throw;
-  } catch (...) {
-    report(L"Unknown exception");
-    throw Exception(L"Got an unknown exception when saving document manifest.");
-  }
+  });
   if (status.isError()) report(status.toString());
 }
 
