@@ -114,7 +114,7 @@ void SegmentSaver::_preSaveEntities() {
   for (StrongRef<Entity>& entity : all)
     if (entity->metaType()->needsPreSaveSegment()) asking.push_back(std::move(entity));
   forEachIndex(asking.size(), m_bMultiThread, "_entityPreparer", [&](std::size_t i) {
-    if (i % 100 != 0 || !isCancelled()) asking[i]->metaType()->preSaveSegment(asking[i].target());
+    if (!isCancelled()) asking[i]->metaType()->preSaveSegment(asking[i].target());
   });
 }
 

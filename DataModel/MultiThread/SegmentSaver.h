@@ -7,7 +7,6 @@
 namespace Qv {
 class Asset;
 class Document;
-class Entity;
 class SaveContext;
 class Segment;
 
@@ -17,7 +16,7 @@ public:
   explicit SegmentSaver(SaveContext*);  // the assets of the context, into its place
   void save(Status&);                   // stops at the first failure; one status for all
 
-  static bool isToBeSaved(const Asset*);     // by a save of its document
+  static bool isToBeSaved(const Asset*);    // by a save of its document
   static bool isPersisted(const Segment*);  // whether packages hold it
 
 private:
@@ -29,10 +28,8 @@ private:
 
   Document* const m_pDocument = nullptr;
   SaveContext* const m_pSaveContext = nullptr;
-  std::vector<Asset*> m_assets;
   std::vector<Segment*> m_segments;
   std::vector<Status> m_segmentStatuses;
-  std::vector<Entity*> m_preSaveEntities;  // those whose class asks for a call before its segment is written
   bool m_bMultiThread = false;
 };
 }
