@@ -1,4 +1,8 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
+#include <algorithm>
+#include <iterator>
+#include <tuple>
+#include <unordered_map>
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
@@ -8,34 +12,17 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/Tasks.h"
-#include <algorithm>
-#include <iterator>
-#include <tuple>
-#include <unordered_map>
 
 namespace Qv {
 namespace {
-// Runs one step; false when it threw.
-template <class Step>
-bool guarded(Status& status, const wchar_t* unknown, Step&& step) {
-  try {
-    step();
-    return true;
-  } catch (const std::exception& e) {
-    status.add(StatusCode::makeError(e));
-  } catch (...) {
-    status.addError(unknown);
-  }
-  return false;
-}
-
 void postLoad(Entity* pEntity, Status& status) {
-  guarded(status, L"Got an unknown exception when doing post loading segment.",
-          [&] { pEntity->metaType()->postLoadSegment(pEntity); });
+  catchInto(status, L"Got an unknown exception when doing post loading segment.",
+            [&] { pEntity->metaType()->postLoadSegment(pEntity); });
 }
 
 template <class Item, class Key>
@@ -97,7 +84,7 @@ void SegmentDataLoader::load(Status& status) {
 
 void SegmentDataLoader::loadSegment(Segment* pSegment, Status& status) {
   IIdleHandler::tick();
-  guarded(status, L"Got an unknown exception when loading segment.", [&] { pSegment->loadBulk(status); });
+  catchInto(status, L"Got an unknown exception when loading segment.", [&] { pSegment->loadBulk(status); });
 }
 
 void SegmentDataLoader::loadSegments(Status& status) const {
@@ -160,7 +147,7 @@ void SegmentDataLoader::processCallbacks(Status& status) {
   for (auto values = take(&Pending::values); !values.empty(); values = take(&Pending::values)) {
     sortOnce(values, [](const Value& value) { return value.pValue; });
     const bool isDone =
-        guarded(status, L"Got an unknown exception when doing post loading segment for value instances.", [&] {
+        catchInto(status, L"Got an unknown exception when doing post loading segment for value instances.", [&] {
           for (const Value& value : values) value.pType->postLoadSegment(value.pValue, value.pSegment);
         });
     if (!isDone) return;
@@ -171,8 +158,8 @@ void SegmentDataLoader::processCallbacks(Status& status) {
   for (auto members = take(&Pending::members); !members.empty(); members = take(&Pending::members)) {
     sortOnce(members, memberKey);
     const bool isDone =
-        guarded(status, L"Got an unknown exception when doing post loading asset for value instances.",
-                [&] { std::for_each(members.begin(), members.end(), processMember); });
+        catchInto(status, L"Got an unknown exception when doing post loading asset for value instances.",
+                  [&] { std::for_each(members.begin(), members.end(), processMember); });
     if (!isDone) return;
   }
   take(&Pending::owners);
@@ -180,7 +167,7 @@ void SegmentDataLoader::processCallbacks(Status& status) {
 
 // A subscription changes two entities, so all are restored before the threads begin.
 void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const {
-  const bool areRestored = guarded(status, L"Got an unknown exception when restoring subscriptions.", [&] {
+  const bool areRestored = catchInto(status, L"Got an unknown exception when restoring subscriptions.", [&] {
     for (const StrongRef<Entity>& entity : entities) EntityMetaType::restoreSubscriptions(entity.target());
   });
   if (!areRestored) return;
