@@ -3,6 +3,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Base/Status.h"
+#include <memory>
 #include <string>
 #include <tbb/enumerable_thread_specific.h>
 #include <vector>
@@ -66,6 +67,6 @@ private:
 
   std::vector<Segment*> m_segments;
   const bool m_bMultiThreaded;
-  tbb::enumerable_thread_specific<Pending> m_pending;
+  tbb::enumerable_thread_specific<Pending, std::allocator<Pending>> m_pending;  // in memory that the sanitizers know
 };
 }
