@@ -12,18 +12,7 @@ VisitorContext::VisitorContext() = default;
 
 // What changes during a walk isn't touched: the other visitor is walking.
 VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
-    : m_bFollowStrongRefs(other.m_bFollowStrongRefs),
-      m_bFollowPassiveRefs(other.m_bFollowPassiveRefs),
-      m_pSegment(other.m_pSegment),
-      m_bWasCreatedBySplit(true),
-      m_bIsUndoRedoOrAbort(other.m_bIsUndoRedoOrAbort),
-      m_bIsCloning(other.m_bIsCloning),
-      m_bIsCopyingAssetToDisk(other.m_bIsCopyingAssetToDisk),
-      m_bIsCopyingAssetToDocument(other.m_bIsCopyingAssetToDocument),
-      m_bIsLoadingCopiedAsset(other.m_bIsLoadingCopiedAsset),
-      m_bIsAutoSaving(other.m_bIsAutoSaving),
-      m_pTempStream(other.m_pTempStream),
-      m_migrating(other.m_migrating) {}
+    : m_settings(other.m_settings), m_bWasCreatedBySplit(true), m_migrating(other.m_migrating) {}
 
 VisitorContext::~VisitorContext() {
   clearStaging();
@@ -36,12 +25,12 @@ RefPlaces& VisitorContext::refPlaces() const {
 }
 
 void VisitorContext::segment(Segment* pSegment) {
-  m_pSegment = pSegment;
+  m_settings.pSegment = pSegment;
   m_migrating = eUnknown;
 }
 
 bool VisitorContext::findMigrating() const {
-  Asset* pAsset = m_pSegment ? m_pSegment->asset() : nullptr;
+  Asset* pAsset = m_settings.pSegment ? m_settings.pSegment->asset() : nullptr;
   m_migrating = pAsset && pAsset->isMigrating() ? eYes : eNo;
   return m_migrating == eYes;
 }

@@ -52,31 +52,31 @@ public:
   bool wasCreatedBySplit() const { return m_bWasCreatedBySplit; }
 
   // What the walk follows.
-  bool followStrongRefs() const { return m_bFollowStrongRefs; }
-  void followStrongRefs(bool follow) { m_bFollowStrongRefs = follow; }
-  bool followPassiveRefs() const { return m_bFollowPassiveRefs; }
-  void followPassiveRefs(bool follow) { m_bFollowPassiveRefs = follow; }
-  Segment* segment() const { return m_pSegment; }
+  bool followStrongRefs() const { return m_settings.followStrongRefs; }
+  void followStrongRefs(bool follow) { m_settings.followStrongRefs = follow; }
+  bool followPassiveRefs() const { return m_settings.followPassiveRefs; }
+  void followPassiveRefs(bool follow) { m_settings.followPassiveRefs = follow; }
+  Segment* segment() const { return m_settings.pSegment; }
   void segment(Segment* pSegment);
   // Whether the segment's asset is migrating; asked once per walk, since the asset has to look at all its segments.
   bool isMigrating() const { return m_migrating == eUnknown ? findMigrating() : m_migrating == eYes; }
 
   // What the walk is for.
-  bool isUndoRedoOrAbort() const { return m_bIsUndoRedoOrAbort; }
-  void isUndoRedoOrAbort(bool is) { m_bIsUndoRedoOrAbort = is; }
-  bool isCloning() const { return m_bIsCloning; }
-  void isCloning(bool is) { m_bIsCloning = is; }
-  bool isCopyingAsset() const { return m_bIsCopyingAssetToDisk || m_bIsCopyingAssetToDocument; }
-  bool isCopyingAssetToDisk() const { return m_bIsCopyingAssetToDisk; }
-  void isCopyingAssetToDisk(bool is) { m_bIsCopyingAssetToDisk = is; }
-  bool isCopyingAssetToDocument() const { return m_bIsCopyingAssetToDocument; }
-  void isCopyingAssetToDocument(bool is) { m_bIsCopyingAssetToDocument = is; }
-  bool isLoadingCopiedAsset() const { return m_bIsLoadingCopiedAsset; }
-  void isLoadingCopiedAsset(bool is) { m_bIsLoadingCopiedAsset = is; }
-  bool isAutoSaving() const { return m_bIsAutoSaving; }
-  void isAutoSaving(bool is) { m_bIsAutoSaving = is; }
-  ITempStream* tempStream() const { return m_pTempStream; }
-  void tempStream(ITempStream* pStream) { m_pTempStream = pStream; }
+  bool isUndoRedoOrAbort() const { return m_settings.isUndoRedoOrAbort; }
+  void isUndoRedoOrAbort(bool is) { m_settings.isUndoRedoOrAbort = is; }
+  bool isCloning() const { return m_settings.isCloning; }
+  void isCloning(bool is) { m_settings.isCloning = is; }
+  bool isCopyingAsset() const { return m_settings.isCopyingAssetToDisk || m_settings.isCopyingAssetToDocument; }
+  bool isCopyingAssetToDisk() const { return m_settings.isCopyingAssetToDisk; }
+  void isCopyingAssetToDisk(bool is) { m_settings.isCopyingAssetToDisk = is; }
+  bool isCopyingAssetToDocument() const { return m_settings.isCopyingAssetToDocument; }
+  void isCopyingAssetToDocument(bool is) { m_settings.isCopyingAssetToDocument = is; }
+  bool isLoadingCopiedAsset() const { return m_settings.isLoadingCopiedAsset; }
+  void isLoadingCopiedAsset(bool is) { m_settings.isLoadingCopiedAsset = is; }
+  bool isAutoSaving() const { return m_settings.isAutoSaving; }
+  void isAutoSaving(bool is) { m_settings.isAutoSaving = is; }
+  ITempStream* tempStream() const { return m_settings.pTempStream; }
+  void tempStream(ITempStream* pStream) { m_settings.pTempStream = pStream; }
 
   // Set by the nodes around the values that they read or write.
   bool visitingNameValuePair() const { return m_bVisitingNameValuePair; }
@@ -158,6 +158,19 @@ private:
   bool findMigrating() const;
   void clearStaging() const;
 
+  struct Settings {  // what a split-off context takes over
+    bool followStrongRefs = true;
+    bool followPassiveRefs = false;
+    bool isUndoRedoOrAbort = false;
+    bool isCloning = false;
+    bool isCopyingAssetToDisk = false;
+    bool isCopyingAssetToDocument = false;
+    bool isLoadingCopiedAsset = false;
+    bool isAutoSaving = false;
+    ITempStream* pTempStream = nullptr;
+    Segment* pSegment = nullptr;
+  };
+  Settings m_settings;
   std::vector<IVisitable*> m_currentPath;
   IVisitable* m_pCurrentTarget = nullptr;
   std::vector<int> m_currentIndexes;
@@ -166,9 +179,6 @@ private:
   std::vector<std::vector<IVisitable*>> m_pathsToRevisit;
   std::unordered_set<IVisitable*> m_visitedSet;
   mutable std::vector<std::pair<IVisitable*, void*>> m_realAddressStack;
-  bool m_bFollowStrongRefs = true;
-  bool m_bFollowPassiveRefs = false;
-  Segment* m_pSegment = nullptr;
   bool m_bWasCreatedBySplit = false;
   int m_startIndex = 0;
   bool m_bReinitializationRequired = false;
@@ -176,13 +186,6 @@ private:
   mutable int m_visitingSetOrMapMetaType = 0;
   mutable bool m_bVisitingEntitySubjects = false;
   mutable unsigned int m_visitingEntitySubjectsIndex = 0;
-  bool m_bIsUndoRedoOrAbort = false;
-  bool m_bIsCloning = false;
-  bool m_bIsCopyingAssetToDisk = false;
-  bool m_bIsCopyingAssetToDocument = false;
-  bool m_bIsLoadingCopiedAsset = false;
-  bool m_bIsAutoSaving = false;
-  ITempStream* m_pTempStream = nullptr;
   mutable EMigrating m_migrating = eUnknown;
   mutable std::vector<Staging> m_staging;
   mutable std::uint64_t m_refs[2] = {}, m_refBytes[2] = {};
