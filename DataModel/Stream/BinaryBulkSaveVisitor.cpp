@@ -1,7 +1,6 @@
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -61,13 +60,6 @@ bool BinaryBulkSaveVisitor::saveAnother(Entity* pEntity) {
   return !visitorStatus().isError();
 }
 
-// Also asked after an entity has been written: it may have changed meanwhile.
-bool BinaryBulkSaveVisitor::stopAutoSave() {
-  if (!visitorContext().isAutoSaving() || !AutoSaveController::get()->isCancellingAutoSave()) return false;
-  addStatus(autoSaveCancelled());
-  return true;
-}
-
 const std::string& BinaryBulkSaveVisitor::indexText(const MetaType* pMetaType) {
   if (pMetaType == m_pLastMetaType) return m_lastIndexText;
   const unsigned int index = segment()->impl()->persistedMetaTypeIndex(pMetaType);
@@ -86,7 +78,7 @@ void BinaryBulkSaveVisitor::startRecord(Entity* pEntity) {
 // For undo the text that names the entity's class stays empty: whoever restores the state has the entity.
 VisitorResult BinaryBulkSaveVisitor::onVisit(Entity* pEntity, bool returnPass) {
   static const auto& noMetaText = *new std::string;
-  if (stopAutoSave()) return {};
+  if (isCancelled(autoSaveCancelled)) return {};  // asked on both passes: the entity may have changed in between
   EntityMetaType* const pMetaType = pEntity->metaType();
   if (returnPass)
     pMetaType->postSave(pEntity, stream(), visitorContext());

@@ -27,7 +27,6 @@ private:
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
 
   void initializeStream();
-  bool stopAutoSave();
   void startRecord(Entity* pEntity);
   const std::string& indexText(const MetaType* pMetaType);
 

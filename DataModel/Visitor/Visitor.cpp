@@ -65,9 +65,9 @@ bool Visitor::guarded(Walk&& walk) {
   }
 }
 
-bool Visitor::stopAutoSave() {
-  if (!m_visitorContext.isAutoSaving() || !AutoSaveController::get()->isCancellingAutoSave()) return false;
-  addStatus(autoSaveCancelled());
+bool Visitor::stopAutoSave(const StatusCode& (*code)()) {
+  if (!AutoSaveController::get()->isCancellingAutoSave()) return false;
+  addStatus(code());
   return true;
 }
 
@@ -75,7 +75,7 @@ void Visitor::visit() {
   m_bVisited = true;
   const bool isComplete = guarded([this] {
     m_visitorContext.reinitializeIfRequired();
-    for (std::size_t i = 0; i < m_visitables.size() && !stopAutoSave(); ++i) visit(m_visitables[i]);
+    for (std::size_t i = 0; i < m_visitables.size() && !isCancelled(autoSaveCancelled); ++i) visit(m_visitables[i]);
     completeTheVisit();
   });
   if (!isComplete) m_visitorContext.markForReinitialization();
@@ -155,11 +155,11 @@ void Visitor::completeTheVisit() {
     const auto paths = m_visitorContext.pathsToRevisit();
     m_visitorContext.clearPathsToRevisit();  // revisits asked for from here on are the next batch
     for (const auto& path : paths) {
-      if (stopAutoSave()) break;
+      if (isCancelled(autoSaveCancelled)) break;
       m_visitorContext.prepareForRevisit(path);
       visit(m_visitorContext.currentTarget());
     }
-    if (stopAutoSave()) break;
+    if (isCancelled(autoSaveCancelled)) break;
   }
   m_visitorContext.markForReinitialization();
 }

@@ -112,11 +112,14 @@ protected:
   // For walks that only look for strong references and value structs; what can hold neither is left out.
   void findsStrongRefs() { m_bFindsStrongRefs = true; }
 
+  // Whether an auto-save has been cancelled meanwhile. Then the code says so in the status, and the walk ends.
+  bool isCancelled(const StatusCode& (*code)()) { return m_visitorContext.isAutoSaving() && stopAutoSave(code); }
+
 private:
   friend class MemberSet;
   template <class Walk> bool guarded(Walk&& walk);  // false: it threw
   template <class Node> VisitorResult show(Node* pNode, bool returnPass);
-  bool stopAutoSave();
+  bool stopAutoSave(const StatusCode& (*code)());
   void read(void* pData, MemberMetaType* pMeta, bool hasChildren);
   void write(void* pData, MemberMetaType* pMeta, bool hasChildren);
 
