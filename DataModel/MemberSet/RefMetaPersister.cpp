@@ -187,7 +187,7 @@ RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id, const Visit
   const Entity* const pTarget = target.impl()->_entity(id);
   const Document* const pOwnDocument = context.segment()->document();
   return {.pSegment = nullptr,
-          .pLink = target.document() == pOwnDocument ? nullptr : Qv::findLink(pOwnDocument, target.document()),
+          .pLink = target.document() == pOwnDocument ? nullptr : findLink(pOwnDocument, target.document()),
           .documentGuid = target.document()->identifier(),
           .documentUrn = target.document()->url(),
           .assetGuid = assetGuidForSave(*target.asset()),
@@ -247,10 +247,11 @@ const RefPlace& findPlace(uint64 key, bool isSameDocument, const VisitorContext&
   if (!isNew) return place;
   std::wstring linkName, documentGuid;
   const Segment& own = *context.segment();
+  const XSegRefTable& table = own.impl()->xSegRefTable();
   const bool isKnown =
-      own.impl()->xSegRefTable().item(key, linkName, documentGuid, place.documentUrn, place.assetGuid, place.segmentId);
+      table.item(key, linkName, documentGuid, place.documentUrn, place.assetGuid, place.segmentId);
   if (!QV_CHECK(isKnown)) return place;
-  place.pLink = RefMetaPersister::findLink(linkName, context);
+  place.pLink = table.findLink(linkName);
   place.documentGuid = fromString(documentGuid);
   RefMetaPersister::findSegment(place, isSameDocument ? own.document() : nullptr);
   return place;
@@ -262,7 +263,7 @@ void readDocument(RefPlace& place, const IBinaryReadStream* pStream, const Visit
   std::wstring linkName = Qv::linkName(place), documentGuid;
   if (isUndo || context.segment()->impl()->persistedVersion() < 5) {
     read(pStream, linkName);
-    place.pLink = RefMetaPersister::findLink(linkName, context);
+    place.pLink = context.segment()->impl()->xSegRefTable().findLink(linkName);
   }
   bool hasIdentity = assetVersion == 9 && linkName.empty();
   if (isUndo || assetVersion > 9) pStream->read(hasIdentity);
@@ -297,11 +298,6 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
   if (!hasKey) findSegment(place, isSameDocument ? own.document() : nullptr);
   place.metaTypeName = metaTypeName;
   return place;
-}
-
-std::shared_ptr<LinkInfo> RefMetaPersister::findLink(const std::wstring& name, const VisitorContext& context) {
-  const LinkMgr* const pLinkMgr = name.empty() ? nullptr : LinkMgr::find(context.segment()->document());
-  return pLinkMgr ? pLinkMgr->linkInfo(name) : nullptr;
 }
 
 void RefMetaPersister::findSegment(RefPlace& place, const Document* pOwnDocument) {

@@ -61,7 +61,6 @@ public:
   // The place as it is told in what is written, and what is in memory of a place that was read.
   RefPlace placeOf(const Segment& target, uint64 id, const VisitorContext& context) const;
   static RefPlace placeOf(const XSegEntityRef& pending);
-  static std::shared_ptr<LinkInfo> findLink(const std::wstring& name, const VisitorContext& context);
   static void findSegment(RefPlace& place, const Document* pOwnDocument);  // null: the target is in another document
 
 protected:

@@ -83,7 +83,7 @@ void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& contex
   ref.place.assetGuid = ToIString(text);
   if (attributes.get(XmlBulkStream::linkNameAttr(), text)) {
     ref.isOwnDocument = false;
-    ref.place.pLink = RefMetaPersister::findLink(ToIString(text), context);
+    ref.place.pLink = own.impl()->xSegRefTable().findLink(ToIString(text));
     noteLink(ref.place, context);
   } else if (attributes.get(XmlBulkStream::documentGuidAttr(), text)) {
     ref.isOwnDocument = false;

@@ -9,7 +9,6 @@
 namespace Qv {
 class LinkInfo;
 class Segment;
-class Status;
 
 class XSegRefItem {
 public:
@@ -47,6 +46,7 @@ public:
   // False for an unknown key; the results stay as they were. The name of a link that the document lacks reads as empty.
   bool item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
             std::wstring& targetAssetGuid, unsigned int& targetSegId) const;
+  std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;  // of the own document; null: it has none
   void resetUsed();    // before a save
   void purgeUnused();  // after it
 
@@ -54,7 +54,6 @@ public:
   void save(IBinaryWriteStream* pStream) const;
 
 private:
-  std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;
   void completeDocument(const std::wstring& linkName, std::wstring& guid, std::wstring& urn) const;
 
   Segment* const m_pOwner;
