@@ -20,12 +20,6 @@ std::uint64_t offsetFromPointers(const void* pField, const void* pBase) {
   QV_CHECK(offset < someRidiculousOffset);
   return offset;
 }
-
-void* pointerFromBaseAndOffset(void* pBase, std::uint64_t offset) {
-  const auto base = reinterpret_cast<std::uintptr_t>(pBase);
-  QV_CHECK(offset < someRidiculousOffset && base + offset >= base);
-  return reinterpret_cast<void*>(base + offset);
-}
 }
 
 MemberSet::~MemberSet() {
@@ -103,12 +97,14 @@ Member* MemberSet::memberFromScriptId(const std::string& scriptId) const {
 
 void* MemberSet::memberData(const Member* pMember, void* pObject) const {
   if (pMember->offsetToImpl() != 0)
-    pObject = *static_cast<void**>(pointerFromBaseAndOffset(pObject, pMember->offsetToImpl()));
-  return pointerFromBaseAndOffset(pObject, pMember->offsetToData());
+    pObject = *static_cast<void**>(voidPointerFromOffset(pMember->offsetToImpl(), pObject));
+  return voidPointerFromOffset(pMember->offsetToData(), pObject);
 }
 
 void* MemberSet::voidPointerFromOffset(std::uint64_t offset, void* pBase) {
-  return pointerFromBaseAndOffset(pBase, offset);
+  const auto base = reinterpret_cast<std::uintptr_t>(pBase);
+  QV_CHECK(offset < someRidiculousOffset && base + offset >= base);
+  return reinterpret_cast<void*>(base + offset);
 }
 
 void* MemberSet::realBaseAddress(Entity* pEntity) const {
