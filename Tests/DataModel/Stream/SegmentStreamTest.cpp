@@ -75,11 +75,11 @@ TEST_F(SegmentStreamTest, EntitiesOfUnknownClassesAreLeftOut) {
 TEST_F(SegmentStreamTest, DamagedStreams) {
   using EntityTests::Node;
   segment->addRoot(Node::make(segment, L"first"), "root");
-  const StrongRef<Manager> manager = makeManager(L"Ann");
+  StrongRef<Manager> manager = makeManager(L"Ann");
   manager->pPhoneNos(new std::vector<unsigned int>{110, 112});
   manager->addValue("number", new int(1));
   segment->addRoot(manager, "manager");
-  const_cast<StrongRef<Manager>&>(manager).reset();
+  manager.reset();
   ASSERT_TRUE(save().isOk());
   const std::string bulk = bytes(L"BulkStream.dat"), meta = bytes(L"MetaStream.dat");
   const Alerts alerts;
