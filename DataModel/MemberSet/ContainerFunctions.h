@@ -187,8 +187,8 @@ private:
       std::same_as<decltype(std::declval<C&>().insert(std::declval<typename C::value_type>())), typename C::iterator>;
   static constexpr bool isSortable = isHashed && std::totally_ordered<typename C::key_type>;
 
-  // Hashed elements come in an order that changes with their past. They are shown by their keys, so that equal data gives
-  // equal files; those with one key keep their order.
+  // Hashed elements come in an order that changes with their past. They are shown by their keys, so that equal data
+  // gives equal files; those with one key keep their order.
   template <class Visit> static void visitSorted(const C& container, Visit visit) {
     std::vector<const typename C::value_type*> elements;
     elements.reserve(container.size());

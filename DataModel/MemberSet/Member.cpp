@@ -3,7 +3,6 @@
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/PersistenceTrace.h"
 #include "DataModel/Visitor/Visitor.h"
-#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 

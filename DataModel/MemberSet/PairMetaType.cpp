@@ -44,7 +44,9 @@ void PairMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorCont
 }
 
 // In JSON an array of two
-void PairMetaType::doStartGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addOpeningText("["); }
+void PairMetaType::doStartGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) {
+  pStream->addOpeningText("[");
+}
 void PairMetaType::doEndGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addClosingText("]"); }
 void PairMetaType::doStartSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) { pStream->pushDown(); }
 void PairMetaType::doEndSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) { pStream->popBack(); }

@@ -57,8 +57,8 @@ Target targetOf(const PassiveRefBase& ref, const Segment* pOwnSegment) {
   return isThere ? Target{pSegment, ref.getEntityId()} : Target{};
 }
 
-// What lies in a transient segment, or in one that isn't stored, is gone at the next start; only undo, redo and abort can
-// come back to it.
+// What lies in a transient segment, or in one that isn't stored, is gone at the next start; only undo, redo and abort
+// can come back to it.
 bool isLost(const Segment& segment, bool strong, const VisitorContext& context) {
   if (!segment.isTransient())
     return !context.isUndoRedoOrAbort() && !SegmentationFFManager::get()->shouldPersistSegment(&segment);

@@ -1,5 +1,4 @@
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
-#include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Visitor/Visitor.h"

@@ -7,7 +7,6 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/StreamEnd.h"
-#include "Platform/Streams/XmlTexts.h"
 
 namespace Qv {
 namespace {
