@@ -23,14 +23,15 @@ std::size_t reach(const Asset* asset) {
   return refd.size();
 }
 
+std::optional<Asset*> nthReference(const Asset* asset, std::size_t n) {
+  return n < asset->refdAssets() ? std::optional(asset->refdAsset(static_cast<unsigned>(n))) : std::nullopt;
+}
+
 // The assets that others reference come before those; so do assets that only lie between the given ones.
 std::vector<Asset*> referencedFirst(const std::vector<Asset*>& assets) {
   std::unordered_set<const Asset*> visited;
   std::vector<Asset*> done;
-  for (Asset* const asset : assets)
-    walkAssets(asset, visited, done, [](const Asset* from, std::size_t i) {
-      return i < from->refdAssets() ? std::optional(from->refdAsset(static_cast<unsigned>(i))) : std::nullopt;
-    });
+  for (Asset* const asset : assets) walkAssets(asset, visited, done, nthReference);
   return done;
 }
 
@@ -137,15 +138,13 @@ AssetVisitor::AssetVisitor(const Asset* root, bool includeRoot, bool recursive, 
 
 AssetVisitor::~AssetVisitor() = default;
 
-void AssetVisitor::visit(const Asset* asset) {
-  for (unsigned i = 0; i < asset->refdAssets(); ++i) {
-    Asset* const target = asset->refdAsset(i);
-    const auto isKnown = [&] {
-      return std::find(m_referencedAssets.begin(), m_referencedAssets.end(), target) != m_referencedAssets.end();
-    };
-    if (!target || isKnown()) continue;
-    if (m_bRecursive && !(m_stop && m_stop(target))) visit(target);
-    if (!isKnown()) m_referencedAssets.push_back(target);
-  }
+void AssetVisitor::visit(const Asset* root) {
+  std::unordered_set<const Asset*> visited;
+  std::vector<Asset*> done;
+  walkAssets(const_cast<Asset*>(root), visited, done, [&](Asset* asset, std::size_t n) {
+    const bool isEnd = n == 0 && asset != root && (!m_bRecursive || (m_stop && m_stop(asset)));
+    return isEnd ? std::nullopt : nthReference(asset, n);
+  });
+  m_referencedAssets.assign(done.begin(), done.end() - 1);
 }
 }
