@@ -12,7 +12,7 @@ class Status;
 
 namespace Qv::Utility {
 std::wstring ChangeTypeToString(EChangeType);
-eComposition getDefaultComposition();  // of new documents
+eComposition getDefaultComposition();   // of new documents
 bool hasNewerVersion(const Document*);  // as far as the cloud's versions are known
 // One analytics event with one property: the value, or when it is empty the code.
 void trackErrorCodes(const std::wstring& event, const std::wstring& property, const std::wstring& value,

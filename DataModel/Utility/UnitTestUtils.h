@@ -1,5 +1,6 @@
 #pragma once
 // Drives the application for a built-in test the way a user would, through text commands.
+#include <functional>
 #include <set>
 #include <string>
 #include <vector>
@@ -61,7 +62,8 @@ public:
 private:
   static bool succeeds(const std::wstring& line);
   static void givePath(Document*);  // commands name documents by their paths
-  bool closePass();                 // whether a document was closed
+  void fillDocument(Document*, int numAssets, bool withSample, const std::function<void()>& createAsset);
+  bool closePass();  // whether a document was closed
   std::vector<Document*> documentsToClose() const;
 
   UnitTest* m_pTest;

@@ -42,33 +42,31 @@ void registerTxnTestTypes() {
 }
 }
 
-Document* UnitTestUtils::createDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets,
-                                        bool withSample) {
-  Document* const pDoc = createBy(L"Document.Create " + ToIString(assetTypeId), path);
-  if (!pDoc) return nullptr;
+void UnitTestUtils::fillDocument(Document* pDoc, int numAssets, bool withSample,
+                                 const std::function<void()>& createAsset) {
   const AutoSaveDisabler noAutoSave(pDoc);
   Asset* const pAsset0 = pDoc->asset(0u);
   QV_ASSERT(pDoc->activeAsset() == pAsset0);
   pAsset0->initDefaultSegments();
   if (withSample) createSampleData(pAsset0);
-  for (int i = 1; i < numAssets; ++i) createNewAsset(pDoc, assetTypeId, /*hidden*/ false, withSample);
+  for (int i = 1; i < numAssets; ++i) createAsset();
   pDoc->activeAsset(pAsset0);
   QV_ASSERT(pDoc->assets() == static_cast<unsigned>(numAssets));
+}
+
+Document* UnitTestUtils::createDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets,
+                                        bool withSample) {
+  Document* const pDoc = createBy(L"Document.Create " + ToIString(assetTypeId), path);
+  if (pDoc)
+    fillDocument(pDoc, numAssets, withSample, [&] { createNewAsset(pDoc, assetTypeId, /*hidden*/ false, withSample); });
   return pDoc;
 }
 
 Document* UnitTestUtils::createServerDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets,
                                               bool withSample) {
   Document* const pDoc = createBy(L"DocumentMgt.Create " + ToIString(assetTypeId), path);
-  if (!QV_ASSERT_AS("pDoc->assets() == 1", pDoc && pDoc->assets() == 1)) return pDoc;
-  const AutoSaveDisabler noAutoSave(pDoc);
-  Asset* const pAsset0 = pDoc->asset(0u);
-  QV_ASSERT(pDoc->activeAsset() == pAsset0);
-  pAsset0->initDefaultSegments();
-  if (withSample) createSampleData(pAsset0);
-  for (int i = 1; i < numAssets; ++i) createServerAsset(pDoc, nullptr, withSample, assetTypeId);
-  pDoc->activeAsset(pAsset0);
-  QV_ASSERT(pDoc->assets() == static_cast<unsigned>(numAssets));
+  if (QV_ASSERT_AS("pDoc->assets() == 1", pDoc && pDoc->assets() == 1))
+    fillDocument(pDoc, numAssets, withSample, [&] { createServerAsset(pDoc, nullptr, withSample, assetTypeId); });
   return pDoc;
 }
 
