@@ -11,7 +11,7 @@ public:
   static bool isReferencedFilePath(const std::wstring& path);
   static bool isReferencedFilePath(const std::wstring& path, bool& computed);
   static std::wstring getContextFolderFilePath(const std::wstring& path);  // the context folder's name, or empty
-  static std::uint32_t versionNumFromVersionURI(const std::string& uri);  // throws when it doesn't end in a version
+  static std::uint32_t versionNumFromVersionURI(const std::string& uri);   // throws when it doesn't end in a version
   static std::wstring trimmedPath(const std::wstring& path);  // in the cloud cache: what follows the folder "F"
 };
 }

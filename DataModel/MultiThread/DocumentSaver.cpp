@@ -89,8 +89,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   if (!preSave(status, reqInfo) || !write(status)) return;
   for (std::size_t i = 0; i < m_documents.size(); ++i) {
     Status ended;
-    runStep(ended,
-            [&] { m_documents[i]->impl()->postSave(ended, m_saveContexts[i].get(), reqInfo, m_bInBackground); });
+    runStep(ended, [&] { m_documents[i]->impl()->postSave(ended, m_saveContexts[i].get(), reqInfo, m_bInBackground); });
     status += ended;
   }
   m_bSaved = true;

@@ -110,7 +110,8 @@ void AssetImpl::notifyOutOfContextChange() {
 
 bool AssetImpl::isMigrating() {
   if (m_bMigrating) return true;
-  if (std::none_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return s->isMigrating(); })) return false;
+  if (std::none_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return s->isMigrating(); }))
+    return false;
   m_bMigrating = true;
   m_changeType = EChangeType::eSmudge;
   return true;

@@ -50,7 +50,7 @@ protected:
 
 private:
   void loadProperties();
-  bool loadAssets(Status&);         // false: one failed
+  bool loadAssets(Status&);  // false: one failed
   void checkPlaces() const;
   bool chooseActiveAsset(Status&);  // false: there is none
   void doSave(Status&);             // segments, blobs and asset manifests
