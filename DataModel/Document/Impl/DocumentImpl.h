@@ -283,6 +283,7 @@ private:
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
+  void syncUrls(const std::wstring& path);
   void takeOver(const DocumentNode&);
   void startOpening(const std::wstring& originalPath, const std::wstring& timeStamp);
   void readPackage(Status&);

@@ -74,18 +74,21 @@ void DocumentImpl::syncCloudDocProperties(const std::wstring& path) {
   if (QV_CHECK(!path.empty())) syncFromMetaData(path);
 }
 
+void DocumentImpl::syncUrls(const std::wstring& path) {
+  const std::wstring versionUri = DocumentMetaDataMgr::get()->versionUri(path);
+  {
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    m_url = versionUri;
+  }
+  lineageUrl(DocumentMetaDataMgr::get()->lineageUri(m_path));
+}
+
 void DocumentImpl::syncFromMetaData(const std::wstring& path) {
   DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
   if (!path.empty()) m_bCloud = metaData->isCloudFile(path);
   if (!path.empty() && m_bCloud) {
-    {
-      const std::wstring versionUri = metaData->versionUri(path);
-      ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-      m_url = versionUri;
-    }
-    const std::wstring lineageUri = metaData->lineageUri(m_path);
-    lineageUrl(lineageUri);
-    if (lineageUri.empty() && lineageId().empty()) lineageId(metaData->lineageId(path));
+    syncUrls(path);
+    if (lineageUrl().empty() && lineageId().empty()) lineageId(metaData->lineageId(path));
     m_eNonOrvidaCADFileType = metaData->nonOrvidaCADFileType(path);
     m_nonOrvidaCADFileMimeType = metaData->nonOrvidaCADFileMimeType(path);
     updateReadOnlyFlag();

@@ -57,14 +57,7 @@ void DocumentImpl::setDocumentNameSilently(const std::wstring& name) {
   if (name == m_documentName) return;
   m_documentName = name;
   if (OS::platformIsUIThread() || !m_bCloud) return;
-  // A rename on a worker comes from the cloud, with a new version.
-  const std::wstring versionUri = DocumentMetaDataMgr::get()->versionUri(m_path);
-  const std::wstring lineageUri = DocumentMetaDataMgr::get()->lineageUri(m_path);
-  {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-    m_url = versionUri;
-  }
-  lineageUrl(lineageUri);
+  syncUrls(m_path);  // a rename on a worker comes from the cloud, with a new version
 }
 
 void DocumentImpl::documentName(const std::wstring& name) {
