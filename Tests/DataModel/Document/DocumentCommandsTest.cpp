@@ -4,21 +4,14 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Tests/DataModel/Documents.h"
-
-#include <filesystem>
+#include "Tests/TemporaryFolder.h"
 
 namespace Qv {
 namespace {
 class DocumentCommandsTest : public DocumentsTest {
 protected:
-  DocumentCommandsTest() {
-    std::filesystem::create_directories(m_folder);
-    PathInfo::root(m_folder.string());
-  }
-  ~DocumentCommandsTest() override {
-    PathInfo::root({});
-    std::filesystem::remove_all(m_folder);
-  }
+  DocumentCommandsTest() { PathInfo::root(m_folder.path().string()); }
+  ~DocumentCommandsTest() override { PathInfo::root({}); }
 
   struct Case {
     std::wstring line;  // FILE: the document's path
@@ -27,8 +20,7 @@ protected:
   };
   void run(const std::wstring& group, const std::vector<Case>& cases) const {
     const auto filled = [&](std::wstring text) {
-      for (std::size_t at; (at = text.find(L"FILE")) != text.npos;)
-        text.replace(at, 4, (m_folder / "a.design").wstring());
+      for (std::size_t at; (at = text.find(L"FILE")) != text.npos;) text.replace(at, 4, m_file);
       return text;
     };
     for (const auto& [line, code, message] : cases) {
@@ -40,8 +32,8 @@ protected:
     }
   }
 
-  const std::filesystem::path m_folder =
-      std::filesystem::temp_directory_path() / ("qvtests-commands-" + std::to_string(::getpid()));
+  const TemporaryFolder m_folder;
+  const std::wstring m_file = (m_folder.path() / "a.design").wstring();
 };
 }
 
@@ -96,7 +88,7 @@ TEST_F(DocumentCommandsTest, CloseAllClosesWhatIsNotInUse) {
 }
 
 TEST_F(DocumentCommandsTest, EntitiesAreFoundByTheirId) {
-  createDocument()->path((m_folder / "a.design").wstring());
+  createDocument()->path(m_file);
   run(L"MemberSet", {{L"SimpleSample FILE Design", 0, L""}});
   run(L"Entity", {
                      {L"Dump", 1, L"No entity information specified"},

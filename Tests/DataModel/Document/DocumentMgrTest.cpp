@@ -3,12 +3,11 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Tests/DataModel/Documents.h"
+#include "Tests/TemporaryFolder.h"
 
-#include <boost/filesystem.hpp>
 #include <fstream>
 
 namespace Qv {
-namespace fs = boost::filesystem;
 using DocumentMgrTest = DocumentsTest;
 
 TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
@@ -51,16 +50,15 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
 }
 
 TEST_F(DocumentMgrTest, FilesThatDifferInLetterCaseAreTwo) {
-  const fs::path folder = fs::temp_directory_path() / fs::unique_path();
-  fs::create_directories(folder);
-  for (const char* const name : {"a.design", "A.design"}) std::ofstream((folder / name).string()) << "x";
+  const TemporaryFolder folder;
+  const auto path = [&](const char* name) { return (folder.path() / name).wstring(); };
+  for (const char* const name : {"a.design", "A.design"}) std::ofstream(folder.path() / name) << "x";
   Document* const lower = createDocument();
   Document* const upper = createDocument();
-  lower->path((folder / "a.design").wstring());
-  EXPECT_EQ(DocumentMgr::get()->document((folder / "A.design").wstring()), nullptr);
-  EXPECT_TRUE(upper->path((folder / "A.design").wstring()));
-  EXPECT_EQ(DocumentMgr::get()->document((folder / "A.design").wstring()), upper);
-  EXPECT_EQ(DocumentMgr::get()->document((folder / "a.DESIGN").wstring()) != nullptr, true);  // no file of its own
-  fs::remove_all(folder);
+  lower->path(path("a.design"));
+  EXPECT_EQ(DocumentMgr::get()->document(path("A.design")), nullptr);
+  EXPECT_TRUE(upper->path(path("A.design")));
+  EXPECT_EQ(DocumentMgr::get()->document(path("A.design")), upper);
+  EXPECT_EQ(DocumentMgr::get()->document(path("a.DESIGN")) != nullptr, true);  // no file of its own
 }
 }
