@@ -181,9 +181,11 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);
   event.setSaveWithReference(context->saveWithReference());
   const bool wasRecovered = std::exchange(m_bRecovered, false);
-  DocumentEventSource* const source = DocumentEventSource::get();
-  inBackground ? source->fireDocumentSavedInBackground(&event) : source->fireDocumentSaved(&event);
-  if (wasRecovered) source->fireDocumentRenamed(&event);
+  catchInto(status, unknownException, [&] {
+    DocumentEventSource* const source = DocumentEventSource::get();
+    inBackground ? source->fireDocumentSavedInBackground(&event) : source->fireDocumentSaved(&event);
+    if (wasRecovered) source->fireDocumentRenamed(&event);
+  });
   m_previousSavePath = m_path;
   AutoSaveController::get()->enable(m_pDocument);
   context->isSaveAs() ? DocumentStreamer::clearPendingFileDeletions(m_pDocument)

@@ -271,7 +271,10 @@ TEST_F(SaveTest, StoppedByReceivers) {
     void documentSaveFailed(DocumentEvent* event) override {
       told += "failed: " + ToHString(event->status().toString());
     }
-    void documentSaved(DocumentEvent*) override { told += "saved"; }
+    void documentSaved(DocumentEvent*) override {
+      told += "saved";
+      if (stage == 5) throw std::runtime_error("too late");
+    }
   } receiver;
 
   Document* const document = createPeople();
@@ -291,6 +294,13 @@ TEST_F(SaveTest, StoppedByReceivers) {
     EXPECT_EQ(receiver.told, "saved");
   }
   EXPECT_EQ(stored(), (std::vector{2, 1}));
+
+  receiver.stage = 5;
+  document->path(path("b.design"));
+  Status status;
+  EXPECT_TRUE(document->save(status, nullptr));
+  EXPECT_EQ(ToHString(status.toString()), "too late");
+  EXPECT_EQ(document->previousSavePath(), document->path());
 }
 
 // Whoever fires an event goes on with the document.
