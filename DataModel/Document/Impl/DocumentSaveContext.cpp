@@ -23,10 +23,12 @@ std::set<std::wstring>& backupsInUse() {
   return paths;
 }
 
-// "Part.bak" for "Part.ovx", or "Part.ovx.bak" when that is the place of something else.
+// "Part.bak" for "Part.ovx", or "Part.ovx.bak" when that is the place of something else. Other programs name their
+// backups so too; ours are packages.
 std::wstring backupPathFor(const std::wstring& path) {
   const std::wstring usual = bfs::path(path).replace_extension(".bak").generic_wstring();
-  const bool isTaken = usual == path || backupsInUse().count(usual) || DocumentMgr::get()->document(usual);
+  const bool isTaken = usual == path || backupsInUse().count(usual) || DocumentMgr::get()->document(usual) ||
+                       (bfs::exists(usual) && !ZipPackage::IsZipPackage(usual));
   return isTaken ? path + L".bak" : usual;
 }
 

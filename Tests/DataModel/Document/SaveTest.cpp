@@ -19,6 +19,7 @@
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/wait.h>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -412,6 +413,21 @@ TEST_F(SaveTest, SavedTogetherOrNotAtAll) {
   }
   MultiThreadOptionGroup::multiThread(true);
   EXPECT_EQ(m_folder.files(), 3);
+}
+
+TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
+  const std::filesystem::path theirs = m_folder.path() / "a.bak";
+  std::ofstream(theirs) << "a drawing";
+  Document* const document = createPeople();
+  for (const int age : {2, 3}) {
+    setAge(document, 0, age);
+    ASSERT_TRUE(save(document));
+  }
+  std::ifstream file(theirs);
+  std::string text;
+  std::getline(file, text);
+  EXPECT_EQ(text, "a drawing");
+  EXPECT_EQ(m_folder.files(), 2);
 }
 
 TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {
