@@ -18,6 +18,7 @@
 namespace Qv {
 namespace {
 std::wstring fileName(const std::wstring& path) { return boost::filesystem::path(path).filename().generic_wstring(); }
+boost::filesystem::path folder(const std::wstring& path) { return boost::filesystem::path(path).parent_path(); }
 }
 
 // Read-only status
@@ -94,6 +95,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   const std::wstring newName = fileName(path);
   const bool renamed = newName != fileName(m_path);
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
+  if (folder(path) != folder(m_path)) m_flags.openedFromArchive = false;  // a close would delete the new folder
   m_path = path;
   if (m_bNameFromPath && renamed) m_documentName = newName;
   if (!path.empty()) syncFromMetaData(path);

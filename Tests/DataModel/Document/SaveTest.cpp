@@ -1,6 +1,7 @@
 // Whatever happens to a save, a whole file is there, and the document can be saved again.
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
@@ -502,6 +503,24 @@ TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
   EXPECT_TRUE(std::filesystem::exists(linked));
   ASSERT_TRUE(save(document));
   EXPECT_FALSE(std::filesystem::exists(linked));
+}
+
+// One that was to be saved elsewhere must not take the folder there with it.
+TEST_F(SaveTest, DocumentsOfArchivesCloseWithTheirFolder) {
+  std::filesystem::create_directory(path("archive"));
+  std::ofstream(m_folder.path() / "other") << "x";
+  Document* document = createPeople();
+  document->path(path("archive/a.design"));
+  ASSERT_TRUE(save(document));
+  document->close();
+  for (const bool isMoved : {true, false}) {
+    document = open(path("archive/a.design"));
+    document->impl()->flags().openedFromArchive = true;
+    if (isMoved) document->path(path("b.design"));
+    document->close();
+    EXPECT_EQ(std::filesystem::exists(path("archive")), isMoved);
+    EXPECT_TRUE(std::filesystem::exists(path("other")));
+  }
 }
 
 TEST_F(SaveTest, ReadOnlyFilesCanBeSavedElsewhere) {
