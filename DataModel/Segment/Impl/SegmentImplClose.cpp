@@ -20,13 +20,18 @@ void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
   m_heldEntities.push_back(entity);
 }
 
-// No entity may die while a container that holds it is half changed: its end looks into the segment.
+// An entity looks into the segment when it dies, so that must be after the lock, and no container may be half changed.
 void SegmentImpl::dropEntities() {
-  const std::vector<StrongRef<Entity>> held = std::move(m_heldEntities);
-  m_heldEntities.clear();
-  while (!m_roots.empty()) {
-    const StrongRef<Entity> root = eraseRoot(m_roots.begin());
+  std::vector<StrongRef<Entity>> held;
+  {
+    const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+    held.swap(m_heldEntities);
   }
+  const auto takeRoot = [this] {
+    const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+    return m_roots.empty() ? StrongRef<Entity>() : eraseRoot(m_roots.begin());
+  };
+  while (const StrongRef<Entity> root = takeRoot()) {}
 }
 
 void SegmentImpl::releaseEntities() {
@@ -71,8 +76,8 @@ void SegmentImpl::reportLeaks() const {
   const Document* const pDocument = m_pAsset ? m_pAsset->document() : nullptr;
   std::wstring message =
       formatText(std::wstring(L"%1% %2% leaking in Segment %3%, Asset %4%, Document %5%:"), entities.size(),
-                 entities.size() == 1 ? L"entity" : L"entities", m_userName, m_pAsset ? m_pAsset->name() : std::wstring(),
-                 pDocument ? pDocument->displayName() : std::wstring());
+                 entities.size() == 1 ? L"entity" : L"entities", m_userName,
+                 m_pAsset ? m_pAsset->name() : std::wstring(), pDocument ? pDocument->displayName() : std::wstring());
   for (const auto& [name, count] : largest) message += formatText(std::wstring(L"\r\n%1% x %2%"), count, name);
   message += L"\r\nMore info on the leaking entities is dumped to the App log file";
   bugAlertInternal(message, "Qv::SegmentImpl::close", __FILE__, __LINE__);
