@@ -27,9 +27,9 @@ public:
   MemberSet(const MemberSet&) = delete;
   MemberSet& operator=(const MemberSet&) = delete;
 
-  // Filling. The members' places are measured in the given object, which stands for all others of its class.
-  // Runs fill unless the set is ready, once, whatever the number of threads that ask. A class calls it in its
-  // constructors; fill initializes the set, adds the members and sets the base.
+  // Filling. A class calls fillOnce in its constructors; fill runs unless the set is ready, once whatever the number of
+  // threads that ask. It initializes the set with the new object, which stands for all others of its class when places
+  // are measured, adds the members and sets the base.
   template <class Fill>
   void fillOnce(Fill&& fill) {
     if (!isReady()) fillLocked(std::forward<Fill>(fill));
