@@ -16,9 +16,7 @@ void SampleEntity::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 }
 
 StrongRefCreator<SampleEntity> SampleEntity::make(Segment* pSegment, const StrongRef<SampleEntity>& next) {
-  SampleEntity* const pEntity = new SampleEntity(pSegment, next);
-  pEntity->postCreation(DataChange::eTransacted);
-  return StrongRefCreator<SampleEntity>(pEntity);
+  return created(new SampleEntity(pSegment, next));
 }
 
 void SampleEntity::makeMany(Segment* pSegment, unsigned int count, unsigned int chain) {

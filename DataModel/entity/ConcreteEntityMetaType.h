@@ -40,6 +40,14 @@ protected:
 private:
   const char* const m_className;
 };
+
+// The last step of a class's factory function: the new entity joins the running transaction and is announced.
+template <class T>
+StrongRefCreator<T> created(T* pNewEntity) {
+  StrongRefCreator<T> rEntity(pNewEntity);
+  pNewEntity->postCreation(DataChange::eTransacted);
+  return rEntity;
+}
 }
 
 // In the class. It also needs the constructor (Qv::Segment*, Qv::uint64 id); all its constructors end with

@@ -6,10 +6,7 @@ namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(EmployeeNode, Entity, "ADDINID", "6F4E2C70-D886-4730-9789-4EDCBF113B39", 0)
 
 StrongRefCreator<EmployeeNode> EmployeeNode::make(Segment* pSegment, const StrongRef<Employee>& employee) {
-  auto* const pNode = new EmployeeNode(pSegment, employee);
-  StrongRefCreator<EmployeeNode> rNode(pNode);
-  pNode->postCreation(DataChange::eTransacted);
-  return rNode;
+  return created(new EmployeeNode(pSegment, employee));
 }
 
 EmployeeNode::EmployeeNode(Segment* pSegment, const StrongRef<Employee>& employee)

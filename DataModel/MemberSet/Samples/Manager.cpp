@@ -25,10 +25,7 @@ IEntityObserver* asObserver(const StrongRef<Employee>& employee) {
 StrongRefCreator<Manager> Manager::make(Segment* pSegment, const std::wstring& name, const std::string& ssn,
                                         bool isMale, unsigned short age, const Date& hireDate, unsigned int salary,
                                         const std::wstring& dept, const StrongRef<Manager>& managedBy) {
-  auto* const pManager = new Manager(pSegment, name, ssn, isMale, age, hireDate, salary, dept, managedBy);
-  StrongRefCreator<Manager> rManager(pManager);
-  pManager->postCreation(DataChange::eTransacted);
-  return rManager;
+  return created(new Manager(pSegment, name, ssn, isMale, age, hireDate, salary, dept, managedBy));
 }
 
 Manager::Manager(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,

@@ -4,10 +4,7 @@ namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(MockEntity, Entity, "ADDINID", "A49700A3-5156-442D-A93E-FDB5E9EC0C75", 0)
 
 StrongRefCreator<MockEntity> MockEntity::make(Segment* pSegment) {
-  auto* const pEntity = new MockEntity(pSegment);
-  StrongRefCreator<MockEntity> rEntity(pEntity);
-  pEntity->postCreation(DataChange::eTransacted);
-  return rEntity;
+  return created(new MockEntity(pSegment));
 }
 
 MockEntity::MockEntity(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }

@@ -7,10 +7,7 @@ QV_IMPLEMENT_ENTITY_CLASS(SimplePerson, Entity, "ADDINID", "26B76686-ECF4-4A4F-B
 
 StrongRefCreator<SimplePerson> SimplePerson::make(Segment* pSegment, const std::wstring& name, std::string ssn,
                                                   bool isMale, ushort age) {
-  auto* const pPerson = new SimplePerson(pSegment, name, std::move(ssn), isMale, age);
-  StrongRefCreator<SimplePerson> rPerson(pPerson);
-  pPerson->postCreation(DataChange::eTransacted);
-  return rPerson;
+  return created(new SimplePerson(pSegment, name, std::move(ssn), isMale, age));
 }
 
 SimplePerson::SimplePerson(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, ushort age)
@@ -35,7 +32,7 @@ void SimplePerson::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
   pSet->addNewMember("childrenAges", &m_childrenAges);
   pSet->addNewMember("friends", &m_friends);
   pSet->addNewMember("friendsTels", &m_friendsTels);
-  // Hashed elements come in any order, which a dump would show as a difference.
+  // Dumps leave out hashed elements.
   pSet->addNewMember("tels", &m_tels)->clear(Member::eDataTraversal);
   pSet->addNewMember("childrenTels", &m_childrenTels)->clear(Member::eDataTraversal);
   pSet->addNewMember("books", &m_books)->clear(Member::eDataTraversal);

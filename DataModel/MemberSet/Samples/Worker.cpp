@@ -11,10 +11,7 @@ QV_IMPLEMENT_ENTITY_CLASS(Worker, Employee, "ADDINID", "915642BA-B868-420E-97C0-
 StrongRefCreator<Worker> Worker::make(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale,
                                       unsigned short age, const Date& hireDate, float wageRate, const std::wstring& job,
                                       const StrongRef<Manager>& managedBy) {
-  auto* const pWorker = new Worker(pSegment, name, ssn, isMale, age, hireDate, wageRate, job, managedBy);
-  StrongRefCreator<Worker> rWorker(pWorker);
-  pWorker->postCreation(DataChange::eTransacted);
-  return rWorker;
+  return created(new Worker(pSegment, name, ssn, isMale, age, hireDate, wageRate, job, managedBy));
 }
 
 Worker::Worker(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale, unsigned short age,

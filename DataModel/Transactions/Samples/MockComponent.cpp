@@ -7,10 +7,7 @@ QV_IMPLEMENT_INTERFACE(MockComponent, "Qv::MockComponent", Entity)
 QV_IMPLEMENT_ENTITY_CLASS(MockComponent, Entity, "ADDINID", "0FE33DBE-7754-4EBB-942F-4422CDE3404C", 0)
 
 StrongRefCreator<MockComponent> MockComponent::make(Segment* pSegment) {
-  auto* const pComponent = new MockComponent(pSegment);
-  StrongRefCreator<MockComponent> rComponent(pComponent);
-  pComponent->postCreation(DataChange::eTransacted);
-  return rComponent;
+  return created(new MockComponent(pSegment));
 }
 
 MockComponent::MockComponent(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }

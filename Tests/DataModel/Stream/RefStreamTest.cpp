@@ -27,9 +27,7 @@ struct Holder : Entity {
 
 public:
   static StrongRefCreator<Holder> make(Segment* pSegment) {
-    auto* const pHolder = new Holder(pSegment);
-    pHolder->postCreation(DataChange::eTransacted);
-    return StrongRefCreator<Holder>(pHolder);
+    return created(new Holder(pSegment));
   }
   explicit Holder(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }
   Holder(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }

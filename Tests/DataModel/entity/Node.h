@@ -11,9 +11,7 @@ class Node : public Entity {
 
 public:
   static StrongRefCreator<Node> make(Segment* pSegment, const std::wstring& name = {}) {
-    Node* const pNode = new Node(pSegment, name);
-    pNode->postCreation(DataChange::eTransacted);
-    return StrongRefCreator<Node>(pNode);
+    return created(new Node(pSegment, name));
   }
   Node(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
 
@@ -56,9 +54,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
   static StrongRefCreator<Watcher> make(Segment* pSegment, const std::wstring& name = {}) {
-    Watcher* const pWatcher = new Watcher(pSegment, name);
-    pWatcher->postCreation(DataChange::eTransacted);
-    return StrongRefCreator<Watcher>(pWatcher);
+    return created(new Watcher(pSegment, name));
   }
   Watcher(Segment* pSegment, uint64 id) : Node(pSegment, id) { initializeMemberSetIfNeeded(); }
   int heard = 0;
