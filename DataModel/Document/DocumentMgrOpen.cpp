@@ -50,10 +50,8 @@ Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) 
                                                       status, /*node*/ nullptr);
   if (!QV_CHECK(document)) return nullptr;
   m_pImpl->addDocument(document, /*path*/ nullptr, /*newIdentity*/ true, /*timeStamp*/ {});
-  if (!status.isError()) {
-    const TopLevelDocumentBeingOpened topLevel(document);
-    document->impl()->postOpen();
-  }
+  const TopLevelDocumentBeingOpened topLevel(document);
+  document->impl()->postOpen();
   return document;
 }
 
