@@ -9,6 +9,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/Files.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <set>
@@ -77,14 +78,12 @@ void DocumentSaveContext::backupDocument() {
   for (const AssetMarks& marks : m_assets)  // the package may not be able to read their bytes any more
     if (m_bIsOthersWork && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
   const std::wstring backup = m_bIsOthersWork ? pathForOtherVersion(path) : backupPathFor(path);
-  if (bfs::exists(backup)) {  // left by a process that was killed
-    OS::platformRemoveReadOnly(backup);
-    bfs::remove(backup);
-  }
-  boost::system::error_code noLink;
-  if (!OS::platformIsReadOnly(path)) bfs::create_hard_link(bfs::canonical(path), backup, noLink);
-  if (!bfs::exists(backup)) {
-    bfs::copy_file(path, backup);
+  bfs::remove(backup);  // left by a process that was killed
+  const bool isReadOnly = OS::platformIsReadOnly(path);
+  boost::system::error_code error;
+  if (!isReadOnly) bfs::create_hard_link(bfs::canonical(path), backup, error);
+  if (isReadOnly || error) {
+    if (!copyFileAside(path, backup, error)) throw boost::system::system_error(error);
     OS::platformRemoveReadOnly(backup);
   }
   m_backupPath = backup;
