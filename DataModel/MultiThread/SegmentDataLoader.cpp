@@ -162,7 +162,7 @@ void SegmentDataLoader::processCallbacks(Status& status) {
                   [&] { std::for_each(members.begin(), members.end(), processMember); });
     if (!isDone) return;
   }
-  take(&Pending::owners);
+  for (Pending& pending : m_pending) pending.owners.clear();
 }
 
 // A subscription changes two entities, so all are restored before the threads begin.
