@@ -26,6 +26,7 @@ TEST(TransactionCommands, DriveAManagerOfTheirOwn) {
           {L"Start", 1, L"Need to specify a user name for the transaction"},
           {L"Undo", 1, L"Need to start transaction system using TestTransaction.StartMgr command"},
           {L"StartMgr", 0, L""},
+          {L"StartMgr", 0, L""},  // in place of the first
           {L"Start Edit", 0, L""},
           {L"CreateTransactedString 10", 0, L""},
           {L"CreateTransactedString 9", 0, L""},
