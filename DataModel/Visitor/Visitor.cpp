@@ -82,6 +82,7 @@ void Visitor::visit() {
 }
 
 void Visitor::visit(IVisitable* pNode) {
+  if (OS::platformStackNearlyFull()) throw Exception(L"The chain of references between the entities is too long.");
   const bool numbered = pNode->type() != IVisitable::eMemberSet;
   m_visitorContext.push(pNode, numbered);
   const VisitorResult result = pNode->accept(this, false);

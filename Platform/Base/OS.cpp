@@ -46,6 +46,23 @@ std::uint32_t platformThreadId() {
 }
 
 // Parallel loops name their threads for every bit of work, mostly as before.
+namespace {
+std::uintptr_t lowestStackAddressToUse() {
+  pthread_attr_t attributes;
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
+  void* lowest = nullptr;
+  std::size_t size = 0;
+  pthread_attr_getstack(&attributes, &lowest, &size);
+  pthread_attr_destroy(&attributes);
+  return reinterpret_cast<std::uintptr_t>(lowest) + size / 8;
+}
+}
+
+bool platformStackNearlyFull() {
+  thread_local const std::uintptr_t lowest = lowestStackAddressToUse();
+  return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < lowest;
+}
+
 void platformThreadSetName(const std::string& name) {
   if (isMainThread()) return;  // its name is the process's
   t_name = !name.empty() && t_lastName && t_lastName->name() == name ? t_lastName : nullptr;

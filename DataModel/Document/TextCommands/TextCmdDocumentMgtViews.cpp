@@ -186,13 +186,15 @@ TextCommandResult TextCmdDocumentMgtTraverseDocumentData::onExecute(const TextCo
   const std::vector<Document*> documents = openDocuments();
   if (documents.empty()) return {1, L"No document exists!"};
   std::wstring text;
+  Status status;
   forEachVisibleSegment(documents.back(), [&](Segment* segment) {
     DataTraversalVisitor visitor(segment);
     if (parameters.hasFlag(L"NoStrongRefs")) visitor.followStrongRefs(false);
     if (parameters.hasFlag(L"PassiveRef")) visitor.followPassiveRefs(true);
     text += visitor.dataTraversed() + end;
+    status += visitor.visitorStatus();
   });
-  return {0, text};
+  return {status.exitCode(), text + status.toString()};
 }
 
 TextCmdDocumentMgtValidateDocumentData::TextCmdDocumentMgtValidateDocumentData()

@@ -87,6 +87,14 @@ TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
   }
 }
 
+TEST(VisitorTest, EndlessChainsAreAnError) {
+  Node node("S", IVisitable::eMemberSet);
+  node.children = {&node};
+  Recorder recorder({&node});
+  recorder.visit();
+  EXPECT_TRUE(recorder.visitorStatus().isError());
+}
+
 TEST(VisitorTest, ParallelBodiesKeepTheirPlaceAndJoin) {
   Node a("A", IVisitable::eEntity), b("B", IVisitable::eEntity, {}, "x"), c("C", IVisitable::eEntity);
   Recorder whole({&a, &a, &a, &b, &c});
