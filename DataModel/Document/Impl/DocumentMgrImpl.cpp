@@ -30,7 +30,8 @@ std::wstring genericKey(const std::wstring& path) {
 std::wstring fileOf(const std::wstring& path) {
   if (path.empty()) return {};
   boost::system::error_code error;
-  const auto file = boost::filesystem::weakly_canonical(boost::filesystem::absolute(path), error);
+  boost::filesystem::path file = boost::filesystem::absolute(path, error);
+  if (!error) file = boost::filesystem::weakly_canonical(file, error);
   return error ? path : file.generic_wstring();
 }
 
