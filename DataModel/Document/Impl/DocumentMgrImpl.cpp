@@ -142,10 +142,17 @@ void DocumentMgrImpl::unfilePath(const Document* document, Filed& filed) {
 }
 
 void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& newPath) {
-  const std::wstring key = genericKey(newPath), file = fileOf(key);
+  const std::wstring key = genericKey(newPath);
+  const auto isFiledThere = [&] {  // as after most saves
+    ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    const auto found = m_filed.find(document);
+    return found != m_filed.end() && found->second.pathKey == key;
+  };
+  if (isFiledThere()) return;
+  const std::wstring file = fileOf(key);
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_filed.find(document);
-  if (found == m_filed.end() || found->second.pathKey == key) return;
+  if (found == m_filed.end()) return;
   unfilePath(document, found->second);
   found->second.timeStamp.clear();
   filePath(document, found->second, key, file);
