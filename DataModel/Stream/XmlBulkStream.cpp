@@ -158,16 +158,6 @@ XMLAttributeIndex& XmlBulkStream::attributes(const XMLNode& node) const {
   return m_attributes;
 }
 
-// ---- names ----
-
-#define X(name, text)                                    \
-  const XMLString& XmlBulkStream::name() {               \
-    static const auto& string = *new XMLString(L##text); \
-    return string;                                       \
-  }
-QV_BULK_STREAM_NAMES(X)
-#undef X
-
 const std::wstring& XmlBulkStream::bulkStreamPartName() {
   static const auto& name = *new std::wstring(L"BulkStream.xml");
   return name;

@@ -83,7 +83,11 @@ public:
   X(documentGuidAttr, "DocumentGuid")             \
   X(documentUrnAttr, "DocumentUrn")               \
   X(emptyEntityAttr, "IsEmptyEntity")
-#define X(name, text) static const XMLString& name();
+#define X(name, text)                                    \
+  static const XMLString& name() {                       \
+    static const auto& string = *new XMLString(L##text); \
+    return string;                                       \
+  }
   QV_BULK_STREAM_NAMES(X)
 #undef X
   static const std::wstring& bulkStreamPartName();

@@ -22,14 +22,6 @@ bool save(ZipFolder* pFolder, const XMLDocument& document) {
 }
 }
 
-#define X(name, text)                                    \
-  const XMLString& XmlManifestStream::name() {           \
-    static const auto& string = *new XMLString(L##text); \
-    return string;                                       \
-  }
-QV_MANIFEST_NAMES(X)
-#undef X
-
 const std::wstring& XmlManifestStream::manifestFileName() {
   static const auto& name = *new std::wstring(L"Manifest.xml");
   return name;

@@ -74,7 +74,11 @@ public:
   X(nameAttr, "Name")                                                   \
   X(pathKey, "Path")                                                    \
   X(userNameAttr, "UserName")
-#define X(name, text) static const XMLString& name();
+#define X(name, text)                                    \
+  static const XMLString& name() {                       \
+    static const auto& string = *new XMLString(L##text); \
+    return string;                                       \
+  }
   QV_MANIFEST_NAMES(X)
 #undef X
   static const std::wstring& manifestFileName();

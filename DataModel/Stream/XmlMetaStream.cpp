@@ -19,14 +19,6 @@ XMLNode XmlMetaStream::metaStreamNode() const {
   return inner.exists() ? inner : rootNode();
 }
 
-#define X(name, text)                                    \
-  const XMLString& XmlMetaStream::name() {               \
-    static const auto& string = *new XMLString(L##text); \
-    return string;                                       \
-  }
-QV_META_STREAM_NAMES(X)
-#undef X
-
 const std::wstring& XmlMetaStream::metaStreamPartName() {
   static const auto& name = *new std::wstring(L"MetaStream.xml");
   return name;

@@ -46,7 +46,11 @@ public:
   X(versionAttr, "Version")                                  \
   X(entityIdsAttr, "EntityIds")                              \
   X(rootEntityIdsKey, "RootEntityIds")
-#define X(name, text) static const XMLString& name();
+#define X(name, text)                                    \
+  static const XMLString& name() {                       \
+    static const auto& string = *new XMLString(L##text); \
+    return string;                                       \
+  }
   QV_META_STREAM_NAMES(X)
 #undef X
   static const std::wstring& metaStreamPartName();
