@@ -12,11 +12,10 @@
 
 namespace Qv {
 void SegmentSnapshot::take(Segment* pSegment) {
-  m_pSegment = pSegment;
   if (const StrongRef<AssetSettings> settings = AssetSettings::find(pSegment)) entityToIgnore(settings.target());
   if (const auto& transactorEntity = pSegment->document()->impl()->docTransactorEntity())
     entityToIgnore(transactorEntity.target());
-  countEntities();
+  countEntities(pSegment);
   if (m_types & eEntityCount) m_text += entityCount();
   if (m_types & eSingleRefEntityCount) m_text += singleRefEntityCount();
   if (m_types & eMultipleRefEntityCount) m_text += multipleRefEntityCount();
@@ -24,9 +23,9 @@ void SegmentSnapshot::take(Segment* pSegment) {
   m_checksum = Utility::checksum(m_text);
 }
 
-void SegmentSnapshot::countEntities() {
+void SegmentSnapshot::countEntities(const Segment* pSegment) {
   std::vector<StrongRef<Entity>> entities;
-  m_pSegment->entities(entities);
+  pSegment->entities(entities);
   for (const StrongRef<Entity>& entity : entities) {
     if (m_entitiesToIgnore.count(entity.target())) continue;
     ++m_entityCount;

@@ -33,9 +33,8 @@ public:
   static std::uint32_t calculateChecksum(Segment* pSegment) { return SegmentSnapshot(pSegment, eAll).checksum(); }
 
 private:
-  void countEntities();
+  void countEntities(const Segment* pSegment);
 
-  Segment* m_pSegment = nullptr;
   std::wstring m_text;
   std::uint32_t m_checksum = 0;
   const std::uint32_t m_types;
