@@ -34,6 +34,11 @@ namespace {
   throw Exception(message, errorCode);
 }
 
+std::string metaTypeName(const Segment& segment, uint64 entityId) {
+  const Entity* const pEntity = segment.impl()->_entity(entityId);
+  return pEntity ? pEntity->metaType()->identifier()->name() : std::string();
+}
+
 std::wstring linkName(const RefPlace& place) { return place.pLink ? place.pLink->name() : std::wstring(); }
 
 class UndoRedoRefMetaPersister final : public RefMetaPersister {
@@ -170,9 +175,7 @@ void RefMetaPersister::writePlace(const Segment& target, uint64 id, IBinaryWrite
     pStream->write(target.id());
     return;
   }
-  const Entity* const pTarget = target.impl()->_entity(id);
-  write(outgoing(target, context), pTarget ? pTarget->metaType()->identifier()->name() : std::string(), pStream,
-        context);
+  write(outgoing(target, context), metaTypeName(target, id), pStream, context);
 }
 
 void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream,
@@ -184,7 +187,6 @@ void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStre
 }
 
 RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id, const VisitorContext& context) const {
-  const Entity* const pTarget = target.impl()->_entity(id);
   const Document* const pOwnDocument = context.segment()->document();
   return {.pSegment = nullptr,
           .pLink = target.document() == pOwnDocument ? nullptr : findLink(pOwnDocument, target.document()),
@@ -192,7 +194,7 @@ RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id, const Visit
           .documentUrn = target.document()->url(),
           .assetGuid = assetGuidForSave(*target.asset()),
           .segmentId = target.id(),
-          .metaTypeName = pTarget ? pTarget->metaType()->identifier()->name() : std::string()};
+          .metaTypeName = Qv::metaTypeName(target, id)};
 }
 
 RefPlace RefMetaPersister::placeOf(const XSegEntityRef& pending) {
