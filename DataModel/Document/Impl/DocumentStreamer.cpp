@@ -12,6 +12,7 @@
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
 #include "DataModel/Stream/XmlManifestStream.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/ReportingStep.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -23,28 +24,9 @@
 
 namespace Qv {
 namespace {
-constexpr std::string_view newerFile = "Forward compatibility is not supported:";
-
 void track(const wchar_t* category, const std::string& errorCode, const std::wstring& assetType = {}) {
   Utility::trackErrorCodes(category, L"ErrorCode", L"", errorCode);
   if (!assetType.empty()) Utility::trackErrorCodes(L"AssetInitializationError", L"AssetType", assetType, "");
-}
-
-// Runs a step; its exception is reported and goes on. A file that is too new is no failure of the step.
-template <class Step, class Report>
-void reportingStep(const wchar_t* unknown, Report report, Step step) {
-  try {
-    step();
-  } catch (const Exception& e) {
-    if (!e.code().starts_with(newerFile)) report(e.message());
-    throw;
-  } catch (const std::exception& e) {
-    report(ToIString(e.what()));
-    throw;
-  } catch (...) {
-    report(L"Unknown exception");
-    throw Exception(unknown);
-  }
 }
 }
 

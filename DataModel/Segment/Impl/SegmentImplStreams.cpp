@@ -13,6 +13,7 @@
 #include "DataModel/Stream/XmlBulkSaveVisitor.h"
 #include "DataModel/Stream/XmlMetaStream.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/ReportingStep.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -97,21 +98,14 @@ void SegmentImpl::loadMeta(Status& status) {
   const auto report = [this](const std::wstring& text) {
     reportLoadError(L"SegmentManifest", ErrorCodeDefMgr::ERROR_LOADING_SEGMENT_MANIFEST, text);
   };
-  try {
+  const auto load = [&] {
     if (isStoredInBinary())
       SegmentBinaryMetaStreamer(m_pInterface).load(status);
     else
       SegmentXmlMetaStreamer(m_pInterface).load(status);
-  } catch (const Exception& e) {
-    if (e.code() != "Migration is not supported!") report(e.message());
-    throw;
-  } catch (const std::exception& e) {
-    report(ToIString(e.what()));
-    throw;
-  } catch (...) {
-    report(L"Unknown exception");
-    throw Exception(L"Got an unknown exception when loading segment meta data.");
-  }
+  };
+  reportingStep(L"Got an unknown exception when loading segment meta data.", report, load,
+                /*unreported*/ "Migration is not supported!");
   if (status.isError())
     report(status.toString());
   else
