@@ -9,6 +9,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <boost/algorithm/string.hpp>
 #include <boost/filesystem/operations.hpp>
@@ -76,8 +77,10 @@ bool Console::runLine(const std::wstring& line) {
     print(text);
     return found;
   }
+  if (m_replays) Qv::IReplayObserver::notify(&Qv::IReplayObserver::onBeginReplayCommand);
   const bool succeeded = Qv::TextCommandMgr::get()->executeCommand(trimmed).code == 0;
   m_idle();
+  if (m_replays) Qv::IReplayObserver::notify(&Qv::IReplayObserver::onEndReplayCommand);
   return succeeded;
 }
 
@@ -106,14 +109,17 @@ bool Console::runInput() {
 }
 
 bool Console::runFile(const std::string& path) {
+  struct stat info;
   const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0) {
+  if (file < 0 || fstat(file, &info) != 0 || S_ISDIR(info.st_mode)) {
     std::cerr << "Cannot read " << path << '\n';
     return false;
   }
+  m_replays = true;
   Qv::IReplayObserver::notify(&Qv::IReplayObserver::onBeginReplayScript);
   const bool succeeded = runLines(file, "");
   Qv::IReplayObserver::notify(&Qv::IReplayObserver::onEndReplayScript);
+  m_replays = false;
   close(file);
   return succeeded;
 }

@@ -14,5 +14,6 @@ public:
 private:
   bool runLines(int file, const std::string& prompt);
   std::function<void()> m_idle;
+  bool m_replays = false;  // a file: who observes that hears of each command
 };
 }

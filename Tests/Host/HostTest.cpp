@@ -31,6 +31,7 @@ TEST(Host, calls) {
       {"- <<END\n\n # a comment\r\nOptions.RepairMode /on\r\nOptions.RepairMode\nEND", on + on, 0},
       {"</dev/null", "", 0},
       {"-f /no/such/file", "Cannot read /no/such/file\n", 1},
+      {"-f /", "Cannot read /\n", 1},
       {"help options.repairmode",
        "Options.RepairMode  [/on] [/off] Repairs documents while they are opened, or shows whether it does\n", 0},
       {"help Nothing", "There is no group or command Nothing. Type help to see the groups.\n", 1},
