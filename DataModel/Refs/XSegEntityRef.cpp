@@ -234,8 +234,7 @@ void XSegEntityRef::loadTarget(Status& status) {
       path = m_pLinkInfo->toPath();
       return report("DelayLoadTargetError_NoFileOnDisk", "Could not find the referenced document");
     }
-    Document* pDocument = DocumentMgr::get()->document(path);
-    if (!pDocument) pDocument = DocumentMgr::get()->openForReference(path, status, nullptr);
+    const Document* const pDocument = DocumentMgr::get()->document(path);  // others can't be opened for reference yet
     if (!pDocument) return report("DelayLoadTargetError_CouldNotOpen", "Could not open the referenced document");
     if (!pDocument->asset(fromString(m_targetAssetGuid)))
       return report("DelayLoadTargetError_NoRefdAsset", "Could not find the necessary asset in the referenced document");
