@@ -93,14 +93,6 @@ TextCommandResult resultOf(const Status& status) {
   return {status.exitCode(), status.isError() ? status.toString() : L""};
 }
 
-// Commands change entities directly, which marks no asset as changed: all that is loaded counts as changed.
-void markLoadedAssets(const Document* document) {
-  for (unsigned i = 0; i < document->assets(); ++i) {
-    Asset* const asset = document->asset(i);
-    if (asset->fullyInitialized() && !asset->isDirty(/*askAdapter*/ false)) asset->markDirty(/*newRevision*/ false);
-  }
-}
-
 class TextCmdDocumentSave : public TextCommand {
 public:
   TextCmdDocumentSave()
@@ -115,7 +107,6 @@ protected:
     Document* const document = documentOf(parameters, 1);
     if (document->path().empty() && !document->path(parameters[0]))
       return {1, formatText(L"Another open document has the path %1%", parameters[0])};
-    markLoadedAssets(document);
     Status status;
     const bool saved = document->save(status, nullptr);
     if (!saved && !status.isError()) return {1, L"The document was not saved"};
