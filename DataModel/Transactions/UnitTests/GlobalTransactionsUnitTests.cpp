@@ -341,66 +341,67 @@ void TestglobalTxnMultipleDocumentsClose::runWithTransactions() {
   QV_ASSERT(false == pDoc1->transactionMgr()->canRedo());
 }
 
-void TestglobalTxnNestedMultipleDocuments0::runWithTransactions() {
-  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
-  DesignDocument doc1(utils), doc2(utils);
-  const auto set = [&](unsigned raise1, unsigned raise2) {
+namespace {
+struct TwoDocuments {  // the tests change an asset of each
+  explicit TwoDocuments(UnitTestUtils& utils) : doc1(utils), doc2(utils) {}
+  void set(unsigned raise1, unsigned raise2) {
     doc1.set({{A, raise1}});
     doc2.set({{B, raise2}});
-  };
-  const auto check = [&](unsigned raise1, unsigned raise2) {
-    doc1.check({{A, raise1}});
-    doc2.check({{B, raise2}});
-  };
+  }
+  void check(unsigned raise1, unsigned raise2, std::source_location at = std::source_location::current()) const {
+    doc1.check({{A, raise1}}, at);
+    doc2.check({{B, raise2}}, at);
+  }
+  DesignDocument doc1, doc2;
+};
+}
+
+void TestglobalTxnNestedMultipleDocuments0::runWithTransactions() {
+  UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  TwoDocuments docs(utils);
+  auto& [doc1, doc2] = docs;
   const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
-  set(10, 20);
+  docs.set(10, 20);
   QV_ASSERT_CURRENT(rGlobalTxn1);
   const StrongRef<GlobalTransaction> rGlobalTxn2 = start(L"GlobalTxn2", doc1, doc2);
-  set(110, 220);
+  docs.set(110, 220);
   QV_ASSERT_CURRENT(rGlobalTxn2);
   rGlobalTxn2->commit(false);
-  check(110, 220);
+  docs.check(110, 220);
   rGlobalTxn2->undo();  // while the outer one is open
-  check(10, 20);
+  docs.check(10, 20);
   rGlobalTxn2->redo();
-  check(110, 220);
+  docs.check(110, 220);
   rGlobalTxn1->commit(false);
-  check(110, 220);
+  docs.check(110, 220);
   for (int times = 0; times < 2; ++times) {
     rGlobalTxn1->undo();
-    check(0, 0);
+    docs.check(0, 0);
     rGlobalTxn1->redo();
-    check(110, 220);
+    docs.check(110, 220);
   }
 }
 
 void TestglobalTxnNestedMultipleDocumentsAbort::runWithTransactions() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
-  DesignDocument doc1(utils), doc2(utils);
-  const auto set = [&](unsigned raise1, unsigned raise2) {
-    doc1.set({{A, raise1}});
-    doc2.set({{B, raise2}});
-  };
-  const auto check = [&](unsigned raise1, unsigned raise2) {
-    doc1.check({{A, raise1}});
-    doc2.check({{B, raise2}});
-  };
+  TwoDocuments docs(utils);
+  auto& [doc1, doc2] = docs;
   const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
-  set(10, 20);
+  docs.set(10, 20);
   QV_ASSERT_CURRENT(rGlobalTxn1);
   const StrongRef<GlobalTransaction> rGlobalTxn2 = start(L"GlobalTxn2", doc1, doc2);
-  set(110, 220);
+  docs.set(110, 220);
   QV_ASSERT_CURRENT(rGlobalTxn2);
-  check(110, 220);
+  docs.check(110, 220);
   rGlobalTxn2->abort(false);
-  check(10, 20);
+  docs.check(10, 20);
   rGlobalTxn1->commit(false);
-  check(10, 20);
+  docs.check(10, 20);
   for (int times = 0; times < 2; ++times) {
     rGlobalTxn1->undo();
-    check(0, 0);
+    docs.check(0, 0);
     rGlobalTxn1->redo();
-    check(10, 20);
+    docs.check(10, 20);
   }
 }
 
