@@ -20,14 +20,16 @@ struct Road {
 void report(const std::string& step, double seconds);
 double peakMegabytes();  // of the whole process, so far
 
-template <class Work> double seconds(Work work) {
+template <class Work>
+double seconds(Work work) {
   const auto start = std::chrono::steady_clock::now();
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 // The best of a few runs: on a shared machine the others only add to it.
-template <class Work> double best(int runs, Work work) {
+template <class Work>
+double best(int runs, Work work) {
   double least = seconds(work);
   while (--runs > 0) least = std::min(least, seconds(work));
   return least;

@@ -9,9 +9,9 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 
-#include <unistd.h>
 #include <filesystem>
 #include <stdexcept>
+#include <unistd.h>
 
 namespace Qv::Bench {
 namespace {

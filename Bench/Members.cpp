@@ -5,6 +5,7 @@
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "Platform/Streams/ZipPackage.h"
+
 #include <stdexcept>
 
 using namespace Qv;
@@ -87,21 +88,22 @@ QV_BENCH(members, 200000) {
   ZipPart* const pPart = package->getRoot()->createPart(L"Members", 0, 0x20000);
 
   Bench::report("reach", Bench::best(3, [&] {
-    ReachableEntitiesVisitor visitor(pSource);
-    visitor.calculateResults(false);
-    if (visitor.reachableEntities().size() != n) throw std::logic_error("entities are missing");
-  }));
+                  ReachableEntitiesVisitor visitor(pSource);
+                  visitor.calculateResults(false);
+                  if (visitor.reachableEntities().size() != n) throw std::logic_error("entities are missing");
+                }));
   Bench::report("write", Bench::best(3, [&] {
-    pPart->seek(0);
-    StreamVisitor(pSource, entities, nullptr, pPart).visit();
-  }));
+                  pPart->seek(0);
+                  StreamVisitor(pSource, entities, nullptr, pPart).visit();
+                }));
   Bench::report("make", Bench::seconds([&] {
-    for (const auto& entity : entities) copies.push_back(StrongRefCreator<Small>(new Small(pTarget, entity->id())));
-  }));
+                  for (const auto& entity : entities)
+                    copies.push_back(StrongRefCreator<Small>(new Small(pTarget, entity->id())));
+                }));
   Bench::report("read", Bench::best(3, [&] {
-    pPart->seek(0);
-    StreamVisitor(pTarget, copies, pPart, nullptr).visit();
-  }));
+                  pPart->seek(0);
+                  StreamVisitor(pTarget, copies, pPart, nullptr).visit();
+                }));
   if (static_cast<Small*>(copies.back().target())->next != copies[n - 2]) throw std::logic_error("wrong reference");
   unlink(entities);
   unlink(copies);

@@ -30,7 +30,10 @@ public:
 private:
   explicit PackageData(unsigned int seed) : m_random(seed), m_id(seed * 100000u) {}
 
-  template <class T> void put(const T& value) { m_bytes.append(reinterpret_cast<const char*>(&value), sizeof value); }
+  template <class T>
+  void put(const T& value) {
+    m_bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+  }
   void put(const std::string& text) {
     put(static_cast<std::uint32_t>(text.size()));
     m_bytes += text;

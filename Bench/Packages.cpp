@@ -3,16 +3,18 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
+
+#include <filesystem>
+#include <stdexcept>
 #include <tbb/global_control.h>
 #include <tbb/parallel_for.h>
 #include <unistd.h>
-#include <filesystem>
-#include <stdexcept>
 
 using namespace Qv;
 
 namespace {
-const std::wstring path = ToIString((std::filesystem::temp_directory_path() / "qvbench-").string() + std::to_string(::getpid()));
+const std::wstring path =
+    ToIString((std::filesystem::temp_directory_path() / "qvbench-").string() + std::to_string(::getpid()));
 
 std::wstring partName(std::size_t i) { return L"Part" + std::to_wstring(i); }
 
@@ -50,7 +52,10 @@ void replaceOne(const std::string& data) {
   Status status;
   auto package = ZipPackage::open(path, status);
   check(status);
-  package->getRoot()->folder(partName(5))->createPart(partName(5), data.size(), 0x20000)->write(data.data(), data.size());
+  package->getRoot()
+      ->folder(partName(5))
+      ->createPart(partName(5), data.size(), 0x20000)
+      ->write(data.data(), data.size());
   package->save(status);
   check(status);
 }
@@ -72,11 +77,11 @@ QV_BENCH(packages, 400) {
     Bench::report("write" + suffix, write);
     Bench::report("save" + suffix, save);
     Bench::report("read" + suffix, Bench::best(5, [] {
-      Status status;
-      const auto package = ZipPackage::open(path, status);
-      check(status);
-      readAll(*package->getRoot());
-    }));
+                    Status status;
+                    const auto package = ZipPackage::open(path, status);
+                    check(status);
+                    readAll(*package->getRoot());
+                  }));
     Bench::report("replaceOne" + suffix, Bench::best(5, [&] { replaceOne(data[5]); }));
   }
   std::filesystem::remove(ToHString(path));

@@ -1,4 +1,5 @@
 #include "Bench/SampleEntity.h"
+
 #include "Platform/Objects/AddIn.h"
 
 namespace Qv::Bench {
@@ -31,8 +32,12 @@ void SampleEntity::makeMany(Segment* pSegment, unsigned int count, unsigned int 
 
 namespace {
 SegmentFinder::SegmentFinderData newSegment() {
-  static AddIn server{{.identifier = "VeBase", .docTypeId = "VelkornDocument", .assetTypeId = "VelkornAsset",
-                       .assetTypeAddinId = "VeBase", .defaultDocType = "VelkornDocument", .docTypeExt = L".vkn",
+  static AddIn server{{.identifier = "VeBase",
+                       .docTypeId = "VelkornDocument",
+                       .assetTypeId = "VelkornAsset",
+                       .assetTypeAddinId = "VeBase",
+                       .defaultDocType = "VelkornDocument",
+                       .docTypeExt = L".vkn",
                        .assetTypeName = L"VelkornAsset"}};
   AddInMgr::get()->setDefaultServerAddIns(&server, nullptr);
   return SegmentFinder::makeNewThenDelete();

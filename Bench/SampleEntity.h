@@ -2,7 +2,7 @@
 // The small entity of the benches: a name, an integer, a double and a reference to another one; and a segment for it.
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/EntityChange.h"
 

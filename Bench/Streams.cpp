@@ -7,6 +7,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
+
 #include <deque>
 #include <stdexcept>
 #include <tbb/global_control.h>

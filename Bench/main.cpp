@@ -1,4 +1,5 @@
 #include "Bench/Bench.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -12,7 +13,8 @@ const Road* first = nullptr;
 const Road* running = nullptr;
 }
 
-Road::Road(const char* name, unsigned int size, void (*run)(unsigned int)) : name(name), size(size), run(run), next(first) {
+Road::Road(const char* name, unsigned int size, void (*run)(unsigned int))
+    : name(name), size(size), run(run), next(first) {
   first = this;
 }
 

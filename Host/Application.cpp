@@ -1,6 +1,5 @@
 #include "Host/Application.h"
 
-#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Offline/OfflineFileCache.h"
 #include "Host/DocumentCommands.h"
 #include "Host/OfflineCache.h"
@@ -22,8 +21,7 @@ class TextCmdOptionsRepairMode : public TextCommand {
 public:
   TextCmdOptionsRepairMode()
       : TextCommand(L"Options", L"RepairMode",
-                    L"[/on] [/off] Repairs documents while they are opened, or shows whether it does", "", false, false,
-                    MCPCmdType(0)) {}
+                    L"[/on] [/off] Repairs documents while they are opened, or shows whether it does") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
@@ -37,7 +35,7 @@ class TextCmdOptionsDualHomeDataIntegrityCheck : public TextCommand {
 public:
   TextCmdOptionsDualHomeDataIntegrityCheck()
       : TextCommand(L"Options", L"DualHomeDataIntegrityCheck",
-                    L"[/on] [/off] Accepted without effect: there is one home", "", false, false, MCPCmdType(0)) {}
+                    L"[/on] [/off] Accepted without effect: there is one home") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters&) override { return {}; }
@@ -45,8 +43,7 @@ protected:
 
 class TextCmdMetaTypesList : public TextCommand {
 public:
-  TextCmdMetaTypesList()
-      : TextCommand(L"MetaTypes", L"List", L"Lists the names of all meta types", "", false, false, MCPCmdType(0)) {}
+  TextCmdMetaTypesList() : TextCommand(L"MetaTypes", L"List", L"Lists the names of all meta types") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters&) override {
@@ -81,7 +78,7 @@ void startApplication() {
 }
 
 void endApplication() {
-  DocumentMgr::get()->impl()->closeAll();
+  TextCommandMgr::get()->executeCommandWithoutOutput(L"DocumentMgt.CloseAll");
   OfflineFileCache::get()->shutdown();
 }
 }

@@ -7,14 +7,14 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Commands/Transcripts.h"
 
+#include <boost/algorithm/string.hpp>
+#include <boost/filesystem/operations.hpp>
 #include <fcntl.h>
+#include <iostream>
+#include <optional>
 #include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <boost/algorithm/string.hpp>
-#include <boost/filesystem/operations.hpp>
-#include <iostream>
-#include <optional>
 
 namespace Host {
 namespace {

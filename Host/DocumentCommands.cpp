@@ -15,15 +15,15 @@ namespace Host {
 namespace {
 using namespace Qv;
 
-class Settings : public AssetSettings {  // carries the references of a design to others
+class DesignSettings : public AssetSettings {  // carries the references of a design to others
 public:
   static void make(Segment* segment) {
-    const StrongRefCreator<Settings> settings(new Settings(segment));
+    const StrongRefCreator<DesignSettings> settings(new DesignSettings(segment));
     settings->postCreation(DataChange::eTransacted);
   }
 
 private:
-  explicit Settings(Segment* segment) : AssetSettings(segment) {}
+  explicit DesignSettings(Segment* segment) : AssetSettings(segment) {}
 };
 
 void makeCurrent(Document* document) {
@@ -42,8 +42,7 @@ std::wstring assetTypes() {
 class TextCmdDocumentCreate : public TextCommand {
 public:
   TextCmdDocumentCreate()
-      : TextCommand(L"Document", L"Create", L"<asset type id> Creates a document with an asset of the type", "", false,
-                    false, MCPCmdType(0)) {}
+      : TextCommand(L"Document", L"Create", L"<asset type id> Creates a document with an asset of the type") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
@@ -52,7 +51,7 @@ protected:
     Status status;
     Document* const document = DocumentMgr::get()->create(type, status, L"");
     if (!document) return {1, status.toString()};
-    if (Segment* const design = document->activeAsset()->segment(SegmentType::eDesign)) Settings::make(design);
+    if (Segment* const design = document->activeAsset()->segment(SegmentType::eDesign)) DesignSettings::make(design);
     makeCurrent(document);
     return {status.exitCode(), formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName())};
   }
@@ -61,8 +60,7 @@ protected:
 class TextCmdDocumentOpen : public TextCommand {
 public:
   TextCmdDocumentOpen()
-      : TextCommand(L"Document", L"Open", L"[/NoChangeMRU] <path> Opens a document and loads its active asset", "",
-                    false, false, MCPCmdType(0)) {}
+      : TextCommand(L"Document", L"Open", L"[/NoChangeMRU] <path> Opens a document and loads its active asset") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
@@ -99,8 +97,7 @@ public:
       : TextCommand(
             L"Document", L"Save",
             L"<path> <session-wide id> [/waitForUpload] Saves the document, with the changed ones it references. "
-            L"The path is for a document that has none yet",
-            "", false, false, MCPCmdType(0)) {}
+            L"The path is for a document that has none yet") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
@@ -117,8 +114,7 @@ protected:
 class TextCmdDocumentValidateMaterialsData : public TextCommand {
 public:
   TextCmdDocumentValidateMaterialsData()
-      : TextCommand(L"Document", L"ValidateMaterialsData", L"Succeeds: designs have no materials here", "", false,
-                    false, MCPCmdType(0)) {}
+      : TextCommand(L"Document", L"ValidateMaterialsData", L"Succeeds: designs have no materials here") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters&) override { return {}; }
@@ -127,8 +123,7 @@ protected:
 class TextCmdAssetActivate : public TextCommand {
 public:
   TextCmdAssetActivate()
-      : TextCommand(L"Asset", L"Activate", L"<asset name> <path> Makes an asset of the document the active one", "",
-                    false, false, MCPCmdType(0)) {}
+      : TextCommand(L"Asset", L"Activate", L"<asset name> <path> Makes an asset of the document the active one") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
@@ -150,8 +145,7 @@ TextCommandResult close(Document* document) {
 
 class TextCmdDocumentClose : public TextCommand {
 public:
-  TextCmdDocumentClose()
-      : TextCommand(L"Document", L"Close", L"<session-wide id> Closes the document", "", false, false, MCPCmdType(0)) {}
+  TextCmdDocumentClose() : TextCommand(L"Document", L"Close", L"<session-wide id> Closes the document") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
@@ -162,8 +156,7 @@ protected:
 class TextCmdVeClientCommandsCloseDocumentCmd : public TextCommand {
 public:
   TextCmdVeClientCommandsCloseDocumentCmd()
-      : TextCommand(L"VeClientCommands", L"CloseDocumentCmd", L"Closes the current document", "", false, false,
-                    MCPCmdType(0)) {}
+      : TextCommand(L"VeClientCommands", L"CloseDocumentCmd", L"Closes the current document") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters&) override {

@@ -22,8 +22,7 @@ protected:
 class TextCmdOfflineFileCacheDelete : public TextCommand {
 public:
   explicit TextCmdOfflineFileCacheDelete(OfflineCache& cache)
-      : TextCommand(L"OfflineFileCache", L"Delete", L"<path> Removes a closed document from the file cache", "", false,
-                    false, MCPCmdType(0)),
+      : TextCommand(L"OfflineFileCache", L"Delete", L"<path> Removes a closed document from the file cache"),
         m_cache(cache) {}
 
 protected:

@@ -1,12 +1,12 @@
 #include "Tests/FailingCall.h"
 
-#include <fcntl.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 namespace {
 constinit std::atomic<int> callsLeft = 0;

@@ -1,8 +1,8 @@
 #pragma once
 // A new folder that goes with all it holds.
-#include <unistd.h>
 #include <filesystem>
 #include <string>
+#include <unistd.h>
 
 class TemporaryFolder {
 public:

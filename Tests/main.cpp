@@ -1,5 +1,6 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+
 #include <gtest/gtest.h>
 
 int main(int argc, char** argv) {

@@ -160,8 +160,7 @@ bool Asset::isCopyingToDocument() const {
 bool Asset::isReadOnly() const { return document()->isReadOnlyOnDisk(); }
 TransactionMgr* Asset::transactionMgr() const {
   if (document()) return document()->transactionMgr();
-  bugAlertInternal(std::wstring(L"Transaction Mgr queried on a null or invalid document. Please check the workflow."),
-                   __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  QV_ALERT(L"Transaction Mgr queried on a null or invalid document. Please check the workflow.");
   return nullptr;
 }
 void Asset::startTransacting() { document()->startTransacting(); }

@@ -1,6 +1,8 @@
 #include "DataModel/Cloning/CloneManager.h"
+
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/OS.h"
+
 #include <algorithm>
 #include <memory>
 #include <tbb/concurrent_hash_map.h>

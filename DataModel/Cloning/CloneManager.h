@@ -1,6 +1,7 @@
 #pragma once
 // What the calling thread copies. Each thread has a manager of its own.
 #include "DataModel/Refs/PassiveRef.h"
+
 #include <vector>
 
 namespace Qv {

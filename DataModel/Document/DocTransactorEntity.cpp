@@ -180,9 +180,9 @@ void DocChainUtil::validateChains(const Chains& chains) {
   for (const Chain& chain : chains)
     for (const Chain& other : chains)
       if (&other != &chain && isPartOf(other, chain)) {
-        bugAlertInternal(std::wstring(L"Doc Chains contain a chain which is a sub-chain of the other. "
-                                      L"We don't need such sub-chain."),
-                         __PRETTY_FUNCTION__, __FILE__, __LINE__);
+        QV_ALERT(
+            L"Doc Chains contain a chain which is a sub-chain of the other. "
+            L"We don't need such sub-chain.");
         return;
       }
 }

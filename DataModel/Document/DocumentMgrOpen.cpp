@@ -108,7 +108,9 @@ std::pair<bool, std::string> DocumentMgr::readDocumentGuidFromDisk(const std::ws
   DocumentManifest manifest;
   try {
     if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
-  } catch (const std::exception&) { return {false, ""}; }  // it is cut
+  } catch (const std::exception&) {
+    return {false, ""};
+  }  // it is cut
   return {true, HStringfromUuid(manifest.m_docIdentifier)};
 }
 
@@ -133,6 +135,8 @@ bool DocumentMgr::getAllAssetTypeFromDoc(const std::wstring& path, std::set<std:
       typeIdentifiers.insert(type);
     }
     return true;
-  } catch (const std::exception&) { return false; }  // a manifest is cut
+  } catch (const std::exception&) {
+    return false;
+  }  // a manifest is cut
 }
 }

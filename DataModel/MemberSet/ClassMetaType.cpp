@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/ClassMetaType.h"
+
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/ScopedLock.h"

@@ -1,6 +1,7 @@
 // In binary streams a collection is its element count, an unsigned 32-bit number, and then its elements in the order of
 // iteration. Vectors and counted arrays of numbers are one block of the same bytes. XmlBulkStream.h has the other form.
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
+
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
@@ -12,6 +13,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Streams.h"
+
 #include <algorithm>
 #include <atomic>
 
@@ -22,10 +24,24 @@ using Base = CollectionMetaTypeBase;
 constinit std::atomic<bool> g_allowLoadingOfLargeCollections = false;
 constexpr std::uint64_t maxElementsWithoutBytes = 0x100000;
 
-constexpr const char* kindNames[] = {
-    "",         "Vector",   "List",    "Set",     "Map",          "Array",        "VariableArray", "PrivatePointer",
-    "MultiSet", "MultiMap", "HashSet", "HashMap", "HashMultiSet", "HashMultiMap", "UnorderedSet",  "UnorderedMap",
-    "UnorderedMultiSet", "UnorderedMultiMap"};
+constexpr const char* kindNames[] = {"",
+                                     "Vector",
+                                     "List",
+                                     "Set",
+                                     "Map",
+                                     "Array",
+                                     "VariableArray",
+                                     "PrivatePointer",
+                                     "MultiSet",
+                                     "MultiMap",
+                                     "HashSet",
+                                     "HashMap",
+                                     "HashMultiSet",
+                                     "HashMultiMap",
+                                     "UnorderedSet",
+                                     "UnorderedMap",
+                                     "UnorderedMultiSet",
+                                     "UnorderedMultiMap"};
 
 // The type of the elements when they are numbers, else null.
 IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* pFunctions) {
@@ -162,9 +178,7 @@ void saveBlock(const void* p, IntrinsicMetaTypeBase& number, const TemplatizedFu
 void Base::allowLoadingOfLargeCollections(bool allow) { g_allowLoadingOfLargeCollections = allow; }
 bool Base::allowLoadingOfLargeCollections() { return g_allowLoadingOfLargeCollections; }
 
-bool Base::isSetOrMap() const {
-  return m_collection == eSet || m_collection == eMap || m_collection >= eMultiSet;
-}
+bool Base::isSetOrMap() const { return m_collection == eSet || m_collection == eMap || m_collection >= eMultiSet; }
 
 bool Base::isBlock(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
   if (!pMeta || !pMeta->isCollection() || !numberType(pFunctions)) return false;
@@ -311,8 +325,22 @@ void CollectionMetaType<kind>::doPostProcess(void* p, const VisitorContext& cont
 }
 
 #define X(kind) template class CollectionMetaType<Base::kind>;
-X(eVector) X(eList) X(eSet) X(eMap) X(eArray) X(eVariableArray) X(ePrivatePointer) X(eMultiSet) X(eMultiMap)
-X(eHashSet) X(eHashMap) X(eHashMultiSet) X(eHashMultiMap) X(eUnorderedSet) X(eUnorderedMap) X(eUnorderedMultiSet)
+X(eVector)
+X(eList)
+X(eSet)
+X(eMap)
+X(eArray)
+X(eVariableArray)
+X(ePrivatePointer)
+X(eMultiSet)
+X(eMultiMap)
+X(eHashSet)
+X(eHashMap)
+X(eHashMultiSet)
+X(eHashMultiMap)
+X(eUnorderedSet)
+X(eUnorderedMap)
+X(eUnorderedMultiSet)
 X(eUnorderedMultiMap)
 #undef X
 }

@@ -1,6 +1,7 @@
 #pragma once
 // The member type of a value struct T, which registers its members in initializeMemberSet(version, set).
 #include "DataModel/MemberSet/ValueMetaType.h"
+
 #include <concepts>
 #include <string>
 
@@ -52,7 +53,7 @@ protected:
     static_cast<T*>(p)->initializeMemberSet(version, pSet);
   }
   void* doQueryMTInterface(void* p) override {
-    if constexpr (requires(T& value) { value.queryMTInterface(this); })
+    if constexpr (requires(T & value) { value.queryMTInterface(this); })
       return static_cast<T*>(p)->queryMTInterface(this);
     else
       return p;

@@ -2,6 +2,7 @@
 // The callbacks of TemplatizedFunctions for each family of containers.
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Visitor/VisitorContext.h"
+
 #include <algorithm>
 #include <array>
 #include <concepts>
@@ -64,8 +65,13 @@ struct SequenceFunctions : StorageFunctions<C> {
   }
   static TemplatizedFunctions::Callbacks callbacks() {
     using S = SequenceFunctions;
-    return {.size = S::size, .construct = S::construct, .destruct = S::destruct, .instances = instances,
-            .elements = elements, .populate = populate, .block = block};
+    return {.size = S::size,
+            .construct = S::construct,
+            .destruct = S::destruct,
+            .instances = instances,
+            .elements = elements,
+            .populate = populate,
+            .block = block};
   }
 };
 
@@ -101,16 +107,21 @@ struct ArrayFunctions : StorageFunctions<T> {
   }
   static TemplatizedFunctions::Callbacks callbacks() {
     using A = ArrayFunctions;
-    return {.size = A::size, .construct = A::construct, .destruct = A::destruct, .instances = instances,
-            .elements = elements, .populate = populate, .block = block};
+    return {.size = A::size,
+            .construct = A::construct,
+            .destruct = A::destruct,
+            .instances = instances,
+            .elements = elements,
+            .populate = populate,
+            .block = block};
   }
 };
 
 template <class K, class V>
 struct PairFunctions : StorageFunctions<std::pair<K, V>> {
   using Base = StorageFunctions<std::pair<K, V>>;
-  using typename Base::Table;
   using typename Base::Context;
+  using typename Base::Table;
 
   static void pair(Table, const void* p, std::pair<void*, void*>& halves, Context, bool) {
     auto& both = *const_cast<std::pair<K, V>*>(static_cast<const std::pair<K, V>*>(p));
@@ -118,7 +129,10 @@ struct PairFunctions : StorageFunctions<std::pair<K, V>> {
   }
   static void populate(Table, void*, std::uint64_t, Context, bool) {}
   static TemplatizedFunctions::Callbacks callbacks() {
-    return {.size = Base::size, .construct = Base::construct, .destruct = Base::destruct, .populate = populate,
+    return {.size = Base::size,
+            .construct = Base::construct,
+            .destruct = Base::destruct,
+            .populate = populate,
             .pair = pair};
   }
 };
@@ -130,9 +144,17 @@ struct SetFunctions : StorageFunctions<C> {
   using typename StorageFunctions<C>::Table;
   using typename StorageFunctions<C>::Context;
 
-  template <class Any> struct Changeable { using type = Any; };
-  template <class K, class V> struct Changeable<std::pair<const K, V>> { using type = std::pair<K, V>; };
-  struct Staged { typename Changeable<typename C::value_type>::type value{}; };
+  template <class Any>
+  struct Changeable {
+    using type = Any;
+  };
+  template <class K, class V>
+  struct Changeable<std::pair<const K, V>> {
+    using type = std::pair<K, V>;
+  };
+  struct Staged {
+    typename Changeable<typename C::value_type>::type value{};
+  };
   using Staging = std::vector<Staged>;
 
   static Staging* staging(Table table, const void* p, Context context) {
@@ -177,8 +199,14 @@ struct SetFunctions : StorageFunctions<C> {
 
   static TemplatizedFunctions::Callbacks callbacks() {
     using S = SetFunctions;
-    return {.size = S::size, .construct = S::construct, .destruct = S::destruct, .instances = instances,
-            .elements = elements, .populate = populate, .postLoad = postLoad, .postProcess = postProcess};
+    return {.size = S::size,
+            .construct = S::construct,
+            .destruct = S::destruct,
+            .instances = instances,
+            .elements = elements,
+            .populate = populate,
+            .postLoad = postLoad,
+            .postProcess = postProcess};
   }
 
 private:
@@ -189,20 +217,23 @@ private:
 
   // Hashed elements come in an order that changes with their past. They are shown by their keys, so that equal data
   // gives equal files; those with one key keep their order.
-  template <class Visit> static void visitSorted(const C& container, Visit visit) {
+  template <class Visit>
+  static void visitSorted(const C& container, Visit visit) {
     std::vector<const typename C::value_type*> elements;
     elements.reserve(container.size());
     for (const auto& element : container) elements.push_back(&element);
     std::stable_sort(elements.begin(), elements.end(), [](auto* pA, auto* pB) { return key(*pA) < key(*pB); });
     for (const auto* const pElement : elements) visit(*pElement);
   }
-  template <class E> static const typename C::key_type& key(const E& element) {
+  template <class E>
+  static const typename C::key_type& key(const E& element) {
     if constexpr (std::is_same_v<typename C::key_type, typename C::value_type>)
       return element;
     else
       return element.first;
   }
-  template <class E> static auto& changeable(E& element) {
+  template <class E>
+  static auto& changeable(E& element) {
     return *const_cast<decltype(Staged::value)*>(reinterpret_cast<const decltype(Staged::value)*>(&element));
   }
   // Of elements with one key the first stays, unless the container takes several. Stored elements mostly come in order,

@@ -36,7 +36,9 @@ public:
   void performPostSegmentLoad() { m_bPerformPostSegmentLoad = true; }
   void performPreCloneCopy() { m_bPerformPreCloneCopy = true; }
   void performPostClonePaste() { m_bPerformPostClonePaste = true; }
-  static bool performsPreSegmentSave() { return s_bPerformsPreSegmentSave.load(std::memory_order_relaxed); }  // any class
+  static bool performsPreSegmentSave() {
+    return s_bPerformsPreSegmentSave.load(std::memory_order_relaxed);
+  }  // any class
   bool shouldPerformPreSegmentSave() const { return m_bPerformPreSegmentSave; }
   bool shouldPerformPostSegmentLoad() const { return m_bPerformPostSegmentLoad; }
   bool shouldPerformPreCloneCopy() const { return m_bPerformPreCloneCopy; }

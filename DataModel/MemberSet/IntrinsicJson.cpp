@@ -5,6 +5,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Streams.h"
+
 #include <cmath>
 #include <cstdio>
 #include <limits>

@@ -1,10 +1,12 @@
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
+
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Streams.h"
 #include "Platform/Streams/XmlTexts.h"
+
 #include <functional>
 #include <limits>
 #include <sstream>
@@ -16,11 +18,11 @@ using boost::uuids::uuid;
 
 template <class T>
 struct Traits;  // kind, text of the identifier, and of the value
-#define X(T, enumerator, text)                                        \
-  template <>                                                         \
-  struct Traits<T> {                                                  \
-    static constexpr auto kind = IntrinsicMetaTypeBase::enumerator;   \
-    static constexpr const char* name = text;                         \
+#define X(T, enumerator, text)                                      \
+  template <>                                                       \
+  struct Traits<T> {                                                \
+    static constexpr auto kind = IntrinsicMetaTypeBase::enumerator; \
+    static constexpr const char* name = text;                       \
   };
 QV_INTRINSICS(X)
 #undef X
@@ -128,10 +130,10 @@ IntrinsicMetaType<T>* IntrinsicMetaType<T>::get() {
 // The type of untyped pointers took the plain name.
 template <class T>
 IntrinsicMetaType<T>::IntrinsicMetaType()
-    : IntrinsicMetaTypeBase(UniqueString::find("IntrinsicMetaType" + std::string(Traits<T>::name), true),
-                            std::is_same_v<T, void*> ? "IntrinsicVoidPtrMetaType"
-                                                     : "IntrinsicMetaType" + std::string(Traits<T>::name),
-                            0, Traits<T>::kind) {}
+    : IntrinsicMetaTypeBase(
+          UniqueString::find("IntrinsicMetaType" + std::string(Traits<T>::name), true),
+          std::is_same_v<T, void*> ? "IntrinsicVoidPtrMetaType" : "IntrinsicMetaType" + std::string(Traits<T>::name), 0,
+          Traits<T>::kind) {}
 
 template <class T>
 bool IntrinsicMetaType<T>::equals(const void* pA, const void* pB, const VisitorContext&) {

@@ -1,6 +1,7 @@
 #pragma once
 // The member types of single values: numbers, texts, uuids and untyped pointers.
 #include "DataModel/MemberSet/MemberMetaType.h"
+
 #include <boost/uuid/uuid.hpp>
 
 namespace Qv {
@@ -8,21 +9,21 @@ class IBinaryReadStream;
 class IBinaryWriteStream;
 
 // All types of single values, each with its kind and the text that names it.
-#define QV_INTRINSICS(X)                    \
-  X(bool, eBool, "bool")                    \
-  X(char, eInt8, "int8")                    \
-  X(short, eInt16, "int16")                 \
-  X(int, eInt32, "int32")                   \
-  X(long long, eInt64, "int64")             \
-  X(unsigned char, eUint8, "uint8")         \
-  X(unsigned short, eUint16, "uint16")      \
-  X(unsigned int, eUint32, "uint32")        \
-  X(unsigned long long, eUint64, "uint64")  \
-  X(float, eFloat, "float")                 \
-  X(double, eDouble, "double")              \
-  X(std::string, eHString, "HString")       \
-  X(std::wstring, eIString, "IString")      \
-  X(boost::uuids::uuid, eUuid, "Uuid")      \
+#define QV_INTRINSICS(X)                   \
+  X(bool, eBool, "bool")                   \
+  X(char, eInt8, "int8")                   \
+  X(short, eInt16, "int16")                \
+  X(int, eInt32, "int32")                  \
+  X(long long, eInt64, "int64")            \
+  X(unsigned char, eUint8, "uint8")        \
+  X(unsigned short, eUint16, "uint16")     \
+  X(unsigned int, eUint32, "uint32")       \
+  X(unsigned long long, eUint64, "uint64") \
+  X(float, eFloat, "float")                \
+  X(double, eDouble, "double")             \
+  X(std::string, eHString, "HString")      \
+  X(std::wstring, eIString, "IString")     \
+  X(boost::uuids::uuid, eUuid, "Uuid")     \
   X(void*, eVoidPtr, "")
 
 class IntrinsicMetaTypeBase : public MemberMetaType {

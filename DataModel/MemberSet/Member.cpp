@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Member.h"
+
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/PersistenceTrace.h"

@@ -2,6 +2,7 @@
 // One persisted field of a class: its id, its type, and where it lies inside an object.
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Visitor/IVisitable.h"
+
 #include <cstdint>
 #include <string>
 

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/MemberMetaType.h"
+
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Visitor/VisitorContext.h"

@@ -1,6 +1,7 @@
 #pragma once
 // How one kind of persisted value is sized, built, loaded, saved, visited, printed and converted to and from JSON.
 #include "Platform/Objects/MetaType.h"
+
 #include <cstdint>
 #include <string>
 #include <tuple>

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/MemberSet.h"
+
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/PersistenceTrace.h"

@@ -3,6 +3,7 @@
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/Visitor/IVisitable.h"
 #include "Platform/Objects/Locks.h"
+
 #include <array>
 #include <atomic>
 #include <cstdint>

@@ -7,6 +7,7 @@
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/PairMetaType.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
+
 #include <concepts>
 #include <typeinfo>
 
@@ -41,13 +42,14 @@ QV_INTRINSICS(X)
 template <class T>
 struct ReferenceMemberType {
   static TemplatizedFunctions* functions() { return nullptr; }
-  static bool isOfClass(Entity* pTarget) {
-    if constexpr (std::same_as<T, Entity>)
+  template <class Target>  // Entity, which is not complete here
+  static bool isOfClass(Target* target) {
+    if constexpr (std::same_as<T, Target>)
       return true;
     else
-      return typeid(*pTarget) == typeid(T) || dynamic_cast<T*>(pTarget) != nullptr;
+      return typeid(*target) == typeid(T) || dynamic_cast<T*>(target) != nullptr;
   }
-  static constexpr TargetTest acceptsTarget = &isOfClass;
+  static constexpr TargetTest acceptsTarget = &isOfClass<Entity>;
 };
 template <class T>
 struct MemberType<StrongRef<T>> : ReferenceMemberType<T> {
@@ -103,10 +105,10 @@ struct MemberType<T[N]> {
 template <class T, std::size_t N>
 struct MemberType<std::array<T, N>> : MemberType<T[N]> {};
 
-#define X(container, sequence, kind)                                                                            \
-  template <class T, class... Rest>                                                                             \
-  struct MemberType<std::container<T, Rest...>>                                                                 \
-      : ContainerMemberType<std::container<T, Rest...>, T, sequence<std::container<T, Rest...>>,                \
+#define X(container, sequence, kind)                                                             \
+  template <class T, class... Rest>                                                              \
+  struct MemberType<std::container<T, Rest...>>                                                  \
+      : ContainerMemberType<std::container<T, Rest...>, T, sequence<std::container<T, Rest...>>, \
                             CollectionMetaType##kind> {};
 X(vector, SequenceFunctions, Vector)
 X(list, SequenceFunctions, List)
@@ -116,10 +118,10 @@ X(unordered_set, SetFunctions, HashSet)
 X(unordered_multiset, SetFunctions, HashMultiSet)
 #undef X
 
-#define X(container, kind)                                                                                      \
-  template <class K, class V, class... Rest>                                                                    \
-  struct MemberType<std::container<K, V, Rest...>>                                                              \
-      : ContainerMemberType<std::container<K, V, Rest...>, std::pair<K, V>,                                     \
+#define X(container, kind)                                                  \
+  template <class K, class V, class... Rest>                                \
+  struct MemberType<std::container<K, V, Rest...>>                          \
+      : ContainerMemberType<std::container<K, V, Rest...>, std::pair<K, V>, \
                             SetFunctions<std::container<K, V, Rest...>>, CollectionMetaType##kind> {};
 X(map, Map)
 X(multimap, MultiMap)
@@ -150,7 +152,7 @@ template <class T>
 Member* addPrivatePointer(MemberSet* pSet, const std::string& id, T** ppField) {
   TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
   pFunctions->setPrivatePointer();
-  return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(),
-                            CollectionMetaTypePrivatePointer::Get(), pFunctions);
+  return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(), CollectionMetaTypePrivatePointer::Get(),
+                            pFunctions);
 }
 }

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/NestedMember.h"
+
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/Text.h"

@@ -2,6 +2,7 @@
 // One element of a collection or one half of a pair, shown to a visitor; it lives for that visit only.
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Visitor/IVisitable.h"
+
 #include <cstdint>
 #include <string>
 

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/PairMetaType.h"
+
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Stream/JSONGetStream.h"
@@ -6,8 +7,7 @@
 #include "DataModel/Stream/XmlBulkStream.h"
 
 namespace Qv {
-PairMetaType::PairMetaType()
-    : MemberMetaType(UniqueString::find("PairMetaType", true), "PairMetaType", 0, ePair) {}
+PairMetaType::PairMetaType() : MemberMetaType(UniqueString::find("PairMetaType", true), "PairMetaType", 0, ePair) {}
 
 PairMetaType* PairMetaType::get() {
   static PairMetaType instance;

@@ -6,6 +6,7 @@
 // V is the version of the segment's meta stream, A that of the asset's manifest; undo streams have the current ones.
 // Files are written with false: the table of cross-segment references, which the key belongs to, knows the document.
 #include "DataModel/MemberSet/RefMetaPersister.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -25,6 +26,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/UnitTest.h"
+
 #include <algorithm>
 
 namespace Qv {
@@ -238,7 +240,7 @@ RefPlace readOtherSegment(const IBinaryReadStream* pStream, const Segment& own) 
   if (place.pSegment) return place;
   const std::wstring message =
       StringTable::getLocalizedString("QvDataModel", "ReferenceError1", "Failed to load, Target segment is NULL! ");
-  bugAlertInternal(message, __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  QV_ALERT(message);
   report(message, ErrorCodeDefMgr::NULL_TARGET_SEGMENT);
 }
 
@@ -250,8 +252,7 @@ const RefPlace& findPlace(uint64 key, bool isSameDocument, const VisitorContext&
   std::wstring linkName, documentGuid;
   const Segment& own = *context.segment();
   const XSegRefTable& table = own.impl()->xSegRefTable();
-  const bool isKnown =
-      table.item(key, linkName, documentGuid, place.documentUrn, place.assetGuid, place.segmentId);
+  const bool isKnown = table.item(key, linkName, documentGuid, place.documentUrn, place.assetGuid, place.segmentId);
   if (!QV_CHECK(isKnown)) return place;
   place.pLink = table.findLink(linkName);
   place.documentGuid = fromString(documentGuid);

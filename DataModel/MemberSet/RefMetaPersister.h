@@ -1,6 +1,7 @@
 #pragma once
 // The part of a reference's record that says where the target lies when that is not the segment of the record.
 #include "Platform/Streams/Streams.h"
+
 #include <boost/uuid/uuid.hpp>
 #include <map>
 #include <memory>

@@ -2,6 +2,7 @@
 //
 //   ref = hasTarget bool, [hasTarget: entityId u64, [V==3: metaName str], isCrossAsset bool, place]
 #include "DataModel/MemberSet/RefMetaTypes.h"
+
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
@@ -16,11 +17,12 @@
 #include "DataModel/Visitor/Visitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/EntityRefConvertor.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
-#include "DataModel/entity/TextCommands/EntityRefConvertor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Streams.h"
+
 #include <atomic>
 #include <cstring>
 

@@ -4,6 +4,7 @@
 // Named values and subjects have "Value" instead of "EntityId". An element of a collection is an attribute of that: "M"
 // and its index for an entity of the own segment, else the attributes above, each with the index at its end.
 #include "DataModel/MemberSet/RefXml.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
@@ -127,8 +128,7 @@ std::optional<RefXml> RefXml::read(const XmlBulkStream* pStream, const VisitorCo
     if (attributes.get(XmlBulkStream::emptyEntityAttr(), text)) return std::nullopt;
     throwCorrupt("reference");
   }
-  if (attributes.get(XmlBulkStream::segmentIdAttr().narrow(), ref.place.segmentId))
-    readPlace(ref, attributes, context);
+  if (attributes.get(XmlBulkStream::segmentIdAttr().narrow(), ref.place.segmentId)) readPlace(ref, attributes, context);
   return ref;
 }
 
@@ -158,7 +158,7 @@ void RefXml::verifyCrossAssetRef(const Segment& target, const std::string& metaT
           "to issues later on. Referencing Entity Type: %5%, Referenced Entity Type: %6%"),
       pSource->name(), pSource->document()->displayName(), pTarget->name(), pTarget->document()->displayName(),
       pOwner ? pOwner->metaType()->name() : std::string("Unknown"), metaTypeName);
-  bugAlertInternal(message, __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  QV_ALERT(message);
   trackMissingAssetRef(*pSource, *pTarget);
   if (pSource->document() != pTarget->document()) throw Exception(message, "XAssetPersistenceError");
   const XAssetRef* const pXAssetRef =

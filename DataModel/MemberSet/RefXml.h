@@ -1,6 +1,7 @@
 #pragma once
 // A reference in XML bulk streams.
 #include "DataModel/MemberSet/RefMetaPersister.h"
+
 #include <optional>
 
 namespace Qv {

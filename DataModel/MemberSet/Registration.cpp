@@ -1,4 +1,5 @@
 #include "DataModel/Registration.h"
+
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/PairMetaType.h"

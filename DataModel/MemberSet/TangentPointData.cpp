@@ -1,6 +1,8 @@
 #include "DataModel/MemberSet/TangentPointData.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "Platform/Base/Text.h"
+
 #include <algorithm>
 #include <iterator>
 

@@ -1,6 +1,7 @@
 #pragma once
 // The parameters of a tangent point.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
+
 #include <string>
 
 namespace Qv {

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
+
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Visitor/Visitor.h"

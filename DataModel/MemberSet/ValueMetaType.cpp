@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/ValueMetaType.h"
+
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
@@ -9,14 +10,14 @@
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+
 #include <utility>
 
 namespace Qv {
 ValueMetaType::ValueMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
                              const std::string& className, const UniqueString* pBaseIdentifier,
                              const std::string& addInIdentifier)
-    : MemberMetaType(pIdentifier, name, version, pBaseIdentifier, eValueType, addInIdentifier),
-      m_className(className) {
+    : MemberMetaType(pIdentifier, name, version, pBaseIdentifier, eValueType, addInIdentifier), m_className(className) {
   memberSet()->meta(this);
 }
 

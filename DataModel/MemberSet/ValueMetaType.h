@@ -4,6 +4,7 @@
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "Platform/Objects/ApiObjects.h"
+
 #include <cstdint>
 #include <string>
 

@@ -58,7 +58,7 @@ void DocumentOpener::open(Status& status, EOpenOption options, bool checkStatus)
 void DocumentOpener::openItem(std::size_t i) {
   const std::shared_ptr<DocumentNode> node = m_nodes.empty() ? nullptr : m_nodes[i];
   if (!m_nodes.empty() && !node) {
-    bugAlertInternal(std::wstring(L"Should have valid child node with RG"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT(L"Should have valid child node with RG");
     return;
   }
   const std::wstring path = node ? node->xRefFilePath() : m_filesResolvedPath[i].wstring();

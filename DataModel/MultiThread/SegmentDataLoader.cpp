@@ -1,8 +1,5 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
-#include <algorithm>
-#include <iterator>
-#include <tuple>
-#include <unordered_map>
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
@@ -17,6 +14,11 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/Tasks.h"
+
+#include <algorithm>
+#include <iterator>
+#include <tuple>
+#include <unordered_map>
 
 namespace Qv {
 namespace {

@@ -3,6 +3,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Base/Status.h"
+
 #include <memory>
 #include <string>
 #include <tbb/enumerable_thread_specific.h>
@@ -61,7 +62,8 @@ private:
   void loadSegments(Status& status) const;
   static void loadSegment(Segment* pSegment, Status& status);
   void fireEntitiesRead() const;
-  template <class Item> std::vector<Item> take(std::vector<Item> Pending::*items);
+  template <class Item>
+  std::vector<Item> take(std::vector<Item> Pending::*items);
   void processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const;
   static void processMember(const MemberOfEntity& member);
 

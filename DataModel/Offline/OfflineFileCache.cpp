@@ -36,8 +36,7 @@ void readFlag(const XMLNode& root, const wchar_t* name, std::atomic<bool>& flag)
   try {
     flag = root[name].asBool();
   } catch (const std::exception&) {
-    bugAlertInternal(std::string("Value in the OfflineCache.xml is not the expected type (boolean)."),
-                     __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT("Value in the OfflineCache.xml is not the expected type (boolean).");
   }
 }
 
@@ -175,7 +174,7 @@ bool OfflineFileCache::_goOnline(const OnlineStatusController::ReasonInfo& reaso
     m_status = eOnline;
     for (const File* const file : {&m_projectList, &m_information})
       if (Status status; !file->save(status)) {
-        bugAlertInternal(status.toString(), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+        QV_ALERT(status.toString());
         return false;
       }
   }
@@ -208,7 +207,9 @@ std::wstring OfflineFileCache::getFeatureFlagJson() const {
   const std::lock_guard lock(m_mutex);
   try {
     return ToIString(boost::algorithm::unhex(m_flags));
-  } catch (const std::exception&) { return {}; }  // somebody did
+  } catch (const std::exception&) {
+    return {};
+  }  // somebody did
 }
 
 void OfflineFileCache::setFeatureFlagJson(const std::wstring& json) {

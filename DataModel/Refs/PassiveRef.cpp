@@ -1,4 +1,5 @@
 #include "DataModel/Refs/PassiveRef.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -35,8 +36,7 @@ void PassiveRefBase::setTarget(Segment* pSegment, uint64 entityId) {
   if (!pSegment || entityId < pSegment->getHighestId()) return;
   const Document* const pDocument = entityId == nullId ? nullptr : pSegment->document();
   if (pDocument && pDocument->documentSaving() && !Test::TestMgr::get()->testing())
-    bugAlertInternal(std::string("Ref pointing at Entity ID outside the max range. Resetting it to null"),
-                     "Qv::PassiveRefBase::setTarget", __FILE__, __LINE__);
+    QV_ALERT("Ref pointing at Entity ID outside the max range. Resetting it to null");
   m_entityId = nullId;
 }
 
@@ -49,9 +49,9 @@ void PassiveRefBase::setXSegRef(XSegEntityRef* pRef, uint64 entityId) {
 void PassiveRefBase::setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid,
                                const std::wstring& documentUrn, const std::wstring& assetGuid, unsigned int segmentId,
                                uint64 entityId, const std::string& metaTypeId) {
-  setXSegRef(documentUuid.is_nil() ? nullptr
-                                   : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId,
-                                                       entityId, metaTypeId),
+  setXSegRef(documentUuid.is_nil()
+                 ? nullptr
+                 : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId, entityId, metaTypeId),
              entityId);
 }
 
@@ -109,8 +109,7 @@ Entity* PassiveRefBase::getTargetAndValidateDereference() const { return getTarg
 
 bool PassiveRefBase::isSegmentValid() const {
   if (SegmentImpl::isLiveSegment(m_pSegment)) return true;
-  bugAlertInternal(std::string("Corrupted Passive Ref with invalid segment"), "Qv::PassiveRefBase::isSegmentValid",
-                   __FILE__, __LINE__);
+  QV_ALERT("Corrupted Passive Ref with invalid segment");
   return false;
 }
 

@@ -70,7 +70,9 @@ protected:
 
 private:
   Entity* findTarget() const;
-  PassiveRefBase* changeable() const { return const_cast<PassiveRefBase*>(this); }  // looks bring a reference up to date
+  PassiveRefBase* changeable() const {
+    return const_cast<PassiveRefBase*>(this);
+  }  // looks bring a reference up to date
   void settleResolvedRecord() const;
   void setXSegRef(XSegEntityRef* pRef, uint64 entityId);
   void copyXSegRef(const PassiveRefBase& other);
@@ -82,16 +84,18 @@ private:
   XSegEntityRef* m_pXSegRef = nullptr;  // owned
 };
 
-template <class T> class PassiveRef : public PassiveRefBase {
+template <class T>
+class PassiveRef : public PassiveRefBase {
 public:
   PassiveRef() noexcept = default;
   PassiveRef(std::nullptr_t) noexcept {}
   PassiveRef(Segment* pSegment, uint64 entityId) noexcept : PassiveRefBase(pSegment, entityId) {}
   PassiveRef(const T* pTarget) : PassiveRefBase(pTarget) {}
-  template <class U> requires std::derived_from<U, T>
-  PassiveRef(const StrongRef<U>& other) : PassiveRefBase(other.target()) {}
-  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
-  PassiveRef(const PassiveRef<U>& other) : PassiveRefBase(static_cast<const PassiveRefBase&>(other)) {}
+  template <class U>
+  requires std::derived_from<U, T> PassiveRef(const StrongRef<U>& other) : PassiveRefBase(other.target()) {}
+  template <class U>
+  requires(!std::same_as<T, U> && std::derived_from<U, T>) PassiveRef(const PassiveRef<U>& other)
+      : PassiveRefBase(static_cast<const PassiveRefBase&>(other)) {}
   PassiveRef(const PassiveRef&) = default;
   PassiveRef(PassiveRef&&) noexcept = default;
   PassiveRef& operator=(const PassiveRef&) = default;
@@ -102,5 +106,8 @@ public:
   T& operator*() const { return *target(); }
 };
 
-template <class T> bool operator==(const PassiveRefBase& lhs, const StrongRef<T>& rhs) { return lhs == rhs.target(); }
+template <class T>
+bool operator==(const PassiveRefBase& lhs, const StrongRef<T>& rhs) {
+  return lhs == rhs.target();
+}
 }

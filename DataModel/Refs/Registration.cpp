@@ -1,5 +1,6 @@
-#include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
 #include "DataModel/Registration.h"
+
+#include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
 
 namespace Qv {
 void registerRefs() {

@@ -1,4 +1,5 @@
 #include "DataModel/Refs/StrongRef.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
@@ -62,14 +63,15 @@ void StrongRefBase::setTarget(Segment* pSegment, uint64 entityId) {
 void StrongRefBase::setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                               const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId,
                               const std::string& metaTypeId) {
-  setXSegRef(documentUuid.is_nil() ? nullptr
-                                   : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId,
-                                                       entityId, metaTypeId));
+  setXSegRef(documentUuid.is_nil()
+                 ? nullptr
+                 : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId, entityId, metaTypeId));
 }
 
 void StrongRefBase::setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
                               unsigned int segmentId, uint64 entityId, const std::string& metaTypeId) {
-  setXSegRef(pLink ? new XSegEntityRef(pSource, std::move(pLink), assetGuid, segmentId, entityId, metaTypeId) : nullptr);
+  setXSegRef(pLink ? new XSegEntityRef(pSource, std::move(pLink), assetGuid, segmentId, entityId, metaTypeId)
+                   : nullptr);
 }
 
 RefCounted* StrongRefBase::resolve(bool) const {

@@ -3,6 +3,7 @@
 #include "DataModel/Refs/StrongRefTracking.h"
 #include "Platform/Objects/RefCounted.h"
 #include "Platform/Streams/Streams.h"
+
 #include <boost/uuid/uuid.hpp>
 #include <concepts>
 #include <cstddef>
@@ -24,9 +25,7 @@ class XSegEntityRef;
 class StrongRefBase {
 public:
   // The target; null also while it is pending and not in memory.
-  RefCounted* get(bool validate = false) const {
-    return m_pXSegRef || validate ? resolve(validate) : m_pTarget;
-  }
+  RefCounted* get(bool validate = false) const { return m_pXSegRef || validate ? resolve(validate) : m_pTarget; }
   RefCounted* getTarget(bool validate = false) const { return get(validate); }
   bool isNull() const { return !get(); }
   bool isNotNull() const { return get() != nullptr; }
@@ -108,11 +107,15 @@ private:
 };
 
 // Whether the class itself declares its meta type; a class that only inherits one is left to dynamic_cast.
-template <class T> class ConcreteEntityMetaType;
-template <class T> concept HasMetaType =
-    requires { { T::staticMetaType() } -> std::convertible_to<ConcreteEntityMetaType<T>*>; };
+template <class T>
+class ConcreteEntityMetaType;
+template <class T>
+concept HasMetaType = requires {
+  { T::staticMetaType() } -> std::convertible_to<ConcreteEntityMetaType<T>*>;
+};
 
-template <class T> class StrongRef : public StrongRefBase {
+template <class T>
+class StrongRef : public StrongRefBase {
 public:
   StrongRef() noexcept = default;
   StrongRef(std::nullptr_t) noexcept {}
@@ -125,12 +128,15 @@ public:
   StrongRef& operator=(StrongRef&&) noexcept = default;
 
   // To a base class as it is; to another class only when the target is of that class, else null.
-  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
-  StrongRef(const StrongRef<U>& other) : StrongRefBase(static_cast<const StrongRefBase&>(other)) {}
-  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
-  StrongRef(StrongRef<U>&& other) noexcept : StrongRefBase(static_cast<StrongRefBase&&>(other)) {}
-  template <class U> requires(!std::derived_from<U, T> && std::derived_from<T, U>)
-  StrongRef(const StrongRef<U>& source) : StrongRefBase(castTarget(source)) {}
+  template <class U>
+  requires(!std::same_as<T, U> && std::derived_from<U, T>) StrongRef(const StrongRef<U>& other)
+      : StrongRefBase(static_cast<const StrongRefBase&>(other)) {}
+  template <class U>
+  requires(!std::same_as<T, U> && std::derived_from<U, T>) StrongRef(StrongRef<U>&& other)
+  noexcept : StrongRefBase(static_cast<StrongRefBase&&>(other)) {}
+  template <class U>
+  requires(!std::derived_from<U, T> && std::derived_from<T, U>) StrongRef(const StrongRef<U>& source)
+      : StrongRefBase(castTarget(source)) {}
 
   T* target() const { return static_cast<T*>(get()); }
   T* operator->() const { return target(); }
@@ -150,12 +156,14 @@ private:
 
 // What factories answer: it takes over the count that the new object is born with, so an object that nobody has taken
 // a reference to dies with it.
-template <class T> class StrongRefCreator : public StrongRef<T> {
+template <class T>
+class StrongRefCreator : public StrongRef<T> {
 public:
   StrongRefCreator() noexcept = default;
   StrongRefCreator(std::nullptr_t) noexcept {}
   explicit StrongRefCreator(const T* pNewObject) noexcept : StrongRef<T>(pNewObject, StrongRefBase::Adopt()) {}
-  template <class U> requires(!std::same_as<T, U> && std::derived_from<U, T>)
-  StrongRefCreator(StrongRefCreator<U>&& other) noexcept : StrongRef<T>(static_cast<StrongRef<U>&&>(other)) {}
+  template <class U>
+  requires(!std::same_as<T, U> && std::derived_from<U, T>) StrongRefCreator(StrongRefCreator<U>&& other)
+  noexcept : StrongRef<T>(static_cast<StrongRef<U>&&>(other)) {}
 };
 }

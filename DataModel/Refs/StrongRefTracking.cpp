@@ -1,8 +1,10 @@
 #include "DataModel/Refs/StrongRefTracking.h"
+
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
+
 #include <algorithm>
 #include <vector>
 
@@ -50,7 +52,7 @@ void StrongRefTracking::checkTarget(const RefCounted* pTarget) {
   const std::string name = pEntity->isDestroying() ? std::string() : pEntity->metaType()->name();
   for (const TrackedTarget& target : trackedTargets())
     if (target.matches(static_cast<long long>(pEntity->id()), name)) {
-      bugAlertInternal(std::string("false"), "Qv::StrongRefTracking::handleTarget", __FILE__, __LINE__);
+      QV_ALERT("false");
       return;
     }
 }

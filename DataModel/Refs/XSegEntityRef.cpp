@@ -1,4 +1,5 @@
 #include "DataModel/Refs/XSegEntityRef.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Document/Document.h"
@@ -15,6 +16,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Json.h"
+
 #include <boost/filesystem/operations.hpp>
 
 namespace Qv {
@@ -27,9 +29,9 @@ void showErrorToUser(const std::wstring& path, const Document* pReferencing, con
                      Status& status) {
   const std::wstring file = boost::filesystem::path(path).filename().wstring();
   const std::wstring document = pReferencing ? Strings::sanitizeName(pReferencing->displayName()) : std::wstring();
-  const std::wstring pattern = StringTable::getLocalizedString(
-      stringTable, "DelayLoadResolutionError",
-      "Could not resolve the referenced document: %1%. Referencing document: %2%.");
+  const std::wstring pattern =
+      StringTable::getLocalizedString(stringTable, "DelayLoadResolutionError",
+                                      "Could not resolve the referenced document: %1%. Referencing document: %2%.");
   status.addError(formatText(pattern, file, document) + L"\n" + message);
 }
 }
@@ -59,7 +61,8 @@ XSegEntityRef::XSegEntityRef(Segment* pSource, const boost::uuids::uuid& documen
 
 // The guid of a target in the same document is made when somebody asks: hardly anybody does, and it is long.
 std::wstring XSegEntityRef::targetAssetGuid() const {
-  if (!m_targetAssetGuid.empty() || m_bResolved || !SegmentImpl::isLiveSegment(m_pTargetSegment)) return m_targetAssetGuid;
+  if (!m_targetAssetGuid.empty() || m_bResolved || !SegmentImpl::isLiveSegment(m_pTargetSegment))
+    return m_targetAssetGuid;
   const Asset* const pAsset = m_pTargetSegment->asset();
   return pAsset ? fromUuid(pAsset->guid()) : std::wstring();
 }
@@ -130,9 +133,11 @@ void XSegEntityRef::reset(Segment* pTargetSegment, uint64 entityId) {
 
 bool XSegEntityRef::operator==(const XSegEntityRef& other) const {
   QV_CHECK(isTargetLoaded() == other.isTargetLoaded());
-  if (isTargetLoaded()) return const_cast<XSegEntityRef*>(this)->resolve() == const_cast<XSegEntityRef&>(other).resolve();
-  if (m_pLinkInfo && other.m_pLinkInfo ? m_pLinkInfo != other.m_pLinkInfo
-                                       : m_targetDocUuid != other.m_targetDocUuid || m_targetDocUrn != other.m_targetDocUrn)
+  if (isTargetLoaded())
+    return const_cast<XSegEntityRef*>(this)->resolve() == const_cast<XSegEntityRef&>(other).resolve();
+  if (m_pLinkInfo && other.m_pLinkInfo
+          ? m_pLinkInfo != other.m_pLinkInfo
+          : m_targetDocUuid != other.m_targetDocUuid || m_targetDocUrn != other.m_targetDocUrn)
     return false;
   return m_targetEntityId == other.m_targetEntityId && m_targetSegmentId == other.m_targetSegmentId &&
          targetAssetGuid() == other.targetAssetGuid() && m_metaTypeId == other.m_metaTypeId;
@@ -191,7 +196,8 @@ Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, 
       if (AssetDependencyMgr::get().isInConeOfReference(source.document(), pDocument)) return pDocument;
     } else {
       const JSONNode& properties = pDocument->getPropertiesData();
-      if (properties.exists("OldVersionUri") && ToIString(properties["OldVersionUri"].asHString()) == urn) return pDocument;
+      if (properties.exists("OldVersionUri") && ToIString(properties["OldVersionUri"].asHString()) == urn)
+        return pDocument;
     }
   }
   return nullptr;
@@ -202,7 +208,8 @@ Segment* XSegEntityRef::targetSegment(bool find) {
   if (m_pTargetSegment || !find || m_bResolved) return m_pTargetSegment;
   const Document* pDocument = nullptr;
   if (m_pLinkInfo)
-    pDocument = isThere(m_pLinkInfo->resolvedToPath()) ? DocumentMgr::get()->document(m_pLinkInfo->resolvedToPath()) : nullptr;
+    pDocument =
+        isThere(m_pLinkInfo->resolvedToPath()) ? DocumentMgr::get()->document(m_pLinkInfo->resolvedToPath()) : nullptr;
   else if (QV_CHECK(!m_targetDocUuid.is_nil()) && SegmentImpl::isLiveSegment(m_pSourceSegment))
     pDocument = findReferenced(*m_pSourceSegment, m_targetDocUuid, m_targetDocUrn);
   if (!pDocument) return nullptr;
@@ -223,8 +230,8 @@ void XSegEntityRef::loadTarget(Status& status) {
   std::wstring path;
   const Document* pReferencing = nullptr;
   const auto report = [&](const char* key, const char* text) {
-    showErrorToUser(path, pReferencing, StringTable::getLocalizedString(stringTable, std::string(key), std::string(text)),
-                    status);
+    showErrorToUser(path, pReferencing,
+                    StringTable::getLocalizedString(stringTable, std::string(key), std::string(text)), status);
   };
 
   if (!targetSegment(true) && m_pLinkInfo) {
@@ -237,9 +244,11 @@ void XSegEntityRef::loadTarget(Status& status) {
     const Document* const pDocument = DocumentMgr::get()->document(path);  // others can't be opened for reference yet
     if (!pDocument) return report("DelayLoadTargetError_CouldNotOpen", "Could not open the referenced document");
     if (!pDocument->asset(fromString(m_targetAssetGuid)))
-      return report("DelayLoadTargetError_NoRefdAsset", "Could not find the necessary asset in the referenced document");
+      return report("DelayLoadTargetError_NoRefdAsset",
+                    "Could not find the necessary asset in the referenced document");
     if (!targetSegment(true))
-      return report("DelayLoadTargetError_NoRefdSeg", "Could not find the necessary segment in the referenced document");
+      return report("DelayLoadTargetError_NoRefdSeg",
+                    "Could not find the necessary segment in the referenced document");
   }
   Asset* const pAsset = m_pTargetSegment ? m_pTargetSegment->asset() : nullptr;
   if (!pAsset) return report("DelayLoadTargetError_CouldNotOpen2", "Could not open the referenced document");

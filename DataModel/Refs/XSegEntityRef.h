@@ -1,6 +1,7 @@
 #pragma once
 // Describes an entity that may not be in memory: in a segment that isn't loaded, or in another document.
 #include "Platform/Streams/Streams.h"
+
 #include <boost/uuid/uuid.hpp>
 #include <functional>
 #include <memory>
@@ -14,14 +15,17 @@ class Segment;
 class Status;
 
 // Below 0, 0 or above it. Pointers have an order as well.
-template <class T> int compareForOrder(const T& a, const T& b) { return a == b ? 0 : std::less<T>()(a, b) ? -1 : 1; }
+template <class T>
+int compareForOrder(const T& a, const T& b) {
+  return a == b ? 0 : std::less<T>()(a, b) ? -1 : 1;
+}
 
 // Owned by one reference. Once the target is found, the description goes and the record is a plain pointer.
 class XSegEntityRef {
 public:
   XSegEntityRef(Segment* pTargetSegment, uint64 entityId);  // in the same document
-  XSegEntityRef(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid, unsigned int segmentId,
-                uint64 entityId, const std::string& metaTypeId);
+  XSegEntityRef(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+                unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
   XSegEntityRef(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                 const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
 
@@ -54,8 +58,14 @@ public:
   bool operator==(const Entity* pEntity) const;
   static int _order(const XSegEntityRef& lhs, const XSegEntityRef& rhs);
   static int _order(const XSegEntityRef& lhs, const PassiveRefBase& rhs);
-  template <class T> bool operator<(const T& rhs) const { return _order(*this, rhs) < 0; }
-  template <class T> bool operator>(const T& rhs) const { return _order(*this, rhs) > 0; }
+  template <class T>
+  bool operator<(const T& rhs) const {
+    return _order(*this, rhs) < 0;
+  }
+  template <class T>
+  bool operator>(const T& rhs) const {
+    return _order(*this, rhs) > 0;
+  }
 
 private:
   Segment* m_pSourceSegment = nullptr;

@@ -1,4 +1,5 @@
 #include "DataModel/Registration.h"
+
 #include "DataModel/Segment/SegmentAdapter.h"
 #include "DataModel/Segment/SegmentType.h"
 
@@ -8,6 +9,7 @@ void registerSegment() {
 
   static SegmentType unknown("Unknown", SegmentType::eUnknown, /*transacting*/ true);
   static SegmentType transient("Transient", SegmentType::eTransient, /*transacting*/ false);
-  static SegmentType transientTransacted("TransientTransacted", SegmentType::eTransientTransacted, /*transacting*/ true);
+  static SegmentType transientTransacted("TransientTransacted", SegmentType::eTransientTransacted,
+                                         /*transacting*/ true);
 }
 }

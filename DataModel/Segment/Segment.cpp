@@ -1,4 +1,5 @@
 #include "DataModel/Segment/Segment.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"

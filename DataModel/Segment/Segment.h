@@ -3,6 +3,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Segment/SegmentType.h"
 #include "Platform/Objects/Locks.h"
+
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -43,7 +44,7 @@ public:
 
   // Identity and state
   SegmentImpl* impl() const { return m_pImpl.load(std::memory_order_acquire); }  // null once the segment is gone
-  Asset* asset() const;        // null for a standalone segment; so are the next two
+  Asset* asset() const;  // null for a standalone segment; so are the next two
   Document* document() const;
   SegmentType* segmentType() const;
   unsigned int id() const;             // unique in the asset
@@ -102,7 +103,8 @@ public:
 
 private:
   friend class SegmentImpl;
-  template <class T> friend class ::VelkornObjectsCounter;
+  template <class T>
+  friend class ::VelkornObjectsCounter;
   static std::atomic<std::int32_t> s_nObjectCount;
   std::atomic<SegmentImpl*> m_pImpl = nullptr;
   std::atomic<bool> m_bLive = false;  // until it starts to close

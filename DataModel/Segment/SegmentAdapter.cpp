@@ -1,4 +1,5 @@
 #include "DataModel/Segment/SegmentAdapter.h"
+
 #include "DataModel/Segment/Segment.h"
 
 namespace Qv {

@@ -2,6 +2,7 @@
 // Behaviour and an API identity that the application attaches to one segment.
 #include "Platform/Objects/ApiObjects.h"
 #include "Platform/Objects/Object.h"
+
 #include <string>
 
 namespace Qv {

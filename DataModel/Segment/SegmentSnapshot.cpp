@@ -1,4 +1,5 @@
 #include "DataModel/Segment/SegmentSnapshot.h"
+
 #include "DataModel/Asset/AssetSettings.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
@@ -8,6 +9,7 @@
 #include "DataModel/Visitor/DataTraversalVisitor.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+
 #include <vector>
 
 namespace Qv {

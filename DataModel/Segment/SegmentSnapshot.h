@@ -21,7 +21,7 @@ public:
   SegmentSnapshot(Segment* pSegment, std::uint32_t types) : SegmentSnapshot(types) { take(pSegment); }
   explicit SegmentSnapshot(std::uint32_t types) : m_types(types) {}
   void entityToIgnore(Entity* pEntity) { m_entitiesToIgnore.insert(pEntity); }  // before take
-  void take(Segment* pSegment);                                                // once; the segment has an asset
+  void take(Segment* pSegment);                                                 // once; the segment has an asset
 
   const std::wstring& snapshot() const { return m_text; }
   std::uint32_t checksum() const { return m_checksum; }

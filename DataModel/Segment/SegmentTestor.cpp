@@ -1,4 +1,5 @@
 #include "DataModel/Segment/SegmentTestor.h"
+
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/Xml.h"

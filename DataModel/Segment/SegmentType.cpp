@@ -1,4 +1,5 @@
 #include "DataModel/Segment/SegmentType.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
 #include "Platform/Base/BugAlert.h"
@@ -33,8 +34,7 @@ constexpr ServerMigrator serverMigrators[] = {
     {SegmentType::eDesign, 3, "WireframeAnnotationSegmentMigrator",
      "Migrate geometry from WireframeAnnotation to parent class PMIAnnotation"},
     {SegmentType::eDesign, 4, "DCFACTMigratorToCI", "Migrate ZOR Instance to CI in Source Occurrence Filter"},
-    {SegmentType::eDesign, 5, "DCFACTMigratorToCorrectInstance",
-     "Migrate SOF's ZORRef so it points at ZOR structures"},
+    {SegmentType::eDesign, 5, "DCFACTMigratorToCorrectInstance", "Migrate SOF's ZORRef so it points at ZOR structures"},
     {SegmentType::eDesign, 6, "OrvidaComponentZORIdentifier",
      "Migrate ZORIdentifier from OrvidaComponent to ZORComponent"},
     {SegmentType::eBrowser, 1, "PersistBrowserRootMigrator", "Migrate legacy string entries"},
@@ -71,11 +71,10 @@ SegmentType::SegmentType(const AssetType* pAssetType, EVelkornType type, bool tr
   m_identifier = identifierFor(pAssetType, type);
   const auto& listed = pAssetType->segmentTypesInOrder();
   if (std::find(listed.begin(), listed.end(), type) == listed.end())
-    bugAlertInternal(formatText(std::wstring(L"EVelkornType of SegmentType [%1%] is not present in AssetType [%2%]. "
-                                             L"Please include it in segmentTypeOrder, where the AssetType object is "
-                                             L"created."),
-                                m_identifier, pAssetType->identifier()),
-                     "Qv::SegmentType::SegmentType", __FILE__, __LINE__);
+    QV_ALERT(formatText(std::wstring(L"EVelkornType of SegmentType [%1%] is not present in AssetType [%2%]. "
+                                     L"Please include it in segmentTypeOrder, where the AssetType object is "
+                                     L"created."),
+                        m_identifier, pAssetType->identifier()));
   m_maxMigratorNumbers = {{SegmentMigrationInfo::appModuleName(), 1}, {SegmentMigrationInfo::serverModuleName(), 1}};
   SegmentTypeMgr::get()->registerType(this);
   appendServerSegmentMigrators();

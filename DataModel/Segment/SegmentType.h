@@ -1,6 +1,7 @@
 #pragma once
 // The kind of a segment. Types register themselves with the manager, which does not own them.
 #include "DataModel/Migration/MigrationInfo.h"
+
 #include <cstdint>
 #include <map>
 #include <string>

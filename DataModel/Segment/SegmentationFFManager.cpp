@@ -1,4 +1,5 @@
 #include "DataModel/Segment/SegmentationFFManager.h"
+
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Events/FeatureFlags.h"

@@ -1,5 +1,7 @@
 #include "DataModel/Segment/TextCommandsContext.h"
+
 #include "Platform/Objects/Locks.h"
+
 #include <tuple>
 
 namespace Qv {

@@ -1,6 +1,7 @@
 #pragma once
 // The small numbers by which text commands name documents, assets and segments, and the current object of each kind.
 #include "Platform/Base/UniqueString.h"
+
 #include <map>
 #include <tbb/spin_mutex.h>
 #include <utility>

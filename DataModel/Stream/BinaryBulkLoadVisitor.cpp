@@ -1,4 +1,5 @@
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -52,16 +53,12 @@ struct BinaryBulkLoadVisitor::Records {
 };
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Segment* pSegment)
-    : BulkLoadVisitor(pSegment),
-      m_pOwned(std::make_unique<Records>()),
-      m_pRecords(m_pOwned.get()) {
+    : BulkLoadVisitor(pSegment), m_pOwned(std::make_unique<Records>()), m_pRecords(m_pOwned.get()) {
   context().isLoadingCopiedAsset(pSegment->asset()->isLoadingCopiedAsset());
 }
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream)
-    : BulkLoadVisitor(pEntity->segment()),
-      m_pStream(pStream),
-      m_pEntityBeingLoaded(pEntity) {
+    : BulkLoadVisitor(pEntity->segment()), m_pStream(pStream), m_pEntityBeingLoaded(pEntity) {
   context().isUndoRedoOrAbort(true);
   readsDirectlyFrom(pStream);
 }
@@ -139,7 +136,9 @@ void BinaryBulkLoadVisitor::buildEntities() {
   try {
     const SegmentImpl::ParallelEntering entering(segmentImpl);
     forRange(entities.size(), "_EntityBuilder", build);
-  } catch (const Exception&) { throw; } catch (const std::exception&) {
+  } catch (const Exception&) {
+    throw;
+  } catch (const std::exception&) {
     throwCorruptFile("Exception thrown while loading entity meta type information");
   }
   m_pRecords->isAddInMissing = segment()->asset()->isAddInMissing();

@@ -3,6 +3,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Stream/BulkLoadVisitor.h"
 #include "Platform/Streams/Streams.h"
+
 #include <memory>
 #include <vector>
 

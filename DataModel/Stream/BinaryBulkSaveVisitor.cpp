@@ -1,4 +1,5 @@
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"

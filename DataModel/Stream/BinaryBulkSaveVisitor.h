@@ -2,6 +2,7 @@
 // Writes entities in the binary form.
 #include "DataModel/Stream/BulkSaveVisitor.h"
 #include "Platform/Streams/Streams.h"
+
 #include <string>
 
 namespace Qv {

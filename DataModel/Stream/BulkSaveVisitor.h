@@ -1,6 +1,7 @@
 #pragma once
 // What the visitors that write entities have in common, whatever the form.
 #include "DataModel/Visitor/Visitor.h"
+
 #include <memory>
 
 namespace Qv {

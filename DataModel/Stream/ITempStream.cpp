@@ -1,4 +1,5 @@
 #include "DataModel/Stream/ITempStream.h"
+
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Platform/Streams/ZipPart.h"

@@ -1,6 +1,7 @@
 #pragma once
 // A scratch package with one part, which holds states of entities for as long as it lives. It is never saved.
 #include "Platform/Streams/Streams.h"
+
 #include <memory>
 #include <string>
 

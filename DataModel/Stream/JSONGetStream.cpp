@@ -1,4 +1,5 @@
 #include "DataModel/Stream/JSONGetStream.h"
+
 #include <iomanip>
 #include <sstream>
 #include <utility>

@@ -1,4 +1,5 @@
 #include "DataModel/Stream/JSONSetStream.h"
+
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityChange.h"

@@ -1,6 +1,7 @@
 #pragma once
 // Shows a JSON text to the members that are set from it: a cursor over its objects and arrays.
 #include "Platform/Streams/Json.h"
+
 #include <memory>
 #include <string>
 #include <vector>

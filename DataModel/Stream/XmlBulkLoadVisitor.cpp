@@ -1,4 +1,5 @@
 #include "DataModel/Stream/XmlBulkLoadVisitor.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"

@@ -3,6 +3,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Stream/BulkLoadVisitor.h"
 #include "DataModel/Stream/XmlBulkStream.h"
+
 #include <vector>
 
 namespace Qv {

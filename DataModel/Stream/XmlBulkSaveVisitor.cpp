@@ -1,4 +1,5 @@
 #include "DataModel/Stream/XmlBulkSaveVisitor.h"
+
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"

@@ -1,4 +1,5 @@
 #include "DataModel/Stream/XmlBulkStream.h"
+
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"

@@ -16,6 +16,7 @@
 // The halves of a pair are elements "NestedMember".
 #include "Platform/Streams/Streams.h"
 #include "Platform/Streams/Xml.h"
+
 #include <string>
 #include <vector>
 

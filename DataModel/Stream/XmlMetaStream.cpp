@@ -1,4 +1,5 @@
 #include "DataModel/Stream/XmlMetaStream.h"
+
 #include "DataModel/Stream/XmlPart.h"
 #include "Platform/Base/Status.h"
 

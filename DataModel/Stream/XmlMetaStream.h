@@ -7,6 +7,7 @@
 //     PersistedMetaTypeRecords > PersistedMetaTypeRecord* MetaTypeId BaseMetaTypeId Version Addin EntityIds
 //     RootEntityIds EntityIds="3-17-40-"
 #include "Platform/Streams/Xml.h"
+
 #include <string>
 
 namespace Qv {

@@ -1,4 +1,5 @@
 #include "DataModel/Stream/XmlPart.h"
+
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentTestor.h"
 #include "Platform/Base/BugAlert.h"

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/Bulletin.h"
+
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"

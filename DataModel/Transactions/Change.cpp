@@ -1,8 +1,10 @@
 #include "DataModel/Transactions/Change.h"
-#include <algorithm>
+
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
+
+#include <algorithm>
 
 namespace Qv {
 Change::EChangeType Change::type() const { return isBulletin() ? bulletin()->type() : transaction()->type(); }

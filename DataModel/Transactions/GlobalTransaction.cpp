@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/GlobalTransaction.h"
+
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 
 namespace Qv {

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/ITransactor.h"
+
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactor/AssetScopedTransactor.h"
 

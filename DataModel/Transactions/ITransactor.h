@@ -1,7 +1,8 @@
 #pragma once
 // A participant of a document's transactions: it is told of every phase, in the order of registration.
-#include <string>
 #include "Platform/Objects/Locks.h"
+
+#include <string>
 
 namespace Qv {
 class Asset;

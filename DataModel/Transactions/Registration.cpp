@@ -1,4 +1,5 @@
 #include "DataModel/Registration.h"
+
 #include "DataModel/Transactions/Samples/MockComponent.h"
 #include "DataModel/Transactions/TextCommands/TextCmdOptionsTransactions.h"
 #include "DataModel/Transactions/TextCommands/TextCmdPTransaction.h"

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/SuppressTransactions.h"
+
 #include <atomic>
 #include <mutex>
 #include <set>

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/Transaction.h"
+
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "Platform/Base/BugAlert.h"
 

@@ -1,10 +1,11 @@
 #pragma once
 // A node of a document's change log: what was recorded in it, its child transactions, and the transactors' packets.
-#include <list>
 #include "DataModel/Transactions/Change.h"
 #include "DataModel/Transactions/TransactionStepCache.h"
 #include "Platform/Objects/Locks.h"
 #include "Platform/Streams/Streams.h"
+
+#include <list>
 
 namespace Qv {
 class Asset;

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/TransactionMgr.h"
+
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 

@@ -1,7 +1,8 @@
 #pragma once
 // What a transactor keeps with a transaction, for one asset or for the document.
-#include <string>
 #include "Platform/Objects/Locks.h"
+
+#include <string>
 
 namespace Qv {
 class Asset;

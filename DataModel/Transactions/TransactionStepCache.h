@@ -1,8 +1,9 @@
 #pragma once
 // State of the application that is not made of entities, kept in step with undo and redo.
+#include "Platform/Objects/Object.h"
+
 #include <memory>
 #include <string>
-#include "Platform/Objects/Object.h"
 
 namespace Qv {
 class TransactionStepUserCache;

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/TransactionUtil.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Transactions/Transaction.h"

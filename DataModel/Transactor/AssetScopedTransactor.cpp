@@ -1,7 +1,9 @@
 #include "DataModel/Transactor/AssetScopedTransactor.h"
-#include <algorithm>
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Transactions/ITransactor.h"
+
+#include <algorithm>
 
 namespace Qv {
 AssetScopedTransactor::AssetScopedTransactor() { AssetEventSource::get()->subscribe(this); }

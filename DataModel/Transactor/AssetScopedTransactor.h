@@ -1,8 +1,9 @@
 #pragma once
 // The transactors that are bound to assets; they go when their asset closes.
+#include "DataModel/Asset/AssetEventSource.h"
+
 #include <map>
 #include <mutex>
-#include "DataModel/Asset/AssetEventSource.h"
 
 namespace Qv {
 class ITransactor;

@@ -1,5 +1,5 @@
 #include "DataModel/Transactor/DMDocumentTransactor.h"
-#include <algorithm>
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -13,6 +13,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Tasks.h"
+
+#include <algorithm>
 
 namespace Qv {
 struct DocumentState {

@@ -1,8 +1,9 @@
 #pragma once
 // Takes back and forth, with each transaction, what a document holds beside its entities: its assets and the active
 // one, its two JSON trees, its change state and composition, and its transactor entity.
-#include <memory>
 #include "DataModel/Transactions/ITransactor.h"
+
+#include <memory>
 
 namespace Qv {
 class DMDocumentPacket;

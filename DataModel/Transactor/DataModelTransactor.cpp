@@ -1,14 +1,17 @@
 #include "DataModel/Transactor/DataModelTransactor.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
+
 #include <algorithm>
 
 namespace Qv {
-DataModelTransactor::DataModelTransactor(TransactionMgr* pMgr) : ITransactor(pMgr, nullptr), m_pDocument(pMgr->document()) {}
+DataModelTransactor::DataModelTransactor(TransactionMgr* pMgr)
+    : ITransactor(pMgr, nullptr), m_pDocument(pMgr->document()) {}
 
 const std::string& DataModelTransactor::staticIdentifier() {
   static const auto& identifier = *new std::string("DataModelTransactor");

@@ -2,6 +2,7 @@
 // Keeps entities alive while an abort, undo or redo may still need them.
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Transactions/ITransactor.h"
+
 #include <vector>
 
 namespace Qv {

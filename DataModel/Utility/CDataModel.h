@@ -7,7 +7,8 @@ int fnDataModel();
 class CDataModel {
 public:
   CDataModel();
-  int X() const;
+  int X()
+  const;
 
 private:
   const int m_n;

@@ -1,4 +1,5 @@
 #include "DataModel/Utility/Checksum.h"
+
 #include <boost/crc.hpp>
 
 namespace Qv::Utility {

@@ -26,7 +26,9 @@ bool hasNewerVersion(const Document* document) {
     std::uint32_t latest = 0;
     return VersionPluginsService::get()->getLatestKnownCloudNum(ToHString(document->lineageId()), latest) &&
            current < latest;
-  } catch (const std::exception&) { return false; }
+  } catch (const std::exception&) {
+    return false;
+  }
 }
 
 void trackErrorCodes(const std::wstring& event, const std::wstring& property, const std::wstring& value,

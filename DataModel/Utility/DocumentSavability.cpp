@@ -33,7 +33,7 @@ std::wstring toStringUnsavableReason(UnsavableReason reason) {
     case UnsavableReason::eCrossTeamReference: return text("plmdlg_CTXRef", "Cross-team reference");
     default: break;
   }
-  bugAlertInternal(std::string("false"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  QV_ALERT("false");
   return text("plmdlg_MultipleReasons11", "Unknown");
 }
 

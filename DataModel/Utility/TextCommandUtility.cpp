@@ -1,4 +1,5 @@
 #include "DataModel/Utility/TextCommandUtility.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"

@@ -1,4 +1,5 @@
 #include "DataModel/Visitor/DataTraversalVisitor.h"
+
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/NestedMember.h"

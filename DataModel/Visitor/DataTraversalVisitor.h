@@ -1,6 +1,7 @@
 #pragma once
 // Writes a line for each entity, member set and member that it meets, indented by depth, to compare data by.
 #include "DataModel/Visitor/Visitor.h"
+
 #include <cstdint>
 #include <set>
 #include <string>

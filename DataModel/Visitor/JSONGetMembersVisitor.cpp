@@ -1,4 +1,5 @@
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
+
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
@@ -6,6 +7,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/NameValueMap.h"
+
 #include <algorithm>
 
 namespace Qv {

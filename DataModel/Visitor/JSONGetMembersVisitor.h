@@ -2,6 +2,7 @@
 // Writes the members and named values of an entity as one JSON object.
 #include "DataModel/Stream/JSONGetStream.h"
 #include "DataModel/Visitor/Visitor.h"
+
 #include <string>
 #include <vector>
 

@@ -1,4 +1,5 @@
 #include "DataModel/Visitor/JSONSetMembersVisitor.h"
+
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
@@ -6,6 +7,7 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/ValueHolder.h"
 #include "Platform/Base/BugAlert.h"
+
 #include <algorithm>
 
 namespace Qv {

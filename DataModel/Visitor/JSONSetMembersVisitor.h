@@ -2,6 +2,7 @@
 // Sets the members and named values of an entity from a JSON object as JSONGetMembersVisitor writes it.
 #include "DataModel/Stream/JSONSetStream.h"
 #include "DataModel/Visitor/Visitor.h"
+
 #include <string>
 
 namespace Qv {

@@ -1,11 +1,13 @@
 // Strong references can form chains as long as the segment, so the walk doesn't follow them into the depth: each new
 // target joins the top visitables.
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
+
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/ValueHolder.h"
+
 #include <algorithm>
 #include <bit>
 #include <iterator>
@@ -24,8 +26,7 @@ std::wstring lines(const std::vector<StrongRef<Entity>>& entities) {
 }
 }
 
-ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment)
-    : Visitor(pSegment), m_starts(getVisitables()) {}
+ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment) : Visitor(pSegment), m_starts(getVisitables()) {}
 
 ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities) {
   segment(pSegment);

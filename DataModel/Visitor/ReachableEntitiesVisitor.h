@@ -2,6 +2,7 @@
 // Finds the entities of a segment that strong references lead to, the value structs on the way, and leaked entities.
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Visitor/Visitor.h"
+
 #include <set>
 #include <string>
 #include <utility>

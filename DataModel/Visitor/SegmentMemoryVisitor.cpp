@@ -1,4 +1,5 @@
 #include "DataModel/Visitor/SegmentMemoryVisitor.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/Member.h"

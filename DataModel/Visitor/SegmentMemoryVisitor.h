@@ -1,6 +1,7 @@
 #pragma once
 // The memory that a segment's entities take, with a comma-separated row for each entity and member.
 #include "DataModel/Visitor/Visitor.h"
+
 #include <cstdint>
 #include <string>
 #include <vector>

@@ -1,4 +1,5 @@
 #include "DataModel/Visitor/SetMapVisitorWithLambda.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/Member.h"
@@ -38,7 +39,7 @@ bool SetMapVisitorWithLambda::isWanted(const MemberMetaType* pMeta) const {
 VisitorResult SetMapVisitorWithLambda::onVisit(Member* pMember, bool returnPass) {
   if (pMember->id() != m_memberId) return {};
   m_nInSetMap += returnPass ? -1 : 1;
-  returnPass ? QV_CHECK(m_nInSetMap == 0) : QV_CHECK(m_nInSetMap == 1);
+  QV_CHECK(m_nInSetMap == (returnPass ? 0 : 1), returnPass ? "m_nInSetMap == 0" : "m_nInSetMap == 1");
   MemberMetaType* const pMeta = pMember->meta();
   const bool isCollection = pMeta && pMeta->isCollection();
   void* const pData = pMember->realAddress(visitorContext());

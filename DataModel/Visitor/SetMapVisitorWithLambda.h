@@ -2,6 +2,7 @@
 // Finds the values of one type in one member of an entity, for hooks that have to wait until sets and maps are built.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Visitor/Visitor.h"
+
 #include <functional>
 #include <string>
 

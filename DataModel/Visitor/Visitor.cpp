@@ -1,4 +1,5 @@
 #include "DataModel/Visitor/Visitor.h"
+
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/ValueMetaType.h"

@@ -4,6 +4,7 @@
 #include "DataModel/Visitor/IVisitable.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "Platform/Base/Status.h"
+
 #include <cstddef>
 #include <tbb/blocked_range.h>
 #include <tbb/spin_mutex.h>
@@ -117,13 +118,15 @@ protected:
 
 private:
   friend class MemberSet;
-  template <class Walk> bool guarded(Walk&& walk);  // false: it threw
-  template <class Node> VisitorResult show(Node* pNode, bool returnPass);
+  template <class Walk>
+  bool guarded(Walk&& walk);  // false: it threw
+  template <class Node>
+  VisitorResult show(Node* pNode, bool returnPass);
   bool stopAutoSave(const StatusCode& (*code)());
   void read(void* pData, MemberMetaType* pMeta, bool hasChildren);
   void write(void* pData, MemberMetaType* pMeta, bool hasChildren);
 
-  std::vector<IVisitable*> m_visitables;  // not owned
+  std::vector<IVisitable*> m_visitables;                             // not owned
   const std::vector<IVisitable*>* m_pAllVisitables = &m_visitables;  // of the visitor that this one was split from
   VisitorContext m_visitorContext;
   bool m_bVisited = false;

@@ -1,4 +1,5 @@
 #include "DataModel/Visitor/VisitorContext.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"

@@ -1,6 +1,7 @@
 #pragma once
 // Where a walk stands, what it has seen, what it is for, and what it follows.
 #include "DataModel/Visitor/IVisitable.h"
+
 #include <cstdint>
 #include <memory>
 #include <tbb/blocked_range.h>
@@ -41,8 +42,8 @@ public:
   void* realAddress(IVisitable* pMember) const;
   // Of the member that the visit is at; null while it isn't known yet.
   void* currentAddress(const IVisitable* pMember) const {
-    const bool known = pMember == m_pCurrentTarget && !m_realAddressStack.empty() &&
-                       m_realAddressStack.back().first == pMember;
+    const bool known =
+        pMember == m_pCurrentTarget && !m_realAddressStack.empty() && m_realAddressStack.back().first == pMember;
     return known ? m_realAddressStack.back().second : nullptr;
   }
 

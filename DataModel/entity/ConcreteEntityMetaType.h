@@ -7,11 +7,12 @@
 namespace Qv {
 // The meta type of the entity class T, which is made by T(segment, id) and registers its members in
 // initializeMemberSet(version, set).
-template <class T> class ConcreteEntityMetaType : public EntityMetaType {
+template <class T>
+class ConcreteEntityMetaType : public EntityMetaType {
 public:
   // Not inline: staticMetaType() runs for every object and has to stay short.
-  [[gnu::noinline]] ConcreteEntityMetaType(const char* addInId, const char* guid, const char* name, std::uint32_t version,
-                         const MetaType* pBase, const char* className)
+  [[gnu::noinline]] ConcreteEntityMetaType(const char* addInId, const char* guid, const char* name,
+                                           std::uint32_t version, const MetaType* pBase, const char* className)
       : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, pBase->identifier(), eConcrete),
         m_className(className) {}
 
@@ -52,36 +53,36 @@ StrongRefCreator<T> created(T* pNewEntity) {
 
 // In the class. It also needs the constructor (Qv::Segment*, Qv::uint64 id); all its constructors end with
 // initializeMemberSetIfNeeded().
-#define QV_ENTITY_CLASS(Class)                                              \
-public:                                                                     \
-  static Qv::ConcreteEntityMetaType<Class>* staticMetaType();               \
-  void* queryMTInterface(const Qv::MetaType* pMetaType) override;           \
-  std::uint32_t version() const override;                                   \
-                                                                            \
-protected:                                                                  \
-  Qv::EntityMetaType* onMetaType() const override;                          \
-  void onPostMigrate() override;                                            \
-                                                                            \
-private:                                                                    \
-  friend class Qv::ConcreteEntityMetaType<Class>;                           \
-  void initializeMemberSetIfNeeded();                                       \
+#define QV_ENTITY_CLASS(Class)                                    \
+public:                                                           \
+  static Qv::ConcreteEntityMetaType<Class>* staticMetaType();     \
+  void* queryMTInterface(const Qv::MetaType* pMetaType) override; \
+  std::uint32_t version() const override;                         \
+                                                                  \
+protected:                                                        \
+  Qv::EntityMetaType* onMetaType() const override;                \
+  void onPostMigrate() override;                                  \
+                                                                  \
+private:                                                          \
+  friend class Qv::ConcreteEntityMetaType<Class>;                 \
+  void initializeMemberSetIfNeeded();                             \
   void initializeMemberSet(std::uint32_t version, Qv::MemberSet* pSet);
 
 // In the source file, inside the class's namespace. The module's Registration.cpp calls staticMetaType().
-#define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                                       \
-  Qv::ConcreteEntityMetaType<Class>* Class::staticMetaType() {                                                      \
-    static Qv::ConcreteEntityMetaType<Class> metaType(addInId, guid, #Class "MetaType", currentVersion,              \
-                                                      Base::staticMetaType(), #Class);                              \
-    return &metaType;                                                                                               \
-  }                                                                                                                 \
-  Qv::EntityMetaType* Class::onMetaType() const { return staticMetaType(); }                                        \
-  void* Class::queryMTInterface(const Qv::MetaType* pMetaType) {                                                    \
-    return pMetaType == staticMetaType() ? this : Base::queryMTInterface(pMetaType);                                \
-  }                                                                                                                 \
-  std::uint32_t Class::version() const { return migratingVersion(staticMetaType()); }                               \
-  void Class::onPostMigrate() {                                                                                     \
-    Base::onPostMigrate();                                                                                          \
-    if (migratingVersion(staticMetaType()) < staticMetaType()->version())                                           \
-      migratingVersion(staticMetaType(), staticMetaType()->version());                                              \
-  }                                                                                                                 \
+#define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                           \
+  Qv::ConcreteEntityMetaType<Class>* Class::staticMetaType() {                                          \
+    static Qv::ConcreteEntityMetaType<Class> metaType(addInId, guid, #Class "MetaType", currentVersion, \
+                                                      Base::staticMetaType(), #Class);                  \
+    return &metaType;                                                                                   \
+  }                                                                                                     \
+  Qv::EntityMetaType* Class::onMetaType() const { return staticMetaType(); }                            \
+  void* Class::queryMTInterface(const Qv::MetaType* pMetaType) {                                        \
+    return pMetaType == staticMetaType() ? this : Base::queryMTInterface(pMetaType);                    \
+  }                                                                                                     \
+  std::uint32_t Class::version() const { return migratingVersion(staticMetaType()); }                   \
+  void Class::onPostMigrate() {                                                                         \
+    Base::onPostMigrate();                                                                              \
+    if (migratingVersion(staticMetaType()) < staticMetaType()->version())                               \
+      migratingVersion(staticMetaType(), staticMetaType()->version());                                  \
+  }                                                                                                     \
   void Class::initializeMemberSetIfNeeded() { staticMetaType()->initializeMemberSetIfNeeded(this); }

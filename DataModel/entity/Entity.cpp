@@ -1,4 +1,5 @@
 #include "DataModel/entity/Entity.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
@@ -21,6 +22,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Tasks.h"
+
 #include <cstdlib>
 #include <memory>
 #include <new>
@@ -43,7 +45,8 @@ DataChange::ETransact withPreview(DataChange::ETransact transact, const Transact
 
 // ---- construction and destruction ----
 
-// Many threads make the entities of a segment at once, and one ends them all. The sanitizers watch only the usual memory.
+// Many threads make the entities of a segment at once, and one ends them all. The sanitizers watch only the usual
+// memory.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 void* Entity::operator new(std::size_t size) { return ::operator new(size); }
 void Entity::operator delete(void* p) { ::operator delete(p); }
@@ -69,29 +72,27 @@ Entity::Entity(Segment* pSegment, uint64 id) : m_id(id), m_pSegment(pSegment) {
 }
 
 Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
-  bugAlertInternal(std::string("The marker constructor makes no entities"), "Qv::Entity::Entity", __FILE__, __LINE__);
+  QV_ALERT("The marker constructor makes no entities");
   std::abort();
 }
 
 Entity::~Entity() {
   QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()));
   if (m_pOuterChange) m_pOuterChange->entityGone();
-  dropObservers("Qv::Entity::~Entity");
+  dropObservers();
   delete m_pRare;
   if (m_pSegment) m_pSegment->impl()->_remove(this);
 }
 
 // Both records are empty by now: the pre-deletion step has ended the subscriptions.
-void Entity::dropObservers(const char* function) {
+void Entity::dropObservers() {
   if (m_pSubscribedObservers) {
     m_pSubscribedObservers->compressGaps(true);
-    if (m_pSubscribedObservers->observers() != 0)
-      bugAlertInternal(std::string("m_pSubscribedObservers->observers() == 0"), function, __FILE__, __LINE__);
+    if (m_pSubscribedObservers->observers() != 0) QV_ALERT("m_pSubscribedObservers->observers() == 0");
     delete std::exchange(m_pSubscribedObservers, nullptr);
   }
   if (m_pSubjects) {
-    if (isHasEntitySubjects())
-      bugAlertInternal(std::string("false == isHasEntitySubjects()"), function, __FILE__, __LINE__);
+    if (isHasEntitySubjects()) QV_ALERT("false == isHasEntitySubjects()");
     delete std::exchange(m_pSubjects, nullptr);
   }
 }
@@ -100,7 +101,7 @@ void Entity::nullSegment() {
   QV_CHECK(m_pSegment->impl()->isClosing());
   QV_CHECK(metaType()->identifier() &&
            metaType()->identifier()->name() != _DNGH("7A424A2A-352D-4091-B1F7-247794F5F001"));
-  dropObservers("Qv::Entity::nullSegment");
+  dropObservers();
   m_pSegment = nullptr;
 }
 
@@ -231,9 +232,7 @@ void Entity::firePostCreation(DataChange::ETransact transact) {
 }
 
 // The hooks after a load change their entities on several threads at once, and an observer may watch many of them.
-bool Entity::isHeardByObservers() const {
-  return m_pSubscribedObservers && !m_pSegment->impl()->segmentDataLoader();
-}
+bool Entity::isHeardByObservers() const { return m_pSubscribedObservers && !m_pSegment->impl()->segmentDataLoader(); }
 
 void Entity::preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
   onPreChange(transact, type, pDetails);

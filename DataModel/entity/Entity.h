@@ -5,6 +5,7 @@
 #include "Platform/Objects/ApiObjects.h"
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Objects/Locks.h"
+
 #include <cstdint>
 #include <string>
 #include <utility>
@@ -115,16 +116,20 @@ public:
 
   // Named values: numbers, texts, uuids, value structs, references to Entity, and vectors of all but the structs. Their
   // types are found by NamedValues.h. The values are heap objects.
-  template <class T> bool addValue(const std::string& name, T* pValue);  // false: the name is in use, the value is yours
-  template <class T> void setValue(const std::string& name, T* pValue);  // no vectors
-  template <class T> T* getValue(const std::string& name) const;         // null also for a value of another type
-  template <class T> bool getValue(const std::string& name, T& value) const;
+  template <class T>
+  bool addValue(const std::string& name, T* pValue);  // false: the name is in use, the value is yours
+  template <class T>
+  void setValue(const std::string& name, T* pValue);  // no vectors
+  template <class T>
+  T* getValue(const std::string& name) const;  // null also for a value of another type
+  template <class T>
+  bool getValue(const std::string& name, T& value) const;
   bool deleteValue(const std::string& name);
 
   // Cloning and migration
-  const EntityMetaType* cloneAsMetaType() const;            // null: its own
-  void cloneAsMetaType(const EntityMetaType* pMetaType);    // a concrete base class's, or null
-  bool addinMissing() const { return m_bAddinMissing; }     // loaded as a base class of its unknown class
+  const EntityMetaType* cloneAsMetaType() const;          // null: its own
+  void cloneAsMetaType(const EntityMetaType* pMetaType);  // a concrete base class's, or null
+  bool addinMissing() const { return m_bAddinMissing; }   // loaded as a base class of its unknown class
   void addinMissing(bool missing);
   bool isMigrating() const { return m_bMigrating; }
   void markMigrating() { m_bMigrating = true; }
@@ -140,9 +145,9 @@ public:
   bool needVisitedCheck() const override { return true; }
 
 protected:
-  explicit Entity(Segment* pSegment);      // a new entity
-  Entity(Segment* pSegment, uint64 id);    // one that has an id already: loaded, or made again by an undo or redo
-  explicit Entity(DummyInternalClass);     // only declared classes chain here; never to be reached
+  explicit Entity(Segment* pSegment);    // a new entity
+  Entity(Segment* pSegment, uint64 id);  // one that has an id already: loaded, or made again by an undo or redo
+  explicit Entity(DummyInternalClass);   // only declared classes chain here; never to be reached
   Entity(const Entity&) = delete;
   Entity& operator=(const Entity&) = delete;
 
@@ -167,8 +172,10 @@ private:
   friend class EntitySubjects;
   friend class EntityTxnStream;
   friend class SegmentImpl;
-  template <class T> friend class ConcreteEntityMetaType;
-  template <class T> friend class ::VelkornObjectsCounter;
+  template <class T>
+  friend class ConcreteEntityMetaType;
+  template <class T>
+  friend class ::VelkornObjectsCounter;
   struct Rare;  // what hardly any entity has
 
   TransactionMgr* transactionMgr() const;
@@ -181,7 +188,7 @@ private:
   void firePreDeletion(DataChange::ETransact transact);
   void endSubscriptions(DataChange::ETransact transact);
   void nullSegment();
-  void dropObservers(const char* function);
+  void dropObservers();
   Rare& rare();
 
   bool _addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);

@@ -1,4 +1,5 @@
 #include "DataModel/entity/EntityChange.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -83,8 +84,7 @@ void EntityChange::tellPostChange() noexcept {
   try {
     m_pEntity->postChange(m_transact, m_ownType, m_pDetails);
   } catch (const std::exception& exception) {
-    bugAlertInternal("Exception after a change: " + std::string(exception.what()), "Qv::EntityChange::~EntityChange",
-                     __FILE__, __LINE__);
+    QV_ALERT("Exception after a change: " + std::string(exception.what()));
   }
 }
 

@@ -2,6 +2,7 @@
 // The scope in which an entity's members change.
 #include "DataModel/entity/EntityChangeSummarizer.h"
 #include "Platform/Objects/DataChange.h"
+
 #include <memory>
 #include <vector>
 

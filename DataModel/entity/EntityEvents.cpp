@@ -1,6 +1,8 @@
 #include "DataModel/entity/EntityEvents.h"
+
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
+
 #include <functional>
 
 namespace Qv {

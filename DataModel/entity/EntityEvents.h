@@ -25,8 +25,8 @@ private:
 
 class EntityChangeEvent : public EntityEvent {
 public:
-  EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
-                    DataChange* pDetails);
+  EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact,
+                    const DataChange::EChangeType& type, DataChange* pDetails);
   EntityChangeEvent(const EntityChangeEvent& other);  // a copy owns a copy of the details
   EntityChangeEvent& operator=(const EntityChangeEvent& other);
   ~EntityChangeEvent() override;

@@ -1,4 +1,5 @@
 #include "DataModel/entity/EntityMetaType.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberSet.h"
@@ -142,8 +143,8 @@ namespace {
 class EntityMetaTypeConcrete : public EntityMetaType {
 public:
   EntityMetaTypeConcrete()
-      : EntityMetaType({}, UniqueString::find("98542EB9-A4F2-4137-A808-DBB5B3CD6159", true), "EntityMetaType", 0, nullptr,
-                       eConcrete) {}
+      : EntityMetaType({}, UniqueString::find("98542EB9-A4F2-4137-A808-DBB5B3CD6159", true), "EntityMetaType", 0,
+                       nullptr, eConcrete) {}
 
 protected:
   StrongRefCreator<Entity> onCreate(Segment*, uint64) override { return {}; }

@@ -4,6 +4,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Objects/MetaType.h"
+
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -39,7 +40,7 @@ protected:
   virtual void onPostMigrate(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
 
 public:
-  StrongRefCreator<Entity> create(Segment* pSegment);             // under the segment's next id
+  StrongRefCreator<Entity> create(Segment* pSegment);  // under the segment's next id
   StrongRefCreator<Entity> create(Segment* pSegment, uint64 id) { return onCreate(pSegment, id); }
 
   void migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t version);
@@ -88,7 +89,7 @@ public:
 
 protected:
   // The steps around a class's own registration of its members, for the end of its constructors.
-  void markCoreAddIn();                  // when the add-in of the class is a core one
+  void markCoreAddIn();  // when the add-in of the class is a core one
   MemberSet* baseMemberSet() const;
   void prepareMigration(Entity* pEntity);  // of an entity whose stored members are older
 

@@ -14,6 +14,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
+
 #include <charconv>
 
 namespace Qv {
@@ -137,7 +138,8 @@ void EntityMetaType::save(Entity* pEntity, const std::string& metaText, IWriteSt
   }
   const bool hasList = isUndo ? pEntity->m_pSubscribedObservers != nullptr : pEntity->m_pSubjects != nullptr;
   pStream->write(hasList);
-  if (hasList) isUndo ? pEntity->m_pSubscribedObservers->save(pStream, context) : pEntity->m_pSubjects->save(pStream, context);
+  if (hasList)
+    isUndo ? pEntity->m_pSubscribedObservers->save(pStream, context) : pEntity->m_pSubjects->save(pStream, context);
   pStream->write(pEntity->nameValuePair() != nullptr);
 }
 

@@ -53,10 +53,9 @@ void Entity::subscribe(IEntityObserver* pEntityObserver, int position) {
     if (!pOther->m_pSubjects) pOther->m_pSubjects = new NonEntitySubjects_Debug(pOther);
     pOther->m_pSubjects->subscribe(this);
   } else {
-    bugAlertInternal(formatText(std::wstring(L"Class %1%, which is NOT derived from Entity, needs to implement "
-                                             L"INonTxdEntityObserver."),
-                                IEntityObserver::interfaceId()->name()),
-                     "Qv::Entity::subscribe", __FILE__, __LINE__);
+    QV_ALERT(formatText(std::wstring(L"Class %1%, which is NOT derived from Entity, needs to implement "
+                                     L"INonTxdEntityObserver."),
+                        IEntityObserver::interfaceId()->name()));
   }
 }
 

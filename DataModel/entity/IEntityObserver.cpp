@@ -1,6 +1,8 @@
 #include "DataModel/entity/IEntityObserver.h"
+
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
+
 #include <memory>
 
 namespace Qv {
@@ -20,8 +22,8 @@ IEntityObserver::Impl& IEntityObserver::impl() {
   return m_pImpl.compare_exchange_strong(pExpected, pNew.get()) ? *pNew.release() : *pExpected;
 }
 
-void IEntityObserver::onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
-                                                DataChange*) {}
+void IEntityObserver::onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact,
+                                                const DataChange::EChangeType&, DataChange*) {}
 void IEntityObserver::onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact,
                                                  const DataChange::EChangeType&, DataChange*) {}
 void IEntityObserver::onObservedEntityPreDeletion(StrongRef<Entity>, DataChange::ETransact) {}

@@ -3,14 +3,16 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Objects/Object.h"
+
 #include <atomic>
 
 namespace Qv {
 class Entity;
 class NonEntitySubjects_Debug;
 
-// The base for observers that are entities: their subscriptions are undone, redone and saved. Anything else derives from
-// INonTxdEntityObserver. Handlers run at once, on the thread that changes the entity, and may subscribe and unsubscribe.
+// The base for observers that are entities: their subscriptions are undone, redone and saved. Anything else derives
+// from INonTxdEntityObserver. Handlers run at once, on the thread that changes the entity, and may subscribe and
+// unsubscribe.
 class IEntityObserver {
 protected:
   virtual ~IEntityObserver();

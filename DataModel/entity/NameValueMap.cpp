@@ -1,4 +1,5 @@
 #include "DataModel/entity/NameValueMap.h"
+
 #include "DataModel/MemberSet/PersistenceTrace.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
@@ -6,6 +7,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Streams.h"
+
 #include <algorithm>
 
 namespace Qv {

@@ -1,6 +1,7 @@
 #pragma once
 // The named values of an entity: values that its class doesn't declare.
 #include "DataModel/entity/ValueHolder.h"
+
 #include <map>
 #include <memory>
 #include <string>

@@ -1,4 +1,5 @@
 #include "DataModel/Registration.h"
+
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityChangeSummarizer.h"
 #include "DataModel/entity/EntityEvents.h"

@@ -1,4 +1,5 @@
 #include "DataModel/entity/ValueHolder.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/PersistenceTrace.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -20,17 +21,28 @@ struct VectorParts {
   TemplatizedFunctions* (*functions)();
 };
 
-template <class T> constexpr VectorParts partsOf() {
+template <class T>
+constexpr VectorParts partsOf() {
   return {&MemberType<T>::meta, []() -> void* { return new std::vector<T>; },
           [](void* p) { delete static_cast<std::vector<T>*>(p); }, &MemberType<std::vector<T>>::functions};
 }
 
 constexpr VectorParts vectorParts[] = {
-    partsOf<char>(),           partsOf<short>(),        partsOf<int>(),
-    partsOf<long long>(),      partsOf<unsigned char>(), partsOf<unsigned short>(),
-    partsOf<unsigned int>(),   partsOf<unsigned long long>(), partsOf<float>(),
-    partsOf<double>(),         partsOf<std::string>(),  partsOf<std::wstring>(),
-    partsOf<boost::uuids::uuid>(), partsOf<StrongRef<Entity>>(), partsOf<PassiveRef<Entity>>(),
+    partsOf<char>(),
+    partsOf<short>(),
+    partsOf<int>(),
+    partsOf<long long>(),
+    partsOf<unsigned char>(),
+    partsOf<unsigned short>(),
+    partsOf<unsigned int>(),
+    partsOf<unsigned long long>(),
+    partsOf<float>(),
+    partsOf<double>(),
+    partsOf<std::string>(),
+    partsOf<std::wstring>(),
+    partsOf<boost::uuids::uuid>(),
+    partsOf<StrongRef<Entity>>(),
+    partsOf<PassiveRef<Entity>>(),
 };
 
 const VectorParts* findVectorParts(const MemberMetaType* pCollection, const MemberMetaType* pElement) {

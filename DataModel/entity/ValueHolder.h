@@ -1,6 +1,7 @@
 #pragma once
 // A named value of an entity, with the member type that knows how to handle it.
 #include "DataModel/Visitor/IVisitable.h"
+
 #include <string>
 
 namespace Qv {

@@ -3,12 +3,11 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <ctime>
+#include <fcntl.h>
 #include <memory>
 #include <mutex>
+#include <unistd.h>
 
 namespace Qv {
 namespace {

@@ -33,13 +33,6 @@ std::string qualifiedName(std::string_view signature) {
   return std::string(signature);
 }
 
-// From the source root, without the ending. Compilers run in the build folder and may see the sources from there.
-std::string sourceName(std::string_view file) {
-  while (file.starts_with("../")) file.remove_prefix(3);
-  const std::size_t dot = file.rfind('.');
-  return std::string(dot == file.npos || file.find('/', dot) != file.npos ? file : file.substr(0, dot));
-}
-
 void alert(const BugAlert& bug) {
   AppLogMgr::appLogEx(AppLogMgr::eFailure, formatText(L"Alert in %1%: %2%", bug.file, bug.text), bug.function.c_str(),
                       bug.line);
@@ -57,6 +50,13 @@ void alert(const BugAlert& bug) {
   } catch (...) {}
   receiving = false;
 }
+}
+
+// Compilers run in the build folder and may see the sources from there.
+std::string sourceName(std::string_view file) {
+  while (file.starts_with("../") || file.starts_with("./")) file.remove_prefix(file.find('/') + 1);
+  const std::size_t dot = file.rfind('.');
+  return std::string(dot == file.npos || file.find('/', dot) != file.npos ? file : file.substr(0, dot));
 }
 
 void bugAlertInternal(const std::wstring& message, const char* function, const char* file, int line) {

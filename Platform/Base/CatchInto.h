@@ -9,7 +9,9 @@ bool catchInto(Status& status, const wchar_t* unknownException, Work work) {
   try {
     work();
     return true;
-  } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); } catch (...) {
+  } catch (const std::exception& e) {
+    status.add(StatusCode::makeError(e));
+  } catch (...) {
     status.addError(unknownException);
   }
   return false;

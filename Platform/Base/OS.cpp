@@ -4,18 +4,17 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/UniqueString.h"
 
-#include <fcntl.h>
-#include <pthread.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <boost/filesystem/directory.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <cerrno>
 #include <cstdlib>
+#include <fcntl.h>
 #include <fstream>
 #include <iterator>
+#include <pthread.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace Qv::OS {
 namespace {
@@ -84,7 +83,9 @@ void runNamedThread(const std::string& name, const std::function<void()>& body) 
   try {
     body();
     return AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"Thread %1% has been ended", name));
-  } catch (const std::exception& exception) { reason = exception.what(); } catch (...) {
+  } catch (const std::exception& exception) {
+    reason = exception.what();
+  } catch (...) {
     reason = "unknown";
   }
   AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Thread %1% ended with exception", name));

@@ -1,11 +1,12 @@
 #pragma once
 // Loops on all cores. A thread that waits in one starts no other work meanwhile, which may want locks that it holds.
+#include "Platform/Base/OS.h"
+
+#include <cstddef>
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
 #include <tbb/parallel_reduce.h>
 #include <tbb/task_arena.h>
-#include <cstddef>
-#include "Platform/Base/OS.h"
 
 #ifdef __SANITIZE_THREAD__
 #include <algorithm>
@@ -28,7 +29,9 @@ inline void runOnThreads(const IndexRange& all, const std::function<void(std::si
     const auto place = [&](std::size_t i) { return all.begin() + all.size() * i / parts; };
     try {
       run(part, {place(part), place(part + 1), all.grainsize()});
-    } catch (...) { failures[part] = std::current_exception(); }
+    } catch (...) {
+      failures[part] = std::current_exception();
+    }
   };
   std::vector<std::thread> threads;
   for (std::size_t part = 1; part < parts; ++part) threads.emplace_back(runPart, part);

@@ -3,19 +3,17 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
 
-#include <pwd.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <boost/nowide/utf8_codecvt.hpp>
-
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <mutex>
 #include <optional>
+#include <pwd.h>
 #include <set>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace Qv {
 using path = boost::filesystem::path;

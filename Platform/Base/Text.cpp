@@ -1,9 +1,8 @@
 #include "Platform/Base/Text.h"
 
+#include <algorithm>
 #include <boost/lexical_cast/bad_lexical_cast.hpp>
 #include <boost/nowide/convert.hpp>
-
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstddef>

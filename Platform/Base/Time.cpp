@@ -86,7 +86,9 @@ double secondsOf(const std::string& text) {
   try {
     const Time time = parse(text);
     return static_cast<double>(time.seconds - time.offset) + time.fraction;
-  } catch (const std::invalid_argument&) { return 0; }
+  } catch (const std::invalid_argument&) {
+    return 0;
+  }
 }
 }
 

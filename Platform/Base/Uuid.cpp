@@ -3,12 +3,11 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 
-#include <pthread.h>
-#include <sys/random.h>
-
 #include <boost/uuid/name_generator_sha1.hpp>
 #include <cerrno>
 #include <cstring>
+#include <pthread.h>
+#include <sys/random.h>
 #include <system_error>
 
 namespace Qv {

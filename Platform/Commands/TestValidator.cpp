@@ -38,7 +38,7 @@ namespace {
 // "Test.Validate NAME [parameters]"; exists once there is something to validate.
 class TextCmdTestValidate : public TextCommand {
 public:
-  TextCmdTestValidate() : TextCommand(L"Test", L"Validate", L"", "", false, false, MCPCmdType(0)) {}
+  TextCmdTestValidate() : TextCommand(L"Test", L"Validate", L"") {}
   std::vector<ValidationDef*> m_definitions;
 
 protected:

@@ -65,7 +65,7 @@ TextCommand::TextCommand(const std::wstring& group, const std::wstring& name, co
                          const std::string& paramFormat, bool, bool, MCPCmdType)
     : m_group(group), m_name(name), m_help(help), m_paramFormat(paramFormat) {
   if (!TextCommandMgr::get()->m_commands.emplace(fullName(*this), this).second)
-    bugAlertInternal(L"Two commands have the name " + fullName(*this), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT(L"Two commands have the name " + fullName(*this));
 }
 
 TextCommand::~TextCommand() {
@@ -140,8 +140,12 @@ TextCommandResult TextCommandMgr::execute(TextCommand& command, const TextComman
   RunningCommand running;
   try {
     return command.onExecute(parameters);
-  } catch (const Exception& e) { return failure(e.message()); } catch (const std::exception& e) {
+  } catch (const Exception& e) {
+    return failure(e.message());
+  } catch (const std::exception& e) {
     return failure(ToIString(e.what()));
-  } catch (...) { return failure({}); }
+  } catch (...) {
+    return failure({});
+  }
 }
 }

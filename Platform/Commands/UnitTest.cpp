@@ -39,6 +39,10 @@ struct RunningTest {
 };
 }
 
+UnitTest::UnitTest(const Declaration& declaration)
+    : UnitTest(declaration.categories, declaration.name, sourceName(declaration.sourceFile).c_str(), declaration.number,
+               declaration.level, {}) {}
+
 UnitTest::UnitTest(const std::wstring& categories, const char* name, const char* sourcePath, double number,
                    const std::string& level, const std::vector<TestOption>& options)
     : m_categories(categories),
@@ -96,8 +100,10 @@ TestReport UnitTestMgr::run(UnitTest& test) {
   {
     RunningTest scope(&result);
     try {
-      test.run();
-    } catch (const std::exception& e) { addFailure(std::string("exception: ") + e.what()); } catch (...) {
+      test.runInFixture();
+    } catch (const std::exception& e) {
+      addFailure(std::string("exception: ") + e.what());
+    } catch (...) {
       addFailure("exception of unknown type");
     }
   }

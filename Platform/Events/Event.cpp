@@ -4,9 +4,9 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 
-#include <tbb/spin_mutex.h>
 #include <boost/container/small_vector.hpp>
 #include <functional>
+#include <tbb/spin_mutex.h>
 #include <unordered_map>
 #include <unordered_set>
 

@@ -8,17 +8,18 @@
 #include <vector>
 
 namespace Qv {
-template <class T> class PassQueue {
+template <class T>
+class PassQueue {
 public:
   void add(T item) {
     std::lock_guard lock(m_mutex);
     m_items.emplace_back(++m_last, std::move(item));
   }
-  std::uint64_t last() const {                           // the newest item so far
+  std::uint64_t last() const {  // the newest item so far
     std::lock_guard lock(m_mutex);
     return m_last;
   }
-  std::optional<T> take(std::uint64_t last) {            // empty: nothing left from up to there
+  std::optional<T> take(std::uint64_t last) {  // empty: nothing left from up to there
     std::lock_guard lock(m_mutex);
     if (m_items.empty() || m_items.front().first > last) return std::nullopt;
     std::optional<T> item(std::move(m_items.front().second));
@@ -31,8 +32,9 @@ public:
     for (const auto& [number, item] : m_items) items.push_back(item);
     return items;
   }
-  template <class Condition> void dropIf(Condition condition) {
-    std::vector<T> dropped;                              // destroyed after the lock is released
+  template <class Condition>
+  void dropIf(Condition condition) {
+    std::vector<T> dropped;  // destroyed after the lock is released
     std::lock_guard lock(m_mutex);
     std::erase_if(m_items, [&](auto& entry) {
       if (!condition(entry.second)) return false;

@@ -19,9 +19,7 @@ MetaType::MetaType(const UniqueString* identifier, const std::string& name, std:
       m_addInIdentifier(addInIdentifier),
       m_isDerived(baseIdentifier && !baseIdentifier->name().empty()) {
   m_isValid = MetaTypeMgr::get()->add(this);
-  if (!m_isValid)
-    bugAlertInternal("The identifier of the meta type " + name + " is empty or taken", __PRETTY_FUNCTION__, __FILE__,
-                     __LINE__);
+  if (!m_isValid) QV_ALERT("The identifier of the meta type " + name + " is empty or taken");
 }
 
 MetaType::~MetaType() { MetaTypeMgr::get()->remove(this); }

@@ -27,7 +27,7 @@ InterfaceRegister::InterfaceRegister(const std::string& id, QueryFunction functi
   if (interfaces().functions.emplace(m_id, function).second) return;
   lock.unlock();
   m_id = nullptr;
-  bugAlertInternal("Two interfaces have the id " + id, __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  QV_ALERT("Two interfaces have the id " + id);
 }
 
 InterfaceRegister::~InterfaceRegister() {

@@ -1,8 +1,9 @@
 #include "Platform/Objects/ObjectPages.h"
-#include <sys/mman.h>
+
 #include <cstdint>
 #include <cstdlib>
 #include <new>
+#include <sys/mman.h>
 
 namespace Qv {
 namespace {

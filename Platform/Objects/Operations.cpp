@@ -72,7 +72,9 @@ bool runLogged(const std::string& what, const std::function<void()>& body) {
     return true;
   } catch (const std::exception& e) {
     AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails: " + e.what());
-  } catch (...) { AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails."); }
+  } catch (...) {
+    AppLogMgr::appLog(AppLogMgr::eFailure, what + " fails.");
+  }
   return false;
 }
 

@@ -6,10 +6,9 @@
 #include "Platform/Streams/Xml.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 
-#include <sys/stat.h>
-
 #include <cerrno>
 #include <cstdio>
+#include <sys/stat.h>
 #include <system_error>
 
 namespace Qv {

@@ -262,9 +262,7 @@ X(bool)
 X(int)
 X(unsigned)
 #undef X
-    JSONRef& JSONRef::operator=(long value) {
-  return *this = static_cast<long long>(value);
-}
+JSONRef& JSONRef::operator=(long value) { return *this = static_cast<long long>(value); }
 JSONRef& JSONRef::operator=(unsigned long value) { return *this = static_cast<unsigned long long>(value); }
 JSONRef& JSONRef::operator=(long long value) {
   assign(*m_document, m_path, Value(std::int64_t{value}));

@@ -1,5 +1,7 @@
 #include "Platform/Streams/StreamEnd.h"
+
 #include "Platform/Base/Status.h"
+
 #include <cstring>
 #include <string>
 

@@ -11,6 +11,7 @@ namespace Qv {
 bool missedRead(void* value, std::size_t count, unsigned long long left, bool& missed, const char* what);
 
 // A stored byte other than 0 and 1 is true as well, but no valid bool.
-template <class T> void normalize(T*, std::size_t) {}
+template <class T>
+void normalize(T*, std::size_t) {}
 void normalize(bool* values, std::size_t count);
 }

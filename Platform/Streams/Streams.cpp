@@ -1,10 +1,12 @@
 // Texts in binary streams: an unsigned 32-bit count of bytes, then the bytes, UTF-8. A wide text is the same in wide
 // characters; nearly all are ASCII, every uuid among them, and need no conversion.
 #include "Platform/Streams/Streams.h"
+
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPart.h"
+
 #include <algorithm>
 #include <cstring>
 #include <limits>

@@ -120,7 +120,9 @@ XMLAttributeProxy& XMLAttributeProxy::operator=(const wchar_t* text) { return as
 XMLAttributeProxy& XMLAttributeProxy::operator=(const std::string& text) { return assign(text); }
 XMLAttributeProxy& XMLAttributeProxy::operator=(const std::wstring& text) { return assign(ToHString(text)); }
 XMLAttributeProxy& XMLAttributeProxy::operator=(const XMLString& text) { return assign(text.narrow()); }
-XMLAttributeProxy& XMLAttributeProxy::operator=(const boost::uuids::uuid& uuid) { return assign(HStringfromUuid(uuid)); }
+XMLAttributeProxy& XMLAttributeProxy::operator=(const boost::uuids::uuid& uuid) {
+  return assign(HStringfromUuid(uuid));
+}
 
 XMLAttributeIndex::XMLAttributeIndex(const XMLNode& node)
     : m_first(pugi::xml_node(node.m_node).first_attribute().internal_object()), m_next(m_first) {}
@@ -246,7 +248,8 @@ bool XMLDocument::parse(std::string utf8, Status& status) {
   constexpr unsigned kFlags = pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single;
   auto read = std::make_unique<Impl>();
   read->text = std::move(utf8);
-  const pugi::xml_parse_result result = read->document.load_buffer_inplace(read->text.data(), read->text.size(), kFlags);
+  const pugi::xml_parse_result result =
+      read->document.load_buffer_inplace(read->text.data(), read->text.size(), kFlags);
   if (!result) {
     reset();
     status.addError(formatText(L"The XML text cannot be read at byte %1%. %2%", result.offset, result.description()));

@@ -56,9 +56,8 @@ bool isXmlName(const std::wstring& text) {
 
 bool isSimpleXmlName(const std::string& text) {
   const auto isLetter = [](unsigned char c) { return (c | 32u) - 'a' < 26; };
-  return !text.empty() && isLetter(text[0]) && std::all_of(text.begin(), text.end(), [&](unsigned char c) {
-    return isLetter(c) || c - unsigned{'0'} < 10;
-  });
+  return !text.empty() && isLetter(text[0]) &&
+         std::all_of(text.begin(), text.end(), [&](unsigned char c) { return isLetter(c) || c - unsigned{'0'} < 10; });
 }
 
 bool isPlainXmlName(const std::wstring& text) {
@@ -82,7 +81,9 @@ std::wstring xmlName(const std::wstring& text) {
   return name;
 }
 
-std::string xmlName(const std::string& text) { return isSimpleXmlName(text) ? text : ToHString(xmlName(ToIString(text))); }
+std::string xmlName(const std::string& text) {
+  return isSimpleXmlName(text) ? text : ToHString(xmlName(ToIString(text)));
+}
 
 std::wstring fromXmlName(const std::wstring& name) {
   std::wstring text;

@@ -11,7 +11,7 @@
 namespace Qv {
 namespace {
 // A byte that XML can't hold is U+FDD0 plus its high half, then U+FDE0 plus its low one.
-constexpr unsigned char kHighHalf = 0x90, kLowHalf = 0xA0;       // the last byte of the two; both start like this:
+constexpr unsigned char kHighHalf = 0x90, kLowHalf = 0xA0;  // the last byte of the two; both start like this:
 constexpr std::string_view kStart = "\xEF\xB7";
 constexpr std::size_t kPair = 6;
 
@@ -119,8 +119,8 @@ bool numberFromText(std::string_view text, T& value) {
   }
 }
 
-#define X(T)                                \
-  template std::string numberToText<T>(T);  \
+#define X(T)                               \
+  template std::string numberToText<T>(T); \
   template bool numberFromText<T>(std::string_view, T&);
 QV_STREAM_TYPES(X)
 #undef X

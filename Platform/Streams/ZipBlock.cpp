@@ -1,10 +1,11 @@
 #include "Platform/Streams/ZipBlock.h"
-#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <sys/mman.h>
 
 namespace Qv {
 namespace {
@@ -45,7 +46,8 @@ void ZipBlock::growMapped(std::size_t capacity) {
   unsigned char* bytes = map(capacity);
   if (!bytes) throw std::bad_alloc();
   if (m_mapped) {
-    if (::mremap(m_bytes, m_capacity, capacity, MREMAP_MAYMOVE | MREMAP_FIXED, bytes) == MAP_FAILED) throw std::bad_alloc();
+    if (::mremap(m_bytes, m_capacity, capacity, MREMAP_MAYMOVE | MREMAP_FIXED, bytes) == MAP_FAILED)
+      throw std::bad_alloc();
   } else if (m_bytes) {
     std::memcpy(bytes, m_bytes, m_capacity);
     std::free(m_bytes);

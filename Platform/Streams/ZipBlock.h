@@ -1,5 +1,6 @@
 #pragma once
-// Memory of a part: one piece that grows, so that appending a value is a copy and no call. The bytes are not initialised.
+// Memory of a part: one piece that grows, so that appending a value is a copy and no call. The bytes are not
+// initialised.
 #include <cstddef>
 
 namespace Qv {

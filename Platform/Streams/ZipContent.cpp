@@ -1,7 +1,9 @@
 #include "Platform/Streams/ZipContent.h"
+
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Zip/Reader.h"
 #include "Platform/Streams/ZipBlock.h"
+
 #include <cstdio>
 #include <new>
 

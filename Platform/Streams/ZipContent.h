@@ -12,9 +12,9 @@ struct Entry;
 struct ZipContent {
   std::shared_ptr<const Zip::Reader> file;  // null: written since
   const Zip::Entry* entry = nullptr;
-  std::shared_ptr<ZipBlock> block;          // the bytes written; for an entry the unpacked ones, while needed
+  std::shared_ptr<ZipBlock> block;  // the bytes written; for an entry the unpacked ones, while needed
   unsigned long long size = 0;
-  bool failed = false;                      // a write found no memory: the bytes are incomplete
+  bool failed = false;  // a write found no memory: the bytes are incomplete
 
   static ZipContent ofEntry(std::shared_ptr<const Zip::Reader> file, const Zip::Entry& entry);
   bool sameAs(const ZipContent&) const;

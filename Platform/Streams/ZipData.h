@@ -27,7 +27,8 @@ private:
   friend class ZipFolder;
   friend class ZipPackage;
   friend class ZipPart;
-  template <class T> friend class ZipChildren;
+  template <class T>
+  friend class ZipChildren;
 
   std::shared_ptr<std::mutex> m_treeMutex;  // one for a package; guards all names, orders and children
   std::wstring m_name;
@@ -35,7 +36,8 @@ private:
 };
 
 // The folders or the parts of a folder, in order and by name. Owns nothing.
-template <class T> class ZipChildren {
+template <class T>
+class ZipChildren {
 public:
   const std::vector<T*>& inOrder() const { return m_inOrder; }
   T* at(unsigned int index) const { return index < m_inOrder.size() ? m_inOrder[index] : nullptr; }

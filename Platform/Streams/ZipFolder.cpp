@@ -1,10 +1,12 @@
 #include "Platform/Streams/ZipFolder.h"
+
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/Xml.h"
 #include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipBlock.h"
+
 #include <cstring>
 #include <utility>
 

@@ -1,4 +1,5 @@
 #include "Platform/Streams/ZipNames.h"
+
 #include "Platform/Base/Text.h"
 
 namespace Qv {

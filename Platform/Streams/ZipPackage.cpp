@@ -1,4 +1,5 @@
 #include "Platform/Streams/ZipPackage.h"
+
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -6,9 +7,10 @@
 #include "Platform/Streams/Zip/Writer.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipNames.h"
+
+#include <string_view>
 #include <sys/resource.h>
 #include <unistd.h>
-#include <string_view>
 #include <unordered_map>
 
 namespace Qv {
@@ -128,7 +130,8 @@ void ZipPackage::collect(const ZipFolder& folder, const std::string& path, std::
   }
   for (const ZipFolder* child : folder.m_folders.inOrder()) {
     const std::string childPath = path + toEntryName(child->m_name) + "/";
-    if (child->m_parts.inOrder().empty() && child->m_folders.inOrder().empty()) parts.push_back({childPath, nullptr, {}});
+    if (child->m_parts.inOrder().empty() && child->m_folders.inOrder().empty())
+      parts.push_back({childPath, nullptr, {}});
     collect(*child, childPath, parts);
   }
 }

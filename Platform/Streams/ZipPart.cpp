@@ -1,7 +1,9 @@
 #include "Platform/Streams/ZipPart.h"
+
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
+
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -35,8 +37,9 @@ inline bool ZipPart::readBytes(void* to, std::size_t count, const char* what) co
   return true;
 }
 
-// A save or a copy on another thread may share the block at any moment: it sets m_writeEnd to zero, and takes the memory
-// away only a whole save later, unless m_writing still holds. A value that got into a shared block is written again.
+// A save or a copy on another thread may share the block at any moment: it sets m_writeEnd to zero, and takes the
+// memory away only a whole save later, unless m_writing still holds. A value that got into a shared block is written
+// again.
 inline bool ZipPart::writeBytes(const void* from, std::size_t count) {
   const unsigned long long end = m_position + count;
   m_writing.store(true, relaxed);
@@ -54,17 +57,17 @@ inline bool ZipPart::writeBytes(const void* from, std::size_t count) {
   return writeSlowly(from, count);
 }
 
-#define X(T)                                                              \
-  bool ZipPart::read(T* values, unsigned int count) const {               \
-    const bool found = readBytes(values, count * sizeof(T), #T " block"); \
-    normalize(values, count);                                             \
-    return found;                                                         \
-  }                                                                       \
-  bool ZipPart::read(T& value) const {                                    \
-    const bool found = readBytes(&value, sizeof(T), #T);                  \
-    normalize(&value, 1);                                                 \
-    return found;                                                         \
-  }                                                                       \
+#define X(T)                                                                                                 \
+  bool ZipPart::read(T* values, unsigned int count) const {                                                  \
+    const bool found = readBytes(values, count * sizeof(T), #T " block");                                    \
+    normalize(values, count);                                                                                \
+    return found;                                                                                            \
+  }                                                                                                          \
+  bool ZipPart::read(T& value) const {                                                                       \
+    const bool found = readBytes(&value, sizeof(T), #T);                                                     \
+    normalize(&value, 1);                                                                                    \
+    return found;                                                                                            \
+  }                                                                                                          \
   bool ZipPart::write(const T* values, unsigned int count) { return writeBytes(values, count * sizeof(T)); } \
   bool ZipPart::write(const T& value) { return writeBytes(&value, sizeof(T)); }
 QV_STREAM_TYPES(X)

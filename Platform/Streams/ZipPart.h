@@ -4,6 +4,7 @@
 #include "Platform/Streams/ZipContent.h"
 #include "Platform/Streams/ZipData.h"
 #include "Platform/Streams/ZipSubStream.h"
+
 #include <atomic>
 #include <cstddef>
 
@@ -24,9 +25,11 @@ public:  // both faces share one position
   void fail() { m_failed = true; }  // what was to be written could not be: the package can't be saved
   using IBinaryReadStream::read;    // the long forms
   using IBinaryWriteStream::write;
-#define X(T)                                                                               \
-  bool read(T* values, unsigned int count) const override;  bool read(T& value) const override; \
-  bool write(const T* values, unsigned int count) override; bool write(const T& value) override;
+#define X(T)                                                \
+  bool read(T* values, unsigned int count) const override;  \
+  bool read(T& value) const override;                       \
+  bool write(const T* values, unsigned int count) override; \
+  bool write(const T& value) override;
   QV_STREAM_TYPES(X)
 #undef X
 
@@ -38,7 +41,7 @@ private:
 
   void refill(std::size_t expectedSize, std::size_t growBy);
   void refill(ZipContent content);
-  ZipContent content() const;                                      // any thread
+  ZipContent content() const;                                       // any thread
   void moveToFile(const ZipContent& saved, const ZipContent& now);  // any thread; not if written since it was saved
 
   bool readBytes(void* to, std::size_t count, const char* what) const;
@@ -59,12 +62,12 @@ private:
   std::atomic<unsigned long long> m_size = 0;
   std::atomic<bool> m_writing = false;
   std::atomic<bool> m_failed = false;
-  mutable bool m_missed = false;  // a read found nothing left; the next one throws
+  mutable bool m_missed = false;               // a read found nothing left; the next one throws
   mutable std::atomic<bool> m_shared = false;  // others see the block: write to a new one
   std::size_t m_expectedSize = 0, m_growBy = 0;
 
   mutable std::mutex m_contentMutex;
-  mutable ZipContent m_content;             // its size and failed stand above
-  mutable std::weak_ptr<ZipBlock> m_lent;   // unpacked bytes that only sub-streams still hold
+  mutable ZipContent m_content;            // its size and failed stand above
+  mutable std::weak_ptr<ZipBlock> m_lent;  // unpacked bytes that only sub-streams still hold
 };
 }

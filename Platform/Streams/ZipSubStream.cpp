@@ -1,5 +1,7 @@
 #include "Platform/Streams/ZipSubStream.h"
+
 #include "Platform/Streams/StreamEnd.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -12,16 +14,16 @@ inline bool ZipSubStream::readBytes(void* to, std::size_t count, const char* wha
   return true;
 }
 
-#define X(T)                                                             \
-  bool ZipSubStream::read(T* values, unsigned int count) const {         \
+#define X(T)                                                              \
+  bool ZipSubStream::read(T* values, unsigned int count) const {          \
     const bool found = readBytes(values, count * sizeof(T), #T " block"); \
-    normalize(values, count);                                            \
-    return found;                                                        \
-  }                                                                      \
-  bool ZipSubStream::read(T& value) const {                              \
-    const bool found = readBytes(&value, sizeof(T), #T);                 \
-    normalize(&value, 1);                                                \
-    return found;                                                        \
+    normalize(values, count);                                             \
+    return found;                                                         \
+  }                                                                       \
+  bool ZipSubStream::read(T& value) const {                               \
+    const bool found = readBytes(&value, sizeof(T), #T);                  \
+    normalize(&value, 1);                                                 \
+    return found;                                                         \
   }
 QV_STREAM_TYPES(X)
 #undef X

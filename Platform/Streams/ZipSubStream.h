@@ -1,6 +1,7 @@
 #pragma once
 // A range of a part, for one thread, without a copy of the data.
 #include "Platform/Streams/Streams.h"
+
 #include <cstddef>
 #include <memory>
 
@@ -10,7 +11,12 @@ class ZipBlock;
 class ZipSubStream final : public IBinaryReadStream {
 public:
   ZipSubStream(std::shared_ptr<const ZipBlock> block, const unsigned char* begin, std::size_t length)
-      : m_block(std::move(block)), m_whole(begin), m_wholeLength(length), m_begin(begin), m_next(begin), m_end(begin + length) {}
+      : m_block(std::move(block)),
+        m_whole(begin),
+        m_wholeLength(length),
+        m_begin(begin),
+        m_next(begin),
+        m_end(begin + length) {}
   void release() const override { delete this; }
   bool binaryFormat() const override { return true; }
   bool eof() const override { return m_next == m_end; }
@@ -21,7 +27,9 @@ public:
   // Reads on in another range of what it was made for. Whoever reads many small ranges needs one stream for all.
   void moveTo(unsigned long long start, unsigned long long length);
   using IBinaryReadStream::read;
-#define X(T) bool read(T* values, unsigned int count) const override; bool read(T& value) const override;
+#define X(T)                                               \
+  bool read(T* values, unsigned int count) const override; \
+  bool read(T& value) const override;
   QV_STREAM_TYPES(X)
 #undef X
 

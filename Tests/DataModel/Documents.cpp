@@ -77,14 +77,10 @@ DocumentsTest::~DocumentsTest() {
 }
 
 DocumentsTest::Counts DocumentsTest::liveObjects() {
-  return {{"documents", Document::getObjectCount()},
-          {"assets", Asset::getObjectCount()},
-          {"segments", Segment::getObjectCount()},
-          {"entities", Entity::getObjectCount()},
-          {"transactions", Transaction::getObjectCount()},
-          {"global transactions", GlobalTransaction::getObjectCount()},
-          {"bulletins", Bulletin::getObjectCount()},
-          {"packets", TransactionPacket::getObjectCount()},
+  return {{"documents", Document::getObjectCount()},       {"assets", Asset::getObjectCount()},
+          {"segments", Segment::getObjectCount()},         {"entities", Entity::getObjectCount()},
+          {"transactions", Transaction::getObjectCount()}, {"global transactions", GlobalTransaction::getObjectCount()},
+          {"bulletins", Bulletin::getObjectCount()},       {"packets", TransactionPacket::getObjectCount()},
           {"transactors", ITransactor::getObjectCount()}};
 }
 

@@ -8,7 +8,6 @@
 #include "Tests/Alerts.h"
 
 #include <gtest/gtest.h>
-
 #include <map>
 
 namespace Qv {

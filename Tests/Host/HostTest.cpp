@@ -1,7 +1,7 @@
 // The console program, run as a user runs it.
-#include <gtest/gtest.h>
 #include <boost/filesystem.hpp>
 #include <cstdio>
+#include <gtest/gtest.h>
 #include <vector>
 
 namespace {

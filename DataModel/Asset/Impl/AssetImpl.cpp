@@ -4,7 +4,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
-#include "DataModel/Asset/Samples/SilentAssetScope.h"
+#include "DataModel/Asset/SilentAssetScope.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -246,7 +246,6 @@ void AssetImpl::finalizeInitialization() {
     if (entity && !entity->finalizeInitialization()) again.push_back(entity);
   for (const PassiveRef<Entity>& entity : again)
     if (entity && !entity->finalizeInitialization())
-      bugAlertInternal(std::string("Failed to finalize initialization of entity second time"), __PRETTY_FUNCTION__,
-                       __FILE__, __LINE__);
+      QV_ALERT("Failed to finalize initialization of entity second time");
 }
 }

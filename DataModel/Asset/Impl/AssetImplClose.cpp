@@ -43,7 +43,7 @@ std::wstring AssetImpl::lockedText() const {
 bool AssetImpl::close() {
   if (m_bClosing) return false;
   if (m_nLockCount != 0) {
-    bugAlertInternal(lockedText(), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT(lockedText());
     return false;
   }
   if (isApplicationEnding()) {
@@ -199,8 +199,7 @@ void AssetImpl::clearMarkedForDelete() {
 
 bool AssetImpl::setUndone() {
   if (m_bUndone || m_bMarkedForDelete) {
-    bugAlertInternal(std::string("Cannot undo an Asset that has been marked as undone or deleted"), __PRETTY_FUNCTION__,
-                     __FILE__, __LINE__);
+    QV_ALERT("Cannot undo an Asset that has been marked as undone or deleted");
     return false;
   }
   QV_CHECK(OS::platformIsUIThread());

@@ -72,7 +72,7 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
   ScopedStatusMerger loading(status);
   AssetDataLoader(assets).load(loading);
   if (loading.isError()) {
-    bugAlertInternal(loading.toString(), "Qv::AssetImpl::fullyInitializeIfNeeded", __FILE__, __LINE__);
+    QV_ALERT(loading.toString());
     return false;
   }
   for (auto asset = assets.begin(); asset != assets.end() && !loading.isError(); ++asset) {

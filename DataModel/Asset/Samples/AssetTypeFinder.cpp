@@ -1,4 +1,5 @@
 #include "DataModel/Asset/Samples/AssetTypeFinder.h"
+
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 

@@ -1,8 +1,9 @@
 #pragma once
 // The asset type that a text command names; for no name the only one there is. "VelkornAsset" is made when it is
 // missing.
-#include <string>
 #include "DataModel/Asset/AssetType.h"
+
+#include <string>
 
 namespace Qv {
 class TextCommandParameters;

@@ -1,8 +1,10 @@
 #include "DataModel/Asset/Samples/PersonA.h"
-#include <vector>
+
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "Platform/Base/Text.h"
+
+#include <vector>
 
 namespace Qv {
 class PersonAImpl : public AssetEventSite {

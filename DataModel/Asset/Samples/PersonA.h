@@ -1,8 +1,9 @@
 #pragma once
 // Sample entity whose friends may live in other assets; it lets go of those whose asset is no longer referenced.
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+
 #include <memory>
 #include <string>
-#include "DataModel/entity/ConcreteEntityMetaType.h"
 
 namespace Qv {
 class PersonAImpl;

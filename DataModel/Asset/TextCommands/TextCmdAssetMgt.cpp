@@ -1,4 +1,5 @@
 #include "DataModel/Asset/TextCommands/TextCmdAssetMgt.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
@@ -29,8 +30,7 @@ Asset* parentFor(const Document* document, const TextCommandParameters& paramete
 TextCmdAssetMgtCreate::TextCmdAssetMgtCreate()
     : TextCommand(L"AssetMgt", L"Create",
                   L"<DocumentPath> <AssetTypeId> [<AssetName>] [<ParentAssetName>] [/Hidden] Create an asset in a "
-                  L"document",
-                  "", false, false, MCPCmdType(0)) {}
+                  L"document") {}
 
 TextCommandResult TextCmdAssetMgtCreate::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() < 2) return {1, L"No document path and asset type id specified"};

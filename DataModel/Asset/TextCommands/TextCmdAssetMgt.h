@@ -8,11 +8,5 @@ public:
   TextCommandSubjectAreaAssetMgt() : TextCommandSubjectArea(L"AssetMgt", L"Test commands for asset management", true) {}
 };
 
-class TextCmdAssetMgtCreate : public TextCommand {
-public:
-  TextCmdAssetMgtCreate();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
+QV_TEXT_COMMAND(TextCmdAssetMgtCreate);
 }

@@ -96,8 +96,7 @@ bool DocumentImpl::isBusy() const {
 
 bool DocumentImpl::startClosing() {
   if (isBusy()) {
-    bugAlertInternal(formatText(L"Document %1% cannot be closed from inside an event of its own", displayName()),
-                     __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT(formatText(L"Document %1% cannot be closed from inside an event of its own", displayName()));
     return false;
   }
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
@@ -106,9 +105,7 @@ bool DocumentImpl::startClosing() {
   if (!closing && !m_bCloseHeldBack) return m_bDocumentClosing = true;
   lock.release();
   if (QV_CHECK(!closing))
-    bugAlertInternal(
-        formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), m_nLockCount),
-        __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT(formatText(L"Document %1% is locked, and cannot be closed. Lock count: %2%", displayName(), m_nLockCount));
   return false;
 }
 

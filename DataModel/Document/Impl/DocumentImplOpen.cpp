@@ -117,7 +117,9 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
   try {
     impl->startOpening(originalPath, timeStamp(node));
     impl->readPackage(opening);
-  } catch (...) { reportException(opening); }
+  } catch (...) {
+    reportException(opening);
+  }
   if (opening.isError()) {
     impl->openFailed(opening, timeStamp(node));
     status += opening;

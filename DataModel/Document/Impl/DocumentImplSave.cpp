@@ -97,7 +97,9 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
   try {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status);
-  } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); } catch (...) {
+  } catch (const std::exception& e) {
+    status.add(StatusCode::makeError(e));
+  } catch (...) {
     Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::UNKNOWN_EXCEPTION_FOR_FILE_SAVE);
     status.addError(unknownException);
   }

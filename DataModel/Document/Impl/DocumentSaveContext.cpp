@@ -47,7 +47,7 @@ void addFailure(Status& status, const char* key, const char* text, const std::ex
   StatusCode code =
       StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)));
   status.add(code.add(StatusCode::makeError(reason)));
-  bugAlertInternal(std::string("false"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  QV_ALERT("false");
 }
 }
 

@@ -100,7 +100,7 @@ bool DocumentStreamer::loadAssets(Status& status) {
     reportingStep(L"Got an unknown exception when loading asset manifest.", report,
                   [&] { doLoadAssetManifest(folder, status); });
     if (!status.isError()) continue;
-    bugAlertInternal(std::string("Error while loading Asset"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT("Error while loading Asset");
     report(status.toString());
     return false;
   }
@@ -146,7 +146,7 @@ void DocumentStreamer::save(Status& status) {
   package->save(status);
   if (!status.isError()) return;
   Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::ERROR_SAVING_ZIP_PACKAGE);
-  bugAlertInternal(std::string("Error while saving zip package"), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  QV_ALERT("Error while saving zip package");
 }
 
 void DocumentStreamer::doSave(Status& status) {

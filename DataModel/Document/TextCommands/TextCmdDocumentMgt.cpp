@@ -22,7 +22,7 @@ TextCommandSubjectAreaDocumentMgt::TextCommandSubjectAreaDocumentMgt()
     : TextCommandSubjectArea(L"DocumentMgt", L"Test commands for document management", true) {}
 
 TextCmdDocumentMgtCreate::TextCmdDocumentMgtCreate()
-    : TextCommand(L"DocumentMgt", L"Create", L"[Type] Creates an empty document", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"Create", L"[Type] Creates an empty document") {}
 
 TextCommandResult TextCmdDocumentMgtCreate::onExecute(const TextCommandParameters& parameters) {
   const AssetTypeFinder finder(parameters, 0);
@@ -35,7 +35,7 @@ TextCommandResult TextCmdDocumentMgtCreate::onExecute(const TextCommandParameter
 }
 
 TextCmdDocumentMgtOpen::TextCmdDocumentMgtOpen()
-    : TextCommand(L"DocumentMgt", L"Open", L"<path> Opens a document from disk.", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"Open", L"<path> Opens a document from disk.") {}
 
 TextCommandResult TextCmdDocumentMgtOpen::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"No path specified on command line"};
@@ -53,8 +53,7 @@ TextCommandResult TextCmdDocumentMgtOpen::onExecute(const TextCommandParameters&
 TextCmdDocumentMgtSave::TextCmdDocumentMgtSave()
     : TextCommand(L"DocumentMgt", L"Save",
                   L"[path] [/DirtyAssets] [/RunInBackground] Saves a named document or the latest one. Optionally, "
-                  L"dirties all its assets before saving. Optionally, saves using a background thread",
-                  "", false, false, MCPCmdType(0)) {}
+                  L"dirties all its assets before saving. Optionally, saves using a background thread") {}
 
 TextCommandResult TextCmdDocumentMgtSave::onExecute(const TextCommandParameters& parameters) {
   Document* document = latestDocument();
@@ -84,8 +83,7 @@ TextCommandResult TextCmdDocumentMgtSave::onExecute(const TextCommandParameters&
 }
 
 TextCmdDocumentMgtClose::TextCmdDocumentMgtClose()
-    : TextCommand(L"DocumentMgt", L"Close", L"[path] Closes a named document or the latest one", "", false, false,
-                  MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"Close", L"[path] Closes a named document or the latest one") {}
 
 TextCommandResult TextCmdDocumentMgtClose::onExecute(const TextCommandParameters& parameters) {
   if (DocumentMgr::get()->documents() == 0) return {1, L"No document exists!"};
@@ -97,7 +95,7 @@ TextCommandResult TextCmdDocumentMgtClose::onExecute(const TextCommandParameters
 }
 
 TextCmdDocumentMgtCloseAll::TextCmdDocumentMgtCloseAll()
-    : TextCommand(L"DocumentMgt", L"CloseAll", L"Close all documents", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"CloseAll", L"Close all documents") {}
 
 TextCommandResult TextCmdDocumentMgtCloseAll::onExecute(const TextCommandParameters&) {
   if (!DocumentMgr::get()->impl()->closeAll()) return {1, L"Some documents are still in use"};

@@ -8,28 +8,19 @@ public:
   TextCommandSubjectAreaDocumentMgt();
 };
 
-#define QV_DOCUMENT_MGT_COMMAND(Class)                                             \
-  class Class : public TextCommand {                                               \
-  public:                                                                          \
-    Class();                                                                       \
-                                                                                   \
-  protected:                                                                       \
-    TextCommandResult onExecute(const TextCommandParameters& parameters) override; \
-  };
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtCreate)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtOpen)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtSave)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtClose)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtCloseAll)
+QV_TEXT_COMMAND(TextCmdDocumentMgtCreate);
+QV_TEXT_COMMAND(TextCmdDocumentMgtOpen);
+QV_TEXT_COMMAND(TextCmdDocumentMgtSave);
+QV_TEXT_COMMAND(TextCmdDocumentMgtClose);
+QV_TEXT_COMMAND(TextCmdDocumentMgtCloseAll);
 
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtList)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtListLeakedDocs)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtDumpDocHierarchy)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtDumpDocTxnEntity)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtCalculateSegmentChecksums)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtDumpSegmentMemory)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtTraverseDocumentData)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtValidateDocumentData)
-QV_DOCUMENT_MGT_COMMAND(TextCmdDocumentMgtSoftwareVersion)
-#undef QV_DOCUMENT_MGT_COMMAND
+QV_TEXT_COMMAND(TextCmdDocumentMgtList);
+QV_TEXT_COMMAND(TextCmdDocumentMgtListLeakedDocs);
+QV_TEXT_COMMAND(TextCmdDocumentMgtDumpDocHierarchy);
+QV_TEXT_COMMAND(TextCmdDocumentMgtDumpDocTxnEntity);
+QV_TEXT_COMMAND(TextCmdDocumentMgtCalculateSegmentChecksums);
+QV_TEXT_COMMAND(TextCmdDocumentMgtDumpSegmentMemory);
+QV_TEXT_COMMAND(TextCmdDocumentMgtTraverseDocumentData);
+QV_TEXT_COMMAND(TextCmdDocumentMgtValidateDocumentData);
+QV_TEXT_COMMAND(TextCmdDocumentMgtSoftwareVersion);
 }

@@ -69,8 +69,7 @@ std::wstring assetLines(const Document* document, bool withSegments, bool withId
 }
 
 TextCmdDocumentMgtList::TextCmdDocumentMgtList()
-    : TextCommand(L"DocumentMgt", L"List", L"[/v] [/Assets] [/Segments] [/Guids] Lists all the open documents", "",
-                  false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"List", L"[/v] [/Assets] [/Segments] [/Guids] Lists all the open documents") {}
 
 TextCommandResult TextCmdDocumentMgtList::onExecute(const TextCommandParameters& parameters) {
   const bool withSegments = parameters.hasFlag(L"Segments"), withIds = parameters.hasFlag(L"Guids");
@@ -94,8 +93,7 @@ TextCommandResult TextCmdDocumentMgtList::onExecute(const TextCommandParameters&
 }
 
 TextCmdDocumentMgtListLeakedDocs::TextCmdDocumentMgtListLeakedDocs()
-    : TextCommand(L"DocumentMgt", L"ListLeakedDocs", L"[/v] Lists all the leaked documents", "", false, false,
-                  MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"ListLeakedDocs", L"[/v] Lists all the leaked documents") {}
 
 TextCommandResult TextCmdDocumentMgtListLeakedDocs::onExecute(const TextCommandParameters& parameters) {
   const std::vector<Document*> documents = DocumentMgr::get()->getLeakedDocsInMemory();
@@ -105,8 +103,7 @@ TextCommandResult TextCmdDocumentMgtListLeakedDocs::onExecute(const TextCommandP
 }
 
 TextCmdDocumentMgtDumpDocHierarchy::TextCmdDocumentMgtDumpDocHierarchy()
-    : TextCommand(L"DocumentMgt", L"DumpDocHierarchy", L"Dumps the document hierarchy that is cached in memory", "",
-                  false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"DumpDocHierarchy", L"Dumps the document hierarchy that is cached in memory") {}
 
 TextCommandResult TextCmdDocumentMgtDumpDocHierarchy::onExecute(const TextCommandParameters&) {
   const std::vector<Document*> documents = openDocuments();
@@ -122,8 +119,7 @@ TextCommandResult TextCmdDocumentMgtDumpDocHierarchy::onExecute(const TextComman
 }
 
 TextCmdDocumentMgtDumpDocTxnEntity::TextCmdDocumentMgtDumpDocTxnEntity()
-    : TextCommand(L"DocumentMgt", L"DumpDocTxnEntity", L"Dump data from DocTransactorEntity for top-level docs", "",
-                  false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"DumpDocTxnEntity", L"Dump data from DocTransactorEntity for top-level docs") {}
 
 TextCommandResult TextCmdDocumentMgtDumpDocTxnEntity::onExecute(const TextCommandParameters&) {
   std::wstring text;
@@ -140,8 +136,7 @@ TextCommandResult TextCmdDocumentMgtDumpDocTxnEntity::onExecute(const TextComman
 TextCmdDocumentMgtCalculateSegmentChecksums::TextCmdDocumentMgtCalculateSegmentChecksums()
     : TextCommand(L"DocumentMgt", L"CalculateSegmentChecksums",
                   L"[/DumpData] [/DataOnly] [/EntityCount] [/SingleRef] [/MultipleRef]Calculate checksums of all "
-                  L"segments in the latest document",
-                  "", false, false, MCPCmdType(0)) {}
+                  L"segments in the latest document") {}
 
 TextCommandResult TextCmdDocumentMgtCalculateSegmentChecksums::onExecute(const TextCommandParameters& parameters) {
   const std::vector<Document*> documents = openDocuments();
@@ -165,7 +160,7 @@ TextCommandResult TextCmdDocumentMgtCalculateSegmentChecksums::onExecute(const T
 
 TextCmdDocumentMgtDumpSegmentMemory::TextCmdDocumentMgtDumpSegmentMemory()
     : TextCommand(L"DocumentMgt", L"DumpSegmentMemory",
-                  L"Dump memory statistics of all segments in the latest document", "", false, false, MCPCmdType(0)) {}
+                  L"Dump memory statistics of all segments in the latest document") {}
 
 TextCommandResult TextCmdDocumentMgtDumpSegmentMemory::onExecute(const TextCommandParameters&) {
   const std::vector<Document*> documents = openDocuments();
@@ -179,8 +174,7 @@ TextCommandResult TextCmdDocumentMgtDumpSegmentMemory::onExecute(const TextComma
 
 TextCmdDocumentMgtTraverseDocumentData::TextCmdDocumentMgtTraverseDocumentData()
     : TextCommand(L"DocumentMgt", L"TraverseDocumentData",
-                  L"[/NoStrongRefs] [/PassiveRef]Display all bulk data in the latest document", "", false, false,
-                  MCPCmdType(0)) {}
+                  L"[/NoStrongRefs] [/PassiveRef]Display all bulk data in the latest document") {}
 
 TextCommandResult TextCmdDocumentMgtTraverseDocumentData::onExecute(const TextCommandParameters& parameters) {
   const std::vector<Document*> documents = openDocuments();
@@ -198,8 +192,7 @@ TextCommandResult TextCmdDocumentMgtTraverseDocumentData::onExecute(const TextCo
 }
 
 TextCmdDocumentMgtValidateDocumentData::TextCmdDocumentMgtValidateDocumentData()
-    : TextCommand(L"DocumentMgt", L"ValidateDocumentData", L"[/r] Validates data in all opened documents in program",
-                  "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"ValidateDocumentData", L"[/r] Validates data in all opened documents in program") {}
 
 TextCommandResult TextCmdDocumentMgtValidateDocumentData::onExecute(const TextCommandParameters& parameters) {
   std::wstring text;
@@ -208,14 +201,13 @@ TextCommandResult TextCmdDocumentMgtValidateDocumentData::onExecute(const TextCo
 }
 
 TextCmdDocumentMgtSoftwareVersion::TextCmdDocumentMgtSoftwareVersion()
-    : TextCommand(L"DocumentMgt", L"SoftwareVersion", L"Get the last saved software version of the given ovx file.", "",
-                  false, false, MCPCmdType(0)) {}
+    : TextCommand(L"DocumentMgt", L"SoftwareVersion", L"Get the last saved software version of the given ovx file.") {}
 
 TextCommandResult TextCmdDocumentMgtSoftwareVersion::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"No file path given"};
   boost::system::error_code error;
   boost::filesystem::status(parameters[0], error);
-  if (error) bugAlertInternal(error.message(), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+  if (error) QV_ALERT(error.message());
   if (error || !ZipPackage::IsZipPackage(parameters[0])) return {1, L"Given path is not a valid ovx file"};
   Status status;
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(parameters[0], status);

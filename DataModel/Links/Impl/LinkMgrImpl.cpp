@@ -87,8 +87,7 @@ void LinkMgrImpl::addLoaded(const std::shared_ptr<LinkInfo>& link, const std::st
   link->m_fromPath = m_pDocument->path();
   link->m_regionId = region;
   if (doesDocumentLinkToItself(*link))
-    bugAlertInternal(std::string("false && \"Document links to itself, might be a legacy file!\""), __PRETTY_FUNCTION__,
-                     __FILE__, __LINE__);
+    QV_ALERT("false && \"Document links to itself, might be a legacy file!\"");
   else
     m_links.emplace(link->name(), link);
 }

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Samples/Date.h"
+
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "Platform/Base/Text.h"

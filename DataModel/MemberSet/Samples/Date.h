@@ -1,6 +1,7 @@
 #pragma once
 // Sample value: a plain struct whose callback counts the loads.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
+
 #include <string>
 
 namespace Qv {

@@ -2,6 +2,7 @@
 // Sample entity with dates and with references both ways: to its manager and to its graphics node.
 #include "DataModel/MemberSet/Samples/Person.h"
 #include "DataModel/Refs/PassiveRef.h"
+
 #include <map>
 
 namespace Qv {

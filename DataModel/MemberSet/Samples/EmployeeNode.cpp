@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Samples/EmployeeNode.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/Samples/Employee.h"
 

@@ -1,7 +1,9 @@
 #include "DataModel/MemberSet/Samples/Manager.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/Samples/IManagerObserver.h"
 #include "Platform/Base/Text.h"
+
 #include <algorithm>
 
 namespace Qv {

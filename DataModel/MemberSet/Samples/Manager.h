@@ -1,6 +1,7 @@
 #pragma once
 // Sample entity whose members lie in an implementation object, and which manages employees that may observe it.
 #include "DataModel/MemberSet/Samples/Employee.h"
+
 #include <list>
 #include <memory>
 

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Samples/NameValueMapTestor.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/TextCommandUtility.h"
@@ -30,8 +31,7 @@ void addValue(Entity& entity, const std::string& name, const T& value) {
 
 TextCmdTestHelperCreateNameValueMapTestor::TextCmdTestHelperCreateNameValueMapTestor()
     : TextCommand(L"TestHelper", L"CreateNameValueMapTestor",
-                  L"Create an empty entity which contains some name value pairs in active asset", "", false, false,
-                  MCPCmdType(0)) {}
+                  L"Create an empty entity which contains some name value pairs in active asset") {}
 
 TextCommandResult TextCmdTestHelperCreateNameValueMapTestor::onExecute(const TextCommandParameters&) {
   Segment* const pSegment = Utility::getLastDesignSegment();

@@ -22,11 +22,5 @@ private:
   std::string m_memberData;
 };
 
-class TextCmdTestHelperCreateNameValueMapTestor : public TextCommand {
-public:
-  TextCmdTestHelperCreateNameValueMapTestor();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
+QV_TEXT_COMMAND(TextCmdTestHelperCreateNameValueMapTestor);
 }

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
+
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"

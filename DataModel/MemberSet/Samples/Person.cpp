@@ -1,7 +1,9 @@
 #include "DataModel/MemberSet/Samples/Person.h"
+
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "Platform/Base/Text.h"
+
 #include <utility>
 
 namespace {

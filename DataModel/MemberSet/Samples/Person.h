@@ -3,6 +3,7 @@
 #include "DataModel/MemberSet/Samples/Date.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/EntityChange.h"
+
 #include <string>
 #include <vector>
 

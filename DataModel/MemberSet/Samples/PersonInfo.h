@@ -1,6 +1,7 @@
 #pragma once
 // Sample value that another one derives from.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
+
 #include <string>
 
 namespace Qv {

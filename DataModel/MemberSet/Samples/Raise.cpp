@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Samples/Raise.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "Platform/Base/Text.h"
 

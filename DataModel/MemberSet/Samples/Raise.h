@@ -1,6 +1,7 @@
 #pragma once
 // Sample values: a pay raise, and the raises of a worker.
 #include "DataModel/MemberSet/Samples/Date.h"
+
 #include <vector>
 
 namespace Qv {

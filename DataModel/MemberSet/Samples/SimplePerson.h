@@ -4,6 +4,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/EntityChange.h"
+
 #include <list>
 #include <map>
 #include <set>
@@ -55,21 +56,21 @@ public:
   void bestFriend(const StrongRef<SimplePerson>& person);
 
   // The containers, each with NAME() and NAMEToChange().
-#define QV_CONTAINERS(X)                            \
-  X(std::vector<ushort>, parentsAges)               \
-  X(std::list<unsigned int>, parentsIDs)            \
-  X(std::set<std::wstring>, children)               \
-  X(Numbers, childrenAges)                          \
-  X(std::multiset<std::wstring>, friends)           \
-  X(MultiNumbers, friendsTels)                      \
-  X(std::unordered_set<ushort>, tels)               \
-  X(HashMap, childrenTels)                          \
-  X(std::unordered_multiset<ushort>, books)         \
-  X(HashMultiMap, bookPages)                        \
-  X(std::unordered_set<ushort>, unorderedTels)      \
-  X(HashMap, unorderedChildrenTels)                 \
+#define QV_CONTAINERS(X)                             \
+  X(std::vector<ushort>, parentsAges)                \
+  X(std::list<unsigned int>, parentsIDs)             \
+  X(std::set<std::wstring>, children)                \
+  X(Numbers, childrenAges)                           \
+  X(std::multiset<std::wstring>, friends)            \
+  X(MultiNumbers, friendsTels)                       \
+  X(std::unordered_set<ushort>, tels)                \
+  X(HashMap, childrenTels)                           \
+  X(std::unordered_multiset<ushort>, books)          \
+  X(HashMultiMap, bookPages)                         \
+  X(std::unordered_set<ushort>, unorderedTels)       \
+  X(HashMap, unorderedChildrenTels)                  \
   X(std::unordered_multiset<ushort>, unorderedBooks) \
-  X(HashMultiMap, unorderedBookPages)               \
+  X(HashMultiMap, unorderedBookPages)                \
   X(Connections, connectSimplePersons)
 #define X(Type, name)                           \
   const Type& name() const { return m_##name; } \

@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Samples/StudentInfo.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "Platform/Base/Text.h"
 

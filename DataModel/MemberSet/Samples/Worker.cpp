@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/Samples/Worker.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/Segment/Segment.h"

@@ -1,15 +1,17 @@
 #include "DataModel/MemberSet/TextCommands/TextCmdMemberSet.h"
-#include <boost/lexical_cast.hpp>
-#include <vector>
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/Text.h"
+
+#include <boost/lexical_cast.hpp>
+#include <vector>
 
 namespace Qv {
 namespace {
@@ -43,8 +45,7 @@ TextCommandResult changed(const Segment* pSegment) {
 TextCmdMemberSetChangeEmployeeSample::TextCmdMemberSetChangeEmployeeSample()
     : TextCommand(L"MemberSet", L"ChangeEmployeeSample",
                   L"[/inActiveAsset] [<document name>] [<asset name>] Raise the wages of all Employees and Managers in "
-                  L"the given asset by the given percentage points",
-                  "", false, false, MCPCmdType(0)) {}
+                  L"the given asset by the given percentage points") {}
 
 TextCommandResult TextCmdMemberSetChangeEmployeeSample::onExecute(const TextCommandParameters& parameters) {
   const float rate = parameters.parameters() < 3 ? 0.9f : boost::lexical_cast<float>(parameters[2]);
@@ -57,8 +58,7 @@ TextCommandResult TextCmdMemberSetChangeEmployeeSample::onExecute(const TextComm
 TextCmdMemberSetCreateEmployeeSample::TextCmdMemberSetCreateEmployeeSample()
     : TextCommand(L"MemberSet", L"CreateEmployeeSample",
                   L"[/inActiveAsset] [<document name>] [<asset name>] Create some Employees and Managers in the "
-                  L"document specified by the path, in the active asset or the given asset",
-                  "", false, false, MCPCmdType(0)) {}
+                  L"document specified by the path, in the active asset or the given asset") {}
 
 TextCommandResult TextCmdMemberSetCreateEmployeeSample::onExecute(const TextCommandParameters& parameters) {
   Segment* const pSegment = sampleSegment(parameters);
@@ -69,8 +69,7 @@ TextCommandResult TextCmdMemberSetCreateEmployeeSample::onExecute(const TextComm
 
 TextCmdMemberSetCreateSampleForTest::TextCmdMemberSetCreateSampleForTest()
     : TextCommand(L"MemberSet", L"CreateSampleForTest",
-                  L"Create an sample (1 simple person, 2 workers, 1 manager) in active asset", "", false, false,
-                  MCPCmdType(0)) {}
+                  L"Create an sample (1 simple person, 2 workers, 1 manager) in active asset") {}
 
 TextCommandResult TextCmdMemberSetCreateSampleForTest::onExecute(const TextCommandParameters&) {
   Segment* const pSegment = Utility::getLastDesignSegment();
@@ -82,8 +81,7 @@ TextCommandResult TextCmdMemberSetCreateSampleForTest::onExecute(const TextComma
 TextCmdMemberSetSimpleSample::TextCmdMemberSetSimpleSample()
     : TextCommand(L"MemberSet", L"SimpleSample",
                   L"[/inActiveAsset] [<document name>] [<asset name>] Create some very simple objects in the given "
-                  L"asset",
-                  "", false, false, MCPCmdType(0)) {}
+                  L"asset") {}
 
 TextCommandResult TextCmdMemberSetSimpleSample::onExecute(const TextCommandParameters& parameters) {
   Segment* const pSegment = sampleSegment(parameters);
@@ -93,7 +91,7 @@ TextCommandResult TextCmdMemberSetSimpleSample::onExecute(const TextCommandParam
 }
 
 TextCmdMemberSetTestMacros::TextCmdMemberSetTestMacros()
-    : TextCommand(L"MemberSet", L"TestMacros", L"Tests the macro processor", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"MemberSet", L"TestMacros", L"Tests the macro processor") {}
 
 TextCommandResult TextCmdMemberSetTestMacros::onExecute(const TextCommandParameters&) {
 #define QV_HELP(first, second) first second
@@ -103,7 +101,7 @@ TextCommandResult TextCmdMemberSetTestMacros::onExecute(const TextCommandParamet
 }
 
 TextCmdMemberSetTestTypeof::TextCmdMemberSetTestTypeof()
-    : TextCommand(L"MemberSet", L"TestTypeof", L"Tests std's decltype", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"MemberSet", L"TestTypeof", L"Tests std's decltype") {}
 
 TextCommandResult TextCmdMemberSetTestTypeof::onExecute(const TextCommandParameters&) {
   const std::vector<decltype(0)> numbers;

@@ -8,19 +8,10 @@ public:
   TextCommandSubjectAreaMemberSet() : TextCommandSubjectArea(L"MemberSet", L"Test commands for member sets", true) {}
 };
 
-#define QV_MEMBER_SET_COMMAND(Name)                                                \
-  class TextCmdMemberSet##Name : public TextCommand {                              \
-  public:                                                                          \
-    TextCmdMemberSet##Name();                                                      \
-                                                                                   \
-  protected:                                                                       \
-    TextCommandResult onExecute(const TextCommandParameters& parameters) override; \
-  };
-QV_MEMBER_SET_COMMAND(ChangeEmployeeSample)
-QV_MEMBER_SET_COMMAND(CreateEmployeeSample)
-QV_MEMBER_SET_COMMAND(CreateSampleForTest)
-QV_MEMBER_SET_COMMAND(SimpleSample)
-QV_MEMBER_SET_COMMAND(TestMacros)
-QV_MEMBER_SET_COMMAND(TestTypeof)
-#undef QV_MEMBER_SET_COMMAND
+QV_TEXT_COMMAND(TextCmdMemberSetChangeEmployeeSample);
+QV_TEXT_COMMAND(TextCmdMemberSetCreateEmployeeSample);
+QV_TEXT_COMMAND(TextCmdMemberSetCreateSampleForTest);
+QV_TEXT_COMMAND(TextCmdMemberSetSimpleSample);
+QV_TEXT_COMMAND(TextCmdMemberSetTestMacros);
+QV_TEXT_COMMAND(TextCmdMemberSetTestTypeof);
 }

@@ -1,11 +1,12 @@
 #include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
+
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 
 namespace Qv {
 TextCmdOptionsAllowLoadingOfLargeCollections::TextCmdOptionsAllowLoadingOfLargeCollections()
     : TextCommand(L"Options", L"AllowLoadingOfLargeCollections",
                   L" [/true] [/false] Allow loading a file even it exceeds expected collection size i.e. 33 Millions ",
-                  "", true, true, MCPCmdType(0)) {}
+                  "", true, true) {}
 
 TextCommandResult TextCmdOptionsAllowLoadingOfLargeCollections::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 1)

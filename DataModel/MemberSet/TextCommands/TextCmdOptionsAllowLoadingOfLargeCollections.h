@@ -3,11 +3,5 @@
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
-class TextCmdOptionsAllowLoadingOfLargeCollections : public TextCommand {
-public:
-  TextCmdOptionsAllowLoadingOfLargeCollections();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
+QV_TEXT_COMMAND(TextCmdOptionsAllowLoadingOfLargeCollections);
 }

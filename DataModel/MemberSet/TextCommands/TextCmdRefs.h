@@ -9,19 +9,6 @@ public:
       : TextCommandSubjectArea(L"Refs", L"Commands that track the usage of StrongRefs and PassiveRefs", true) {}
 };
 
-class TextCmdRefsResetMetrics : public TextCommand {
-public:
-  TextCmdRefsResetMetrics();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
-
-class TextCmdRefsDumpMetrics : public TextCommand {
-public:
-  TextCmdRefsDumpMetrics();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
+QV_TEXT_COMMAND(TextCmdRefsResetMetrics);
+QV_TEXT_COMMAND(TextCmdRefsDumpMetrics);
 }

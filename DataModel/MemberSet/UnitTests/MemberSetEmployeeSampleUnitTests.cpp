@@ -1,4 +1,5 @@
 #include "DataModel/MemberSet/UnitTests/MemberSetEmployeeSampleUnitTests.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/MemberSet.h"
@@ -9,8 +10,8 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
-#include "DataModel/Utility/ReloadedSegment.h"
-#include "DataModel/Utility/UnitTestUtils.h"
+#include "DataModel/Utility/TestSupport/ReloadedSegment.h"
+#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
 #include "Platform/Commands/TestFiles.h"
 
 namespace Qv {

@@ -1,7 +1,9 @@
 #include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
+
 #include "DataModel/Refs/StrongRefTracking.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/MetaType.h"
+
 #include <boost/lexical_cast.hpp>
 
 namespace Qv {
@@ -35,12 +37,13 @@ TextCommandSubjectAreaStrongRef::TextCommandSubjectAreaStrongRef()
     : TextCommandSubjectArea(L"StrongRef", L"Commands that track the usage of StrongRef", true) {}
 
 TextCmdStrongRefStartTracking::TextCmdStrongRefStartTracking()
-    : TextCommand(L"StrongRef", L"StartTracking",
-                  L"<EntityId> <MetaTypeName> Start tracking strong-refs to an Entity with the given id and with the given "
-                  L"meta type. If no meta type name is provided, all entities with the given id will be tracked. "
-                  L"Similarly, you can enter -1 for the entity id, and all entities with the givenmeta type will be "
-                  L"tracked.",
-                  "", true, true, MCPCmdType(0)) {}
+    : TextCommand(
+          L"StrongRef", L"StartTracking",
+          L"<EntityId> <MetaTypeName> Start tracking strong-refs to an Entity with the given id and with the given "
+          L"meta type. If no meta type name is provided, all entities with the given id will be tracked. "
+          L"Similarly, you can enter -1 for the entity id, and all entities with the givenmeta type will be "
+          L"tracked.",
+          "", true, true) {}
 
 TextCommandResult TextCmdStrongRefStartTracking::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"No entity id specified as parameter"};
@@ -50,8 +53,8 @@ TextCommandResult TextCmdStrongRefStartTracking::onExecute(const TextCommandPara
 
 TextCmdStrongRefStopTracking::TextCmdStrongRefStopTracking()
     : TextCommand(L"StrongRef", L"StopTracking",
-                  L"<EntityId> <MetaTypeName> Stop tracking strong-refs to an Entity with the given id and given type", "",
-                  true, true, MCPCmdType(0)) {}
+                  L"<EntityId> <MetaTypeName> Stop tracking strong-refs to an Entity with the given id and given type",
+                  "", true, true) {}
 
 // Tracking stops whatever follows; the entries that stay are looked at again after the next start.
 TextCommandResult TextCmdStrongRefStopTracking::onExecute(const TextCommandParameters& parameters) {

@@ -8,19 +8,6 @@ public:
   TextCommandSubjectAreaStrongRef();
 };
 
-class TextCmdStrongRefStartTracking : public TextCommand {
-public:
-  TextCmdStrongRefStartTracking();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
-
-class TextCmdStrongRefStopTracking : public TextCommand {
-public:
-  TextCmdStrongRefStopTracking();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
+QV_TEXT_COMMAND(TextCmdStrongRefStartTracking);
+QV_TEXT_COMMAND(TextCmdStrongRefStopTracking);
 }

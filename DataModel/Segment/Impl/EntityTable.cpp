@@ -1,4 +1,5 @@
 #include "DataModel/Segment/Impl/EntityTable.h"
+
 #include <cstdlib>
 #include <new>
 

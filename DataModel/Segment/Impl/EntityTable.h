@@ -1,6 +1,7 @@
 #pragma once
 // The entities of a segment by id.
 #include "DataModel/entity/Entity.h"
+
 #include <array>
 #include <atomic>
 #include <bit>

@@ -2,6 +2,7 @@
 // A meta type as it was when a segment was stored.
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Streams/Streams.h"
+
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -14,7 +15,7 @@ struct MetaTypeRecord {
   const UniqueString* baseIdentifier = nullptr;  // null: no base
   std::uint32_t version = 0;
   std::string addInIdentifier;
-  std::vector<uint64> entityIds;  // of exactly this class, ascending
+  std::vector<uint64> entityIds;              // of exactly this class, ascending
   EntityMetaType* pEntityMetaType = nullptr;  // while a bulk stream is read: null for an unknown class or a value type
 };
 }

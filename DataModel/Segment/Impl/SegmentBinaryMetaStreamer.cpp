@@ -13,6 +13,7 @@
 //            [V>=8: n u32, (module str, number u32){n}]
 //   record = id str, baseId str, version u32, addIn str, n u32, entityId u64{n}
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -25,6 +26,7 @@
 #include "Platform/Objects/MetaType.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
+
 #include <algorithm>
 #include <limits>
 #include <utility>

@@ -1,6 +1,7 @@
 #pragma once
 // The part "MetaStream.dat" of a segment: all that is needed before and while its entities are read.
 #include "Platform/Streams/Streams.h"
+
 #include <cstdint>
 #include <string>
 

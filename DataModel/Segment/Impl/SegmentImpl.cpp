@@ -1,4 +1,5 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -11,6 +12,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/AddIn.h"
+
 #include <algorithm>
 #include <deque>
 

@@ -11,6 +11,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+
 #include <algorithm>
 #include <set>
 
@@ -80,7 +81,7 @@ void SegmentImpl::reportLeaks() const {
                  m_pAsset ? m_pAsset->name() : std::wstring(), pDocument ? pDocument->displayName() : std::wstring());
   for (const auto& [name, count] : largest) message += formatText(std::wstring(L"\r\n%1% x %2%"), count, name);
   message += L"\r\nMore info on the leaking entities is dumped to the App log file";
-  bugAlertInternal(message, "Qv::SegmentImpl::close", __FILE__, __LINE__);
+  QV_ALERT(message);
 
   // Those that others of them own would go with their owners. A long list helps nobody.
   if (entities.size() > 1000) entities.resize(1000);

@@ -6,6 +6,7 @@
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Objects/AddIn.h"
+
 #include <algorithm>
 
 namespace Qv {
@@ -34,7 +35,10 @@ unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* pMetaType) {
   MetaType* const pBase = pMemberSet && pMemberSet->base() ? pMemberSet->base()->meta() : nullptr;
   const unsigned int index = addPersistedMetaType({pMetaType->identifier(),
                                                    pBase ? pBase->identifier() : pMetaType->baseIdentifier(),
-                                                   pMetaType->version(), pMetaType->addInIdentifier(), {}, nullptr});
+                                                   pMetaType->version(),
+                                                   pMetaType->addInIdentifier(),
+                                                   {},
+                                                   nullptr});
   if (pBase && persistedMetaTypeIndex(pBase) == 0) addMetaTypeWithBases(pBase);
   return index;
 }

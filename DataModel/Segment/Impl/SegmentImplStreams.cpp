@@ -134,7 +134,9 @@ void SegmentImpl::loadBulk(Status& status) {
     } else {
       XmlBulkLoadVisitor(m_pInterface).load(loading);
     }
-  } catch (const std::exception& e) { loading.add(StatusCode::makeError(e)); } catch (...) {
+  } catch (const std::exception& e) {
+    loading.add(StatusCode::makeError(e));
+  } catch (...) {
     loading.addError(L"Got an unknown exception when loading segment bulk data.");
   }
   if (loading.isError()) dropEntities();

@@ -1,4 +1,5 @@
 #include "DataModel/Segment/Impl/SegmentVersions.h"
+
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Status.h"

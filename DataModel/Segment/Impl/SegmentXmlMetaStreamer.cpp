@@ -1,4 +1,5 @@
 #include "DataModel/Segment/Impl/SegmentXmlMetaStreamer.h"
+
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlMetaStream.h"
 #include "Platform/Base/Status.h"
@@ -7,6 +8,7 @@
 #include "Platform/Objects/MetaType.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/XmlTexts.h"
+
 #include <algorithm>
 
 namespace Qv {
@@ -105,8 +107,7 @@ void SegmentXmlMetaStreamer::load(Status& status) {
 
 void SegmentXmlMetaStreamer::checkStreamVersion() const {
   const std::uint32_t version = m_segment.persistedVersion();
-  if (version != currentVersion())
-    refuse(version > currentVersion(), streamerVersions(m_segment, currentVersion()));
+  if (version != currentVersion()) refuse(version > currentVersion(), streamerVersions(m_segment, currentVersion()));
 }
 
 void SegmentXmlMetaStreamer::refuse(bool isNewer, const VersionDetails& details) const {

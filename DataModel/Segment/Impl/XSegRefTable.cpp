@@ -6,6 +6,7 @@
 // In the stream:
 //   table = n u32, (key u64, linkName wstr, documentGuid wstr, documentUrn wstr, assetGuid wstr, segmentId u32){n}
 #include "DataModel/Segment/Impl/XSegRefTable.h"
+
 #include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"

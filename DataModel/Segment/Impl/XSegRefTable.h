@@ -2,6 +2,7 @@
 // Where the entities live that a stored segment refers to in other assets. Records name an item by its key.
 #include "Platform/Objects/Locks.h"
 #include "Platform/Streams/Streams.h"
+
 #include <map>
 #include <memory>
 #include <string>
@@ -47,8 +48,8 @@ public:
   bool item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
             std::wstring& targetAssetGuid, unsigned int& targetSegId) const;
   std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;  // of the own document; null: it has none
-  void resetUsed();    // before a save
-  void purgeUnused();  // after it
+  void resetUsed();                                                    // before a save
+  void purgeUnused();                                                  // after it
 
   void load(const IBinaryReadStream* pStream);
   void save(IBinaryWriteStream* pStream) const;

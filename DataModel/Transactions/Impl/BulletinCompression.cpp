@@ -1,9 +1,10 @@
 // One object is represented by as few bulletins as possible. Those that are not needed become zombies.
+#include "DataModel/Transactions/Impl/TransactionImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+
 #include <algorithm>
 #include <boost/functional/hash.hpp>
 #include <boost/unordered/unordered_flat_set.hpp>
-#include "DataModel/Transactions/Impl/TransactionImpl.h"
-#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 
 namespace Qv {
 namespace {

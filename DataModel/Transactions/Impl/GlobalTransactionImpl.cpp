@@ -1,11 +1,13 @@
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
-#include <algorithm>
+
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+
+#include <algorithm>
 
 namespace Qv {
 // Scope of an operation on all parts: it keeps the global transaction alive, which may lose its last part meanwhile.

@@ -1,6 +1,7 @@
 #pragma once
-#include <set>
 #include "DataModel/Transactions/GlobalTransaction.h"
+
+#include <set>
 
 namespace Qv {
 class TransactionMgrImpl;

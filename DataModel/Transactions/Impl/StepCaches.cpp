@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/Impl/StepCaches.h"
+
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {

@@ -1,9 +1,11 @@
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
-#include <algorithm>
+
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/TransactionPacket.h"
 #include "Platform/Base/BugAlert.h"
+
+#include <algorithm>
 
 namespace Qv {
 namespace {

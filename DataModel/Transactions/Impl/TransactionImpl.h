@@ -27,8 +27,8 @@ public:
   void add(Bulletin* bulletin);
   void remove(Bulletin* bulletin);
   void removeZombieBulletins();  // at every depth
-  // An entity knows the bulletin that records it. Until it has let go of one, at the start of a child transaction, there
-  // is no second one here.
+  // An entity knows the bulletin that records it. Until it has let go of one, at the start of a child transaction,
+  // there is no second one here.
   bool needsCompression() const { return m_bNeedsCompression; }
   void setNeedsCompression() { m_bNeedsCompression = true; }
 

@@ -1,9 +1,10 @@
 // The lists of a transaction and the moves between them.
-#include <algorithm>
-#include <utility>
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace Qv {
 namespace {

@@ -1,5 +1,4 @@
 // A transaction as text, and the check of its lists.
-#include <algorithm>
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
@@ -7,6 +6,8 @@
 #include "DataModel/Transactions/TransactionPacket.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+
+#include <algorithm>
 
 namespace Qv {
 namespace {

@@ -1,5 +1,5 @@
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
-#include <algorithm>
+
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Stream/ITempStream.h"
@@ -10,6 +10,8 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Events/OptionGroups.h"
+
+#include <algorithm>
 
 namespace Qv {
 namespace {
@@ -226,8 +228,7 @@ void TransactionMgrImpl::setCurrentTransaction(Transaction* transaction) {
 
 void TransactionMgrImpl::setCurrentTransactionUserName(const std::wstring& name) {
   if (m_pCurrentTransaction == m_pSessionTransaction)
-    return bugAlertInternal(std::string("User Name of session Transaction should not be modified."),
-                            __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    return QV_ALERT("User Name of session Transaction should not be modified.");
   m_pCurrentTransaction->setUserName(name);
 }
 

@@ -1,10 +1,11 @@
 #pragma once
+#include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
-#include "DataModel/Transactions/Bulletin.h"
-#include "DataModel/Transactions/TransactionMgr.h"
 
 namespace Qv {
 class TransactionImpl;

@@ -1,7 +1,8 @@
 #pragma once
 // The undone list of a transaction: a vector that grows at its front, where the next change to redo is.
-#include <algorithm>
 #include "DataModel/Transactions/Change.h"
+
+#include <algorithm>
 
 namespace Qv {
 class UndoneChanges {

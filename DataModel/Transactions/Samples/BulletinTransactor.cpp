@@ -1,10 +1,12 @@
 #include "DataModel/Transactions/Samples/BulletinTransactor.h"
-#include <map>
-#include <utility>
+
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+
+#include <map>
+#include <utility>
 
 namespace Qv {
 namespace {

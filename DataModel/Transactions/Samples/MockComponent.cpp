@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/Samples/MockComponent.h"
+
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/entity/EntityChange.h"
 
@@ -6,9 +7,7 @@ namespace Qv {
 QV_IMPLEMENT_INTERFACE(MockComponent, "Qv::MockComponent", Entity)
 QV_IMPLEMENT_ENTITY_CLASS(MockComponent, Entity, "ADDINID", "0FE33DBE-7754-4EBB-942F-4422CDE3404C", 0)
 
-StrongRefCreator<MockComponent> MockComponent::make(Segment* pSegment) {
-  return created(new MockComponent(pSegment));
-}
+StrongRefCreator<MockComponent> MockComponent::make(Segment* pSegment) { return created(new MockComponent(pSegment)); }
 
 MockComponent::MockComponent(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }
 MockComponent::MockComponent(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/Samples/PacketTransactor.h"
+
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/BugAlert.h"

@@ -1,8 +1,9 @@
 #pragma once
 // A transactor that keeps its undo state in packets: a text, and the history of all values it has had.
-#include <vector>
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/TransactionPacket.h"
+
+#include <vector>
 
 namespace Qv {
 class Transaction;

@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/TextCommands/TextCmdOptionsTransactions.h"
+
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 
@@ -8,8 +9,7 @@ std::wstring onOrOff(bool on) { return on ? L"ON" : L"OFF"; }
 }
 
 TextCmdOptionsTransactions::TextCmdOptionsTransactions()
-    : TextCommand(L"Options", L"Transactions", L"[/on or /off] Switch on or off the whole transaction system.", "",
-                  false, false, MCPCmdType(0)) {}
+    : TextCommand(L"Options", L"Transactions", L"[/on or /off] Switch on or off the whole transaction system.") {}
 
 TextCommandResult TextCmdOptionsTransactions::onExecute(const TextCommandParameters& parameters) {
   if (parameters.hasFlag(L"on"))
@@ -20,8 +20,7 @@ TextCommandResult TextCmdOptionsTransactions::onExecute(const TextCommandParamet
 }
 
 TextCmdOptionsTransactEntities::TextCmdOptionsTransactEntities()
-    : TextCommand(L"Options", L"TransactEntities", L"[/on or /off] Switch on or off transaction for Segments.", "",
-                  false, false, MCPCmdType(0)) {}
+    : TextCommand(L"Options", L"TransactEntities", L"[/on or /off] Switch on or off transaction for Segments.") {}
 
 TextCommandResult TextCmdOptionsTransactEntities::onExecute(const TextCommandParameters& parameters) {
   if (parameters.hasFlag(L"on")) {
@@ -36,8 +35,7 @@ TextCommandResult TextCmdOptionsTransactEntities::onExecute(const TextCommandPar
 
 TextCmdOptionsRandomTestRunTimes::TextCmdOptionsRandomTestRunTimes()
     : TextCommand(L"Options", L"RandomTestRunTimes",
-                  L"<number> Specify the round for entity transaction random unit test system to run.", "", false,
-                  false, MCPCmdType(0)) {}
+                  L"<number> Specify the round for entity transaction random unit test system to run.") {}
 
 TextCommandResult TextCmdOptionsRandomTestRunTimes::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Please specify a number!"};
@@ -47,8 +45,7 @@ TextCommandResult TextCmdOptionsRandomTestRunTimes::onExecute(const TextCommandP
 
 TextCmdOptionsRandomTestMaxDocCount::TextCmdOptionsRandomTestMaxDocCount()
     : TextCommand(L"Options", L"RandomTestMaxDocCount",
-                  L"<number> Specify the max number of documents to be created by Random Txn Test framework.", "",
-                  false, false, MCPCmdType(0)) {}
+                  L"<number> Specify the max number of documents to be created by Random Txn Test framework.") {}
 
 TextCommandResult TextCmdOptionsRandomTestMaxDocCount::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Please specify a number! Set 0 for no limit."};
@@ -58,8 +55,7 @@ TextCommandResult TextCmdOptionsRandomTestMaxDocCount::onExecute(const TextComma
 
 TextCmdOptionsRandomTestCloudWorkflows::TextCmdOptionsRandomTestCloudWorkflows()
     : TextCommand(L"Options", L"RandomTestCloudWorkflows",
-                  L"[/on /off] Turn ON or OFF cloud workflows for random transaction tests.", "", false, false,
-                  MCPCmdType(0)) {}
+                  L"[/on /off] Turn ON or OFF cloud workflows for random transaction tests.") {}
 
 TextCommandResult TextCmdOptionsRandomTestCloudWorkflows::onExecute(const TextCommandParameters& parameters) {
   TransactionOptionGroup::randomTestCloudWorkflows(parameters.hasFlag(L"on"));

@@ -8,18 +8,9 @@ public:
   TextCommandSubjectAreaPTransaction();
 };
 
-#define QV_PTRANSACTION_COMMAND(Class)                                             \
-  class Class : public TextCommand {                                               \
-  public:                                                                          \
-    Class();                                                                       \
-                                                                                   \
-  protected:                                                                       \
-    TextCommandResult onExecute(const TextCommandParameters& parameters) override; \
-  };
-QV_PTRANSACTION_COMMAND(TextCmdPTransactionStart)
-QV_PTRANSACTION_COMMAND(TextCmdPTransactionCommit)
-QV_PTRANSACTION_COMMAND(TextCmdPTransactionAbort)
-QV_PTRANSACTION_COMMAND(TextCmdPTransactionUndo)
-QV_PTRANSACTION_COMMAND(TextCmdPTransactionRedo)
-#undef QV_PTRANSACTION_COMMAND
+QV_TEXT_COMMAND(TextCmdPTransactionStart);
+QV_TEXT_COMMAND(TextCmdPTransactionCommit);
+QV_TEXT_COMMAND(TextCmdPTransactionAbort);
+QV_TEXT_COMMAND(TextCmdPTransactionUndo);
+QV_TEXT_COMMAND(TextCmdPTransactionRedo);
 }

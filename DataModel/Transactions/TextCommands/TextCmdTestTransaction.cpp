@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/TextCommands/TextCmdTestTransaction.h"
+
 #include "DataModel/Transactions/Samples/BulletinTransactor.h"
 #include "DataModel/Transactions/Samples/PacketTransactor.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -43,7 +44,7 @@ TextCommandSubjectAreaTestTransaction::TextCommandSubjectAreaTestTransaction()
     : TextCommandSubjectArea(L"TestTransaction", L"A set of low level commands to test the transaction system", true) {}
 
 TextCmdTestTransactionStartMgr::TextCmdTestTransactionStartMgr()
-    : TextCommand(L"TestTransaction", L"StartMgr", L"Start the transaction system", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"StartMgr", L"Start the transaction system") {}
 
 TextCommandResult TextCmdTestTransactionStartMgr::onExecute(const TextCommandParameters&) {
   stopManager();
@@ -54,15 +55,14 @@ TextCommandResult TextCmdTestTransactionStartMgr::onExecute(const TextCommandPar
 }
 
 TextCmdTestTransactionStopMgr::TextCmdTestTransactionStopMgr()
-    : TextCommand(L"TestTransaction", L"StopMgr", L"Stop the transaction system.", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"StopMgr", L"Stop the transaction system.") {}
 
 TextCommandResult TextCmdTestTransactionStopMgr::onExecute(const TextCommandParameters&) {
   return stopManager() ? TextCommandResult() : noManager();
 }
 
 TextCmdTestTransactionStart::TextCmdTestTransactionStart()
-    : TextCommand(L"TestTransaction", L"Start", L"<UserName> Start a transaction with specified user name", "", false,
-                  false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"Start", L"<UserName> Start a transaction with specified user name") {}
 
 TextCommandResult TextCmdTestTransactionStart::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Need to specify a user name for the transaction"};
@@ -70,35 +70,35 @@ TextCommandResult TextCmdTestTransactionStart::onExecute(const TextCommandParame
 }
 
 TextCmdTestTransactionCommit::TextCmdTestTransactionCommit()
-    : TextCommand(L"TestTransaction", L"Commit", L"Commit current transaction", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"Commit", L"Commit current transaction") {}
 
 TextCommandResult TextCmdTestTransactionCommit::onExecute(const TextCommandParameters&) {
   return onManager([](TransactionMgr* mgr) { mgr->commit(false); });
 }
 
 TextCmdTestTransactionAbort::TextCmdTestTransactionAbort()
-    : TextCommand(L"TestTransaction", L"Abort", L"Abort current transaction", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"Abort", L"Abort current transaction") {}
 
 TextCommandResult TextCmdTestTransactionAbort::onExecute(const TextCommandParameters&) {
   return onManager([](TransactionMgr* mgr) { mgr->abort(false); });
 }
 
 TextCmdTestTransactionUndo::TextCmdTestTransactionUndo()
-    : TextCommand(L"TestTransaction", L"Undo", L"Undo current transaction", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"Undo", L"Undo current transaction") {}
 
 TextCommandResult TextCmdTestTransactionUndo::onExecute(const TextCommandParameters&) {
   return onManager([](TransactionMgr* mgr) { mgr->undo(nullptr); });
 }
 
 TextCmdTestTransactionRedo::TextCmdTestTransactionRedo()
-    : TextCommand(L"TestTransaction", L"Redo", L"Redo current transaction", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"Redo", L"Redo current transaction") {}
 
 TextCommandResult TextCmdTestTransactionRedo::onExecute(const TextCommandParameters&) {
   return onManager([](TransactionMgr* mgr) { mgr->redo(nullptr); });
 }
 
 TextCmdTestTransactionList::TextCmdTestTransactionList()
-    : TextCommand(L"TestTransaction", L"List", L"List transactions", "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"List", L"List transactions") {}
 
 TextCommandResult TextCmdTestTransactionList::onExecute(const TextCommandParameters&) {
   const TransactionMgr* mgr = TestTransactionContext::instance().transactionMgr();
@@ -108,8 +108,7 @@ TextCommandResult TextCmdTestTransactionList::onExecute(const TextCommandParamet
 }
 
 TextCmdTestTransactionModifyPacketTransactor::TextCmdTestTransactionModifyPacketTransactor()
-    : TextCommand(L"TestTransaction", L"ModifyPacketTransactor", L"Modify the value of packet transactor", "", false,
-                  false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"ModifyPacketTransactor", L"Modify the value of packet transactor") {}
 
 TextCommandResult TextCmdTestTransactionModifyPacketTransactor::onExecute(const TextCommandParameters&) {
   PacketTransactor* transactor = TestTransactionContext::instance().packetTransactor();
@@ -119,8 +118,7 @@ TextCommandResult TextCmdTestTransactionModifyPacketTransactor::onExecute(const 
 }
 
 TextCmdTestTransactionDisplayPacketTransactor::TextCmdTestTransactionDisplayPacketTransactor()
-    : TextCommand(L"TestTransaction", L"DisplayPacketTransactor", L"Show current value of packet transactor", "", false,
-                  false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"DisplayPacketTransactor", L"Show current value of packet transactor") {}
 
 TextCommandResult TextCmdTestTransactionDisplayPacketTransactor::onExecute(const TextCommandParameters&) {
   const PacketTransactor* transactor = TestTransactionContext::instance().packetTransactor();
@@ -130,8 +128,7 @@ TextCommandResult TextCmdTestTransactionDisplayPacketTransactor::onExecute(const
 
 TextCmdTestTransactionCreateTransactedString::TextCmdTestTransactionCreateTransactedString()
     : TextCommand(L"TestTransaction", L"CreateTransactedString",
-                  L"<Id> Create a transacted string with specified Id and random numeric value", "", false, false,
-                  MCPCmdType(0)) {}
+                  L"<Id> Create a transacted string with specified Id and random numeric value") {}
 
 TextCommandResult TextCmdTestTransactionCreateTransactedString::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Need to specify an Id to create a transacted string"};
@@ -144,8 +141,8 @@ TextCommandResult TextCmdTestTransactionCreateTransactedString::onExecute(const 
 }
 
 TextCmdTestTransactionModifyTransactedString::TextCmdTestTransactionModifyTransactedString()
-    : TextCommand(L"TestTransaction", L"ModifyTransactedString", L"<Id> Modify the transacted string with specified Id",
-                  "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"ModifyTransactedString",
+                  L"<Id> Modify the transacted string with specified Id") {}
 
 TextCommandResult TextCmdTestTransactionModifyTransactedString::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Need to specify an Id to modify a transacted string"};
@@ -153,8 +150,8 @@ TextCommandResult TextCmdTestTransactionModifyTransactedString::onExecute(const 
 }
 
 TextCmdTestTransactionDeleteTransactedString::TextCmdTestTransactionDeleteTransactedString()
-    : TextCommand(L"TestTransaction", L"DeleteTransactedString", L"<Id> Delete the transacted string with specified Id",
-                  "", false, false, MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"DeleteTransactedString",
+                  L"<Id> Delete the transacted string with specified Id") {}
 
 TextCommandResult TextCmdTestTransactionDeleteTransactedString::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Need to specify an Id to delete a transacted string"};
@@ -162,8 +159,7 @@ TextCommandResult TextCmdTestTransactionDeleteTransactedString::onExecute(const 
 }
 
 TextCmdTestTransactionListTransactedString::TextCmdTestTransactionListTransactedString()
-    : TextCommand(L"TestTransaction", L"ListTransactedString", L"List all transacted string", "", false, false,
-                  MCPCmdType(0)) {}
+    : TextCommand(L"TestTransaction", L"ListTransactedString", L"List all transacted string") {}
 
 TextCommandResult TextCmdTestTransactionListTransactedString::onExecute(const TextCommandParameters&) {
   return {0, TransactedString::listAll()};

@@ -1,19 +1,20 @@
 #include "DataModel/Transactions/UnitTests/GlobalTransactionsUnitTests.h"
-#include <optional>
-#include <source_location>
-#include <stdexcept>
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
-#include "DataModel/Transactions/UnitTests/TransactionSteps.h"
 #include "DataModel/Utility/Lock.h"
-#include "DataModel/Utility/UnitTestUtils.h"
+#include "DataModel/Utility/TestSupport/TransactionSteps.h"
+#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Events/OptionGroups.h"
+
+#include <optional>
+#include <stdexcept>
 
 namespace Qv {
 namespace {
@@ -35,11 +36,10 @@ public:
   void set(Raises raises) {
     for (const auto& [asset, raise] : raises) m_managers[asset]->salary(m_firstSalaries[asset] + raise);
   }
-  void check(Raises raises, std::source_location at = std::source_location::current()) const {
+  void check(Raises raises, int line = __builtin_LINE()) const {
     for (const auto& [asset, raise] : raises) {
       const std::string text = formatText(std::string("salary%1% == old + %2%"), "ABC"[asset], raise);
-      UnitTest::Assert(m_managers[asset]->salary() == m_firstSalaries[asset] + raise, text.c_str(), at.file_name(),
-                       static_cast<int>(at.line()));
+      UnitTest::Assert(m_managers[asset]->salary() == m_firstSalaries[asset] + raise, text.c_str(), __FILE__, line);
     }
   }
   void local(const wchar_t* name, Raises raises) {
@@ -113,15 +113,11 @@ StrongRef<GlobalTransaction> start(const wchar_t* name, const DesignDocument& do
   QV_ASSERT_AS("pDoc2->transactionMgr()->currentTransaction()->globalTransaction() == " #transaction ".target()", \
                doc2.currentGlobal() == transaction.target())
 
-GlobalTransactionsUnitTest::GlobalTransactionsUnitTest(const char* name)
-    : UnitTest(L"VelkornCore | Acceptance | DataModel", name,
-               "DataModel/Transactions/UnitTests/GlobalTransactionsUnitTests", 0, "", {}) {}
-
-void GlobalTransactionsUnitTest::run() {
-  if (TransactionOptionGroup::get()->entityTxnEnable()) runWithTransactions();
+void GlobalTransactionsUnitTest::runInFixture() {
+  if (TransactionOptionGroup::get()->entityTxnEnable()) run();
 }
 
-void TestglobalTxnBasicUnitTest1::runWithTransactions() {
+void TestglobalTxnBasicUnitTest1::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
   TransactionMgr* const pLocalTxnMgr = doc.mgr();
@@ -177,7 +173,7 @@ void TestglobalTxnBasicUnitTest1::runWithTransactions() {
   QV_ASSERT(!pLocalTxnMgr->canUndo());
 }
 
-void TestglobalTxnBasicUnitTest2::runWithTransactions() {
+void TestglobalTxnBasicUnitTest2::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
   const TransactionMgr* const pLocalTxnMgr = doc.mgr();
@@ -201,7 +197,7 @@ void TestglobalTxnBasicUnitTest2::runWithTransactions() {
   QV_ASSERT(!pLocalTxnMgr->canRedo());
 }
 
-void TestglobalTxnBasicUnitTest3::runWithTransactions() {
+void TestglobalTxnBasicUnitTest3::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
   const TransactionMgr* const pLocalTxnMgr = doc.mgr();
@@ -231,7 +227,7 @@ void TestglobalTxnBasicUnitTest3::runWithTransactions() {
   QV_ASSERT(!pLocalTxnMgr->canRedo());
 }
 
-void TestglobalTxnBasicUnitTest4::runWithTransactions() {
+void TestglobalTxnBasicUnitTest4::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
   const TransactionMgr* const pLocalTxnMgr = doc.mgr();
@@ -278,7 +274,7 @@ void TestglobalTxnBasicUnitTest4::runWithTransactions() {
   QV_ASSERT(!pLocalTxnMgr->canRedo());
 }
 
-void TestglobalTxnNestedUnitTest::runWithTransactions() {
+void TestglobalTxnNestedUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
   const StrongRef<GlobalTransaction> rOuter =
@@ -297,7 +293,7 @@ void TestglobalTxnNestedUnitTest::runWithTransactions() {
 
 // Across documents
 
-void TestglobalTxnMultipleDocuments0::runWithTransactions() {
+void TestglobalTxnMultipleDocuments0::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   DesignDocument doc1(utils), doc2(utils), doc3(utils);
   const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
@@ -320,7 +316,7 @@ void TestglobalTxnMultipleDocuments0::runWithTransactions() {
   }
 }
 
-void TestglobalTxnMultipleDocumentsClose::runWithTransactions() {
+void TestglobalTxnMultipleDocumentsClose::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   DesignDocument doc1(utils);
   std::optional<DesignDocument> second(std::in_place, utils);
@@ -348,15 +344,15 @@ struct TwoDocuments {  // the tests change an asset of each
     doc1.set({{A, raise1}});
     doc2.set({{B, raise2}});
   }
-  void check(unsigned raise1, unsigned raise2, std::source_location at = std::source_location::current()) const {
-    doc1.check({{A, raise1}}, at);
-    doc2.check({{B, raise2}}, at);
+  void check(unsigned raise1, unsigned raise2, int line = __builtin_LINE()) const {
+    doc1.check({{A, raise1}}, line);
+    doc2.check({{B, raise2}}, line);
   }
   DesignDocument doc1, doc2;
 };
 }
 
-void TestglobalTxnNestedMultipleDocuments0::runWithTransactions() {
+void TestglobalTxnNestedMultipleDocuments0::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   TwoDocuments docs(utils);
   auto& [doc1, doc2] = docs;
@@ -382,7 +378,7 @@ void TestglobalTxnNestedMultipleDocuments0::runWithTransactions() {
   }
 }
 
-void TestglobalTxnNestedMultipleDocumentsAbort::runWithTransactions() {
+void TestglobalTxnNestedMultipleDocumentsAbort::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   TwoDocuments docs(utils);
   auto& [doc1, doc2] = docs;
@@ -416,7 +412,7 @@ void makeHistory(SampleDocument& doc) {
 }
 }
 
-void TestglobalTxnTrimDoneChangesWhenDeleteAssetUnitTest::runWithTransactions() {
+void TestglobalTxnTrimDoneChangesWhenDeleteAssetUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
   const TransactionMgr* const pLocalTxnMgr = doc.mgr();
@@ -425,7 +421,7 @@ void TestglobalTxnTrimDoneChangesWhenDeleteAssetUnitTest::runWithTransactions() 
   QV_ASSERT(!pLocalTxnMgr->canUndo());
 }
 
-void TestglobalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest::runWithTransactions() {
+void TestglobalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
   const TransactionMgr* const pLocalTxnMgr = doc.mgr();
@@ -437,7 +433,7 @@ void TestglobalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest::runWithTransactions
   QV_ASSERT(!pLocalTxnMgr->canRedo());
 }
 
-void TestglobalTxnTrimUndoneChangesWhenDeleteAssetUnitTest::runWithTransactions() {
+void TestglobalTxnTrimUndoneChangesWhenDeleteAssetUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
   const TransactionMgr* const pLocalTxnMgr = doc.mgr();

@@ -5,32 +5,20 @@
 namespace Qv {
 class GlobalTransactionsUnitTest : public UnitTest {
 public:
-  explicit GlobalTransactionsUnitTest(const char* name);
-  void run() override;  // nothing while entities are not transacted
-
-protected:
-  virtual void runWithTransactions() = 0;
+  using UnitTest::UnitTest;
+  void runInFixture() override;  // nothing while entities are not transacted
 };
 
-#define QV_GLOBAL_TRANSACTIONS_TEST(name)                \
-  class Test##name : public GlobalTransactionsUnitTest { \
-  public:                                                \
-    Test##name() : GlobalTransactionsUnitTest(#name) {}  \
-                                                         \
-  private:                                               \
-    void runWithTransactions() override;                 \
-  };
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnBasicUnitTest1)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnBasicUnitTest2)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnBasicUnitTest3)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnBasicUnitTest4)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnMultipleDocuments0)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnMultipleDocumentsClose)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnNestedMultipleDocuments0)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnNestedMultipleDocumentsAbort)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnNestedUnitTest)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnTrimDoneChangesWhenDeleteAssetUnitTest)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest)
-QV_GLOBAL_TRANSACTIONS_TEST(globalTxnTrimUndoneChangesWhenDeleteAssetUnitTest)
-#undef QV_GLOBAL_TRANSACTIONS_TEST
+QV_UNIT_TEST(globalTxnBasicUnitTest1, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnBasicUnitTest2, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnBasicUnitTest3, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnBasicUnitTest4, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnMultipleDocuments0, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnMultipleDocumentsClose, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnNestedMultipleDocuments0, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnNestedMultipleDocumentsAbort, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnNestedUnitTest, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnTrimDoneChangesWhenDeleteAssetUnitTest, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest, GlobalTransactionsUnitTest);
+QV_UNIT_TEST(globalTxnTrimUndoneChangesWhenDeleteAssetUnitTest, GlobalTransactionsUnitTest);
 }

@@ -1,13 +1,10 @@
 #include "DataModel/Transactions/UnitTests/MockObjectsTransactionsUnitTests.h"
+
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/Samples/MockComponent.h"
 
 namespace Qv {
-TestMockObjectsTransactionMgrUnitTest::TestMockObjectsTransactionMgrUnitTest()
-    : TransactedSegmentTest("MockObjectsTransactionMgrUnitTest",
-                            "DataModel/Transactions/UnitTests/MockObjectsTransactionsUnitTests") {}
-
-void TestMockObjectsTransactionMgrUnitTest::runInSegment() {
+void TestMockObjectsTransactionMgrUnitTest::run() {
   start(L"T0");
   StrongRef<MockComponent> rMockComponent = MockComponent::make(pSegment);
   pSegment->addRoot(rMockComponent, "mockComponent");

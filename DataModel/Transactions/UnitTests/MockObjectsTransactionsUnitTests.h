@@ -1,13 +1,7 @@
 #pragma once
 // Built-in test: an undo and a redo keep a change that was made after the commit.
-#include "DataModel/Utility/TransactedSegmentTest.h"
+#include "DataModel/Utility/TestSupport/TransactedSegmentTest.h"
 
 namespace Qv {
-class TestMockObjectsTransactionMgrUnitTest : public TransactedSegmentTest {
-public:
-  TestMockObjectsTransactionMgrUnitTest();
-
-private:
-  void runInSegment() override;
-};
+QV_UNIT_TEST(MockObjectsTransactionMgrUnitTest, TransactedSegmentTest);
 }

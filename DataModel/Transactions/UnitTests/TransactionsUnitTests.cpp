@@ -1,4 +1,5 @@
 #include "DataModel/Transactions/UnitTests/TransactionsUnitTests.h"
+
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/Samples/BulletinTransactor.h"
 #include "DataModel/Transactions/Samples/PacketTransactor.h"
@@ -33,15 +34,11 @@ const PacketForTransactor* packetOf(const Transaction* transaction) {
 }
 }
 
-TransactionsUnitTest::TransactionsUnitTest(const char* name)
-    : UnitTest(L"VelkornCore | Acceptance | DataModel", name, "DataModel/Transactions/UnitTests/TransactionsUnitTests",
-               0, "", {}) {}
-
-void TransactionsUnitTest::run() {
+void TransactionsUnitTest::runInFixture() {
   TransactionMgrImpl::setBulletinCompressionEnabled(false);
   if (TransactionOptionGroup::get()->transactionEnable()) {
     makeManager();
-    runOnManager();
+    run();
     destroyManager();
     TransactedString::deleteAll();
   }
@@ -106,7 +103,7 @@ void NestedTransactionsUnitTest::open(const std::string& idPrefix, bool shareTra
   pTString2->randomlyChangeString();
 }
 
-void TesttransactionAbortUnitTests::runOnManager() {
+void TesttransactionAbortUnitTests::run() {
   open("1", /*shareTransactor*/ true);
   abort();
   QV_ASSERT(pTransMgr->currentTransaction() == pTransMgr->sessionTransaction());
@@ -145,7 +142,7 @@ void TesttransactionAbortUnitTests::runOnManager() {
   QV_ASSERT(pTStringOffsetPlane->value() == offsetPlane0);
 }
 
-void TesttransactionCommitUnitTests::runOnManager() {
+void TesttransactionCommitUnitTests::run() {
   open("0", /*shareTransactor*/ false);
   commit();
   QV_ASSERT(pTransMgr->currentTransaction() == pT0->parent());
@@ -157,7 +154,7 @@ void TesttransactionCommitUnitTests::runOnManager() {
   QV_ASSERT_AS("TransactedString::get(\"02\")->bulletin() == NULL", isDetached("02"));
 }
 
-void TesttransactionUndoUnitTests::runOnManager() {
+void TesttransactionUndoUnitTests::run() {
   open("2", /*shareTransactor*/ true);
   pTString0->randomlyChangeString();
   QV_ASSERT(pTString0->value() != strValue0);
@@ -172,7 +169,7 @@ void TesttransactionUndoUnitTests::runOnManager() {
   QV_ASSERT(TransactedString::get("20") == pTString0);
 }
 
-void TesttransactionBulletinUnitTests::runOnManager() {
+void TesttransactionBulletinUnitTests::run() {
   // Nested commit
   start(L"T0");
   const std::wstring valueAAfterChange = newChangedString("A")->value();
@@ -326,7 +323,7 @@ void TesttransactionBulletinUnitTests::runOnManager() {
   QV_ASSERT_VALUE("C9", valueC9LastChange);
 }
 
-void TesttransactionGeneralUnitTests::runOnManager() {
+void TesttransactionGeneralUnitTests::run() {
   Transaction* pSessionTxn = pTransMgr->sessionTransaction();
   auto* pPktTransactor = new PacketTransactor(pTransMgr);
   const auto change = [](const char* id) {
@@ -418,7 +415,7 @@ void TesttransactionGeneralUnitTests::runOnManager() {
   QV_ASSERT(pSessionTxn->transactionToRedo() == NULL);
 }
 
-void TesttransactionPacketUnitTests::runOnManager() {
+void TesttransactionPacketUnitTests::run() {
   auto* pPktTransactor = new PacketTransactor(pTransMgr);
   const auto value = [&] { return pPktTransactor->transactedString(); };
   const auto commitChild = [&](const wchar_t* name) {
@@ -485,7 +482,7 @@ void TesttransactionPacketUnitTests::runOnManager() {
   QV_ASSERT(value2BeforeUndoRedoC4 != valueAfterUndoRedoC4);
 }
 
-void TesttransactionUnitTests::runOnManager() {
+void TesttransactionUnitTests::run() {
   new PacketTransactor(pTransMgr);
   Transaction* pSession = pTransMgr->sessionTransaction();
   QV_ASSERT(pSession->mgr() == pTransMgr);

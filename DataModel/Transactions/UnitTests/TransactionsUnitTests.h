@@ -1,6 +1,6 @@
 #pragma once
 // Built-in tests of nested transactions on a manager without a document.
-#include "DataModel/Transactions/UnitTests/TransactionSteps.h"
+#include "DataModel/Utility/TestSupport/TransactionSteps.h"
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
@@ -11,11 +11,10 @@ class Transaction;
 // Gives each test a manager and leaves nothing of the run behind.
 class TransactionsUnitTest : public UnitTest, protected TransactionSteps {
 public:
-  explicit TransactionsUnitTest(const char* name);
-  void run() override;
+  using UnitTest::UnitTest;
+  void runInFixture() override;
 
 protected:
-  virtual void runOnManager() = 0;
   void makeManager();
   void destroyManager();
 
@@ -37,20 +36,11 @@ protected:
   std::wstring strValue0, strValue1;
 };
 
-#define QV_TRANSACTIONS_TEST(name, Base) \
-  class Test##name : public Base {       \
-  public:                                \
-    Test##name() : Base(#name) {}        \
-                                         \
-  private:                               \
-    void runOnManager() override;        \
-  };
-QV_TRANSACTIONS_TEST(transactionAbortUnitTests, NestedTransactionsUnitTest)
-QV_TRANSACTIONS_TEST(transactionBulletinUnitTests, TransactionsUnitTest)
-QV_TRANSACTIONS_TEST(transactionCommitUnitTests, NestedTransactionsUnitTest)
-QV_TRANSACTIONS_TEST(transactionGeneralUnitTests, TransactionsUnitTest)
-QV_TRANSACTIONS_TEST(transactionPacketUnitTests, TransactionsUnitTest)
-QV_TRANSACTIONS_TEST(transactionUndoUnitTests, NestedTransactionsUnitTest)
-QV_TRANSACTIONS_TEST(transactionUnitTests, TransactionsUnitTest)
-#undef QV_TRANSACTIONS_TEST
+QV_UNIT_TEST(transactionAbortUnitTests, NestedTransactionsUnitTest);
+QV_UNIT_TEST(transactionBulletinUnitTests, TransactionsUnitTest);
+QV_UNIT_TEST(transactionCommitUnitTests, NestedTransactionsUnitTest);
+QV_UNIT_TEST(transactionGeneralUnitTests, TransactionsUnitTest);
+QV_UNIT_TEST(transactionPacketUnitTests, TransactionsUnitTest);
+QV_UNIT_TEST(transactionUndoUnitTests, NestedTransactionsUnitTest);
+QV_UNIT_TEST(transactionUnitTests, TransactionsUnitTest);
 }

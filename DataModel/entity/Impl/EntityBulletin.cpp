@@ -1,4 +1,5 @@
 #include "DataModel/entity/Impl/EntityBulletin.h"
+
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
@@ -9,6 +10,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/ObjectPages.h"
+
 #include <map>
 #include <tbb/concurrent_vector.h>
 
@@ -99,7 +101,8 @@ void EntityBulletin::postCreate(const Entity* pEntity) {
 }
 
 // ---- root names ----
-// The pre hooks of a replay take away the names of all entities that it touches; only then do the post hooks give names.
+// The pre hooks of a replay take away the names of all entities that it touches; only then do the post hooks give
+// names.
 
 void EntityBulletin::noteRootNames() {
   if (m_bRootNames || action() == eCreate) return;
@@ -117,7 +120,7 @@ void EntityBulletin::takeRootNames(bool remember) {
   entityTxnStream()->rootNames(this).after = std::move(names);
 }
 
-void EntityBulletin::giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::* names) {
+void EntityBulletin::giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::*names) {
   if (m_bRootNames) segment()->impl()->giveRootNames(pEntity, entityTxnStream()->rootNames(this).*names);
 }
 
@@ -204,8 +207,8 @@ void EntityBulletin::onPostUndo(Transaction*) {
   markChanged();
 }
 
-// Somebody may have held the entity after an earlier transaction had deleted it, and used it in this one. Nobody needs to
-// hold it this time.
+// Somebody may have held the entity after an earlier transaction had deleted it, and used it in this one. Nobody needs
+// to hold it this time.
 void EntityBulletin::onPreRedo(Transaction*) {
   if (!SegmentImpl::isLiveSegment(segment())) return;
   takeRootNames(/*remember*/ false);
@@ -276,7 +279,8 @@ bool EntityBulletin::onIsSameTypeChange(Bulletin* pDestination) const {
   return onIsSameObject(pDestination) && pDestination->action() == action();
 }
 
-// Creations and modifications absorb a later modification, a deletion an earlier one. What was before the first of them counts.
+// Creations and modifications absorb a later modification, a deletion an earlier one. What was before the first of them
+// counts.
 void EntityBulletin::onMergeBulletin(Bulletin* pOther) {
   if (!QV_CHECK(onIsSameObject(pOther) && pOther->action() == Bulletin::eModify)) return;
   auto& other = static_cast<EntityBulletin&>(*pOther);

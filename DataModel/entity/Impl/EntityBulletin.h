@@ -3,6 +3,7 @@
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Objects/DataChange.h"
+
 #include <string>
 #include <vector>
 
@@ -53,13 +54,13 @@ private:
   DataChange::ETransact replayFlags() const;
   Entity* entityOfReplay() const;  // also one that an earlier replay has lost
   void makeAgain();
-  void revert();                           // to the state before the transaction
+  void revert();  // to the state before the transaction
   void restore(Entity* pEntity, uint64 position);
   void scheduleDeletion(Entity* pEntity);  // at the end of the replay, unless somebody holds it
   void markChanged();                      // the asset, at the end of the replay
   void takeRootNames(bool remember);
   void takeOverRootNames(const EntityBulletin& other);
-  void giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::* names);
+  void giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::*names);
 
   const DataChange::EChangeType& changeType() const;
 
@@ -70,6 +71,6 @@ private:
   uint64 m_afterPosition : EntityTxnStream::positionBits;   // of the state before the last undo, as long as it holds
   uint64 m_bAttached : 1 = true;                            // the entity may point here
   uint64 m_bPreChangeTold : 1 = false;
-  uint64 m_bRootNames : 1 = false;                          // the stream keeps them, hardly any bulletin has some
+  uint64 m_bRootNames : 1 = false;  // the stream keeps them, hardly any bulletin has some
 };
 }

@@ -1,4 +1,5 @@
 #include "DataModel/entity/Impl/EntityObservers.h"
+
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -6,6 +7,7 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/entity/Impl/RecordStream.h"
 #include "Platform/Base/BugAlert.h"
+
 #include <algorithm>
 
 namespace Qv {
@@ -67,8 +69,7 @@ void EntityObservers::add(IEntityObserver* pObserver, int& indexInObserverVec) {
 
 bool EntityObservers::remove(IEntityObserver* pObserver, bool bCompressVector) {
   if (bCompressVector && isNotifying()) {
-    bugAlertInternal(std::wstring(L"bCompressVector is true when notifying observers."), "Qv::EntityObservers::remove",
-                     __FILE__, __LINE__);
+    QV_ALERT(L"bCompressVector is true when notifying observers.");
     bCompressVector = false;
   }
   if (!pObserver) return compressGaps(bCompressVector);
@@ -93,7 +94,8 @@ void EntityObservers::update(int indexInObserverVec, IEntityObserver* pObserver)
   if (!QV_CHECK(pObserver != NULL)) return;
   const Writer lock(m_lock);
   m_pRecord.reset();
-  if (!QV_CHECK(indexInObserverVec >= 0) || !QV_CHECK(indexInObserverVec < static_cast<int>(m_observers.size()))) return;
+  if (!QV_CHECK(indexInObserverVec >= 0) || !QV_CHECK(indexInObserverVec < static_cast<int>(m_observers.size())))
+    return;
   if (!QV_CHECK(link(this, pObserver))) return;
   if (IEntityObserver* const pDisplaced = std::exchange(m_observers[indexInObserverVec], pObserver))
     unlink(this, pDisplaced);
@@ -112,8 +114,7 @@ bool EntityObservers::compressGaps(bool bCompress) {
 
 bool EntityObservers::contains(IEntityObserver* pObserver) const {
   if (!pObserver) {
-    bugAlertInternal(std::wstring(L"Gaps are internal implementation and should not be checked."),
-                     "Qv::EntityObservers::contains", __FILE__, __LINE__);
+    QV_ALERT(L"Gaps are internal implementation and should not be checked.");
     return false;
   }
   IEntityObserver::Impl& impl = pObserver->impl();

@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/IEntityObserver.h"
+
 #include <atomic>
 #include <memory>
 #include <unordered_set>
@@ -27,7 +28,7 @@ public:
 
   // At the position, in front of who stands there; -1: at the end. Answers where the observer stands now.
   void add(IEntityObserver* pObserver, int& indexInObserverVec);
-  bool remove(IEntityObserver* pObserver, bool bCompressVector);  // null: compresses the gaps
+  bool remove(IEntityObserver* pObserver, bool bCompressVector);    // null: compresses the gaps
   void update(int indexInObserverVec, IEntityObserver* pObserver);  // instead of who stands there
   void forget(IEntityObserver* pObserver);                          // it is being destroyed
   bool compressGaps(bool bCompress);                                // whether there were any
@@ -72,7 +73,8 @@ private:
   mutable LockWord m_lock;
   std::vector<IEntityObserver*> m_observers;
   std::vector<std::pair<Segment*, uint64>> m_expected;  // ids of observers; saved behind the others
-  mutable std::unique_ptr<RecordStream> m_pRecord;  // of a long list, until it changes: each change of the entity saves it
+  mutable std::unique_ptr<RecordStream>
+      m_pRecord;  // of a long list, until it changes: each change of the entity saves it
   std::atomic<int> m_countNotifying = 0;
 };
 }

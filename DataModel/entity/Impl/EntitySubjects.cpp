@@ -1,4 +1,5 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
+
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlBulkStream.h"
@@ -10,6 +11,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/XmlTexts.h"
+
 #include <algorithm>
 
 namespace Qv {

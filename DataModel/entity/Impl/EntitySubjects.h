@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/entity/Entity.h"
+
 #include <map>
 #include <mutex>
 #include <set>

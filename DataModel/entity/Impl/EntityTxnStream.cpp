@@ -1,4 +1,5 @@
 #include "DataModel/entity/Impl/EntityTxnStream.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
@@ -13,6 +14,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/ZipPart.h"
+
 #include <algorithm>
 
 namespace Qv {

@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Stream/ITempStream.h"
+
 #include <memory>
 #include <string>
 #include <tbb/spin_mutex.h>
@@ -31,10 +32,10 @@ public:
   void addBulletin() { ++m_bulletins; }
   void removeBulletin();
 
-  // An entity that dies in a replay without a bulletin of its own: only a member that was just restored owned it. When a
-  // later replay looks for it, it is made again. Its state follows as soon as no other state is being read.
+  // An entity that dies in a replay without a bulletin of its own: only a member that was just restored owned it. When
+  // a later replay looks for it, it is made again. Its state follows as soon as no other state is being read.
   void keepLostEntity(Entity* pEntity);
-  Entity* makeLostEntity(Segment* pSegment, uint64 id);  // null: there was none
+  Entity* makeLostEntity(Segment* pSegment, uint64 id);         // null: there was none
   static Entity* findLostEntity(Segment* pSegment, uint64 id);  // the same, in the stream of the segment's document
 
   // The names of an entity as a root, before the transaction of a bulletin and before it was undone.

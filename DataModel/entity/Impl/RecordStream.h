@@ -1,6 +1,7 @@
 #pragma once
 // Bytes of a record that are kept, or put elsewhere in one piece.
 #include "Platform/Streams/Streams.h"
+
 #include <algorithm>
 #include <cstring>
 #include <vector>

@@ -62,8 +62,7 @@ TextCommandSubjectAreaEntity::TextCommandSubjectAreaEntity()
 TextCmdEntityIsValid::TextCmdEntityIsValid()
     : TextCommand(L"Entity", L"IsValid",
                   L"<EntityId> <AssetName> <DocumentDisplayName> Validate the Design Entity with the given id, with "
-                  L"optional Asset/Document name",
-                  "", false, false, MCPCmdType(0)) {}
+                  L"optional Asset/Document name") {}
 
 TextCommandResult TextCmdEntityIsValid::onExecute(const TextCommandParameters& parameters) {
   Status status;
@@ -75,8 +74,7 @@ TextCmdEntityDump::TextCmdEntityDump()
     : TextCommand(
           L"Entity", L"Dump",
           L"<EntityId> <AssetName> <DocumentDisplayName> Dump data of the Design Entity with the given id, with "
-          L"optional Asset/Document name",
-          "", false, false, MCPCmdType(0)) {}
+          L"optional Asset/Document name") {}
 
 TextCommandResult TextCmdEntityDump::onExecute(const TextCommandParameters& parameters) {
   return {0, entityOf(parameters)->toString()};

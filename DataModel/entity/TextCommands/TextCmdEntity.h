@@ -8,19 +8,6 @@ public:
   TextCommandSubjectAreaEntity();
 };
 
-class TextCmdEntityIsValid : public TextCommand {
-public:
-  TextCmdEntityIsValid();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
-
-class TextCmdEntityDump : public TextCommand {
-public:
-  TextCmdEntityDump();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-};
+QV_TEXT_COMMAND(TextCmdEntityIsValid);
+QV_TEXT_COMMAND(TextCmdEntityDump);
 }

@@ -6,13 +6,14 @@ TextCommandSubjectAreaEntityChange::TextCommandSubjectAreaEntityChange()
 
 TextCmdEntityChangeThreadTracking::TextCmdEntityChangeThreadTracking()
     : TextCommand(L"EntityChange", L"ThreadTracking",
-                  L"[/on] [/off] Start/stop tracking which threads dirty which Assets", "", true, true, MCPCmdType(0)) {}
+                  L"[/on] [/off] Start/stop tracking which threads dirty which Assets", "", true, true) {}
 
 TextCommandResult TextCmdEntityChangeThreadTracking::onExecute(const TextCommandParameters& parameters) {
+  static bool tracking = false;  // The command only tells it; nothing else reads it.
   if (parameters.hasFlag(L"on"))
-    m_bTracking = true;
+    tracking = true;
   else if (parameters.hasFlag(L"off"))
-    m_bTracking = false;
-  return {1, m_bTracking ? L"Thread Tracking is ON" : L"Thread Tracking is OFF"};
+    tracking = false;
+  return {1, tracking ? L"Thread Tracking is ON" : L"Thread Tracking is OFF"};
 }
 }

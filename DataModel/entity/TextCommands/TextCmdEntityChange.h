@@ -7,14 +7,5 @@ public:
   TextCommandSubjectAreaEntityChange();
 };
 
-class TextCmdEntityChangeThreadTracking : public TextCommand {
-public:
-  TextCmdEntityChangeThreadTracking();
-
-protected:
-  TextCommandResult onExecute(const TextCommandParameters& parameters) override;
-
-private:
-  bool m_bTracking = false;  // told by the command, nothing else reads it
-};
+QV_TEXT_COMMAND(TextCmdEntityChangeThreadTracking);
 }

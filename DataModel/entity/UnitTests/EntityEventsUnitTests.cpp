@@ -1,4 +1,5 @@
 #include "DataModel/entity/UnitTests/EntityEventsUnitTests.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
@@ -6,15 +7,12 @@
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Utility/SegmentFinder.h"
-#include "DataModel/Utility/UnitTestUtils.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
 #include "Platform/Commands/TestFiles.h"
 
 namespace Qv {
 namespace {
-constexpr const char* c_sourcePath = "DataModel/entity/UnitTests/EntityEventsUnitTests";
-constexpr const wchar_t* c_dataModel = L"VelkornCore | Acceptance | DataModel";
-constexpr const wchar_t* c_buildAcceptance = L"BuildAcceptance | Acceptance";
 
 StrongRef<Manager> makeManager(Segment* pSegment, const std::wstring& name, const std::string& ssn,
                                unsigned short age = 40) {
@@ -25,9 +23,6 @@ StrongRef<Worker> makeWorker(Segment* pSegment) {
   return Worker::make(pSegment, L"Worker", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr);
 }
 }
-
-TestentityObserverUnitTest::TestentityObserverUnitTest()
-    : UnitTest(c_buildAcceptance, "entityObserverUnitTest", c_sourcePath, 300, "", {}) {}
 
 void TestentityObserverUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
@@ -52,9 +47,6 @@ void TestentityObserverUnitTest::run() {
   QV_ASSERT(!pWorker->changeEntity());
 }
 
-TestderivedEntityObserverUnitTest::TestderivedEntityObserverUnitTest()
-    : UnitTest(c_dataModel, "derivedEntityObserverUnitTest", c_sourcePath, 0, "", {}) {}
-
 void TestderivedEntityObserverUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
   StrongRef<Manager> pManager = makeManager(finder.primarySegment(), L"Manager", "1");
@@ -73,9 +65,6 @@ void TestderivedEntityObserverUnitTest::run() {
   QV_ASSERT(!pStudent->theAngryManager());
   QV_ASSERT(!pWorker->changeEntity());
 }
-
-TestentityEventsUnitTest::TestentityEventsUnitTest()
-    : UnitTest(c_buildAcceptance, "entityEventsUnitTest", c_sourcePath, 300, "", {}) {}
 
 void TestentityEventsUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
@@ -111,7 +100,8 @@ void TestentityEventsUnitTest::run() {
 namespace {
 struct People {  // of an asset with sample data: the top manager, the second one, and the three workers
   StrongRef<Manager> T, S;
-  StrongRef<Worker> X, Y, Z;
+  StrongRef<Worker> X
+  , Y, Z;
 };
 
 People peopleOf(UnitTestUtils& utils, const Document* document, unsigned asset) {
@@ -129,9 +119,6 @@ bool isObservedBy(const StrongRef<Manager>& manager, const std::vector<StrongRef
   return observers == expected;
 }
 }
-
-TestcrossDocEntityObserverUnitTest::TestcrossDocEntityObserverUnitTest()
-    : UnitTest(c_dataModel, "crossDocEntityObserverUnitTest", c_sourcePath, 0, "", {}) {}
 
 void TestcrossDocEntityObserverUnitTest::run() {
   const TemporaryFile fileA(L"zip"), fileB(L"zip");
@@ -159,16 +146,19 @@ void TestcrossDocEntityObserverUnitTest::run() {
         observer->resetChangeEntity();
       }
     };
-    change(a1.T, {a1.X});
-    change(a1.S, {a1.Y, a1.Z, a1.X});
-    change(a2.T, {a1.X, a2.X});
-    change(a2.S, {a2.Y, a2.Z, a1.X});
+    change(a1.T, { a1.X });
+    change(a1.S, { a1.Y, a1.Z, a1.X });
+    change(a2.T, {
+      a1.X
+      , a2.X
+    });
+    change(a2.S, { a2.Y, a2.Z, a1.X });
 
     std::vector<IEntityObserver*> observers;
     a2.T->entityObservers(observers);
     QV_ASSERT(observers.size() == 2);
     a2.T->unsubscribe(a2.X.target());
-    QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.T, {a1.X}));
+    QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.T, { a1.X }));
   }
   utils.saveDocument(documentA, /*binary*/ true, /*waitForUpload*/ false);
   utils.saveDocument(documentB, /*binary*/ true, /*waitForUpload*/ false);
@@ -181,10 +171,10 @@ void TestcrossDocEntityObserverUnitTest::run() {
   const People a2 = peopleOf(utils, documentA, 1);
   peopleOf(utils, documentB, 0);
   if (!a1.T || !a2.T) return;
-  QV_ASSERT_AS("the observers of S1 are Y1, Z1, X1", isObservedBy(a1.S, {a1.Y, a1.Z, a1.X}));
-  QV_ASSERT_AS("the observer of T1 is X1", isObservedBy(a1.T, {a1.X}));
-  QV_ASSERT_AS("the observers of S2 are Y2, Z2, X1", isObservedBy(a2.S, {a2.Y, a2.Z, a1.X}));
-  QV_ASSERT_AS("the observer of T2 is X1", isObservedBy(a2.T, {a1.X}));
+  QV_ASSERT_AS("the observers of S1 are Y1, Z1, X1", isObservedBy(a1.S, { a1.Y, a1.Z, a1.X }));
+  QV_ASSERT_AS("the observer of T1 is X1", isObservedBy(a1.T, { a1.X }));
+  QV_ASSERT_AS("the observers of S2 are Y2, Z2, X1", isObservedBy(a2.S, { a2.Y, a2.Z, a1.X }));
+  QV_ASSERT_AS("the observer of T2 is X1", isObservedBy(a2.T, { a1.X }));
   documentA->asset(0u)->segment(SegmentType::eDesign)->removeRoot(PeopleSamples::topManagerRoot);
   a1.T = nullptr;
   a1.S->resetManagedBy();

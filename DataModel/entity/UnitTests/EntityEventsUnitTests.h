@@ -3,15 +3,8 @@
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
-#define QV_ENTITY_EVENTS_TEST(name)        \
-  class Test##name : public Qv::UnitTest { \
-  public:                                  \
-    Test##name();                          \
-    void run() override;                   \
-  };
-QV_ENTITY_EVENTS_TEST(crossDocEntityObserverUnitTest)
-QV_ENTITY_EVENTS_TEST(derivedEntityObserverUnitTest)
-QV_ENTITY_EVENTS_TEST(entityEventsUnitTest)
-QV_ENTITY_EVENTS_TEST(entityObserverUnitTest)
-#undef QV_ENTITY_EVENTS_TEST
+QV_UNIT_TEST(crossDocEntityObserverUnitTest, UnitTest);
+QV_UNIT_TEST(derivedEntityObserverUnitTest, UnitTest);
+QV_UNIT_TEST(entityEventsUnitTest, UnitTest, UnitTest::c_buildAcceptance, 300);
+QV_UNIT_TEST(entityObserverUnitTest, UnitTest, UnitTest::c_buildAcceptance, 300);
 }

@@ -1,9 +1,10 @@
 #include "DataModel/entity/UnitTests/EntityNameValueMapUnitTest.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Transactions/UnitTests/TransactionSteps.h"
-#include "DataModel/Utility/ReloadedSegment.h"
+#include "DataModel/Utility/TestSupport/ReloadedSegment.h"
+#include "DataModel/Utility/TestSupport/TransactionSteps.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/TestFiles.h"
@@ -45,10 +46,6 @@ bool isNamed(const Ref& reference, const std::wstring& name) {
 
 StrongRef<SimplePerson> rootPerson(const ReloadedSegment& reloaded) { return reloaded.segment()->rootEntity(c_root); }
 }
-
-EntityNameValueMapUnitTest::EntityNameValueMapUnitTest(const char* name)
-    : UnitTest(L"VelkornCore | Acceptance | DataModel", name, "DataModel/entity/UnitTests/EntityNameValueMapUnitTest",
-               0, "", {}) {}
 
 void EntityNameValueMapUnitTest::saveAndLoad(bool binary) {
   const std::wstring title = L"Software Engineer", title2 = L"Senior Software Engineer";

@@ -5,20 +5,13 @@
 namespace Qv {
 class EntityNameValueMapUnitTest : public UnitTest {
 protected:
-  explicit EntityNameValueMapUnitTest(const char* name);
+  using UnitTest::UnitTest;
   void saveAndLoad(bool binary);
 };
 
-#define QV_NAME_VALUE_MAP_TEST(name)                     \
-  class Test##name : public EntityNameValueMapUnitTest { \
-  public:                                                \
-    Test##name() : EntityNameValueMapUnitTest(#name) {}  \
-    void run() override;                                 \
-  };
-QV_NAME_VALUE_MAP_TEST(EntityNameValueMapAbortUnitTest)
-QV_NAME_VALUE_MAP_TEST(EntityNameValueMapUnitTestInBinary)
-QV_NAME_VALUE_MAP_TEST(EntityNameValueMapUnitTestInXml)
-QV_NAME_VALUE_MAP_TEST(EntityNameValueMapValueMetaTypeUnitTest)
-QV_NAME_VALUE_MAP_TEST(EntityNameValueMapVectorUnitTest)
-#undef QV_NAME_VALUE_MAP_TEST
+QV_UNIT_TEST(EntityNameValueMapAbortUnitTest, EntityNameValueMapUnitTest);
+QV_UNIT_TEST(EntityNameValueMapUnitTestInBinary, EntityNameValueMapUnitTest);
+QV_UNIT_TEST(EntityNameValueMapUnitTestInXml, EntityNameValueMapUnitTest);
+QV_UNIT_TEST(EntityNameValueMapValueMetaTypeUnitTest, EntityNameValueMapUnitTest);
+QV_UNIT_TEST(EntityNameValueMapVectorUnitTest, EntityNameValueMapUnitTest);
 }

@@ -13,10 +13,10 @@ void EntityTransactionMgrUnitTest::runInSegment() {
   QV_ASSERT_AS("pTxnMgr != NULL", pTransMgr);
   QV_ASSERT(pAsset->document()->impl()->dataModelTransactor() != NULL);
   QV_ASSERT(pAsset->transactionMgr()->isTransacting());
-  runOnManager();
+  run();
 }
 
-void TestentityTransactionMgrUnitTest0::runOnManager() {
+void TestentityTransactionMgrUnitTest0::run() {
   StrongRef<SimplePerson> person0 = makeRootPerson(0, "123", true, 20), person1 = makeRootPerson(1, "456", false, 30);
   makeRootPerson(2, "789", true, 40);
   StrongRef<SimplePerson> person3 = makeRootPerson(3, "1011", false, 45);
@@ -80,7 +80,7 @@ void TestentityTransactionMgrUnitTest0::runOnManager() {
   QV_ASSERT(end == redoT0);
 }
 
-void TestentityTransactionMgrUnitTest1::runOnManager() {
+void TestentityTransactionMgrUnitTest1::run() {
   const SegmentSnapshot startT0 = snapshot();
   uint64 id0 = 0, id1 = 0;
   transaction(L"T0", [&] {
@@ -109,7 +109,7 @@ void TestentityTransactionMgrUnitTest1::runOnManager() {
   QV_ASSERT(endT0 == redoT0);
 }
 
-void TestentityTransactionMgrUnitTest2::runOnManager() {
+void TestentityTransactionMgrUnitTest2::run() {
   {
     const StrongRef<SimplePerson> person0 = makeRootPerson(0, "123", true, 20);
     ++person0->ageToChange();
@@ -126,7 +126,7 @@ void TestentityTransactionMgrUnitTest2::runOnManager() {
   QV_ASSERT_AS("rPerson.isNull()", rootPerson(0).isNull());
 }
 
-void TestentityTransactionMgrUnitTest3::runOnManager() {
+void TestentityTransactionMgrUnitTest3::run() {
   const StrongRef<SimplePerson> person0 = makeRootPerson(0, "123", true, 25),
                                 person1 = makeRootPerson(1, "456", false, 40);
   start(L"T0");
@@ -167,7 +167,7 @@ void TestentityTransactionMgrUnitTest3::runOnManager() {
   QV_ASSERT(endT1 == redoT1);
 }
 
-void TestentityTransactionMgrUnitTest4::runOnManager() {
+void TestentityTransactionMgrUnitTest4::run() {
   // Creations
   const SegmentSnapshot startT0 = snapshot();
   start(L"T0");
@@ -235,7 +235,7 @@ void TestentityTransactionMgrUnitTest4::runOnManager() {
   QV_ASSERT(startT3 == abortT3);
 }
 
-void TestentityTransactionMgrUnitTest5::runOnManager() {
+void TestentityTransactionMgrUnitTest5::run() {
   StrongRef<Manager> rManager;
   StrongRef<Worker> rWorker;
   transaction(L"T0", [&] {

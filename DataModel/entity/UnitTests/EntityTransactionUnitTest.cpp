@@ -1,5 +1,5 @@
 #include "DataModel/entity/UnitTests/EntityTransactionUnitTest.h"
-#include <algorithm>
+
 #include "DataModel/MemberSet/Samples/EmployeeNode.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
@@ -8,10 +8,9 @@
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 
-namespace Qv {
-EntityTransactionUnitTest::EntityTransactionUnitTest(const char* name)
-    : TransactedSegmentTest(name, "DataModel/entity/UnitTests/EntityTransactionUnitTest") {}
+#include <algorithm>
 
+namespace Qv {
 StrongRef<SimplePerson> EntityTransactionUnitTest::makePerson(int n, const std::string& ssn, bool isMale,
                                                               unsigned short age) {
   return SimplePerson::make(pSegment, L"Person" + std::to_wstring(n), ssn, isMale, age);
@@ -42,7 +41,7 @@ void EntityTransactionUnitTest::undoAndRedo(const std::string& name, const Segme
   QV_ASSERT_AS(("redo" + name + " == commit" + name).c_str(), snapshot() == commit);
 }
 
-void TestCompressEntityBulletinsBasicUnitTest::runInSegment() {
+void TestCompressEntityBulletinsBasicUnitTest::run() {
   const auto makePerson = [this](int n) { return makeRootPerson(n, "123", true, 25); };
 
   // Made and changed, in one transaction or in a child
@@ -129,7 +128,7 @@ StrongRef<Manager> makeRootManager(Segment* pSegment) {
 }
 }
 
-void TestCompressEntityBulletinsComplexUnitTest::runInSegment() {
+void TestCompressEntityBulletinsComplexUnitTest::run() {
   start(L"T01");  // stays open while the document closes
   pSegment->addRoot(makeManager0(pSegment), "Manager0");
   const SegmentSnapshot startT02 = snapshot();
@@ -143,7 +142,7 @@ void TestCompressEntityBulletinsComplexUnitTest::runInSegment() {
   QV_ASSERT(undoT02Again == startT02);
 }
 
-void TestEntityTransactionLoadNoTargetRefUnitTest::runInSegment() {
+void TestEntityTransactionLoadNoTargetRefUnitTest::run() {
   const StrongRef<Manager> rManager = makeRootManager(pSegment);
   const StrongRef<Worker> rWorker =
       Worker::make(pSegment, L"Worker", "Worker", true, 35, Date(25, 1, 2011), 0.8f, L"Worker", nullptr);
@@ -161,9 +160,9 @@ void TestEntityTransactionLoadNoTargetRefUnitTest::runInSegment() {
   QV_ASSERT(rWorker->graphicsNode().isNotNull());
 }
 
-void TestEntityTransactionMergeBulletinUnitTest::runInSegment() {}
+void TestEntityTransactionMergeBulletinUnitTest::run() {}
 
-void TestEntityTransactionNameValueMapUnitTest::runInSegment() {
+void TestEntityTransactionNameValueMapUnitTest::run() {
   const StrongRef<Manager> rManager = makeRootManager(pSegment);
   // 0: there must be no value.
   const auto check = [&](const std::string& moment, unsigned expected) {
@@ -191,7 +190,7 @@ void TestEntityTransactionNameValueMapUnitTest::runInSegment() {
   checkHistory("DeleteValue", 40, 0);
 }
 
-void TestEntityTransactionRootEntityUnitTest::runInSegment() {
+void TestEntityTransactionRootEntityUnitTest::run() {
   const auto makePerson = [this](int n) {
     const std::string number = std::to_string(n);
     return EntityTransactionUnitTest::makePerson(n, std::string(3 - number.size(), '0') + number, true,
@@ -448,7 +447,7 @@ void checkCollections(const SimplePerson& person, const std::string& moment, boo
 }
 }
 
-void TestEntityTransactionnonRootEntityUnitTest::runInSegment() {
+void TestEntityTransactionnonRootEntityUnitTest::run() {
   // An employee that leaves the manager's list while the test holds it
   StrongRef<Manager> rManager = makeManager0(pSegment);
   StrongRef<Worker> rWorker = makeWorker0(pSegment, rManager);

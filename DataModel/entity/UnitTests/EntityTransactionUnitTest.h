@@ -2,14 +2,14 @@
 // Built-in tests: entities, their roots and their values come back with undo, redo and abort.
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
-#include "DataModel/Utility/TransactedSegmentTest.h"
+#include "DataModel/Utility/TestSupport/TransactedSegmentTest.h"
 
 namespace Qv {
 class SimplePerson;
 
 class EntityTransactionUnitTest : public TransactedSegmentTest {
 protected:
-  explicit EntityTransactionUnitTest(const char* name);
+  using TransactedSegmentTest::TransactedSegmentTest;
 
   // Person n has the name "Person<n>", and its root as well.
   StrongRef<SimplePerson> makePerson(int n, const std::string& ssn, bool isMale, unsigned short age);
@@ -27,29 +27,19 @@ class EntityTransactionMgrUnitTest : public EntityTransactionUnitTest {
 protected:
   using EntityTransactionUnitTest::EntityTransactionUnitTest;
   void runInSegment() override;
-  virtual void runOnManager() = 0;
 };
 
-#define QV_ENTITY_TRANSACTION_TEST(name, Base, body) \
-  class Test##name : public Base {                   \
-  public:                                            \
-    Test##name() : Base(#name) {}                    \
-                                                     \
-  private:                                           \
-    void body() override;                            \
-  };
-QV_ENTITY_TRANSACTION_TEST(CompressEntityBulletinsBasicUnitTest, EntityTransactionUnitTest, runInSegment)
-QV_ENTITY_TRANSACTION_TEST(CompressEntityBulletinsComplexUnitTest, EntityTransactionUnitTest, runInSegment)
-QV_ENTITY_TRANSACTION_TEST(EntityTransactionLoadNoTargetRefUnitTest, EntityTransactionUnitTest, runInSegment)
-QV_ENTITY_TRANSACTION_TEST(EntityTransactionMergeBulletinUnitTest, EntityTransactionUnitTest, runInSegment)
-QV_ENTITY_TRANSACTION_TEST(EntityTransactionNameValueMapUnitTest, EntityTransactionUnitTest, runInSegment)
-QV_ENTITY_TRANSACTION_TEST(EntityTransactionRootEntityUnitTest, EntityTransactionUnitTest, runInSegment)
-QV_ENTITY_TRANSACTION_TEST(EntityTransactionnonRootEntityUnitTest, EntityTransactionUnitTest, runInSegment)
-QV_ENTITY_TRANSACTION_TEST(entityTransactionMgrUnitTest0, EntityTransactionMgrUnitTest, runOnManager)
-QV_ENTITY_TRANSACTION_TEST(entityTransactionMgrUnitTest1, EntityTransactionMgrUnitTest, runOnManager)
-QV_ENTITY_TRANSACTION_TEST(entityTransactionMgrUnitTest2, EntityTransactionMgrUnitTest, runOnManager)
-QV_ENTITY_TRANSACTION_TEST(entityTransactionMgrUnitTest3, EntityTransactionMgrUnitTest, runOnManager)
-QV_ENTITY_TRANSACTION_TEST(entityTransactionMgrUnitTest4, EntityTransactionMgrUnitTest, runOnManager)
-QV_ENTITY_TRANSACTION_TEST(entityTransactionMgrUnitTest5, EntityTransactionMgrUnitTest, runOnManager)
-#undef QV_ENTITY_TRANSACTION_TEST
+QV_UNIT_TEST(CompressEntityBulletinsBasicUnitTest, EntityTransactionUnitTest);
+QV_UNIT_TEST(CompressEntityBulletinsComplexUnitTest, EntityTransactionUnitTest);
+QV_UNIT_TEST(EntityTransactionLoadNoTargetRefUnitTest, EntityTransactionUnitTest);
+QV_UNIT_TEST(EntityTransactionMergeBulletinUnitTest, EntityTransactionUnitTest);
+QV_UNIT_TEST(EntityTransactionNameValueMapUnitTest, EntityTransactionUnitTest);
+QV_UNIT_TEST(EntityTransactionRootEntityUnitTest, EntityTransactionUnitTest);
+QV_UNIT_TEST(EntityTransactionnonRootEntityUnitTest, EntityTransactionUnitTest);
+QV_UNIT_TEST(entityTransactionMgrUnitTest0, EntityTransactionMgrUnitTest);
+QV_UNIT_TEST(entityTransactionMgrUnitTest1, EntityTransactionMgrUnitTest);
+QV_UNIT_TEST(entityTransactionMgrUnitTest2, EntityTransactionMgrUnitTest);
+QV_UNIT_TEST(entityTransactionMgrUnitTest3, EntityTransactionMgrUnitTest);
+QV_UNIT_TEST(entityTransactionMgrUnitTest4, EntityTransactionMgrUnitTest);
+QV_UNIT_TEST(entityTransactionMgrUnitTest5, EntityTransactionMgrUnitTest);
 }

@@ -1,10 +1,11 @@
 #include "Platform/Streams/Zip/AsideFile.h"
+
+#include <cerrno>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <cerrno>
-#include <filesystem>
 #include <utility>
 
 namespace Qv::Zip {

@@ -1,7 +1,8 @@
 #pragma once
-// A new file beside its target that takes the target's place when it is whole and on disk. A process killed at any moment
-// leaves the old file or the new one.
+// A new file beside its target that takes the target's place when it is whole and on disk. A process killed at any
+// moment leaves the old file or the new one.
 #include "Platform/Streams/Zip/File.h"
+
 #include <string>
 
 namespace Qv::Zip {

@@ -1,9 +1,11 @@
 #include "Platform/Streams/Zip/Deflate.h"
+
 #include "Platform/Streams/Zip/File.h"
-#include <isa-l/igzip_lib.h>
-#include <libdeflate.h>
+
 #include <algorithm>
 #include <cstring>
+#include <isa-l/igzip_lib.h>
+#include <libdeflate.h>
 #include <new>
 
 namespace Qv::Zip {

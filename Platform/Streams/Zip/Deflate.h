@@ -2,6 +2,7 @@
 // Packing and unpacking, on all cores. ISA-L is the fastest packer, libdeflate the fastest unpacker. Only ISA-L can end
 // a piece on a byte boundary, so that pieces packed apart join to one standard deflate stream.
 #include "Platform/Base/Parallel.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -24,7 +25,8 @@ std::uint32_t checksum(const void* bytes, std::size_t count);
 bool pack(const std::uint8_t* bytes, std::size_t count, Packed&);  // false: it doesn't shrink enough to be worth it
 bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count);  // exactly count
 
-template <class Body> void forEachPiece(std::size_t count, Body body) {
+template <class Body>
+void forEachPiece(std::size_t count, Body body) {
   if (count == 1) return body(std::size_t{0});
   parallelFor(IndexRange(0, count), /*workerName*/ nullptr, [&](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i) body(i);

@@ -1,10 +1,12 @@
 #include "Platform/Streams/Zip/Extract.h"
+
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipContent.h"
-#include <sys/stat.h>
+
 #include <cerrno>
 #include <filesystem>
 #include <numeric>
+#include <sys/stat.h>
 
 namespace Qv::Zip {
 namespace {

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Streams/Zip/Reader.h"
+
 #include <string>
 
 namespace Qv::Zip {

@@ -1,10 +1,11 @@
 #include "Platform/Streams/Zip/File.h"
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <system_error>
+#include <unistd.h>
 #include <vector>
 
 namespace Qv::Zip {

@@ -1,5 +1,7 @@
 #include "Platform/Streams/Zip/Format.h"
+
 #include "Platform/Streams/Zip/File.h"
+
 #include <algorithm>
 #include <string_view>
 #include <unordered_set>

@@ -2,8 +2,8 @@
 // The zip file as the reader and the writer know it: little-endian numbers without gaps.
 //
 //   file      = { part } { entry } [ end64 locator64 ] end
-//   part      = 0x04034b50 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2 name extra bytes
-//   entry     = 0x02014b50 madeBy:2 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2
+//   part      = 0x04034b50 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2 name extra
+//   bytes entry     = 0x02014b50 madeBy:2 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2
 //               comment#:2 disk:2 attributes:2+4 offset:4 name extra comment
 //   end64     = 0x06064b50 44:8 versions:2+2 disks:4+4 count:8+8 directory size:8 offset:8
 //   locator64 = 0x07064b50 disk:4 offset of end64:8 disks:4
@@ -13,6 +13,7 @@
 //
 // Other tools pass over the last field; with it large parts are unpacked on all cores.
 #include "Platform/Streams/Zip/Deflate.h"
+
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -32,21 +33,23 @@ constexpr std::uint32_t max32 = 0xffffffff;  // the real number stands in the ex
 constexpr std::uint16_t max16 = 0xffff;
 
 struct Entry {
-  std::string name;              // folders and part, joined by '/'; a folder of its own ends with one
+  std::string name;  // folders and part, joined by '/'; a folder of its own ends with one
   std::uint64_t packed = 0, size = 0;
-  std::uint64_t offset = 0;      // where the part's head starts
+  std::uint64_t offset = 0;  // where the part's head starts
   std::uint32_t checksum = 0, time = 0;
   std::uint16_t method = storedMethod, flags = 0;
-  std::vector<Piece> pieces;     // of large packed parts
+  std::vector<Piece> pieces;  // of large packed parts
   bool isFolder() const { return name.back() == '/'; }
 };
 
-template <class T> T get(const std::uint8_t* from) {
+template <class T>
+T get(const std::uint8_t* from) {
   T value;
   std::memcpy(&value, from, sizeof value);
   return value;
 }
-template <class... T> void put(std::vector<std::uint8_t>& to, T... values) {
+template <class... T>
+void put(std::vector<std::uint8_t>& to, T... values) {
   const auto append = [&to](const auto& value) {
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(&value);
     to.insert(to.end(), bytes, bytes + sizeof value);
@@ -54,6 +57,6 @@ template <class... T> void put(std::vector<std::uint8_t>& to, T... values) {
   (append(values), ...);
 }
 
-std::string cleanName(std::string name);  // throws for one that could leave its folder
+std::string cleanName(std::string name);       // throws for one that could leave its folder
 void checkEntries(const std::vector<Entry>&);  // throws when two share bytes or a name
 }

@@ -1,8 +1,9 @@
 #include "Platform/Streams/Zip/Reader.h"
-#include <sys/stat.h>
+
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <sys/stat.h>
 
 namespace Qv::Zip {
 namespace {
@@ -108,7 +109,8 @@ Reader::Directory Reader::findDirectory() const {
     directory = {get<std::uint64_t>(record + 48), get<std::uint64_t>(record + 40), get<std::uint64_t>(record + 32)};
     end = end64;
   }
-  if (directory.size > end || directory.start != end - directory.size || directory.count > directory.size / entryHeadSize) {
+  if (directory.size > end || directory.start != end - directory.size ||
+      directory.count > directory.size / entryHeadSize) {
     throw Error("The directory is damaged");
   }
   return directory;
@@ -139,8 +141,7 @@ void Reader::checkSizes(const Entry& entry) const {
 std::uint64_t Reader::bytesStart(const Entry& entry) const {
   std::uint8_t head[partHeadSize];
   m_file.readAt(head, partHeadSize, entry.offset);
-  const std::uint64_t at =
-      entry.offset + partHeadSize + get<std::uint16_t>(head + 26) + get<std::uint16_t>(head + 28);
+  const std::uint64_t at = entry.offset + partHeadSize + get<std::uint16_t>(head + 26) + get<std::uint16_t>(head + 28);
   const bool fits = get<std::uint32_t>(head) == partMark && get<std::uint16_t>(head + 8) == entry.method;
   if (!fits || at + entry.packed > m_directoryStart) throw Error("A part is damaged");
   return at;
@@ -177,7 +178,8 @@ bool Reader::readPieces(const Entry& entry, std::uint64_t at, std::uint8_t* to) 
     packed[packedSize] = 3;  // an empty last block ends the piece
     packed[packedSize + 1] = 0;
     std::uint8_t* piece = to + i * pieceSize;
-    if (!unpack(packed.get(), packedSize + 2, piece, size) || checksum(piece, size) != entry.pieces[i].checksum) good = false;
+    if (!unpack(packed.get(), packedSize + 2, piece, size) || checksum(piece, size) != entry.pieces[i].checksum)
+      good = false;
   });
   return good;
 }

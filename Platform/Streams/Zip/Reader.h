@@ -3,6 +3,7 @@
 // threads. Not mapped into memory: a file cut short by others must not kill the process.
 #include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/Zip/Format.h"
+
 #include <ctime>
 #include <string>
 #include <vector>
@@ -15,9 +16,9 @@ public:
 
   const File& file() const { return m_file; }
   const std::vector<Entry>& entries() const { return m_entries; }
-  bool changedByOthers() const;                  // written into since it was opened
-  bool isAt(const std::string& path) const;      // not replaced since
-  std::uint64_t bytesStart(const Entry&) const;  // of the packed bytes
+  bool changedByOthers() const;                     // written into since it was opened
+  bool isAt(const std::string& path) const;         // not replaced since
+  std::uint64_t bytesStart(const Entry&) const;     // of the packed bytes
   void read(const Entry&, std::uint8_t* to) const;  // unpacks entry.size bytes and checks them
 
 private:

@@ -1,7 +1,8 @@
 #include "Platform/Streams/Zip/Writer.h"
-#include <sys/file.h>
+
 #include <algorithm>
 #include <ctime>
+#include <sys/file.h>
 
 namespace Qv::Zip {
 namespace {
@@ -44,7 +45,8 @@ void Writer::add(std::size_t slot, std::string name, const std::uint8_t* bytes, 
     entry.method = deflatedMethod;
     entry.packed = packed.size;
     const std::size_t pieces = packed.pieces.size();
-    if (pieces > 1 && pieces * sizeof(Piece) < max16 - 100) entry.pieces = packed.pieces;  // else the field can't hold them
+    if (pieces > 1 && pieces * sizeof(Piece) < max16 - 100)
+      entry.pieces = packed.pieces;  // else the field can't hold them
   }
   std::uint64_t at = startPart(slot, std::move(entry));
   if (!shrinks) return m_target.file().writeAt(bytes, count, at);

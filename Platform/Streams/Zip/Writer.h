@@ -3,6 +3,7 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/Zip/Format.h"
 #include "Platform/Streams/Zip/Reader.h"
+
 #include <atomic>
 #include <memory>
 #include <string>

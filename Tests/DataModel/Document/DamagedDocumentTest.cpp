@@ -167,7 +167,9 @@ void DamagedDocumentTest::damage(ZipFolder* root) {
       try {
         if (!one.folder->getPart(one.name) || !second) return;
         if (!manifest.read(one.folder->getPart(one.name)) || !other.read(second)) return;
-      } catch (const std::exception&) { return; }  // damaged already
+      } catch (const std::exception&) {
+        return;
+      }  // damaged already
       damage(manifest, other);
       return manifest.write(one.folder->createPart(one.name, 0, 0));
     }

@@ -6,7 +6,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/DataModelUtil.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Tests/DataModel/Documents.h"

@@ -84,7 +84,9 @@ TEST_F(ManifestTest, DocumentsOfEveryVersion) {
     try {
       DocumentManifestLoader(document, part).load(status);
       EXPECT_EQ(loaded(document), one.loaded);
-    } catch (const Exception& e) { EXPECT_EQ(e.code(), one.loaded); }
+    } catch (const Exception& e) {
+      EXPECT_EQ(e.code(), one.loaded);
+    }
     DocumentManifest record;  // of a closed file: written back as it was
     const bool isEditable = DocumentManifestLoader::load(part, record);
     EXPECT_EQ(isEditable, one.version >= 6 && one.version <= 20);
@@ -133,7 +135,9 @@ TEST_F(ManifestTest, AssetsOfEveryVersion) {
       loaded = std::to_string(numbers.at("Server")) + " " + std::to_string(numbers.at("Application")) + ", sub-type " +
                asset->assetSubType()->identifier() + ", k=" + ToHString(asset->property("k").value_or(L"")) +
                ", link " + std::to_string(unsigned(document->impl()->pendingRefdAssetInfos().at(0).linkType));
-    } catch (const Exception& e) { loaded = e.code(); }
+    } catch (const Exception& e) {
+      loaded = e.code();
+    }
     EXPECT_EQ(loaded, one.loaded);
   }
   ErrorCodeDefMgr::get()->clearErrorCode();

@@ -17,11 +17,11 @@
 #include "Tests/TemporaryFolder.h"
 
 #include <fcntl.h>
+#include <fstream>
+#include <random>
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/wait.h>
-#include <fstream>
-#include <random>
 #include <thread>
 
 namespace Qv {

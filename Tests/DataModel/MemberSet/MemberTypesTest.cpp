@@ -9,6 +9,7 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/Alerts.h"
+
 #include <cmath>
 #include <gtest/gtest.h>
 #include <limits>
@@ -82,9 +83,35 @@ struct Everything {
   }
   void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 #define X(field) pSet->addNewMember(#field, &field);
-    X(flag) X(i8) X(i16) X(i32) X(i64) X(u8) X(u16) X(u32) X(u64) X(f) X(d) X(narrow) X(wide) X(uuid)
-    X(inner) X(pair) X(numbers) X(bits) X(texts) X(table) X(inners) X(list) X(array)
-    X(set) X(multiSet) X(map) X(multiMap) X(hashSet) X(hashMap)
+    X(flag)
+    X(i8)
+    X(i16)
+    X(i32)
+    X(i64)
+    X(u8)
+    X(u16)
+    X(u32)
+    X(u64)
+    X(f)
+    X(d)
+    X(narrow)
+    X(wide)
+    X(uuid)
+    X(inner)
+    X(pair)
+    X(numbers)
+    X(bits)
+    X(texts)
+    X(table)
+    X(inners)
+    X(list)
+    X(array)
+    X(set)
+    X(multiSet)
+    X(map)
+    X(multiMap)
+    X(hashSet)
+    X(hashMap)
 #undef X
     addPrivatePointer(pSet, "owned", reinterpret_cast<Inner**>(&owned));
     pSet->addNewMember("count", &countedSize);
@@ -230,7 +257,10 @@ void fillHuge(Everything& e) {
 }
 
 TEST_F(MemberTypesTest, ValuesOfEveryKindComeBack) {
-  const struct { const char* name; std::function<void(Everything&)> fill; } cases[] = {
+  const struct {
+    const char* name;
+    std::function<void(Everything&)> fill;
+  } cases[] = {
       {"empty", [](Everything&) {}},
       {"largest", [](Everything& e) { fillOdd(e, false); }},
       {"lowest", [](Everything& e) { fillOdd(e, true); }},
@@ -289,8 +319,7 @@ std::string u32(std::initializer_list<unsigned int> values) {
 
 TEST_F(MemberTypesTest, StructsThatCanMigrate) {
   TangentPointData original(1.5, 0, -2), copy;
-  EXPECT_EQ(copy.toString(),
-            L"TangentPointData tangentPointParam0=-1 tangentPointParam1=-1 tangentPointParam2=-1");
+  EXPECT_EQ(copy.toString(), L"TangentPointData tangentPointParam0=-1 tangentPointParam1=-1 tangentPointParam2=-1");
   EXPECT_TRUE(read(copy, write(original, eDirect), eVisited).isOk());
   EXPECT_EQ(copy, original);
   const ValueMetaType& type = *TangentPointData::s_metaType();
@@ -304,7 +333,10 @@ TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
     return read(*value, bytes, form).getLastTopLevelStatusCode();
   };
   for (const EForm form : {eDirect, eVisited}) {
-    const struct { const char* name; StatusCode code; } cases[] = {
+    const struct {
+      const char* name;
+      StatusCode code;
+    } cases[] = {
         {"vector of numbers", errorOf(std::make_unique<One<std::vector<double>>>(), u32({0, 3, 1, 1, 1, 1}), form)},
         {"list", errorOf(std::make_unique<One<std::list<int>>>(), u32({0, 3, 1, 1}), form)},
         {"map", errorOf(std::make_unique<One<std::map<int, std::string>>>(), u32({0, 2, 1, 0, 1}), form)},

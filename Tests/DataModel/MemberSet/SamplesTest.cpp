@@ -15,6 +15,7 @@
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
+
 #include <functional>
 #include <gtest/gtest.h>
 #include <thread>
@@ -56,7 +57,10 @@ TEST_F(SamplesTest, StatesComeBack) {
   const StrongRef<Student> student =
       Student::make(segment, L"Sam", "4", true, 20, 'A', -2, -3, -4, 5, 6, 7, 8, 0.5f, 0.25);
   const StrongRef<EmployeeNode> node = EmployeeNode::make(segment, worker);
-  const struct { StrongRef<Entity> entity; std::function<void()> change; } cases[] = {
+  const struct {
+    StrongRef<Entity> entity;
+    std::function<void()> change;
+  } cases[] = {
       {manager,
        [&] {
          manager->salary(7);

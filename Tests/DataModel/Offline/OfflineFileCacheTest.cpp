@@ -5,9 +5,8 @@
 #include "Tests/Alerts.h"
 #include "Tests/TemporaryFolder.h"
 
-#include <gtest/gtest.h>
-
 #include <fstream>
+#include <gtest/gtest.h>
 #include <set>
 
 namespace Qv {

@@ -1,6 +1,6 @@
 #include "DataModel/Segment/Impl/XSegRefTable.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "Platform/Base/Uuid.h"
 #include "Tests/DataModel/Documents.h"
 

@@ -26,9 +26,7 @@ struct Holder : Entity {
   QV_ENTITY_CLASS(Holder)
 
 public:
-  static StrongRefCreator<Holder> make(Segment* pSegment) {
-    return created(new Holder(pSegment));
-  }
+  static StrongRefCreator<Holder> make(Segment* pSegment) { return created(new Holder(pSegment)); }
   explicit Holder(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }
   Holder(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
   std::wstring onToString() override { return {}; }
@@ -46,7 +44,14 @@ QV_IMPLEMENT_ENTITY_CLASS(Holder, Entity, "", "RefStreamTest.Holder", 0)
 
 void Holder::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 #define X(name) pSet->addNewMember(#name, &name);
-  X(passive) X(strong) X(passives) X(strongs) X(pair) X(map) X(set) X(node)
+  X(passive)
+  X(strong)
+  X(passives)
+  X(strongs)
+  X(pair)
+  X(map)
+  X(set)
+  X(node)
 #undef X
   pSet->addNewMember("notStored", static_cast<void*>(&strong), "?", nullptr, nullptr);
 }

@@ -5,6 +5,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Stream/SegmentStreams.h"
 #include "Tests/DataModel/entity/Node.h"
+
 #include <cstring>
 
 namespace Qv {

@@ -1,4 +1,5 @@
 #include "Tests/DataModel/Stream/SegmentStreams.h"
+
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/Samples/EmployeeNode.h"
@@ -8,6 +9,7 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Events/OptionGroups.h"
+
 #include <limits>
 
 namespace Qv {
@@ -50,7 +52,9 @@ Status SegmentStreams::load() {
   try {
     segment->loadMeta(status);
     if (status.isOk()) SegmentDataLoader({segment}, MultiThreadOptionGroup::multiThreadLoad()).load(status);
-  } catch (const std::exception& e) { status.add(StatusCode::makeError(e)); }
+  } catch (const std::exception& e) {
+    status.add(StatusCode::makeError(e));
+  }
   return status;
 }
 

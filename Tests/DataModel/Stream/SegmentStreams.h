@@ -2,7 +2,7 @@
 // Segments that are written to their streams and read back.
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
 

@@ -57,7 +57,10 @@ TEST_F(SegmentXmlTest, DamagedStreams) {
   for (std::size_t cut = 0; cut + 1 < bulk.size(); ++cut) expectError(bulkName, bulk.substr(0, cut), "cut bulk stream");
   for (std::size_t cut = 0; cut + 1 < meta.size(); ++cut) expectError(metaName, meta.substr(0, cut), "cut meta stream");
 
-  const struct { const wchar_t* part; std::string right, wrong; } cases[] = {
+  const struct {
+    const wchar_t* part;
+    std::string right, wrong;
+  } cases[] = {
       {bulkName, "<name>first</name>", ""},
       {bulkName, "<name>first</name>", "<other>first</other>"},
       {bulkName, "<number>0</number>", "<number>0x</number>"},
@@ -93,8 +96,10 @@ TEST_F(SegmentXmlTest, DamagedStreams) {
   for (const auto& [part, right, wrong] : cases) {
     std::string damaged = part == bulkName ? bulk : meta;
     const std::size_t place = damaged.find(right);
-    if (place == damaged.npos) ADD_FAILURE() << right << "\n" << damaged;
-    else expectError(part, damaged.replace(place, right.size(), wrong), right + " -> " + wrong);
+    if (place == damaged.npos)
+      ADD_FAILURE() << right << "\n" << damaged;
+    else
+      expectError(part, damaged.replace(place, right.size(), wrong), right + " -> " + wrong);
   }
 
   // Every byte but one is right: mostly an error, sometimes another value, never more than that.

@@ -1,11 +1,12 @@
 #pragma once
 // Numbers by id, recorded as the entities of one segment are, or as objects that only their bulletins can tell apart.
-#include <map>
-#include <optional>
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+
+#include <map>
+#include <optional>
 
 namespace Qv {
 class SilentTransactor : public ITransactor {

@@ -1,9 +1,10 @@
-#include <gtest/gtest.h>
-#include <algorithm>
-#include <random>
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "Tests/DataModel/Transactions/Cells.h"
 #include "Tests/Seeds.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
 
 namespace Qv {
 namespace {

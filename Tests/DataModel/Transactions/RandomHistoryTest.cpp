@@ -1,10 +1,11 @@
 // Random edits in nested transactions and beside them. After each abort, undo and redo the cells must be what they were
 // when the transaction started or was last done.
-#include <gtest/gtest.h>
-#include <random>
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Tests/DataModel/Transactions/Cells.h"
 #include "Tests/Seeds.h"
+
+#include <gtest/gtest.h>
+#include <random>
 
 namespace Qv {
 namespace {

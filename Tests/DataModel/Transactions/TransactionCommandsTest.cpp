@@ -1,6 +1,7 @@
-#include <gtest/gtest.h>
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <gtest/gtest.h>
 
 namespace Qv {
 namespace {

@@ -1,9 +1,10 @@
-#include <gtest/gtest.h>
-#include <functional>
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Transactions/TransactionPacket.h"
 #include "Tests/Alerts.h"
 #include "Tests/DataModel/Transactions/Cells.h"
+
+#include <functional>
+#include <gtest/gtest.h>
 
 namespace Qv {
 namespace {
@@ -32,13 +33,19 @@ public:
   LOG_HOOK(postStart)
   LOG_HOOK(preCommit)
   LOG_HOOK(postCommit)
-  LOG_HOOK(preAbort) LOG_HOOK(abort) LOG_HOOK(postAbort) LOG_HOOK(preAbortUnidentifiedChanges)
-      LOG_HOOK(postAbortUnidentifiedChanges) LOG_HOOK(preUndo) LOG_HOOK(undo) LOG_HOOK(postUndo) LOG_HOOK(preRedo)
-          LOG_HOOK(redo) LOG_HOOK(postRedo)
+  LOG_HOOK(preAbort)
+  LOG_HOOK(abort)
+  LOG_HOOK(postAbort)
+  LOG_HOOK(preAbortUnidentifiedChanges)
+  LOG_HOOK(postAbortUnidentifiedChanges)
+  LOG_HOOK(preUndo)
+  LOG_HOOK(undo)
+  LOG_HOOK(postUndo)
+  LOG_HOOK(preRedo)
+  LOG_HOOK(redo)
+  LOG_HOOK(postRedo)
 #undef LOG_HOOK
-              const std::string& identifier() const override {
-    return m_identifier;
-  }
+  const std::string& identifier() const override { return m_identifier; }
   void add(const std::string& text) {
     m_log += text + " ";
     if (action && text == actionHook) action();
@@ -61,16 +68,20 @@ private:
   LOG_HOOK(onPostStart)
   LOG_HOOK(onPreCommit)
   LOG_HOOK(onPostCommit)
-  LOG_HOOK(onPreAbort) LOG_HOOK(onPostAbort) LOG_HOOK(onPreUndo) LOG_HOOK(onPostUndo) LOG_HOOK(onPreRedo)
-      LOG_HOOK(onPostRedo)
+  LOG_HOOK(onPreAbort)
+  LOG_HOOK(onPostAbort)
+  LOG_HOOK(onPreUndo)
+  LOG_HOOK(onPostUndo)
+  LOG_HOOK(onPreRedo)
+  LOG_HOOK(onPostRedo)
 #undef LOG_HOOK
 #define LOG_HOOK(hook) \
   void hook(bool undoing) override { m_log.add(m_name + "." #hook + (undoing ? "(true)" : "(false)")); }
-          LOG_HOOK(onPreNotifyChange) LOG_HOOK(onPostNotifyChange) LOG_HOOK(onPostTransactNotifyChange)
+  LOG_HOOK(onPreNotifyChange)
+  LOG_HOOK(onPostNotifyChange)
+  LOG_HOOK(onPostTransactNotifyChange)
 #undef LOG_HOOK
-              bool onIsSameTypeChange(Bulletin*) const override {
-    return false;
-  }
+  bool onIsSameTypeChange(Bulletin*) const override { return false; }
   std::wstring onToString() const override { return L"log"; }
   bool onHandleAssetDelete(Asset*) override { return true; }
 

@@ -4,12 +4,13 @@
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
 #include "DataModel/Visitor/JSONSetMembersVisitor.h"
+#include "DataModel/entity/EntityRefConvertor.h"
 #include "DataModel/entity/NamedValues.h"
-#include "DataModel/entity/TextCommands/EntityRefConvertor.h"
 #include "Tests/DataModel/Documents.h"
+
 #include <limits>
 
 namespace Qv {

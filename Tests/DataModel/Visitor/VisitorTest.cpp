@@ -1,6 +1,7 @@
 // Walks over small trees of nodes; each walk is one line of text.
 #include "DataModel/Visitor/Visitor.h"
 #include "Tests/Alerts.h"
+
 #include <gtest/gtest.h>
 #include <memory>
 #include <stdexcept>
@@ -65,7 +66,10 @@ TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
   Node derived("S", IVisitable::eMemberSet, {&m}), base("B", IVisitable::eMemberSet, {&n});
   Node a("A", IVisitable::eEntity, {&derived, &base}), z("Z", IVisitable::eEntity);
 
-  const struct { std::string of, m, a, expected; bool error; } cases[] = {
+  const struct {
+    std::string of, m, a, expected;
+    bool error;
+  } cases[] = {
       {"plain", "", "", "A0 S0 m00 E000 /E /m /S B0 n01 E+010 /E /n /B /A Z1 /Z ", false},
       {"skipped", "s", "", "A0 S0 m00 /S B0 n01 E010 /E /n /B /A Z1 /Z ", false},
       {"revisited", "r", "", "A0 S0 m00 E000 /E /m /S B0 n01 E+010 /E /n /B /A Z1 /Z m2 E+20 /E /m ", false},

@@ -5,6 +5,7 @@
 #include "Platform/Base/Text.h"
 #include "Tests/Alerts.h"
 #include "Tests/DataModel/entity/Node.h"
+
 #include <functional>
 #include <gtest/gtest.h>
 #include <memory>
@@ -79,9 +80,9 @@ TEST_F(ChangeTest, NestedScopesTellOnceWhatTheOuterOneCovers) {
     { const EntityChange further(node.target(), shape); }
     EXPECT_EQ(log.take(), "a pre Shape; ");
     {
-      const EntityChange independent(node.target(), DataChange::eTransacted, shape,
-                                     static_cast<DataChange::ETiming>(DataChange::ePreAndPost | DataChange::eIndependent),
-                                     nullptr, true);
+      const EntityChange independent(
+          node.target(), DataChange::eTransacted, shape,
+          static_cast<DataChange::ETiming>(DataChange::ePreAndPost | DataChange::eIndependent), nullptr, true);
     }
     EXPECT_EQ(log.take(), "a pre Shape; a post Shape; ");
   }
@@ -132,7 +133,8 @@ TEST_F(ChangeTest, EventsComeBeforeObservers) {
   node->subscribe(&listener);
   node->number(1);
   node = nullptr;
-  EXPECT_EQ(log.take(), "event created; event pre All; a pre All; event post All; a post All; event deleted; a deleted; ");
+  EXPECT_EQ(log.take(),
+            "event created; event pre All; a pre All; event post All; a post All; event deleted; a deleted; ");
   pSource->unsubscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
   Node::make(segment);
   EXPECT_EQ(log.take(), "");

@@ -9,6 +9,7 @@
 #include "Tests/DataModel/Documents.h"
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/Seeds.h"
+
 #include <gtest/gtest.h>
 #include <optional>
 #include <random>
@@ -100,16 +101,33 @@ private:
     StrongRef<Watcher> node = pick(names);
     switch (next(12)) {
       case 0: m_held.push_back(Watcher::make(anySegment(), std::to_wstring(++m_value))); break;
-      case 1: if (isFree) m_segment->addRoot(Watcher::make(m_segment, L"r"), newName); break;
-      case 2: if (isFree && node && node->segment() == m_segment) m_segment->addRoot(node, newName); break;
-      case 3: if (!names.empty()) m_segment->removeRoot(names[next(names.size())]); break;
-      case 4: if (const StrongRef<Watcher> child = pick(names); node && mayOwn(node, child)) node->child(child); break;
-      case 5: if (node) node->child(Watcher::make(anySegment(), L"c")); break;
-      case 6: if (node) m_held.push_back(node); break;
-      case 7: if (!m_held.empty()) m_held.erase(m_held.begin() + next(m_held.size())); break;
-      case 8: if (node) next(3) ? node->setValue("value", new int(++m_value)) : void(node->deleteValue("value")); break;
+      case 1:
+        if (isFree) m_segment->addRoot(Watcher::make(m_segment, L"r"), newName);
+        break;
+      case 2:
+        if (isFree && node && node->segment() == m_segment) m_segment->addRoot(node, newName);
+        break;
+      case 3:
+        if (!names.empty()) m_segment->removeRoot(names[next(names.size())]);
+        break;
+      case 4:
+        if (const StrongRef<Watcher> child = pick(names); node && mayOwn(node, child)) node->child(child);
+        break;
+      case 5:
+        if (node) node->child(Watcher::make(anySegment(), L"c"));
+        break;
+      case 6:
+        if (node) m_held.push_back(node);
+        break;
+      case 7:
+        if (!m_held.empty()) m_held.erase(m_held.begin() + next(m_held.size()));
+        break;
+      case 8:
+        if (node) next(3) ? node->setValue("value", new int(++m_value)) : void(node->deleteValue("value"));
+        break;
       case 9: watch(node, pick(names)); break;
-      default: if (node) node->number(++m_value);
+      default:
+        if (node) node->number(++m_value);
     }
   }
   static void watch(const StrongRef<Watcher>& node, const StrongRef<Watcher>& observer) {

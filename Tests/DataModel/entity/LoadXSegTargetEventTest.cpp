@@ -1,4 +1,5 @@
 #include "DataModel/entity/LoadXSegTargetEvent.h"
+
 #include <gtest/gtest.h>
 #include <thread>
 

@@ -4,6 +4,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "Tests/Alerts.h"
 #include "Tests/DataModel/entity/Node.h"
+
 #include <gtest/gtest.h>
 #include <thread>
 

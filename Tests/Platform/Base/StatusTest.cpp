@@ -1,13 +1,11 @@
-#include "Platform/Base/Status.h"
-
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Status.h"
 
-#include <gtest/gtest.h>
 #include <boost/filesystem/operations.hpp>
-
 #include <fstream>
+#include <gtest/gtest.h>
 #include <thread>
 
 namespace Qv {

@@ -8,11 +8,10 @@
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
 
+#include <boost/filesystem/operations.hpp>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <boost/filesystem/operations.hpp>
-
-#include <fstream>
 #include <thread>
 
 namespace Qv {

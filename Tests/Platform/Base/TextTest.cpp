@@ -1,14 +1,12 @@
-#include "Platform/Base/Text.h"
-
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Base/Uuid.h"
 
-#include <gtest/gtest.h>
 #include <boost/lexical_cast/bad_lexical_cast.hpp>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <limits>
 #include <set>
 #include <thread>
@@ -125,7 +123,9 @@ TEST(Uuid, texts) {
   try {
     fromString("no uuid");
     ADD_FAILURE();
-  } catch (const Exception& exception) { EXPECT_EQ(exception.code(), "Invalid uuid"); }
+  } catch (const Exception& exception) {
+    EXPECT_EQ(exception.code(), "Invalid uuid");
+  }
 }
 
 TEST(Uuid, generators) {

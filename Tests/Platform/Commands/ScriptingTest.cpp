@@ -1,13 +1,12 @@
-#include "Platform/Commands/Scripting.h"
-
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/Scripting.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
 
 #include <Python.h>
-#include <gtest/gtest.h>
 #include <deque>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <thread>
 
 namespace Qv {
@@ -17,7 +16,7 @@ namespace {
 class Echo : public TextCommand {
 public:
   Echo(const std::string& function, PythonTextCommandInfo info)
-      : TextCommand(L"Echo", ToIString(function), L"", "", false, false, MCPCmdType(0)), m_info(std::move(info)) {
+      : TextCommand(L"Echo", ToIString(function), L""), m_info(std::move(info)) {
     install(&m_info);
     m_info.install(this);
     m_info.setPythonApiInfo("vkn_echo", function.c_str());

@@ -1,7 +1,6 @@
-#include "Platform/Commands/TextCommand.h"
-
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -11,8 +10,7 @@ namespace {
 class TestCommand : public TextCommand {
 public:
   using Body = std::function<TextCommandResult(const TextCommandParameters&)>;
-  TestCommand(const std::wstring& name, Body body)
-      : TextCommand(L"Sample", name, L"help", "", false, false, MCPCmdType(0)), m_body(std::move(body)) {}
+  TestCommand(const std::wstring& name, Body body) : TextCommand(L"Sample", name, L"help"), m_body(std::move(body)) {}
   TextCommandResult onExecute(const TextCommandParameters& parameters) override { return m_body(parameters); }
   bool onIsAvailable() const override { return m_available; }
   Body m_body;

@@ -1,13 +1,12 @@
-#include "Platform/Commands/UnitTest.h"
-
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TestValidator.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Platform/Commands/UnitTest.h"
 
-#include <gtest/gtest.h>
 #include <boost/filesystem.hpp>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <thread>
 
 namespace Qv {

@@ -2,9 +2,9 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Events/Options.h"
 
-#include <gtest/gtest.h>
 #include <boost/filesystem/operations.hpp>
 #include <fstream>
+#include <gtest/gtest.h>
 
 using namespace Qv;
 namespace {

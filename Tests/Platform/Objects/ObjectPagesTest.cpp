@@ -1,7 +1,8 @@
 #include "Platform/Objects/ObjectPages.h"
-#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <array>
+#include <gtest/gtest.h>
 #include <random>
 #include <vector>
 

@@ -1,6 +1,7 @@
 // Files that lie: refused as a whole or part by part, never believed.
 #include "Platform/Streams/Zip/Format.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
+
 #include <cstring>
 #include <random>
 #include <set>
@@ -10,12 +11,16 @@ namespace {
 // A package file as bytes, with the places where its numbers stand.
 struct Bytes : std::string {
   explicit Bytes(const std::string& bytes) : std::string(bytes) {}
-  template <class T> T get(std::size_t at) const {
+  template <class T>
+  T get(std::size_t at) const {
     T value;
     std::memcpy(&value, data() + at, sizeof value);
     return value;
   }
-  template <class T> void set(std::size_t at, T value) { std::memcpy(data() + at, &value, sizeof value); }
+  template <class T>
+  void set(std::size_t at, T value) {
+    std::memcpy(data() + at, &value, sizeof value);
+  }
   std::size_t end() const { return size() - 22; }
   std::size_t entry(int index) const {
     std::size_t at = get<unsigned>(end() + 16);
@@ -91,9 +96,11 @@ TEST_F(DamagedPackageTest, PartOfTerabytes) {
   using namespace Zip;
   const std::uint64_t packed = 1ull << 31, size = 2'000'000'000'000;
   std::vector<std::uint8_t> head, end;
-  put(head, partMark, std::uint16_t{45}, utf8Flag, deflatedMethod, 0u, 0u, max32, max32, std::uint16_t{1}, std::uint16_t{0}, 'x');
+  put(head, partMark, std::uint16_t{45}, utf8Flag, deflatedMethod, 0u, 0u, max32, max32, std::uint16_t{1},
+      std::uint16_t{0}, 'x');
   put(end, entryMark, std::uint16_t{45}, std::uint16_t{45}, utf8Flag, deflatedMethod, 0u, 0u, max32, max32,
-      std::uint16_t{1}, std::uint16_t{20}, std::uint16_t{0}, 0u, 0u, 0u, 'x', wideSizesField, std::uint16_t{16}, size, packed);
+      std::uint16_t{1}, std::uint16_t{20}, std::uint16_t{0}, 0u, 0u, 0u, 'x', wideSizesField, std::uint16_t{16}, size,
+      packed);
   const auto length = static_cast<std::uint32_t>(end.size()), start = static_cast<std::uint32_t>(head.size() + packed);
   put(end, endMark, 0u, std::uint16_t{1}, std::uint16_t{1}, length, start, std::uint16_t{0});
   std::ofstream out(file("a.zip"), std::ios::binary);
@@ -128,8 +135,7 @@ TEST_F(DamagedPackageTest, RandomDamage) {
     for (unsigned int i = 0; i < folder->parts(); ++i) {
       try {
         to.insert(read(folder->part(i)));
-      } catch (const Exception&) {
-      }
+      } catch (const Exception&) {}
     }
     for (unsigned int i = 0; i < folder->folders(); ++i) self(folder->folder(i), to, self);
   };

@@ -1,7 +1,6 @@
 #include "Platform/Streams/Json.h"
 
 #include <gtest/gtest.h>
-
 #include <limits>
 
 namespace Qv {

@@ -4,9 +4,10 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/TemporaryFolder.h"
-#include <gtest/gtest.h>
+
 #include <filesystem>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <iterator>
 #include <string>
 
@@ -22,9 +23,7 @@ struct PackageFixture : testing::Test {
   static void store(const std::string& file, const std::string& bytes) {
     std::ofstream(file, std::ios::binary).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
   }
-  int filesInFolder() const {
-    return static_cast<int>(m_temporary.files());
-  }
+  int filesInFolder() const { return static_cast<int>(m_temporary.files()); }
 
   static void write(ZipFolder* folder, const std::wstring& name, const std::string& text) {
     folder->createPart(name, 0, 0)->write(text.data(), static_cast<unsigned int>(text.size()));

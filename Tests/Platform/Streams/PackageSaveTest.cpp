@@ -1,10 +1,11 @@
 // Saves that fail or are cut off never harm the file that is there.
 #include "Tests/Platform/Streams/PackageFixture.h"
+
+#include <chrono>
+#include <random>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
-#include <chrono>
-#include <random>
 #include <thread>
 
 namespace Qv {
@@ -121,7 +122,8 @@ TEST_F(PackageSaveTest, FileChangedByOthers) {
   ASSERT_TRUE(package->save(status));
   const std::string good = load(file("a.zip"));
   const std::string tree = dump(package->getRoot());
-  std::filesystem::last_write_time(file("a.zip"), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  std::filesystem::last_write_time(file("a.zip"),
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   package->setFilePath(path("b.zip"));
   EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
   EXPECT_EQ(dumpFile("b.zip"), tree);
@@ -130,7 +132,8 @@ TEST_F(PackageSaveTest, FileChangedByOthers) {
   std::string damaged = good;
   damaged[40] = static_cast<char>(damaged[40] + 1);
   store(file("a.zip"), damaged);
-  std::filesystem::last_write_time(file("a.zip"), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  std::filesystem::last_write_time(file("a.zip"),
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   package->setFilePath(path("b.zip"));
   EXPECT_FALSE(package->save(status));
   EXPECT_EQ(dumpFile("b.zip"), tree);

@@ -1,10 +1,11 @@
-#include <gtest/gtest.h>
-#include <cstring>
-#include <limits>
-#include <vector>
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/Streams.h"
 #include "Platform/Streams/ZipPackage.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <limits>
+#include <vector>
 
 namespace Qv {
 namespace {
@@ -44,9 +45,17 @@ void writeAndReadBack(ZipPart& part, const std::vector<T>& values) {
 TEST_F(StreamsTest, EveryTypeComesBack) {
 #define X(T) writeAndReadBack(*part, std::vector{std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()});
   X(double)
-  X(float) X(uint64) X(unsigned) X(unsigned short) X(unsigned char) X(int64) X(int) X(short) X(char)
+  X(float)
+  X(uint64)
+  X(unsigned)
+  X(unsigned short)
+  X(unsigned char)
+  X(int64)
+  X(int)
+  X(short)
+  X(char)
 #undef X
-      const std::size_t size = 1ul << 40;  // `long` on this platform, and no type of the streams
+  const std::size_t size = 1ul << 40;  // `long` on this platform, and no type of the streams
   part->write(size);
   part->seek(part->size() - 8);
   std::size_t sizeRead = 0;

@@ -1,17 +1,15 @@
-#include "Platform/Streams/Xml.h"
-
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/Xml.h"
 
-#include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <boost/filesystem/operations.hpp>
-
 #include <cmath>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <limits>
+#include <sys/stat.h>
 
 namespace Qv {
 namespace fs = boost::filesystem;
@@ -82,8 +80,9 @@ TEST_F(Xml, textsComeBackUnchanged) {
 TEST_F(Xml, anyBytesComeBack) {
   std::string all;
   for (int byte = 0; byte < 256; ++byte) all += static_cast<char>(byte);
-  const std::string texts[] = {all, std::string(3, '\0'), "\xEF\xB7", "\xEF\xB7\x90\xEF\xB7\xA1", "\xED\xA0\x80",
-                               "\xF0\x9F\x98\x80\xFF", "\xC3", "\xEF\xBF\xBF"};
+  const std::string texts[] = {
+      all,    std::string(3, '\0'), "\xEF\xB7", "\xEF\xB7\x90\xEF\xB7\xA1", "\xED\xA0\x80", "\xF0\x9F\x98\x80\xFF",
+      "\xC3", "\xEF\xBF\xBF"};
   for (const std::string& text : texts) {
     XMLNode node = root.appendChild("Text", text);
     node.appendAttribute("a", text);

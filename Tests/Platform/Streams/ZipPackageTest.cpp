@@ -1,9 +1,10 @@
-#include <thread>
-#include <vector>
-#include "Platform/Streams/ZipPackage.h"
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/Xml.h"
+#include "Platform/Streams/ZipPackage.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
+
+#include <thread>
+#include <vector>
 
 namespace Qv {
 struct ZipPackageTest : PackageFixture {

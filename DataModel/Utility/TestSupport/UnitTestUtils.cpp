@@ -1,5 +1,5 @@
-#include "DataModel/Utility/UnitTestUtils.h"
-#include <algorithm>
+#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
+
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
@@ -20,6 +20,8 @@
 #include "Platform/Events/Event.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
+
+#include <algorithm>
 
 namespace Qv {
 namespace {

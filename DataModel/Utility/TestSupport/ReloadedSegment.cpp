@@ -1,4 +1,5 @@
-#include "DataModel/Utility/ReloadedSegment.h"
+#include "DataModel/Utility/TestSupport/ReloadedSegment.h"
+
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentTestor.h"
 #include "Platform/Base/Status.h"

@@ -1,6 +1,6 @@
 #pragma once
 // What a test reads back of a segment: its streams go to a file and from there into the segment of a new document.
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 
 namespace Qv {
 class ReloadedSegment {

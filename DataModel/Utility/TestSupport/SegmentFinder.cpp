@@ -1,10 +1,10 @@
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/AssetUtil.h"
-#include "DataModel/Asset/Samples/SilentAssetScope.h"
+#include "DataModel/Asset/SilentAssetScope.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"

@@ -10,7 +10,7 @@
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Utility/UnitTestUtils.h"
+#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -160,7 +160,7 @@ void UnitTestUtils::createSampleData(Asset* asset) {
 void UnitTestUtils::changeSampleData(Asset* asset) {
   const std::wstring& path = asset->document()->path();
   if (path.empty()) {
-    bugAlertInternal(std::string("Empty document path."), __PRETTY_FUNCTION__, __FILE__, __LINE__);
+    QV_ALERT("Empty document path.");
     return;
   }
   succeeds(L"MemberSet.ChangeEmployeeSample " + Strings::quoteForSpace(path) + L' ' + asset->name() + L" 1.2");

@@ -1,6 +1,6 @@
 #pragma once
 // The frame of built-in tests that undo and redo changes in the design segment of a new document.
-#include "DataModel/Transactions/UnitTests/TransactionSteps.h"
+#include "DataModel/Utility/TestSupport/TransactionSteps.h"
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
@@ -9,11 +9,11 @@ class Segment;
 
 class TransactedSegmentTest : public UnitTest, protected TransactionSteps {
 public:
-  TransactedSegmentTest(const char* name, const char* sourcePath);
-  void run() override;
+  using UnitTest::UnitTest;
+  void runInFixture() override;
 
 protected:
-  virtual void runInSegment() = 0;
+  virtual void runInSegment() { run(); }
 
   Segment* pSegment = nullptr;
   Asset* pAsset = nullptr;

@@ -1,10 +1,12 @@
-#include "DataModel/entity/TextCommands/EntityRefConvertor.h"
+#include "DataModel/entity/EntityRefConvertor.h"
+
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 
 namespace Qv::EntityRefConvertor {

@@ -1,7 +1,8 @@
 #pragma once
 // What tests do with a transaction manager, in short.
-#include <functional>
 #include "DataModel/Transactions/TransactionMgr.h"
+
+#include <functional>
 
 namespace Qv {
 struct TransactionSteps {

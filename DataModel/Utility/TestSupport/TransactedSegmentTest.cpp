@@ -1,14 +1,12 @@
-#include "DataModel/Utility/TransactedSegmentTest.h"
+#include "DataModel/Utility/TestSupport/TransactedSegmentTest.h"
+
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/Samples/SilentAssetScope.h"
-#include "DataModel/Utility/SegmentFinder.h"
+#include "DataModel/Asset/SilentAssetScope.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
-TransactedSegmentTest::TransactedSegmentTest(const char* name, const char* sourcePath)
-    : UnitTest(L"VelkornCore | Acceptance | DataModel", name, sourcePath, 0, "", {}) {}
-
-void TransactedSegmentTest::run() {
+void TransactedSegmentTest::runInFixture() {
   if (!TransactionOptionGroup::get()->entityTxnEnable()) return;
   const SilentAssetScope silent;
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());

@@ -5,6 +5,7 @@
 //   JSON = {"segId": handle, "entityId": id, -1 for a root, "rootId": name, empty for others}
 #include "DataModel/Refs/StrongRef.h"
 #include "Platform/Streams/Json.h"
+
 #include <string>
 
 namespace Qv::EntityRefConvertor {

@@ -1,4 +1,4 @@
-#include "DataModel/Asset/Samples/SilentAssetScope.h"
+#include "DataModel/Asset/SilentAssetScope.h"
 
 namespace Qv {
 int SilentAssetScope::s_scopes = 0;
