@@ -1,10 +1,18 @@
 #include "DataModel/Cloning/CloneManager.h"
 
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Cloning/CloningContext.h"
+#include "DataModel/Cloning/CloningStream.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Uuid.h"
 
 #include <algorithm>
-#include <memory>
 #include <tbb/concurrent_hash_map.h>
 
 namespace Qv {
@@ -12,14 +20,65 @@ namespace {
 using TempCloneManagers = tbb::concurrent_hash_map<std::uint32_t, std::unique_ptr<CloneManager>>;  // by thread id
 
 TempCloneManagers& tempCloneManagers() {
-  static TempCloneManagers managers;
+  static auto& managers = *new TempCloneManagers;
   return managers;
+}
+
+const Asset* assetOf(const Segment* segment) {
+  return SegmentImpl::isLiveSegment(segment) ? segment->asset() : nullptr;
+}
+
+std::size_t typeOrder(const Segment* segment) {
+  if (!segment->asset()) return 0;
+  const auto& types = segment->asset()->segmentTypesInOrder();
+  return std::find(types.begin(), types.end(), segment->segmentType()->velkornType()) - types.begin();
+}
+
+bool compareSegmentTypeOrder(const Segment* a, const Segment* b) { return typeOrder(a) < typeOrder(b); }
+
+void alertOfDuplicates(std::vector<PassiveRef<Entity>>& entities) {
+  if (!std::is_sorted(entities.begin(), entities.end())) std::sort(entities.begin(), entities.end());
+  QV_CHECK(std::adjacent_find(entities.begin(), entities.end()) == entities.end(),
+           "std::find(entityRefs.begin(), entityRefs.end(), rEntity) == entityRefs.end()");
+}
+
+// The ids of a segment that isn't loaded yet are not known, and nothing may be redone on top of the clones.
+void prepareTarget(Segment* target, Status& status) {
+  Asset* const asset = target->asset();
+  if (!asset) return;
+  if (!target->isBulkLoaded()) asset->fullyInitializeIfNeeded(status);
+  if (TransactionMgr* const mgr = asset->transactionMgr()) mgr->trimRedo();
 }
 }
 
+// The scope of a copy or a paste. However that ends, the streams keep neither the context nor anything of the clones.
+class CloneManager::Running {
+public:
+  explicit Running(CloneManager& manager) : m_manager(manager) { manager.m_bRunning = true; }
+  Running(const Running&) = delete;
+  Running& operator=(const Running&) = delete;
+  ~Running() {
+    for (const auto& stream : m_streams) stream->clearClones();
+    m_manager.m_bRunning = false;
+  }
+
+  const Streams& takeStreams(CloningContext& context) {
+    m_streams = m_manager.m_cloningStreams;
+    for (const auto& stream : m_streams) stream->cloningContext(&context);
+    return m_streams;
+  }
+
+private:
+  CloneManager& m_manager;
+  Streams m_streams;
+};
+
+// The managers
+
+// No manager is destroyed at the end of the process: assets may still close then.
 CloneManager* CloneManager::get() {
   if (OS::platformIsUIThread()) {
-    static CloneManager manager;
+    static auto& manager = *new CloneManager;
     return &manager;
   }
   TempCloneManagers::accessor found;
@@ -29,9 +88,205 @@ CloneManager* CloneManager::get() {
 
 void CloneManager::clearTempCloneManagers() { tempCloneManagers().clear(); }
 
-void CloneManager::clear() { m_cutOffs.clear(); }
+uint64 CloneManager::incrementHighestTargetEntityId(Segment* target) {
+  return target->impl()->_getAndIncrementNextAvailableId();
+}
+
+CloneManager::CloneManager() { AssetEventSource::get()->subscribe(this); }
+CloneManager::~CloneManager() { AssetEventSource::get()->unsubscribe(this); }
+
+// Cut-offs and replacements
+
+void CloneManager::clearIfCopied() {
+  if (!QV_CHECK(m_entitiesToBeCloned.empty(), "false")) clear();
+}
+
+void CloneManager::setCutOff(const PassiveRef<Entity>& entity) {
+  clearIfCopied();
+  m_cutOffs.push_back(entity);
+  m_cutOffSet.insert(entity);
+}
 
 bool CloneManager::isCutOff(const StrongRef<Entity>& entity) const {
-  return std::any_of(m_cutOffs.begin(), m_cutOffs.end(), [&](const auto& cutOff) { return cutOff == entity; });
+  return !m_cutOffSet.empty() && m_cutOffSet.contains(entity);
 }
+
+void CloneManager::replaceReference(const PassiveRef<Entity>& entity, const StrongRef<Entity>& replacement,
+                                    CloningContext* context) {
+  clearIfCopied();
+  m_replacedReferencesMap[entity] = replacement.target();
+  if (!context) return;
+  CloningContext::RelatedEntities ofEntity, ofReplacement;
+  context->relatedEntitiesToClone(entity, ofEntity);
+  if (replacement) context->relatedEntitiesToClone(replacement, ofReplacement);
+  if (!QV_CHECK(ofEntity.size() == 1, "false") || ofEntity.begin()->second.size() != 1) return;
+  const bool hasOneCandidate = !ofReplacement.empty() && ofReplacement.begin()->second.size() == 1;
+  m_replacedReferencesMap[ofEntity.begin()->second.front()] =
+      hasOneCandidate ? ofReplacement.begin()->second.front().target() : nullptr;
+}
+
+bool CloneManager::replacingEntity(const PassiveRef<Entity>& entity, StrongRef<Entity>& replacement) const {
+  const auto found = m_replacedReferencesMap.find(entity);
+  if (found == m_replacedReferencesMap.end()) return false;
+  replacement = found->second;
+  return true;
+}
+
+// Copying
+
+bool CloneManager::copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context) {
+  if (!QV_CHECK(!m_bRunning)) return false;
+  Running running(*this);
+  Status status;
+  catchInto(status, L"Got an unknown exception when copying entities.", [&] {
+    makeStreams(entities, context);
+    for (const auto& stream : running.takeStreams(context))
+      if (!status.isError()) stream->write(status);
+  });
+  if (!status.isError()) return true;
+  AppLogMgr::appLogEx(AppLogMgr::eFailure, status.toString(), "Qv::CloneManager::copy");
+  forgetCopy();
+  return false;
+}
+
+void CloneManager::makeStreams(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context) {
+  CloningContext::RelatedEntities bySegment;
+  std::vector<Segment*> segments;
+  std::vector<PassiveRef<Entity>> given, related;
+  const auto add = [&](const PassiveRef<Entity>& entity, std::vector<PassiveRef<Entity>>& list) {
+    if (!QV_CHECK(entity.isNotNull())) return false;
+    const auto [ofSegment, isNew] = bySegment.try_emplace(entity.getSegment());
+    if (isNew) segments.push_back(entity.getSegment());
+    ofSegment->second.push_back(entity);
+    list.push_back(entity);
+    return true;
+  };
+  for (const PassiveRef<Entity>& entity : entities) {
+    if (!add(entity, given)) continue;
+    CloningContext::RelatedEntities ofEntity;
+    context.relatedEntitiesToClone(entity, ofEntity);
+    for (const auto& [segment, others] : ofEntity)
+      for (const PassiveRef<Entity>& other : others) add(other, related);
+  }
+  forgetCopy();  // only now: `entities` may be the list of the copy before
+  std::move(related.begin(), related.end(), std::back_inserter(given));
+  m_entitiesToBeCloned = std::move(given);
+
+  std::stable_sort(segments.begin(), segments.end(), compareSegmentTypeOrder);
+  for (Segment* const segment : segments) {
+    alertOfDuplicates(bySegment[segment]);
+    m_cloningStreams.push_back(std::make_shared<CloningStream>(fromUuid(UuidGenerator::generateRandomUuid()), segment,
+                                                               std::move(bySegment[segment])));
+    m_segmentToCloningStreamMap[segment] = m_cloningStreams.back().get();
+  }
+}
+
+CloningStream* CloneManager::cloningStreamForSourceSegment(const Segment* segment) const {
+  const auto found = m_segmentToCloningStreamMap.find(segment);
+  return found == m_segmentToCloningStreamMap.end() ? nullptr : found->second;
+}
+
+// Pasting
+
+bool CloneManager::paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context) {
+  if (!QV_CHECK(!m_bRunning) || !QV_CHECK(!m_entitiesToBeCloned.empty(), "false")) return false;
+  const wchar_t* const unknownException = L"Got an unknown exception when pasting entities.";
+  Status status;
+  bool isPasted = false;
+  catchInto(status, unknownException, [&] { isPasted = _paste(segments, context, clones, status); });
+  catchInto(status, unknownException, [&] { context.prepareForNextPaste(); });
+  if (status.isError()) AppLogMgr::appLogEx(AppLogMgr::eFailure, status.toString(), "Qv::CloneManager::paste");
+  return isPasted;
+}
+
+void CloneManager::mapRelatedSegments(const CloningContext& context) {
+  for (Segment* const related : context.relatedSegmentsCloned()) {
+    const auto sibling = std::find_if(m_segmentMap.begin(), m_segmentMap.end(), [&](const auto& entry) {
+      return entry.first != related && assetOf(entry.second) && assetOf(related) &&
+             assetOf(entry.first) == assetOf(related);
+    });
+    if (sibling == m_segmentMap.end()) continue;
+    Segment* const target = sibling->second->asset()->segment(related->segmentType()->velkornType());
+    if (QV_CHECK(target, "pRelatedClonedSeg")) m_segmentMap[related] = target;
+  }
+}
+
+bool CloneManager::_paste(const SegmentMap& segments, CloningContext& context, EntityMap& clones, Status& status) {
+  m_segmentMap = segments;
+  mapRelatedSegments(context);
+  for (const auto& [source, target] : m_segmentMap)
+    if (!QV_CHECK(cloningStreamForSourceSegment(source),
+                  "m_segmentToCloningStreamMap.find(pSrcSegment) != m_segmentToCloningStreamMap.end()") ||
+        !QV_CHECK(SegmentImpl::isLiveSegment(target)))
+      return false;
+
+  Running running(*this);
+  std::vector<std::pair<CloningStream*, Segment*>> pairs;
+  for (const auto& stream : running.takeStreams(context))
+    if (const auto found = m_segmentMap.find(stream->sourceSegment()); found != m_segmentMap.end())
+      pairs.emplace_back(stream.get(), found->second);
+  const auto forEachPair = [&](const auto& step) {
+    for (const auto& [stream, target] : pairs)
+      if (!status.isError()) step(*stream, target);
+  };
+  forEachPair([&](CloningStream&, Segment* target) { prepareTarget(target, status); });
+  forEachPair([&](CloningStream& stream, Segment* target) { stream.makeClones(target); });
+  forEachPair([&](CloningStream& stream, Segment*) { stream.readClones(status); });
+  forEachPair([&](CloningStream& stream, Segment*) { stream.finishClones(status); });
+  forEachPair([&](CloningStream& stream, Segment*) { stream.handOverClones(clones); });
+  return !status.isError();
+}
+
+StrongRef<Entity> CloneManager::clonedEntity(const PassiveRef<Entity>& original) const {
+  const CloningStream* const stream = cloningStreamForSourceSegment(original.getSegment());
+  return stream ? stream->clonedEntity(original) : nullptr;
+}
+
+PassiveRef<Entity> CloneManager::originalEntity(const PassiveRef<Entity>& clone) const {
+  for (const auto& stream : m_cloningStreams)
+    if (stream->targetSegment() == clone.getSegment() && stream->isClonedEntity(clone.getEntityId()))
+      return stream->originalEntity(clone);
+  return nullptr;
+}
+
+// Forgetting
+
+void CloneManager::forgetCopy() {
+  m_entitiesToBeCloned.clear();
+  m_segmentToCloningStreamMap.clear();
+  m_cloningStreams.clear();
+}
+
+void CloneManager::clear() {
+  for (const PassiveRef<Entity>& entity : m_entitiesToBeCloned)
+    if (Entity* const target = entity.target()) target->cloneAsMetaType(nullptr);
+  forgetCopy();
+  m_cutOffs.clear();
+  m_cutOffSet.clear();
+  m_segmentMap.clear();
+  // A replacement may die here, and its observers may call the manager.
+  const EntityMap replacements = std::exchange(m_replacedReferencesMap, {});
+}
+
+void CloneManager::letGoOf(const Asset* asset) {
+  const bool isSource = std::any_of(m_cloningStreams.begin(), m_cloningStreams.end(),
+                                    [&](const auto& stream) { return assetOf(stream->sourceSegment()) == asset; });
+  const bool hasReplacement =
+      std::any_of(m_replacedReferencesMap.begin(), m_replacedReferencesMap.end(),
+                  [&](const auto& entry) { return entry.second && entry.second->asset() == asset; });
+  if (isSource || hasReplacement) clear();
+  std::erase_if(m_segmentMap, [&](const auto& entry) { return assetOf(entry.second) == asset; });
+}
+
+void CloneManager::forgetAsset(const Asset* asset) {
+  if (OS::platformIsUIThread() || tempCloneManagers().count(OS::platformThreadId())) get()->letGoOf(asset);
+}
+
+// An asset that is marked for deletion can come back, so its copy stays until it closes.
+void CloneManager::assetClosing(AssetEvent* event) {
+  const Asset* const asset = event->asset();
+  if (asset && event->timing() != Event::eBefore && !asset->isMarkedForDelete()) letGoOf(asset);
+}
+
+void CloneManager::assetDeleting(AssetEvent* event) { assetClosing(event); }
 }

@@ -1,5 +1,25 @@
 #include "DataModel/Registration.h"
 
+#include "DataModel/Cloning/CloningContext.h"
+#include "DataModel/Cloning/Samples/EmployeeNodeC.h"
+#include "DataModel/Cloning/Samples/ManagerC.h"
+#include "DataModel/Cloning/Samples/WorkerC.h"
+#include "DataModel/Cloning/UnitTests/CloningEmployeeSampleUnitTests.h"
+
 namespace Qv {
-void registerCloning() {}
+void registerCloning() {
+  static InterfaceRegister context("Qv::CloningContext", &CloningContext::queryInterfaceOrGetInterfaces);
+
+  ManagerC::staticMetaType();
+  static InterfaceRegister observer("Qv::IManagerCObserver", &IManagerCObserver::queryInterfaceOrGetInterfaces);
+  DateC::s_metaType();
+  EmployeeC::staticMetaType();
+  EmployeeNodeC::staticMetaType();
+  PersonC::staticMetaType();
+  WorkerC::staticMetaType();
+  static InterfaceRegister worker("Qv::WorkerC", &WorkerC::queryInterfaceOrGetInterfaces);
+
+  static TestCloneEmployeeSampleUnitTest employeeSample;
+  static TestCloneEntityAsBaseMetaTypeTest entityAsBaseMetaType;
+}
 }

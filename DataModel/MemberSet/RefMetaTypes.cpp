@@ -3,6 +3,7 @@
 //   ref = hasTarget bool, [hasTarget: entityId u64, [V==3: metaName str], isCrossAsset bool, place]
 #include "DataModel/MemberSet/RefMetaTypes.h"
 
+#include "DataModel/Cloning/CloneRefMetaPersister.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
@@ -117,6 +118,15 @@ void writeTarget(const Target& target, bool strong, XmlBulkStream* pStream, cons
   RefXml::write(ref, pStream, context);
 }
 
+void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
+  CloneRefMetaPersister& persister = CloneRefMetaPersister::of(context);
+  if (target.pPending) return persister.write(*target.pPending, stream, context);
+  Segment* const segment = target.pSegment;
+  const bool isDropped =
+      segment && segment != context.segment() && segment->isTransient() && isLost(*segment, strong, context);
+  persister.write(isDropped ? nullptr : segment, target.id, stream, context);
+}
+
 // ---- reading ----
 
 TargetTest targetTest(const VisitorContext& context) {
@@ -192,6 +202,16 @@ void readTarget(Ref& ref, const XmlBulkStream* pStream, const VisitorContext& co
   setTarget(ref, stored->place, stored->id, context);
 }
 
+// A clone of a base class, or a replacement, may not be of the class that the member refers to.
+template <class Ref>
+void readPastedTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorContext& context) {
+  const auto [place, id] = CloneRefMetaPersister::of(context).read(isStrong<Ref>, stream, context);
+  if (place.pSegment && place.pSegment->isBulkLoaded())
+    ref.setTarget(ofDeclaredClass(place.pSegment->impl()->_entity(id), context));
+  else
+    setTarget(ref, place, id, context);
+}
+
 std::atomic<uint64> s_strongRefCount, s_strongRefBytes, s_passiveRefCount, s_passiveRefBytes;
 }
 
@@ -235,14 +255,19 @@ void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* pStream, const Vis
   const IBinaryReadStream* const pBinary = binary(pStream);
   if (!pBinary) return;
   const uint64 start = pBinary->position();
-  readTarget(ref, pBinary, context);
+  if (context.isCloning())
+    readPastedTarget(ref, pBinary, context);
+  else
+    readTarget(ref, pBinary, context);
   context.countRef(isStrong<Ref>, pBinary->position() - start);
 }
 
 template <class Ref>
 void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
   const Target target = targetOf(*static_cast<const Ref*>(p), context.segment());
-  if (IBinaryWriteStream* const pBinary = binary(pStream))
+  if (context.isCloning())
+    writeCopiedTarget(target, isStrong<Ref>, binary(pStream), context);
+  else if (IBinaryWriteStream* const pBinary = binary(pStream))
     writeTarget(target, isStrong<Ref>, pBinary, context);
   else if (XmlBulkStream* const pXml = xml(pStream))
     writeTarget(target, isStrong<Ref>, pXml, context);

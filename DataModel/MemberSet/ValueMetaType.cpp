@@ -1,5 +1,6 @@
 #include "DataModel/MemberSet/ValueMetaType.h"
 
+#include "DataModel/Cloning/CloningStream.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
@@ -125,6 +126,13 @@ void ValueMetaType::onLoad(void* p, const IReadStreamBase* pStream, const Visito
   if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onLoad(p, pStream, context);
   if (m_pCallback) m_pCallback->load(p, storedVersion(p, context), pStream, context);
+}
+
+// Inside a set or map a pasted value is still to move, so it gets no hook.
+void ValueMetaType::doPostLoad(void* p, const VisitorContext& context) {
+  onPostLoad(p, context);
+  if (!context.isCloning() || context.visitingSetOrMapMetaType() || !needsPostClonePaste()) return;
+  static_cast<CloningStream*>(context.tempStream())->addPostClonePasteCallback(p, this, context.segment(), false);
 }
 
 void ValueMetaType::onPostLoad(void* p, const VisitorContext& context) {

@@ -42,7 +42,7 @@ protected:
   void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
   void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;
   std::wstring doToString(const void* p, const VisitorContext& context) override;
-  void doPostLoad(void* p, const VisitorContext& context) override { onPostLoad(p, context); }
+  void doPostLoad(void* p, const VisitorContext& context) override;
   void doPostSave(const void* p, const VisitorContext& context) override { onPostSave(p, context); }
   void doPostMigrate(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
   void doDestruct(void*) override {}

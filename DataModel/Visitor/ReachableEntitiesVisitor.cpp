@@ -2,6 +2,7 @@
 // target joins the top visitables.
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 
+#include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -16,6 +17,7 @@
 namespace Qv {
 namespace {
 constexpr uint64 denseIds = 1ull << 32;  // above, an id is not one of a row but an odd one
+constexpr uint64 idsInPage = 4096;
 
 bool isBefore(const StrongRef<Entity>& a, const StrongRef<Entity>& b) { return a->id() < b->id(); }
 
@@ -31,6 +33,17 @@ ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment) : Visitor(
 ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities) {
   segment(pSegment);
   for (const auto& rEntity : entities) m_starts.push_back(Entity::extractIVisitable(rEntity.target()));
+}
+
+void ReachableEntitiesVisitor::forCloning(const CloneManager& manager) {
+  m_pCloneManager = &manager;
+  context().isCloning(true);
+}
+
+bool ReachableEntitiesVisitor::isLeftOut(const Entity* entity) const {
+  if (!m_pCloneManager) return false;
+  const CloneManager::EntityMap& replaced = m_pCloneManager->replacedReferencesMap();
+  return entity->segment() != segment() || (!replaced.empty() && replaced.contains(entity));
 }
 
 void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
@@ -55,9 +68,10 @@ void ReachableEntitiesVisitor::collect(bool withLeaked) {
   const SegmentImpl& segment = *this->segment()->impl();
   std::vector<StrongRef<Entity>> reached;
   reached.reserve(getVisitables().size() + m_reachableEntities.size());
-  for (std::size_t i = 0; i < m_reached.size(); ++i)
-    for (std::uint64_t bits = m_reached[i]; bits != 0; bits &= bits - 1)
-      reached.emplace_back(segment._entity(i * 64 + std::countr_zero(bits)));
+  for (std::size_t page = 0; page < m_reached.size(); ++page)
+    for (std::size_t i = 0; i < m_reached[page].size(); ++i)
+      for (std::uint64_t bits = m_reached[page][i]; bits != 0; bits &= bits - 1)
+        reached.emplace_back(segment._entity(page * idsInPage + i * 64 + std::countr_zero(bits)));
   std::move(m_reachableEntities.begin(), m_reachableEntities.end(), std::back_inserter(reached));
   m_reachableEntities = std::move(reached);
   if (!withLeaked) return;
@@ -71,18 +85,26 @@ void ReachableEntitiesVisitor::collect(bool withLeaked) {
 bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* pEntity) {
   const uint64 id = pEntity->id();
   if (pEntity->segment() != segment() || id >= denseIds) return m_others.emplace(&set, pEntity).second;
-  if (id / 64 >= set.size()) set.resize(std::max<std::size_t>(id / 64 + 1, set.size() * 2));
+  if (id / idsInPage >= set.size()) set.resize(id / idsInPage + 1);
+  std::vector<std::uint64_t>& page = set[id / idsInPage];
+  if (page.empty()) page.resize(idsInPage / 64);
+  std::uint64_t& word = page[id % idsInPage / 64];
   const std::uint64_t bit = 1ull << (id % 64);
-  return !(std::exchange(set[id / 64], set[id / 64] | bit) & bit);
+  return !(std::exchange(word, word | bit) & bit);
 }
 
 void ReachableEntitiesVisitor::record(Entity* pEntity) {
+  if (isLeftOut(pEntity)) return;
   const std::size_t others = m_others.size();
   if (enter(m_reached, pEntity) && m_others.size() != others) m_reachableEntities.emplace_back(pEntity);
 }
 
 void ReachableEntitiesVisitor::follow(Entity* pEntity) {
-  if (enter(m_seen, pEntity)) visitable(Entity::extractIVisitable(pEntity));
+  if (isLeftOut(pEntity) || !enter(m_seen, pEntity)) return;
+  if (m_pCloneManager && !m_pCloneManager->cutOffs().empty() && m_pCloneManager->isCutOff(pEntity))
+    record(pEntity);
+  else
+    visitable(Entity::extractIVisitable(pEntity));
 }
 
 bool ReachableEntitiesVisitor::onValueStruct(ValueMetaType* pType) {

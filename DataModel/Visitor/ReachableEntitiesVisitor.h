@@ -9,6 +9,7 @@
 #include <vector>
 
 namespace Qv {
+class CloneManager;
 class ValueMetaType;
 
 // Keeps what it has found alive. Targets of named values are recorded even when they are in another segment.
@@ -18,6 +19,8 @@ public:
   ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities);
   ~ReachableEntitiesVisitor() override = default;
 
+  // For a copy: finds only entities of the segment, none that is replaced, and nothing through one that is cut off.
+  void forCloning(const CloneManager& manager);
   void calculateResults(bool withLeaked);  // walks anew at each call
   // Each entity once, by ascending id; those of other segments come last.
   const std::vector<StrongRef<Entity>>& reachableEntities() const { return m_reachableEntities; }
@@ -37,7 +40,9 @@ private:
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
   void onStrongRef(StrongRefBase* pRef) override;
   bool onValueStruct(ValueMetaType* pType) override;
-  using IdSet = std::vector<std::uint64_t>;  // a bit for each entity of the segment
+  // A bit for each entity of the segment, in pages that are made at their first use: a walk may find few of many.
+  using IdSet = std::vector<std::vector<std::uint64_t>>;
+  bool isLeftOut(const Entity* entity) const;
   bool enter(IdSet& set, const Entity* pEntity);
   void follow(Entity* pEntity);
   void record(Entity* pEntity);
@@ -49,6 +54,7 @@ private:
   std::wstring m_reachableEntitiesTraversed;
   std::wstring m_leakedEntitiesTraversed;
 
+  const CloneManager* m_pCloneManager = nullptr;  // null unless the walk is for a copy
   std::vector<IVisitable*> m_starts;
   IdSet m_seen, m_reached;
   std::set<std::pair<const IdSet*, const Entity*>> m_others;  // members of the two sets that have no bit

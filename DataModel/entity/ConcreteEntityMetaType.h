@@ -34,7 +34,10 @@ protected:
     static_cast<T*>(pPrototype)->initializeMemberSet(version, pSet);
   }
   StrongRefCreator<Entity> onCreate(Segment* pSegment, uint64 id) override {
-    return StrongRefCreator<T>(new T(pSegment, id));
+    if constexpr (std::is_abstract_v<T>)
+      return {};
+    else
+      return StrongRefCreator<T>(new T(pSegment, id));
   }
   virtual std::uint64_t entityObjectSize() const { return sizeof(T); }
 

@@ -1,6 +1,5 @@
 // The headers of an entity's record:
-//   header = [not undo: metaText str, entityId u64, rootName str]
-//                                     ; file: decimal index of the stored meta type, clone: its identifier
+//   header = [files: metaText str, entityId u64, rootName str]      ; the text is the index of the stored meta type
 //            flag bool, [flag: undo observers | else subjects], hasMap bool
 //   common = indexText str, entityId u64, rootName str     ; files, non-core class: before the first core member set
 // In XML streams it is the element "Entity" with its attributes, and the list of subjects; see XmlBulkStream.h.
@@ -65,27 +64,19 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const IBinaryReadStrea
   const Header header(pStream);
   if (expectedId != anyId && header.entityId != expectedId) throwCorrupt("entity id");
 
-  EntityMetaType* pEntityMetaType = nullptr;
-  bool isAddInMissing = false;
-  if (context.isCloning()) {
-    const UniqueString* const pIdentifier = UniqueString::find(header.metaText, /*create*/ false);
-    pEntityMetaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(pIdentifier));
-  } else {
-    const unsigned int index = header.index(segment);
-    pEntityMetaType = storedType(segment, index);
-    isAddInMissing = !pEntityMetaType;
-    if (isAddInMissing) {
-      pEntityMetaType = storedCoreType(segment, header, start, pStream);
-      segment.noteUnknownMetaType(segment.persistedMetaType(index));
-    }
+  const unsigned int index = header.index(segment);
+  EntityMetaType* pEntityMetaType = storedType(segment, index);
+  const bool isAddInMissing = !pEntityMetaType;
+  if (isAddInMissing) {
+    pEntityMetaType = storedCoreType(segment, header, start, pStream);
+    segment.noteUnknownMetaType(segment.persistedMetaType(index));
   }
   if (!pEntityMetaType || pEntityMetaType->isAbstract()) return {};
 
-  const uint64 entityId = context.isCloning() ? segment._getAndIncrementNextAvailableId() : header.entityId;
-  StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, entityId);
+  StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, header.entityId);
   if (rEntity.isNull()) throwCorrupt("entity of a class that has none");
   if (isAddInMissing) rEntity->addinMissing(true);
-  if (!header.rootId.empty() && !context.isCloning()) pSegment->addRoot(rEntity, header.rootId);
+  if (!header.rootId.empty()) pSegment->addRoot(rEntity, header.rootId);
   pEntityMetaType->onPreLoad(rEntity.target(), pStream, context);
   return rEntity;
 }
@@ -93,12 +84,12 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const IBinaryReadStrea
 void EntityMetaType::load(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
   onPreLoad(pEntity, pStream, context);
   if (const XmlBulkStream* const pXml = xml(pStream)) return loadXml(pEntity, pXml, context);
-  if (!context.isUndoRedoOrAbort()) {
+  if (!context.isUndoRedoOrAbort() && !context.isCloning()) {
     std::string text;  // what make has read already
     uint64 entityId = 0;
     Qv::read(binary(pStream), text);
     pStream->read(entityId);
-    QV_CHECK(context.isCloning() || entityId == pEntity->id());
+    QV_CHECK(entityId == pEntity->id());
     Qv::read(binary(pStream), text);
   }
 
@@ -130,11 +121,11 @@ void EntityMetaType::save(Entity* pEntity, const std::string& metaText, IWriteSt
   onPreSave(pEntity, pStream, context);
   if (XmlBulkStream* const pXml = xml(pStream)) return saveXml(pEntity, metaText, pXml, context);
   const bool isUndo = context.isUndoRedoOrAbort();
-  if (!isUndo) {  // whoever undoes has the entity, and its names as a root
+  if (!isUndo && !context.isCloning()) {  // whoever undoes or pastes knows the entity, and its names as a root
     IBinaryWriteStream* const pBinary = binary(pStream);
     Qv::write(pBinary, metaText);
     pStream->write(pEntity->id());
-    Qv::write(pBinary, context.isCloning() ? std::string() : pEntity->segment()->impl()->firstRootName(pEntity));
+    Qv::write(pBinary, pEntity->segment()->impl()->firstRootName(pEntity));
   }
   const bool hasList = isUndo ? pEntity->m_pSubscribedObservers != nullptr : pEntity->m_pSubjects != nullptr;
   pStream->write(hasList);

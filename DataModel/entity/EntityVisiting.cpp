@@ -21,14 +21,12 @@ VisitorResult Entity::accept(Visitor* pVisitor, bool returnPass) {
 void Entity::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
   if (NameValueMap* const pMap = nameValuePair()) pVisitor->visit(pMap);
 
-  // An entity whose class is unknown here has only the members of the core classes.
-  const bool isCoreOnly = m_bAddinMissing && context.isCloning();
   MemberSet* pSet = outerMemberSet();
-  if (!isCoreOnly && context.isCloning() && cloneAsMetaType()) pSet = cloneAsMetaType()->memberSet();
+  if (context.isCloning() && cloneAsMetaType()) pSet = cloneAsMetaType()->memberSet();
   const bool isAssetMigrating = !context.isUndoRedoOrAbort() && context.isMigrating();
   while (pSet) {
     if (!context.isUndoRedoOrAbort() || !pVisitor->visitsDirectly()) {
-      if (!isCoreOnly || pSet->entityMetaType()->isCore()) pVisitor->visit(pSet);
+      pVisitor->visit(pSet);
     } else if (pSet->size() != 0) {
       pVisitor->visitDirectly(pSet, pSet->realBaseAddress(this));  // a state has nothing between its members
     }

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -55,6 +56,7 @@ bool AssetImpl::close() {
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetClosing(&event);
   }
+  CloneManager::forgetAsset(m_pAsset);
   if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) {
     mgr->trimUndo();
     mgr->trimRedo();

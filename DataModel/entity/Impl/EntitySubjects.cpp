@@ -1,5 +1,6 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
 
+#include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlBulkStream.h"
@@ -18,6 +19,12 @@ namespace Qv {
 namespace {
 IEntityObserver* asObserver(Entity* pEntity) {
   return static_cast<IEntityObserver*>(pEntity->queryInterface(IEntityObserver::interfaceId()));
+}
+
+// The clone of an observer doesn't observe what takes the place of its subject.
+bool isReplacedByAnother(const PassiveRef<Entity>& subject) {
+  StrongRef<Entity> replacement;
+  return CloneManager::get()->replacingEntity(subject, replacement) && subject != replacement;
 }
 
 // The attribute that tells the observer's place in the list of the subject with this number.
@@ -86,7 +93,9 @@ void EntitySubjects::save(IWriteStreamBase* pStream, const VisitorContext& conte
   pStream->write(static_cast<unsigned int>(subjects.size()));
   for (const PassiveRef<Entity>* const pSubject : subjects) {
     PassiveRefMetaType::get()->save(pSubject, pStream, context);
-    if (context.isCloning()) pStream->write(false);
+    const bool isReplaced = context.isCloning() && isReplacedByAnother(*pSubject);
+    if (context.isCloning()) pStream->write(isReplaced);
+    if (isReplaced) continue;
     pStream->write(position(pSubject->getTarget()));
   }
 }

@@ -1,0 +1,23 @@
+#pragma once
+// Fills the clones of a paste with what CloneSaveVisitor wrote.
+#include "DataModel/Cloning/CloningStream.h"
+#include "DataModel/Stream/BulkLoadVisitor.h"
+
+namespace Qv {
+class CloneLoadVisitor : public BulkLoadVisitor {
+public:
+  CloneLoadVisitor(CloningStream* cloningStream, const IBinaryReadStream* part);  // after its clones have been made
+  void load(Status& status);
+
+private:
+  using BulkLoadVisitor::onVisit;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
+  const IReadStreamBase* stream() const override { return m_pPart; }
+
+  CloningStream* const m_pCloningStream;
+  const IBinaryReadStream* const m_pPart;
+  const CloningStream::Record* m_pRecord = nullptr;  // of the clone being read
+};
+}

@@ -1,0 +1,22 @@
+#pragma once
+// Sample entity that stands for the graphics of an employee and points back at it.
+#include "DataModel/Cloning/Samples/EmployeeC.h"
+
+namespace Qv {
+class EmployeeNodeC : public Entity {
+  QV_ENTITY_CLASS(EmployeeNodeC)
+
+public:
+  static StrongRefCreator<EmployeeNodeC> make(Segment* segment, const StrongRef<EmployeeC>& employee);
+
+protected:
+  std::wstring onToString() override;
+
+private:
+  EmployeeNodeC(Segment* segment, const StrongRef<EmployeeC>& employee);
+  EmployeeNodeC(Segment* segment, uint64 id);
+
+  PassiveRef<EmployeeC> m_rEmployee;
+};
+using EmployeeNodeCMetaType = ConcreteEntityMetaType<EmployeeNodeC>;
+}
