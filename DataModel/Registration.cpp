@@ -18,6 +18,7 @@ struct Load {
     registerDocument();
     registerBlob();
     registerOffline();
+    registerUtility();
   }
 } const load;
 }

@@ -17,4 +17,5 @@ void registerAsset();
 void registerDocument();
 void registerBlob();
 void registerOffline();
+void registerUtility();
 }

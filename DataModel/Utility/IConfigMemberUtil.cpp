@@ -1,14 +1,14 @@
 #include "DataModel/Utility/IConfigMemberUtil.h"
 
-#include "Platform/Base/ReplaceableServiceImpl.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Utility/Impl/NewestInstance.h"
 
 namespace Qv {
-template class ReplaceableService<IConfigMemberUtil>;
+IConfigMemberUtil* IConfigMemberUtil::get() { return NewestInstance<IConfigMemberUtil>::get(); }
+IConfigMemberUtil::IConfigMemberUtil() { NewestInstance<IConfigMemberUtil>::made(this); }
+IConfigMemberUtil::~IConfigMemberUtil() { NewestInstance<IConfigMemberUtil>::ended(this); }
 
-IConfigMemberUtil::~IConfigMemberUtil() = default;
-bool IConfigMemberUtil::isConfigurationDesign(const Document&, bool) const { return false; }
-
-std::wstring IConfigMemberUtil::getConfigDesignVersionUrnFromConfigMember(const std::wstring&, bool) const {
-  return {};
+bool IConfigMemberUtil::isGeneratedConfig(Document* document) const {
+  return document && document->isConfigMember() && document->openedForReferenceinXA();
 }
 }

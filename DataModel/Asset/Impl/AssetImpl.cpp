@@ -12,6 +12,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "DataModel/Utility/EIPMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -47,6 +48,7 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
 }
 
 AssetImpl::~AssetImpl() {
+  EIPMgr::get().forgetAsset(m_pAsset);
   DocumentImpl* const document = m_pDocument->impl();
   for (Asset* const child : std::vector<Asset*>(m_hiddenChildAssets)) {
     child->makeVisible();

@@ -1,0 +1,26 @@
+#pragma once
+// The application's decision whether an edit-in-place session edits a referenced design associatively.
+
+namespace Qv {
+class Asset;
+
+// The application derives from it and stores its one instance in s_this. Without one, nothing is associative and
+// nothing is required.
+class EIPAssociativeOption {
+public:
+  enum EIPAssociativeRequirement { eNoRequirement = 0, eAssociative = 1, eNonAssociative = 2 };
+
+  static EIPAssociativeOption* get();  // null: none is registered
+  static void associativeEIP(bool on);
+  static bool associativeEIP();
+  static EIPAssociativeRequirement hasAssociativeModeRequirement(const Asset* first, const Asset* second);
+
+protected:
+  ~EIPAssociativeOption() = default;
+  virtual void onAssociativeEIP(bool on) = 0;
+  virtual bool onAssociativeEIP() = 0;
+  virtual EIPAssociativeRequirement onHasAssociativeModeRequirement(const Asset* first, const Asset* second) = 0;
+
+  static EIPAssociativeOption* s_this;
+};
+}

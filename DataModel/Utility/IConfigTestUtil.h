@@ -1,0 +1,35 @@
+#pragma once
+// Switches with which the application's tests make its configuration services fail. Any thread may use them.
+#include "Platform/Graph/Cloud.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <string>
+
+namespace Qv {
+class IConfigTestUtil {
+public:
+  static IConfigTestUtil& get();
+  virtual ~IConfigTestUtil();
+
+  bool failConfigUpload() const { return m_bFailConfigUpload; }
+  void failConfigUpload(bool fail) { m_bFailConfigUpload = fail; }
+  bool failPIMConfigAssetDataMove() const { return m_bFailDataMove; }
+  void failPIMConfigAssetDataMove(bool fail) { m_bFailDataMove = fail; }
+
+  // The response to give in place of the service's when placeholders are made. The status defaults to 500 and the
+  // error code to "dummy"; with neither of them there is no mocked response.
+  void mockPlaceholderResponse(std::optional<long> statusCode, const std::optional<std::string>& errorCode);
+  std::optional<HTTPResponse> mockPlaceholderResponse() const;
+
+protected:
+  IConfigTestUtil() = default;
+
+private:
+  std::atomic<bool> m_bFailConfigUpload = false;
+  std::atomic<bool> m_bFailDataMove = false;
+  mutable std::mutex m_mutex;  // guards the response
+  std::optional<HTTPResponse> m_placeholderResponse;
+};
+}
