@@ -18,7 +18,6 @@
 #include "Platform/Streams/Xml.h"
 
 #include <boost/algorithm/hex.hpp>
-#include <boost/algorithm/string/predicate.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <exception>
 
@@ -38,6 +37,16 @@ void readFlag(const XMLNode& root, const wchar_t* name, std::atomic<bool>& flag)
   } catch (const std::exception&) {
     QV_ALERT("Value in the OfflineCache.xml is not the expected type (boolean).");
   }
+}
+
+// The folders on the way are resolved as the file system will, so that neither ".." nor a link leads out of the cache.
+bool isInCloudCache(const bfs::path& file) {
+  const bfs::path cache = PathInfo::cloudCacheDirectory();
+  if (cache.empty() || file.filename_is_dot() || file.filename_is_dot_dot()) return false;
+  boost::system::error_code cacheError, folderError;
+  const bfs::path realCache = bfs::weakly_canonical(cache, cacheError);
+  const bfs::path realFolder = bfs::weakly_canonical(file.parent_path(), folderError);
+  return !cacheError && !folderError && PathInfo::subDirectoryOf(realCache, realFolder / file.filename());
 }
 
 void fireChange(OnlineStatusController::EState before, const OnlineStatusController::ReasonInfo& reason,
@@ -167,20 +176,19 @@ bool OfflineFileCache::goOnline(const OnlineStatusController::ReasonInfo& reason
 
 bool OfflineFileCache::_goOnline(const OnlineStatusController::ReasonInfo& reason) {
   const auto before = OnlineStatusController::get()->currentState();
+  Status status;
   {
     const std::lock_guard lock(m_mutex);
     if (m_status == eOnline) return true;
     if (!m_projectList.hasRoot()) return false;
     m_status = eOnline;
-    for (const File* const file : {&m_projectList, &m_information})
-      if (Status status; !file->save(status)) {
-        QV_ALERT(status.toString());
-        return false;
-      }
+    m_projectList.save(status);
+    m_information.save(status);
   }
-  onWentOnline();
+  QV_CHECK(status.isOk(), status.toString());
+  onWentOnline();  // the status has changed, whether or not the files could be written
   fireChange(before, reason, std::nullopt);
-  return true;
+  return status.isOk();
 }
 
 // Facts
@@ -232,7 +240,9 @@ std::wstring OfflineFileCache::toString() const { return L"Cache Directory: " + 
 // Files of the cache
 
 bool OfflineFileCache::_removeOfflineFile(const path& file) {
-  QV_CHECK(boost::icontains(file.generic_wstring(), PathInfo::cloudCacheDirectory().generic_wstring()));
+  if (!QV_CHECK(isInCloudCache(file),
+                "boost::icontains(filePath.generic_wstring(), PathInfo::cloudCacheDirectory().generic_wstring()) == true"))
+    return false;
   boost::system::error_code error;
   bool isRemoved = bfs::remove(file, error);
   if (error) {

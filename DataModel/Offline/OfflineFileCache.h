@@ -45,7 +45,8 @@ public:
   bool isOrvidaInsider() const { return m_bInsider; }
   void setIsOrvidaInsider(bool is) { setFlag(m_bInsider, L"IsOrvidaInsider", is); }
   std::wstring getFeatureFlagJson() const;
-  void setFeatureFlagJson(const std::wstring&);  // saved at once; an empty text changes nothing
+  // Saves the text at once, unless it is empty. Its encoding in the file hides nothing: it must hold no secret.
+  void setFeatureFlagJson(const std::wstring&);
   virtual bool isProductRelease() const { return false; }
 
   path xmlDocumentPath() const;
@@ -60,7 +61,9 @@ protected:
   virtual void onWentOnline() = 0;
   bool canGoOffline(const OnlineStatusController::ResultInfo&) const { return m_status != eOffline; }
   void initFromXMLCache();
-  bool _removeOfflineFile(const path&);  // with what lies beside it; false: the file itself is still there
+  // Removes a file of the cloud cache with its picture and its blobs. False when the file itself was not removed; a
+  // path outside the cache removes nothing.
+  bool _removeOfflineFile(const path&);
 
 private:
   struct File {

@@ -3,6 +3,7 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Events/Options.h"
 #include "Tests/Alerts.h"
+#include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
 
 #include <fstream>
@@ -70,6 +71,29 @@ TEST_F(OfflineFileCacheTest, TheControllerFollowsTheCache) {
   EXPECT_TRUE(isOnline);
   EXPECT_EQ(receiver.text, "0>1 1>2 ");
   EXPECT_EQ(cache.timesOnline, 1);
+
+  controller->goOffline({}, {});
+  Alerts alerts;
+  const FailingCall fullDisk(1);
+  EXPECT_FALSE(cache.goOnline({}));
+  EXPECT_EQ(alerts.take().size(), 1u);
+  EXPECT_EQ(receiver.text, "0>1 1>2 2>1 1>2 ");
+  EXPECT_EQ(cache.timesOnline, 2);
+}
+
+TEST_F(OfflineFileCacheTest, RemovesNothingOutsideTheCache) {
+  Cache cache;
+  const std::filesystem::path folder = PathInfo::cloudCacheDirectory().string();
+  const std::filesystem::path outside = folder.parent_path() / "outside";
+  std::filesystem::create_directories(outside / "a.Blobs");
+  std::ofstream(outside / "a.ovx") << "mine";
+  std::filesystem::create_directory_symlink(outside, folder / "link");
+  Alerts alerts;
+  for (const char* const path : {"../outside/a.ovx", "link/a.ovx", "link/../outside/a.ovx", ".", ".."}) {
+    EXPECT_FALSE(cache._removeOfflineFile((folder / path).string())) << path;
+    EXPECT_EQ(alerts.take().size(), 1u) << path;
+  }
+  EXPECT_TRUE(exists(outside / "a.ovx") && exists(outside / "a.Blobs"));
 }
 
 TEST_F(OfflineFileCacheTest, RemovesFilesWithTheirCompanions) {
