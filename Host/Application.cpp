@@ -1,6 +1,7 @@
 #include "Host/Application.h"
 
 #include "DataModel/Offline/OfflineFileCache.h"
+#include "DataModel/Utility/LibraryMgr.h"
 #include "Host/DocumentCommands.h"
 #include "Host/OfflineCache.h"
 #include "Host/SampleFiles.h"
@@ -79,6 +80,7 @@ void startApplication() {
 
 void endApplication() {
   TextCommandMgr::get()->executeCommandWithoutOutput(L"DocumentMgt.CloseAll");
+  LibraryMgr::get()->shutdown();
   OfflineFileCache::get()->shutdown();
 }
 }

@@ -240,8 +240,9 @@ std::wstring OfflineFileCache::toString() const { return L"Cache Directory: " + 
 // Files of the cache
 
 bool OfflineFileCache::_removeOfflineFile(const path& file) {
-  if (!QV_CHECK(isInCloudCache(file),
-                "boost::icontains(filePath.generic_wstring(), PathInfo::cloudCacheDirectory().generic_wstring()) == true"))
+  if (!QV_CHECK(
+          isInCloudCache(file),
+          "boost::icontains(filePath.generic_wstring(), PathInfo::cloudCacheDirectory().generic_wstring()) == true"))
     return false;
   boost::system::error_code error;
   bool isRemoved = bfs::remove(file, error);

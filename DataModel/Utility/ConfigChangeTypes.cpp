@@ -1,24 +1,24 @@
 #include "DataModel/Utility/ConfigChangeTypes.h"
 
 // X(class, constant, id)
-#define QV_CONFIG_CHANGE_TYPES(X) \
-  X(EConfiguredChangeType, eConfigured, "Configured") \
-  X(EConfiguredChangeType, eUnConfigured, "UnConfigured") \
-  X(EDConfigTableChangeType, eDConfigActiveRowChanged, "DConfigActiveRowChanged") \
-  X(EDConfigTableChangeType, eDConfigBulkRowsAddedd, "DConfigBulkRowsAddedd") \
-  X(EDConfigTableChangeType, eDConfigBulkRowsRemoved, "DConfigBulkRowsRemoved") \
+#define QV_CONFIG_CHANGE_TYPES(X)                                                             \
+  X(EConfiguredChangeType, eConfigured, "Configured")                                         \
+  X(EConfiguredChangeType, eUnConfigured, "UnConfigured")                                     \
+  X(EDConfigTableChangeType, eDConfigActiveRowChanged, "DConfigActiveRowChanged")             \
+  X(EDConfigTableChangeType, eDConfigBulkRowsAddedd, "DConfigBulkRowsAddedd")                 \
+  X(EDConfigTableChangeType, eDConfigBulkRowsRemoved, "DConfigBulkRowsRemoved")               \
   X(EDConfigTableChangeType, eDConfigColumnStructureChanged, "DConfigColumnStructureChanged") \
-  X(EDConfigTableChangeType, eDConfigPropertiesStructure, "DConfigPropertiesStructure") \
-  X(EDConfigTableChangeType, eDConfigRowStructureChanged, "DConfigRowStructureChanged") \
+  X(EDConfigTableChangeType, eDConfigPropertiesStructure, "DConfigPropertiesStructure")       \
+  X(EDConfigTableChangeType, eDConfigRowStructureChanged, "DConfigRowStructureChanged")       \
   X(EDConfigTableChangeType, eDconfigColumnMovedLeftOrRight, "DconfigColumnMovedLeftOrRight") \
-  X(EDConfigTableChangeType, eDconfigRowMovedUpOrDown, "DconfigRowMovedUpOrDown") \
-  X(EDConfigFeatureAspectChangeType, eOptionsChanged, "OptionsChanged") \
-  X(EDConfigFeatureAspectChangeType, eValueChanged, "ValueChanged") \
+  X(EDConfigTableChangeType, eDconfigRowMovedUpOrDown, "DconfigRowMovedUpOrDown")             \
+  X(EDConfigFeatureAspectChangeType, eOptionsChanged, "OptionsChanged")                       \
+  X(EDConfigFeatureAspectChangeType, eValueChanged, "ValueChanged")                           \
   X(EDConfigFeatureAspectChangeType, eValueIdentifierChanged, "ValueIdentifierChanged")
 
 namespace Qv {
 // A kind gets its bit at run time, and no global object has a constructor: each constant refers to a variable.
-#define QV_DEFINE(Class, constant, id) \
+#define QV_DEFINE(Class, constant, id)                      \
   static constinit DataChange::EChangeType constant##Value; \
   constinit const DataChange::EChangeType& Class::constant = constant##Value;
 QV_CONFIG_CHANGE_TYPES(QV_DEFINE)

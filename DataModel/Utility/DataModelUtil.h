@@ -1,9 +1,12 @@
 #pragma once
 // Functions over documents and assets.
+#include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Graph/Graph.h"
 
+#include <map>
 #include <string>
+#include <vector>
 
 namespace Qv {
 class Document;
@@ -12,11 +15,37 @@ class Status;
 
 namespace Qv::Utility {
 std::wstring ChangeTypeToString(EChangeType);
-eComposition getDefaultComposition();   // of new documents
-bool hasNewerVersion(const Document*);  // as far as the cloud's versions are known
+std::wstring semiColon();
+// The reasons that hold, in ascending order; and the localised text of each reason that has one.
+std::vector<ROType> filteredReadOnlyReasons(const std::map<ROType, bool>& reasons);
+std::vector<std::wstring> toStringReadOnlyReasons(const std::vector<ROType>& reasons);
+
+// The composition of new documents, and of graphs for which none is named.
+eComposition getDefaultComposition();
+// The composition of exactly that name; any other text gives the default.
+eComposition getCompositionFromStr(const std::wstring& name);
+
+// Whether the cloud is known to have a later version than the one in the document's URL.
+bool hasNewerVersion(const Document*);
+// Whether the document's properties remember versions that it had before it was copied into an archive.
+bool hasOldVersionUris(Document*);
+// These two pass over documents that are open for reference. The id is a lineage's uuid, or else a URL.
+std::vector<Document*> getListOfDocsOpenedAsTopLevel(const std::string& id);
+Document* getDocumentOpenAtGivenTimeAsTopLevel(const std::wstring& version, const std::wstring& time);
+Document* getLastDocument();  // The one that was registered last; null when none is open.
+bool getDesignName(const std::string& urn, std::wstring& name);  // False when the version service doesn't know it.
+
+// The application tells how long an open took, and after the first rendering its frame rate; the sum is then logged,
+// once. UI thread only.
+void setOpenDocumentTime(double seconds);
+void logTotalTimeInOpenWithGraphics(std::wstring framesPerSecond);
 // One analytics event with one property: the value, or when it is empty the code.
 void trackErrorCodes(const std::wstring& event, const std::wstring& property, const std::wstring& value,
                      const std::string& errorCode);
+
+// The code of the error that refuses data of a newer build is this prefix and that build's version.
+inline constexpr char forwardCompatibilityPrefix[] = "Forward compatibility is not supported:";
+std::string forwardCompatibilityMessage(std::uint64_t softwareVersion);
 // Whether a newer build wrote the data that could not be read, and which.
 bool isDocumentCompatibilityError(const Status&, std::string& version);
 }

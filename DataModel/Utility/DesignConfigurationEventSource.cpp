@@ -6,8 +6,10 @@ DesignConfigurationEventSource* DesignConfigurationEventSource::get() {
   return &source;
 }
 
-#define QV_FIRE(handler, E, fire) \
-  void DesignConfigurationEventSource::fire(E* event) { fireToSites(*this, &DesignConfigurationEventSite::handler, event); }
+#define QV_FIRE(handler, E, fire)                                      \
+  void DesignConfigurationEventSource::fire(E* event) {                \
+    fireToSites(*this, &DesignConfigurationEventSite::handler, event); \
+  }
 QV_DESIGN_CONFIGURATION_EVENTS(QV_FIRE)
 #undef QV_FIRE
 }

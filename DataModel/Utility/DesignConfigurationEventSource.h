@@ -7,12 +7,14 @@
 #include <string>
 
 // X(handler, event class, fire operation), in the order of the handlers.
-#define QV_DESIGN_CONFIGURATION_EVENTS(X) \
-  X(onConfigurationGenerationProgress, DesignConfigurationGenerationProgressEvent, fireConfigurationGenerationProgress) \
+#define QV_DESIGN_CONFIGURATION_EVENTS(X)                                                                      \
+  X(onConfigurationGenerationProgress, DesignConfigurationGenerationProgressEvent,                             \
+    fireConfigurationGenerationProgress)                                                                       \
   X(onConfigurationGenerationError, DesignConfigurationGenerationErrorEvent, fireConfigurationGenerationError) \
-  X(onConfigurationAssetsCopyCompleted, DesignConfigurationAssetsCopyCompletedEvent, FireConfigurationAssetsCopyCompleted) \
-  X(onConfigurationActiveChanged, DesignConfigurationActiveChangedEvent, FireConfigurationActiveChanged) \
-  X(onFactoryNameUpdated, DesignConfigurationFactoryNameChangeEvent, fireFactoryNameUpdated) \
+  X(onConfigurationAssetsCopyCompleted, DesignConfigurationAssetsCopyCompletedEvent,                           \
+    FireConfigurationAssetsCopyCompleted)                                                                      \
+  X(onConfigurationActiveChanged, DesignConfigurationActiveChangedEvent, FireConfigurationActiveChanged)       \
+  X(onFactoryNameUpdated, DesignConfigurationFactoryNameChangeEvent, fireFactoryNameUpdated)                   \
   X(onFetchPIMTableCompleted, DesignConfigurationFetchPIMTableCompletedEvent, firePIMTableFetchCompleted)
 
 namespace Qv {

@@ -1,5 +1,6 @@
 #include "DataModel/Utility/DocumentSavability.h"
 
+#include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentSaveVisitor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
@@ -7,11 +8,107 @@
 
 #include <algorithm>
 #include <array>
+#include <unordered_set>
 
 namespace Qv::Utility {
+namespace {
+std::unique_ptr<IDocumentSaveVisitor> saveVisitor(const Document* document, bool saveAsLatest) {
+  if (saveAsLatest) return std::make_unique<DocumentSaveAsLatestVisitor>(document, /*directOnly*/ false);
+  return std::make_unique<DocumentSaveVisitor>(document, std::vector<const Document*>(), /*directOnly*/ false);
+}
+
+bool needsSave(const Document& document) {
+  if (document.openedForReference() && !document.openedForReferenceinXA()) return false;
+  return !document.isOnDisk() || document.isDirty(/*askAdapters*/ false) || document.isSmudge();
+}
+}
+
+ReadOnlyDesignsContext getSavableDocuments(const Document* document, std::vector<const Document*>& savable,
+                                           std::vector<const Document*>& unsavable, bool saveAsLatest) {
+  const auto visitor = saveVisitor(document, saveAsLatest);
+  const std::vector<Document*> written = visitor->savableDocs(), refused = visitor->unsavableDocs();
+  savable.insert(savable.begin(), written.begin(), written.end());
+  unsavable.insert(unsavable.begin(), refused.begin(), refused.end());
+  return visitor->unsavableReadOnlyDesignsContext();
+}
+
+ReadOnlyDesignsContext getSavableDocuments(const Document* document, SaveReasons& savable, SaveReasons& unsavable,
+                                           bool saveAsLatest) {
+  const auto visitor = saveVisitor(document, saveAsLatest);
+  savable = visitor->savableDocsWithReason();
+  unsavable = visitor->unsavableDocsWithReason();
+  return visitor->unsavableReadOnlyDesignsContext();
+}
+
+std::vector<Document*> getSavableDocuments(const Document* document, std::vector<Document*>& unsavable,
+                                           bool saveAsLatest) {
+  const auto visitor = saveVisitor(document, saveAsLatest);
+  unsavable = visitor->unsavableDocs();
+  return visitor->savableDocs();
+}
+
+std::vector<Document*> getSavableDocuments(const Document* document, SaveReasons& unsavable, bool saveAsLatest) {
+  const auto visitor = saveVisitor(document, saveAsLatest);
+  unsavable = visitor->unsavableDocsWithReason();
+  return visitor->savableDocs();
+}
+
 std::vector<Document*> getSavableDocuments(const Document* document, bool saveAsLatest) {
-  if (saveAsLatest) return DocumentSaveAsLatestVisitor(document, /*directOnly*/ false).savableDocs();
-  return DocumentSaveVisitor(document, {}, /*directOnly*/ false).savableDocs();
+  return saveVisitor(document, saveAsLatest)->savableDocs();
+}
+
+std::tuple<ESaveStatus, UnsavableReason, SaveReasons> isDocumentSavable(const Document* document) {
+  if (document && !document->isOnDisk() && document->contextDocumentForRWOpen())
+    document = document->contextDocumentForRWOpen();
+  if (!document || !needsSave(*document)) return {ESaveStatus::eNoSaveNeeded, UnsavableReason::eNoReason, {}};
+
+  SaveReasons savable, unsavable;
+  ReadOnlyDesignsContext readOnly = getSavableDocuments(document, savable, unsavable, /*saveAsLatest*/ false);
+  if (savable.empty() && unsavable.empty()) return {ESaveStatus::eNoSaveNeeded, UnsavableReason::eNoReason, {}};
+  for (const auto& [listed, reason] : savable)
+    if (listed == document) return {ESaveStatus::eSavable, reason, {}};
+  for (const auto& [listed, reason] : unsavable)
+    if (listed == document)
+      return {ESaveStatus::eUnsavable, reason,
+              reason == UnsavableReason::eChildReadOnly ? readOnly[document] : SaveReasons()};
+  QV_ALERT("false");
+  return {ESaveStatus::eSavable, UnsavableReason::eNoReason, {}};
+}
+
+ESaveStatus isDocumentSavable(const Document* document, UnsavableReason& reason) {
+  return documentSavableState(document, reason);
+}
+
+ESaveStatus documentSavableState(const Document* document, UnsavableReason& reason) {
+  const auto answer = isDocumentSavable(document);
+  reason = std::get<UnsavableReason>(answer);
+  return std::get<ESaveStatus>(answer);
+}
+
+std::tuple<std::vector<Document*>, std::vector<Document*>, ReadOnlyDesignsContext>
+getSavableDocsForGivenSimulatedDirtyDocs(const Document* document, const std::vector<const Document*>& simulatedDirty) {
+  const DocumentSaveVisitor visitor(document, simulatedDirty, /*directOnly*/ false);
+  return {visitor.savableDocs(), visitor.unsavableDocs(), visitor.unsavableReadOnlyDesignsContext()};
+}
+
+std::tuple<bool, UnsavableReason, ReadOnlyDesignsContext> isAssemblySavableForGivenSimulatedDirtyDocs(
+    const Document* document, const std::vector<const Document*>& simulatedDirty) {
+  const DocumentSaveVisitor visitor(document, simulatedDirty, /*directOnly*/ false);
+  const SaveReasons& unsavable = visitor.unsavableDocsWithReason();
+  for (auto entry = unsavable.rbegin(); entry != unsavable.rend(); ++entry)
+    if (entry->first == document) return {false, entry->second, visitor.unsavableReadOnlyDesignsContext()};
+  return {true, UnsavableReason::eNoReason, {}};
+}
+
+std::tuple<bool, std::vector<Document*>, ReadOnlyDesignsContext> isForceSaveRequiredForGivenSimulatedDirtyDocs(
+    const Document* document, const std::vector<const Document*>& simulatedDirty) {
+  const std::vector<Document*> savableNow = getSavableDocuments(document, /*saveAsLatest*/ false);
+  const auto [savable, unsavable, readOnly] = getSavableDocsForGivenSimulatedDirtyDocs(document, simulatedDirty);
+  const std::unordered_set<const Document*> unsavableThen(unsavable.begin(), unsavable.end());
+  for (const Document* const candidate : savableNow)
+    if (unsavableThen.contains(candidate) && candidate->isDirty(/*askAdapters*/ false))
+      return {true, savableNow, readOnly};
+  return {false, {}, {}};
 }
 
 std::wstring toStringUnsavableReason(UnsavableReason reason) {

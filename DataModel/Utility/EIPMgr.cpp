@@ -43,7 +43,8 @@ void EIPMgr::activateEditingAsset(const Document* context, const Asset* asset, c
   const EIPEditingEntry entry{asset, environmentKey, componentPath, EIPAssociativeOption::associativeEIP()};
   QV_CHECK(pushEditingAsset(context, entry, contextAssets), "false");
   AssetEventSource::get()->firePreEditingAssetActivated(&before);
-  if (isEditingAsset(asset)) AssetEventSource::get()->fireEditingAssetActivated(&after);  // a receiver may have ended it
+  if (isEditingAsset(asset))
+    AssetEventSource::get()->fireEditingAssetActivated(&after);  // a receiver may have ended it
 }
 
 void EIPMgr::deactivateEditingAsset(const Document* context) {

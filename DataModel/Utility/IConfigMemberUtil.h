@@ -70,14 +70,19 @@ public:
   virtual ConfigGenerationResult getConfigurationFile(const ConfigGenerationContext&) { return {}; }
   virtual TextAndStatus getConfigurationFile(const Document*, Text, Document*) { return {}; }
   virtual TextAndStatus getMemberFileByFactory(const Document*, Text) { return {}; }
-  virtual TextAndStatus getMemberFileByFactory(Text, Text, Text, const ConfigGenerationType&, const Document*, const std::wstring*) { return {}; }
+  virtual TextAndStatus getMemberFileByFactory(Text, Text, Text, const ConfigGenerationType&, const Document*,
+                                               const std::wstring*) {
+    return {};
+  }
   virtual TextAndStatus getLatestMemberDocPathByMemberLineage(Text) { return {}; }
   virtual TextAndStatus getVersionMemberDocPath(Text) { return {}; }
   virtual std::wstring getMemberLineageUrn(Text, Text) { return {}; }
   virtual std::wstring getMemberVersionUrn(Text, Text) { return {}; }
   virtual bool getFirstConfigurationUrl(Text, std::wstring&) { return false; }
   virtual std::shared_ptr<CloudBrowser::Folder> getConfigFolder(Text, bool, Id) { return {}; }
-  virtual std::pair<Document*, Status> generateMemberDocument(Document*, const std::shared_ptr<CloudFile>&) { return {}; }
+  virtual std::pair<Document*, Status> generateMemberDocument(Document*, const std::shared_ptr<CloudFile>&) {
+    return {};
+  }
   virtual Status getMemberJobStatus(Id, Id, Id, JSONNode&, Id) { return {}; }
   // True says that the user cancelled a generation, so a request's status needs no report.
   virtual bool isGenerationCancellationStatus(const Status&) const { return false; }
@@ -94,18 +99,25 @@ public:
 
   // Members and their users. The form of isConfigMemberOOD that takes a text asks the one before it.
   virtual ConfigOODResult isConfigMemberOOD(const UrnOrPath&, bool) { return {}; }
-  virtual ConfigOODResult isConfigMemberOOD(Text member, bool flag) { return isConfigMemberOOD(UrnOrPath(member), flag); }
+  virtual ConfigOODResult isConfigMemberOOD(Text member, bool flag) {
+    return isConfigMemberOOD(UrnOrPath(member), flag);
+  }
   virtual ConfigOODResult isConfigMemberOOD(std::shared_ptr<CloudFile>, bool) { return {}; }
   virtual bool allowMemberOpen(const Document&) { return false; }
   virtual MemberOpenInfo getMemberOpenInfo(const CloudFile&, bool) { return {}; }
   virtual bool isPreCDVersionOfConfigMember(CloudFile*) { return false; }
   virtual bool getMemberRefingDocs(Text, const std::vector<std::wstring>&, Referrers&) { return false; }
-  virtual bool getMemberRefingWorkspaces(const Document*, const std::vector<std::wstring>&, Referrers&) { return false; }
+  virtual bool getMemberRefingWorkspaces(const Document*, const std::vector<std::wstring>&, Referrers&) {
+    return false;
+  }
 
   // Saving and converting
   virtual ConfigSaveState saveState(const Document&, bool) { return {}; }
   virtual void resolveSaveState(const Document&, ConfigSaveState) {}
-  virtual bool getConfigDesignSaveAsMapping(Id, std::string&, std::string&, std::vector<std::string>&, std::vector<DesignWithDrawings>&) { return false; }
+  virtual bool getConfigDesignSaveAsMapping(Id, std::string&, std::string&, std::vector<std::string>&,
+                                            std::vector<DesignWithDrawings>&) {
+    return false;
+  }
   virtual void clearConfigDesignSaveAsMapping() {}
   virtual bool getConfigRowRemovalStatus(Id, Id) { return false; }
   virtual void clearConfigRowRemovalStatus(Id) {}

@@ -9,8 +9,8 @@ IConfigRulesUtil::IConfigRulesUtil() { NewestInstance<IConfigRulesUtil>::made(th
 IConfigRulesUtil::~IConfigRulesUtil() { NewestInstance<IConfigRulesUtil>::ended(this); }
 
 const std::wstring& IConfigRulesUtil::configurationRulesViolation() const {
-  static const std::wstring text =
-      StringTable::getLocalizedString("QvDataModel", "CONFIGURATION_RULES_VIOLATED_KEY", "Configuration Rules Violated.");
+  static const std::wstring text = StringTable::getLocalizedString("QvDataModel", "CONFIGURATION_RULES_VIOLATED_KEY",
+                                                                   "Configuration Rules Violated.");
   return text;
 }
 

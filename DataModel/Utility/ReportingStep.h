@@ -1,5 +1,6 @@
 #pragma once
 // Steps of loading and saving whose failures are reported before they go on.
+#include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 
@@ -10,7 +11,7 @@ namespace Qv {
 // by default these are files that are too new, which is no failure of the step.
 template <class Step, class Report>
 void reportingStep(const wchar_t* unknown, Report report, Step step,
-                   std::string_view unreported = "Forward compatibility is not supported:") {
+                   std::string_view unreported = Utility::forwardCompatibilityPrefix) {
   try {
     step();
   } catch (const Exception& e) {

@@ -13,6 +13,7 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkPersistence.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Status.h"
@@ -29,7 +30,7 @@ namespace {
                  L"\r\nFile saved in document streamer version: %1%\r\nCurrent document streamer version: %2%\r\n"
                  L"Persisted Software version: %3%\r\nCurrent Software version: %4%",
                  version, Document::latestPersistedVersion(), savedBy, SoftwareVersion::currentSoftwareVersion()),
-      "Forward compatibility is not supported:" + savedBy);
+      Utility::forwardCompatibilityPrefix + savedBy);
 }
 
 // Names of cloud documents once carried their version: "Wheel v12".

@@ -12,6 +12,7 @@
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Segment/Impl/SegmentVersions.h"
 #include "DataModel/Stream/XmlManifestStream.h"
+#include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -42,7 +43,7 @@ public:
   }
   [[noreturn]] void refuseNewer(const wchar_t* message, VersionDetails details) const {
     refuseVersion(message, withSoftwareVersions(std::move(details), m_software),
-                  "Forward compatibility is not supported:" + m_software);
+                  Utility::forwardCompatibilityPrefix + m_software);
   }
 
 private:

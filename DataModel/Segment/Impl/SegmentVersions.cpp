@@ -1,6 +1,7 @@
 #include "DataModel/Segment/Impl/SegmentVersions.h"
 
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -15,7 +16,7 @@ void refuseVersion(std::wstring message, const VersionDetails& details, const st
 
 void refuseNewerVersion(const wchar_t* message, const VersionDetails& details, const SegmentImpl& segment) {
   ErrorCodeDefMgr::get()->setErrorCode(ErrorCodeDefMgr::DATA_MODEL_UNSUPPORTED_NEW_SCHEMA);
-  refuseVersion(message, details, "Forward compatibility is not supported:" + persistedSoftwareVersion(segment));
+  refuseVersion(message, details, Utility::forwardCompatibilityPrefix + persistedSoftwareVersion(segment));
 }
 
 VersionDetails withSoftwareVersions(VersionDetails details, const std::string& persistedVersion) {

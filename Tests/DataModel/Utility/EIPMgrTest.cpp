@@ -1,7 +1,6 @@
-#include "DataModel/Utility/EIPMgr.h"
-
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/AutoSave/EIPAssociativeOption.h"
+#include "DataModel/Utility/EIPMgr.h"
 #include "DataModel/Utility/EIPSessionEventSource.h"
 #include "DataModel/Utility/EIPUIBlocker.h"
 #include "Tests/DataModel/Documents.h"

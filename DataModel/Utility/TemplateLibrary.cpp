@@ -1,0 +1,126 @@
+#include "DataModel/Utility/TemplateLibrary.h"
+
+#include "DataModel/Utility/IgnoreCase.h"
+#include "DataModel/Utility/LibraryMgr.h"
+
+#include <boost/filesystem/directory.hpp>
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+namespace fs = boost::filesystem;
+
+std::string withoutExtension(const fs::path& file) { return (file.parent_path() / file.stem()).generic_string(); }
+
+// Whether `file`, which would go with the item of `removedFile`, has to stay for the sake of another item.
+bool isNeededBy(const LibraryItem& other, const fs::path& file, const fs::path& removedFile) {
+  if (file == other.localPath()) return true;
+  if (file == removedFile) return false;
+  if (file == other.thumbnailPath()) return true;
+  if (other.localPath().stem().empty()) return false;
+  const std::string stem = withoutExtension(other.localPath());
+  const std::size_t removedLength = withoutExtension(removedFile).size();
+  if (stem.size() == removedLength) return file.generic_string().starts_with(stem);  // the letter case decides
+  return stem.size() > removedLength && startsWithIgnoreCase(file.generic_string(), stem);
+}
+
+void spareFilesOfOtherItems(std::vector<fs::path>& files, const fs::path& removedFile) {
+  std::vector<std::wstring> libraries;
+  LibraryMgr::get()->libraryNames(libraries);
+  for (const std::wstring& libraryName : libraries) {
+    const Library* const library = LibraryMgr::get()->library(libraryName);
+    std::vector<std::wstring> items;
+    library->itemNames(items);
+    for (const std::wstring& item : items)
+      std::erase_if(files, [&](const fs::path& file) { return isNeededBy(*library->item(item), file, removedFile); });
+  }
+}
+}
+
+// All that lies below a folder, sorted by the path in lower case, so that what is associated with a file is one range.
+class TemplateLibrary::Listing {
+public:
+  struct Entry {
+    std::string key;
+    path file;
+    bool isDirectory;
+  };
+
+  explicit Listing(const path& folder) : m_folder(folder) {
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+      const std::string file = entry.path().generic_string();
+      boost::system::error_code brokenLink;
+      m_entries.push_back({foldedCase(file), file, fs::is_directory(entry.status(brokenLink))});
+    }
+    std::sort(m_entries.begin(), m_entries.end(),
+              [](const Entry& a, const Entry& b) { return std::tie(a.key, a.file) < std::tie(b.key, b.file); });
+  }
+
+  const std::vector<Entry>& entries() const { return m_entries; }
+  bool covers(const path& file) const { return file.native().starts_with(m_folder.native()); }
+
+  std::vector<path> associatedWith(const path& file) const {
+    const std::string stem = withoutExtension(file);
+    const std::string_view folder = std::string_view(stem).substr(0, stem.size() - file.stem().size());
+    const std::string start = foldedCase(stem);
+    std::vector<path> files;
+    auto entry = std::ranges::lower_bound(m_entries, start, {}, &Entry::key);
+    for (; entry != m_entries.end() && entry->key.starts_with(start); ++entry)
+      if (entry->file != file && entry->file.native().starts_with(folder)) files.push_back(entry->file);
+    return files;
+  }
+
+private:
+  const path m_folder;
+  std::vector<Entry> m_entries;
+};
+
+TemplateLibrary* TemplateLibrary::make(const std::wstring& name, const std::wstring& type, const path& folder,
+                                       const path& thumbnailPath, const std::wstring& displayName,
+                                       const std::wstring& description) {
+  if (Library* const known = LibraryMgr::get()->library(name)) return dynamic_cast<TemplateLibrary*>(known);
+  return new TemplateLibrary(name, type, folder, thumbnailPath, displayName, description);
+}
+
+void TemplateLibrary::createLibraryItems(const std::wstring& extension, const std::wstring& thumbnailExtension) {
+  const path wanted = extension.at(0) == L'.' ? extension : L'.' + extension;
+  const Listing listing(folder());
+  struct EndOfScan {
+    ~EndOfScan() { scan = nullptr; }
+    const Listing*& scan;
+  } const endOfScan{m_pScan};
+  m_pScan = &listing;
+  for (const Listing::Entry& entry : listing.entries()) {
+    if (entry.isDirectory || entry.file.extension() != wanted) continue;
+    const path thumbnail = path(entry.file).replace_extension(thumbnailExtension);
+    createLibraryItem(entry.file.filename().generic_wstring(), entry.file, fs::exists(thumbnail) ? thumbnail : path());
+  }
+}
+
+LibraryItem* TemplateLibrary::createLibraryItem(const std::wstring& name, const path& localPath,
+                                                const path& thumbnailPath) {
+  LibraryItem* const item = Library::createLibraryItem(name, localPath, thumbnailPath);
+  if (!item || localPath.stem().empty()) return item;  // every name begins with the empty stem
+  if (m_pScan && m_pScan->covers(localPath))
+    item->m_associatedDocs = m_pScan->associatedWith(localPath);
+  else
+    item->m_associatedDocs = Listing(localPath.parent_path()).associatedWith(localPath);
+  return item;
+}
+
+bool TemplateLibrary::removeLibraryItem(const std::wstring& name) {
+  const LibraryItem* const removed = item(name);
+  if (!removed) return false;
+  const path localPath = removed->localPath();
+  std::vector<path> files = removed->m_associatedDocs;
+  files.insert(files.begin(), localPath);
+  Library::removeLibraryItem(name);
+  spareFilesOfOtherItems(files, localPath);
+  for (const path& file : files) {
+    boost::system::error_code error;
+    fs::remove(file, error);
+    if (error) break;
+  }
+  return true;
+}
+}
