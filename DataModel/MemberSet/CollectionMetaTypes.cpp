@@ -237,24 +237,23 @@ bool Base::doInclude(void* p, JSONGetStream*, const VisitorContext& context) {
 void Base::doStartGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addOpeningText("["); }
 void Base::doEndGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addClosingText("]"); }
 
-// The change lasts until the elements are in their place.
-void Base::doStartSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) {
-  pStream->openChange();
-  pStream->pushDown();
-}
+// JSONSetMembersVisitor holds a change scope open until the elements are in their place.
+void Base::doStartSetJSON(void*, JSONSetStream* stream, const VisitorContext&) { stream->pushDown(); }
 
-// A counted array keeps its length: the count has changed before, if it was to change.
-void Base::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+void Base::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
   const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
-  const unsigned int size = pStream->currentJSONNode().size();
-  if (functions.countId().empty() || size == functions.arraySize(context))
+  const JSONRef& array = stream->currentJSONNode();
+  if (!array.isArray() || functions.fixedArraySize() != 0) return;
+  const unsigned int size = functions.isPrivatePointer() ? std::min(array.size(), 1u) : array.size();
+  if (!stream->isComparing())
     functions.templatizedPopulate(p, size, context);
+  else if (size != functions.templatizedElements(p, context))
+    stream->noteDifference();
 }
 
-void Base::doEndSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+void Base::doEndSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
   currentTemplatizedFunctions(context)->templatizedPostLoad(p, context);
-  pStream->popBack();
-  pStream->closeChange();
+  stream->popBack();
 }
 
 // The kinds

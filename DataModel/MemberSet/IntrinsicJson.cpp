@@ -6,8 +6,8 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Streams.h"
 
+#include <charconv>
 #include <cmath>
-#include <cstdio>
 #include <limits>
 #include <type_traits>
 
@@ -15,12 +15,11 @@ namespace Qv {
 namespace {
 using boost::uuids::uuid;
 
+// JSON has no words for numbers that are not finite.
 std::string numberText(double number, int digits) {
-  if (!std::isfinite(number))
-    return std::string(std::signbit(number) ? "-" : "") + (std::isnan(number) ? "nan" : "inf");
+  if (!std::isfinite(number)) return "null";
   char text[32];
-  std::snprintf(text, sizeof text, "%.*g", digits, number);
-  return text;
+  return {text, std::to_chars(text, text + sizeof text, number, std::chars_format::general, digits).ptr};
 }
 
 // Small types take the low bits of numbers that have at most 32.
@@ -43,14 +42,14 @@ bool readValue(const JSONRef& json, T& value) {
     return false;
   } else if constexpr (std::is_same_v<T, uuid>) {
     std::string text;
-    if (!json.get(text)) return false;
+    if (!json.get(text) || !(text.empty() || isValidUUID(ToIString(text)))) return false;
     value = fromString(text);
     return true;
   } else if constexpr (std::is_same_v<T, float>) {
     double number = 0;
     if (!json.get(number)) return false;
     value = static_cast<float>(number);
-    return true;
+    return std::isfinite(value);
   } else if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
     return readInteger(json, value);
   } else {
@@ -86,6 +85,8 @@ void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* pStream, const Vis
       pStream->addQuotedText(ToHString(value));
     else if constexpr (std::is_same_v<T, uuid>)
       pStream->addText('"' + HStringfromUuid(value) + '"');
+    else
+      pStream->addText("null");  // an address means nothing outside the process
   });
 }
 
@@ -99,10 +100,7 @@ void IntrinsicMetaTypeBase::doSetJSON(void* p, JSONSetStream* pStream, const Vis
     } else if (value == newValue) {
       return;
     }
-    pStream->openChange();
-    value = std::move(newValue);
-    pStream->incrementMembersUpdated();
-    pStream->closeChange();
+    pStream->change([&] { value = std::move(newValue); });
   });
 }
 }

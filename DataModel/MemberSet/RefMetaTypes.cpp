@@ -296,22 +296,37 @@ bool RefMetaType<Ref>::doIncludeJSON(void* p, JSONGetStream*, const VisitorConte
 
 // A reference that is followed shows its target itself.
 template <class Ref>
-void RefMetaType<Ref>::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
-  if (isStrong<Ref> && context.followStrongRefs()) return;
-  const StrongRef<Entity> target(static_cast<Entity*>(static_cast<Ref*>(p)->getTarget()));
-  pStream->addText(EntityRefConvertor::EntityRefToJSON(target));
+void RefMetaType<Ref>::doGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
+  const auto* const target = static_cast<Entity*>(static_cast<Ref*>(p)->getTarget());
+  const bool isFollowed = isStrong<Ref> ? context.followStrongRefs() : context.followPassiveRefs();
+  if (isFollowed && target && target->segment() == context.segment()) return;
+  std::string json;
+  EntityRefConvertor::appendJSON(target, json);
+  stream->addText(json);
 }
 
+// One whose target is not in memory reads as {}, so only null clears it.
 template <class Ref>
-void RefMetaType<Ref>::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
-  Ref& ref = *static_cast<Ref*>(p);
-  const StrongRef<Entity> target = EntityRefConvertor::JSONToEntityRef(pStream->currentJSONAsText());
-  const TargetTest test = target ? targetTest(context) : nullptr;
-  if (ref.getTarget() == target.target() || (test && !test(target.target()))) return;
-  pStream->openChange();
-  ref.setTarget(target.target());
-  pStream->incrementMembersUpdated();
-  pStream->closeChange();
+void RefMetaType<Ref>::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
+  auto& ref = *static_cast<EntityRef<Ref>*>(p);
+  Entity* const former = ref.target();
+  bool namesAbsentTarget = !former && ref.isXSeg();
+  if constexpr (!isStrong<Ref>) namesAbsentTarget |= ref.wasTargetDeleted();
+  if (former && isStrong<Ref>) stream->hold(former);
+  if (namesAbsentTarget && stream->isComparing()) stream->keep(ref);
+
+  const JSONRef json = stream->currentJSONRef();
+  if (json.isNull() || (json.isObject() && json.size() == 0)) {
+    if (former || (namesAbsentTarget && json.isNull()))
+      stream->change([&] { clear(ref); });
+    else if (!json.isNull() && !stream->isComparing())
+      stream->restore(ref);
+    return;
+  }
+  const StrongRef<Entity> target = EntityRefConvertor::JSONToEntityRef(json);
+  const TargetTest test = targetTest(context);
+  if (target && target != former && (!test || test(target.target())))
+    stream->change([&] { ref.setTarget(target.target()); });
 }
 
 template class RefMetaType<StrongRefBase>;

@@ -7,6 +7,7 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Stream/JSONGetStream.h"
+#include "DataModel/Stream/JSONSetStream.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
@@ -248,11 +249,18 @@ void ValueMetaType::doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorC
 
 void ValueMetaType::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
+  const std::size_t before = pStream->text().size();
   if (m_pCallback) m_pCallback->getJSON(p, pStream, context);
+  if (visitsItself() && pStream->text().size() == before) pStream->addText("null");
 }
 
 void ValueMetaType::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
-  if (m_pCallback) m_pCallback->setJSON(p, pStream, context);
+  if (!m_pCallback) return;
+  if (!pStream->isComparing()) return m_pCallback->setJSON(p, pStream, context);
+  JSONGetStream own;  // a callback can only set, so its own text of the value is compared
+  m_pCallback->getJSON(p, &own, context);
+  if (own.text().empty() || !pStream->currentJSONRef().isValid()) return;
+  if (!(JSONNode(own.text()) == JSONNode(pStream->currentJSONAsText()))) pStream->noteDifference();
 }
 }

@@ -13,7 +13,7 @@ JSONSetStream::~JSONSetStream() {
 
 bool JSONSetStream::makeReady() {
   if (!m_node.isValid()) return false;
-  if (m_levels.empty()) m_levels.push_back({m_node.ref(), {}});
+  if (m_levels.empty()) m_levels.push_back({m_node.ref().pinned(), {}});
   return true;
 }
 
@@ -34,5 +34,35 @@ void JSONSetStream::closeChange() { m_changes.pop_back(); }
 
 Entity* JSONSetStream::lastVisitedEntity() const {
   return m_pVisitorContext ? m_pVisitorContext->currentEntity() : nullptr;
+}
+
+void JSONSetStream::startComparing() {
+  m_bComparing = true;
+  m_bDiffers = false;
+}
+
+bool JSONSetStream::endComparing() {
+  m_bComparing = false;
+  return m_bDiffers;
+}
+
+std::string JSONSetStream::place() const {
+  std::string text;
+  for (const Level& level : m_levels) text += '/' + (level.index == none ? level.member : std::to_string(level.index));
+  return text;
+}
+
+void JSONSetStream::restore(StrongRef<Entity>& ref) {
+  if (auto kept = m_keptStrongRefs.extract(place())) ref = std::move(kept.mapped());
+}
+
+void JSONSetStream::restore(PassiveRef<Entity>& ref) {
+  if (auto kept = m_keptPassiveRefs.extract(place())) ref = std::move(kept.mapped());
+}
+
+void JSONSetStream::release() {
+  m_keptStrongRefs.clear();
+  m_keptPassiveRefs.clear();
+  m_held.clear();
 }
 }

@@ -1,16 +1,19 @@
 #pragma once
 // Shows a JSON text to the members that are set from it: a cursor over its objects and arrays.
+#include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Streams/Json.h"
 
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 namespace Qv {
-class Entity;
 class EntityChange;
 class VisitorContext;
 
+// A collection is emptied before it is filled, and an observer may remove a named value. So both are walked twice:
+// the first walk only compares and changes nothing, the second one follows inside one change scope if anything differs.
 class JSONSetStream {
 public:
   explicit JSONSetStream(const std::string& text);
@@ -23,9 +26,9 @@ public:
   void pushDown();
   void popBack();
   bool hasMember(const std::string& name) const { return currentJSONNode().exists(name); }
-  bool hasIndex(unsigned int index) const { return index < currentJSONNode().size(); }
+  bool hasIndex(unsigned int index) const { return currentJSONNode().isArray() && index < currentJSONNode().size(); }
   void setCurrentMember(const std::string& name) { m_levels.back().member = name; }
-  void clearCurrentMember() { setCurrentMember({}); }
+  void clearCurrentMember() { m_levels.back().member.clear(); }
   const std::string& currentMember() const { return m_levels.back().member; }
   void setCurrentIndex(unsigned int index) { m_levels.back().index = index; }
   void clearCurrentIndex() { setCurrentIndex(none); }
@@ -37,12 +40,34 @@ public:
   // Changes. Whoever sets a value opens a scope of the entity before and counts the value after it.
   void openChange();
   void closeChange();
+  template <class Assign>
+  void change(Assign&& assign) {  // all of that; while the walk only compares, the difference is noted instead
+    if (m_bComparing) return noteDifference();
+    openChange();
+    assign();
+    incrementMembersUpdated();
+    closeChange();
+  }
   void incrementMembersUpdated() { ++m_membersUpdated; }
   unsigned int membersUpdated() const { return m_membersUpdated; }
   void notifyOfChange(bool notify) { m_bNotifyOfChange = notify; }
   bool notifyOfChange() const { return m_bNotifyOfChange; }
-  void visitorContext(const VisitorContext* pContext) { m_pVisitorContext = pContext; }
+  void visitorContext(const VisitorContext* context) { m_pVisitorContext = context; }
   Entity* lastVisitedEntity() const;
+
+  // The walk that only compares.
+  void startComparing();
+  bool isComparing() const { return m_bComparing; }
+  void noteDifference() { m_bDiffers = true; }
+  bool endComparing();  // whether anything differs
+
+  // What has to outlast the emptying of a collection, until `release`.
+  void hold(const StrongRef<Entity>& entity) { m_held.push_back(entity); }
+  void keep(const StrongRef<Entity>& ref) { m_keptStrongRefs.emplace(place(), ref); }  // one without a target in memory
+  void keep(const PassiveRef<Entity>& ref) { m_keptPassiveRefs.emplace(place(), ref); }
+  void restore(StrongRef<Entity>& ref);  // from the one that was kept at the current place, if any
+  void restore(PassiveRef<Entity>& ref);
+  void release();
 
   static constexpr unsigned int none = ~0u;
 
@@ -52,11 +77,18 @@ private:
     std::string member;
     unsigned int index = none;
   };
+  std::string place() const;  // names the current value within the text
+
   JSONNode m_node;
   std::vector<Level> m_levels;
+  std::vector<StrongRef<Entity>> m_held;
+  std::map<std::string, StrongRef<Entity>> m_keptStrongRefs;
+  std::map<std::string, PassiveRef<Entity>> m_keptPassiveRefs;
   std::vector<std::unique_ptr<EntityChange>> m_changes;
   unsigned int m_membersUpdated = 0;
   const VisitorContext* m_pVisitorContext = nullptr;
   bool m_bNotifyOfChange = true;
+  bool m_bComparing = false;
+  bool m_bDiffers = false;
 };
 }

@@ -3,35 +3,35 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/CommandHandles.h"
+#include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityRefConvertor.h"
+
+#include <boost/filesystem/operations.hpp>
 
 namespace Qv::Utility {
-namespace {
-constexpr int currentWorkspace = -1;
-
-void* currentObject(const char* type) {
-  return TextCommandsContext::get().getCurrentObject(UniqueString::find(type, true), currentWorkspace);
-}
-}
-
 Asset* getActiveAsset(std::wstring& error) {
-  auto* asset = static_cast<Asset*>(currentObject("asset"));
+  auto* asset = CommandHandles<Asset>::current();
   if (!asset) error = L"There is no active asset to use";
   return asset;
 }
 
 Segment* getActiveSegment(std::wstring& error) {
-  auto* segment = static_cast<Segment*>(currentObject("segment"));
+  auto* segment = CommandHandles<Segment>::current();
   if (!segment) error = L"There is no active segment to use";
   return segment;
 }
 
-Document* getDefaultDocument(std::wstring& error) {
-  if (auto* document = static_cast<Document*>(currentObject("document"))) return document;
+Document* getLatestDocument() {
   const unsigned documents = DocumentMgr::get()->documents();
-  if (documents > 0) return DocumentMgr::get()->document(documents - 1);
-  error = L"No document exists!";
-  return nullptr;
+  return documents == 0 ? nullptr : DocumentMgr::get()->document(documents - 1);
+}
+
+Document* getDefaultDocument(std::wstring& error) {
+  Document* document = CommandHandles<Document>::current();
+  if (!document) document = getLatestDocument();
+  if (!document) error = L"No document exists!";
+  return document;
 }
 
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, unsigned index, std::wstring& error) {
@@ -46,23 +46,66 @@ Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, 
     error = L"The given sessionWideId is invalid";
     return nullptr;
   }
-  const UniqueString* type = nullptr;
-  void* document = nullptr;
-  if (TextCommandsContext::get().getQualifiedPointer(id, type, document) &&
-      type == UniqueString::find("document", true))
-    return static_cast<Document*>(document);
-  error = L"No document matches that sessionWideId";
-  return nullptr;
+  Document* const document = CommandHandles<Document>::find(id);
+  if (!document) error = L"No document matches that sessionWideId";
+  return document;
+}
+
+StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters, unsigned index, std::wstring& error) {
+  if (index >= parameters.parameters()) {
+    error = L"No parameter for the entity ref";
+    return {};
+  }
+  StrongRef<Entity> entity = EntityRefConvertor::StringToEntityRef(parameters[index]);
+  if (!entity) error = L"Invalid entity ref";
+  return entity;
 }
 
 Segment* getLastDesignSegment() {
-  const unsigned documents = DocumentMgr::get()->documents();
-  const Asset* const asset = documents > 0 ? DocumentMgr::get()->document(documents - 1)->activeAsset() : nullptr;
+  const Document* const document = getLatestDocument();
+  Asset* const asset = document ? document->activeAsset() : nullptr;
+  initializeAsset(asset);
   return asset ? asset->segment(SegmentType::eDesign) : nullptr;
 }
 
 std::wstring getDocumentSessionWideId(const std::wstring& path) {
   const Document* document = DocumentMgr::get()->document(path);
   return document ? std::to_wstring(document->sessionWideID()) : std::wstring();
+}
+
+StrongRef<Entity> entityOf(const TextCommandParameters& parameters) {
+  std::wstring error;
+  StrongRef<Entity> entity = getEntityRefParameter(parameters, 0, error);
+  if (!entity) throw Exception(error);
+  return entity;
+}
+
+StrongRef<Entity> entityToChange(const TextCommandParameters& parameters) {
+  StrongRef<Entity> entity = entityOf(parameters);
+  if (entity->isScheduledForDeletion()) throw Exception(L"The entity is being deleted");
+  initializeAsset(entity->asset());
+  return entity;
+}
+
+Document* findOrOpenDocument(const std::wstring& path) {
+  DocumentMgr* const mgr = DocumentMgr::get();
+  boost::system::error_code ignored;
+  const bool isFile = boost::filesystem::is_regular_file(path, ignored);
+  if (Document* const open = isFile ? mgr->document(path) : mgr->bestDocument(path)) return open;
+  Status status;
+  Document* const opened = mgr->open(path, status, nullptr);
+  if (!opened || !status.isOk()) throw Exception(status.toString());
+  return opened;
+}
+
+void initializeAsset(Asset* asset) {
+  if (!asset || asset->fullyInitialized()) return;
+  Status status;
+  asset->fullyInitializeIfNeeded(status);
+  if (status.isError()) throw Exception(status.toString());
+}
+
+void markChanged(Asset* asset) {
+  if (asset) asset->markDirty(/*newRevision*/ true);
 }
 }

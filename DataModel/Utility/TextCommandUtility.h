@@ -1,5 +1,6 @@
 #pragma once
-// What text commands work on. Each answers null, and gives the reason, when there is no such object.
+// What text commands work on.
+#include "DataModel/Refs/StrongRef.h"
 #include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
@@ -8,11 +9,25 @@ class Document;
 class Segment;
 
 namespace Utility {
+// These answer null when there is no such object, and give the reason where they take a text for it.
 Asset* getActiveAsset(std::wstring& error);
 Segment* getActiveSegment(std::wstring& error);
 Document* getDefaultDocument(std::wstring& error);  // the current one, else the last that is open
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
-Segment* getLastDesignSegment();                                  // of the active asset of the last open document
+StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
+Document* getLatestDocument();    // the one that was opened or created last
+Segment* getLastDesignSegment();  // of the latest document's active asset, which is initialised
 std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not open
+
+// These throw an exception with the reason, which makes it the answer of the command.
+StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
+StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, with its asset initialised
+// The file at the path; where there is none, the open document whose path or name fits best.
+Document* findOrOpenDocument(const std::wstring& path);
+// Until then an asset may lack its entities, and their changes are neither recorded nor told. Null is ignored.
+void initializeAsset(Asset* asset);
+
+// A change of entities marks nothing, and a save leaves a clean asset out. Null is ignored.
+void markChanged(Asset* asset);
 }
 }

@@ -6,13 +6,14 @@
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityRefConvertor.h"
 #include "DataModel/entity/NameValueMap.h"
 
 #include <algorithm>
 
 namespace Qv {
-JSONGetMembersVisitor::JSONGetMembersVisitor(Entity* pEntity) : Visitor(Entity::extractIVisitable(pEntity)) {
-  segment(pEntity->segment());
+JSONGetMembersVisitor::JSONGetMembersVisitor(Entity* entity) : Visitor(Entity::extractIVisitable(entity)) {
+  segment(entity->segment());
   followStrongRefs(false);
 }
 
@@ -22,90 +23,103 @@ const std::string& JSONGetMembersVisitor::getMembers() {
 }
 
 void JSONGetMembersVisitor::addKey(const std::string& key) {
-  m_stream.addOpeningText("\"");
-  m_stream.addText(key + "\" : ");
+  m_stream.addOpeningText({});
+  m_stream.addQuotedText(key);
+  m_stream.addText(" : ");
 }
 
-// Classes may use the same script id as those that they derive from. Then the number of the classes between tells.
-std::string JSONGetMembersVisitor::keyOf(const Member* pMember) const {
-  const std::string& id = pMember->scriptId();
-  const MemberSet* const pOwn = pMember->memberSet();
-  Entity* const pEntity = pOwn->entityMetaType() ? visitorContext().currentEntity() : nullptr;
-  if (!pEntity) return id;
+std::string JSONGetMembersVisitor::keyOf(const Member* member, const Entity* entity) {
+  const std::string& id = member->scriptId();
+  if (!member->memberSet()->entityMetaType()) return id;
   int count = 0;
-  const MemberSet* pSet = pEntity->outerMemberSet();
-  for (; pSet && pSet != pOwn; pSet = pSet->base())
-    if (const Member* const pOther = pSet->memberFromScriptId(id)) count += pOther->memberSet() == pSet;
+  for (const MemberSet* set = entity->outerMemberSet(); set && set != member->memberSet(); set = set->base())
+    if (const Member* const other = set->memberFromScriptId(id)) count += other->memberSet() == set;
   return count ? id + std::to_string(count) : id;
 }
 
-VisitorResult JSONGetMembersVisitor::onVisit(Entity* pEntity, bool returnPass) {
+bool JSONGetMembersVisitor::isKeyOfClass(const std::string& key, const Entity* entity) {
+  for (const MemberSet* set = entity->outerMemberSet(); set; set = set->base())
+    for (const auto& [id, member] : set->members())
+      if (key.starts_with(member->scriptId()) && key == keyOf(member, entity)) return true;
+  return key == "interfaceId" || key == "segment";
+}
+
+bool JSONGetMembersVisitor::isInside(Entity* entity) const {
+  IVisitable* const node = Entity::extractIVisitable(entity);
+  return visitorContext().hasVisited(node) && std::ranges::count(visitorContext().currentPath(), node) != 0;
+}
+
+VisitorResult JSONGetMembersVisitor::onVisit(Entity* entity, bool returnPass) {
   if (returnPass) {
     m_stream.addClosingText("}");
     return {};
   }
-  m_stream.addOpeningText("{ \"interfaceId\" : \"");
-  m_stream.addText(pEntity->getInterfaceId()->name() + "\"");
-  m_stream.addSeparatorText(", ");
-  m_stream.addOpeningText("\"segment\" : ");
-  m_stream.addText(std::to_string(pEntity->segment()->sessionWideID()));
+  if (isInside(entity)) {
+    m_stream.addOpeningText(EntityRefConvertor::EntityRefToJSON(entity));
+    return VisitorResult::eSkipChildren;
+  }
+  m_stream.addOpeningText("{ \"interfaceId\" : ");
+  m_stream.addQuotedText(entity->getInterfaceId()->name());
+  m_stream.addText(", \"segment\" : ");
+  m_stream.addText(std::to_string(entity->segment()->sessionWideID()));
   m_stream.addSeparatorText(", ");
   return {};
 }
 
-VisitorResult JSONGetMembersVisitor::onVisit(MemberSet*, bool) {
-  return m_bCustomOnly ? VisitorResult::eSkipChildren : VisitorResult();
+VisitorResult JSONGetMembersVisitor::onVisit(MemberSet* set, bool) {
+  return m_bCustomOnly && set->entityMetaType() ? VisitorResult::eSkipChildren : VisitorResult();
 }
 
-VisitorResult JSONGetMembersVisitor::onVisit(Member* pMember, bool returnPass) {
-  MemberMetaType* const pMeta = pMember->meta();
-  void* const pData = pMember->realAddress(visitorContext());
+VisitorResult JSONGetMembersVisitor::onVisit(Member* member, bool returnPass) {
+  MemberMetaType* const meta = member->meta();
+  void* const data = member->realAddress(visitorContext());
   if (returnPass) {
-    pMeta->endGetJSON(pData, &m_stream, visitorContext());
+    meta->endGetJSON(data, &m_stream, visitorContext());
     m_stream.addSeparatorText(", ");
     return {};
   }
-  const bool isWanted =
-      m_limitTo.empty() || std::find(m_limitTo.begin(), m_limitTo.end(), pMember->scriptId()) != m_limitTo.end();
-  if (!pMeta || !isWanted || !pMeta->implementJSON(pData, visitorContext()) ||
-      !(m_bReturnNulls || pMeta->includeJSON(pData, &m_stream, visitorContext())))
+  const bool isWanted = m_limitTo.empty() || !member->memberSet()->entityMetaType() ||
+                        std::ranges::count(m_limitTo, member->scriptId()) != 0;
+  if (!meta || !isWanted || !meta->implementJSON(data, visitorContext()) ||
+      !(m_bReturnNulls || meta->includeJSON(data, &m_stream, visitorContext())))
     return VisitorResult::eSkipChildren;
-  addKey(keyOf(pMember));
-  pMeta->startGetJSON(pData, &m_stream, visitorContext());
-  pMeta->getJSON(pData, &m_stream, visitorContext());
+  addKey(keyOf(member, visitorContext().currentEntity()));
+  meta->startGetJSON(data, &m_stream, visitorContext());
+  meta->getJSON(data, &m_stream, visitorContext());
   return {};
 }
 
-VisitorResult JSONGetMembersVisitor::onVisit(NestedMember* pMember, bool returnPass) {
-  MemberMetaType* const pMeta = pMember->meta();
+VisitorResult JSONGetMembersVisitor::onVisit(NestedMember* member, bool returnPass) {
+  MemberMetaType* const meta = member->meta();
   if (returnPass) {
-    pMeta->endGetJSON(pMember->data(), &m_stream, visitorContext());
+    meta->endGetJSON(member->data(), &m_stream, visitorContext());
     m_stream.addClosingText({});
     m_stream.addSeparatorText(" , ");
     return {};
   }
-  if (!m_bReturnNulls && !pMeta->includeJSON(pMember->data(), &m_stream, visitorContext()))
+  // A struct is no null, and a list without it would lose it when it is written back.
+  if (!m_bReturnNulls && !meta->isValueType() && !meta->includeJSON(member->data(), &m_stream, visitorContext()))
     return VisitorResult::eSkipChildren;
-  pMeta->startGetJSON(pMember->data(), &m_stream, visitorContext());
+  meta->startGetJSON(member->data(), &m_stream, visitorContext());
   m_stream.addOpeningText({});
-  pMeta->getJSON(pMember->data(), &m_stream, visitorContext());
+  meta->getJSON(member->data(), &m_stream, visitorContext());
   return {};
 }
 
-VisitorResult JSONGetMembersVisitor::onVisit(NameValueMap* pMap, bool) {
-  return m_bNoCustom || (!m_bReturnNulls && pMap->size() == 0) ? VisitorResult::eSkipChildren : VisitorResult();
+VisitorResult JSONGetMembersVisitor::onVisit(NameValueMap* map, bool) {
+  return m_bNoCustom || (!m_bReturnNulls && map->size() == 0) ? VisitorResult::eSkipChildren : VisitorResult();
 }
 
-VisitorResult JSONGetMembersVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
-  MemberMetaType* const pMeta = pHolder->meta();
+VisitorResult JSONGetMembersVisitor::onVisit(ValueHolder* holder, bool returnPass) {
+  MemberMetaType* const meta = holder->meta();
   if (returnPass) {
-    pMeta->endGetJSON(pHolder->value(), &m_stream, visitorContext());
+    meta->endGetJSON(holder->value(), &m_stream, visitorContext());
     m_stream.addSeparatorText(", ");
     return {};
   }
-  addKey(pHolder->name());
-  pMeta->startGetJSON(pHolder->value(), &m_stream, visitorContext());
-  pMeta->getJSON(pHolder->value(), &m_stream, visitorContext());
+  addKey(holder->name());
+  meta->startGetJSON(holder->value(), &m_stream, visitorContext());
+  meta->getJSON(holder->value(), &m_stream, visitorContext());
   return {};
 }
 }

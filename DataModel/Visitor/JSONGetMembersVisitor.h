@@ -7,28 +7,34 @@
 #include <vector>
 
 namespace Qv {
-// The object begins with "interfaceId" and "segment". Each member's type writes its value.
+// The object begins with "interfaceId" and "segment". Each member's type writes its value; a number that is not finite
+// is null. When strong references are followed, targets in the entity's segment are written as objects of this kind,
+// unless the walk is inside them already. After an error in visitorStatus() the text is incomplete.
 class JSONGetMembersVisitor : public Visitor {
 public:
-  explicit JSONGetMembersVisitor(Entity* pEntity);
+  explicit JSONGetMembersVisitor(Entity* entity);
   ~JSONGetMembersVisitor() override = default;
 
-  void limitTo(const std::string& scriptId) { m_limitTo.push_back(scriptId); }  // may be called for several
+  void limitTo(const std::string& scriptId) { m_limitTo.push_back(scriptId); }  // names one of the entities' members
   void returnNulls(bool returns) { m_bReturnNulls = returns; }  // also null references, zeros, empty texts
   void customOnly(bool only) { m_bCustomOnly = only; }          // the named values alone
   void noCustom(bool none) { m_bNoCustom = none; }
   const std::string& getMembers();  // once
   const JSONGetStream& jsonStream() const { return m_stream; }
 
+  // The member's script id. Where classes derived from the member's own use it too, their number is appended.
+  static std::string keyOf(const Member* member, const Entity* entity);
+  static bool isKeyOfClass(const std::string& key, const Entity* entity);  // the object has it without any named value
+
 private:
-  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
-  VisitorResult onVisit(NameValueMap* pMap, bool returnPass) override;
-  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
-  VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
+  VisitorResult onVisit(NameValueMap* map, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* member, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
+  VisitorResult onVisit(MemberSet* set, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
   void addKey(const std::string& key);
-  std::string keyOf(const Member* pMember) const;
+  bool isInside(Entity* entity) const;
 
   JSONGetStream m_stream;
   std::vector<std::string> m_limitTo;

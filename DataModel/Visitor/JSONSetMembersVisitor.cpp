@@ -1,19 +1,35 @@
 #include "DataModel/Visitor/JSONSetMembersVisitor.h"
 
+#include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/Member.h"
-#include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/Visitor/JSONGetMembersVisitor.h"
 #include "DataModel/entity/Entity.h"
-#include "DataModel/entity/ValueHolder.h"
-#include "Platform/Base/BugAlert.h"
+#include "DataModel/entity/EntityRefConvertor.h"
+#include "DataModel/entity/NameValueMap.h"
 
 #include <algorithm>
 
 namespace Qv {
-JSONSetMembersVisitor::JSONSetMembersVisitor(Entity* pEntity, const std::string& text)
-    : Visitor(Entity::extractIVisitable(pEntity)), m_stream(text) {
-  segment(pEntity->segment());
+namespace {
+bool countsAnArray(const Member* member) {
+  return std::ranges::any_of(member->memberSet()->members(), [&](const auto& entry) {
+    const TemplatizedFunctions* const functions = entry.second->templatizedFunctions();
+    return functions && functions->countId() == member->id();
+  });
+}
+
+const Member* countOf(const Member* array) {
+  const std::string& id = array->templatizedFunctions()->countId();
+  return id.empty() ? nullptr : array->memberSet()->member(id);
+}
+}
+
+JSONSetMembersVisitor::JSONSetMembersVisitor(Entity* entity, const std::string& text)
+    : Visitor(Entity::extractIVisitable(entity)), m_pEntity(entity), m_stream(text) {
+  segment(entity->segment());
   followStrongRefs(false);
   m_stream.visitorContext(&visitorContext());
 }
@@ -24,67 +40,173 @@ unsigned int JSONSetMembersVisitor::setMembers() {
   return m_stream.membersUpdated();
 }
 
+std::string JSONSetMembersVisitor::keyOf(const Member* member) const {
+  return JSONGetMembersVisitor::keyOf(member, m_pEntity);
+}
+
+// ---- the walk ----
+
 // The members of a value struct have an object of their own.
-VisitorResult JSONSetMembersVisitor::onVisit(MemberSet* pSet, bool returnPass) {
-  if (!pSet->entityMetaType() && pSet->size() != 0) returnPass ? m_stream.popBack() : m_stream.pushDown();
+VisitorResult JSONSetMembersVisitor::onVisit(MemberSet* set, bool returnPass) {
+  if (set->entityMetaType() || set->size() == 0) return {};
+  if (returnPass)
+    m_stream.popBack();
+  else
+    m_stream.pushDown();
   return {};
 }
 
-// A count must not change without the array that it counts.
-bool JSONSetMembersVisitor::countsOtherArray(const Member* pMember) const {
-  const auto& members = pMember->memberSet()->members();
-  return std::any_of(members.begin(), members.end(), [&](const auto& entry) {
-    const TemplatizedFunctions* const pFunctions = entry.second->templatizedFunctions();
-    if (!pFunctions || pFunctions->countId() != pMember->id()) return false;
-    int count = 0;
-    const JSONRef& object = m_stream.currentJSONNode();
-    return !object[pMember->scriptId()].get(count) || !object.exists(entry.second->scriptId()) ||
-           object[entry.second->scriptId()].size() != static_cast<unsigned int>(count);
-  });
-}
-
-VisitorResult JSONSetMembersVisitor::onVisit(Member* pMember, bool returnPass) {
-  MemberMetaType* const pMeta = pMember->meta();
-  void* const pData = pMember->realAddress(visitorContext());
-  if (returnPass) {
-    pMeta->endSetJSON(pData, &m_stream, visitorContext());
-    m_stream.clearCurrentMember();
-    return {};
+// Observers may add and remove named values meanwhile, so the walk follows the keys of the text instead of the map.
+VisitorResult JSONSetMembersVisitor::onVisit(NameValueMap* map, bool) {
+  const JSONRef object = m_stream.currentJSONNode();
+  for (unsigned int i = 0; object.isObject() && i < object.size() && !visitorStatus().isError(); ++i) {
+    const std::string name = object[i].name();
+    m_stream.setCurrentMember(name);
+    m_stream.setCurrentIndex(i);
+    setNamedValue(map, name);
   }
-  if (!pMeta || !m_stream.hasMember(pMember->scriptId()) || countsOtherArray(pMember))
-    return VisitorResult::eSkipChildren;
-  m_stream.setCurrentMember(pMember->scriptId());
-  pMeta->startSetJSON(pData, &m_stream, visitorContext());
-  pMeta->setJSON(pData, &m_stream, visitorContext());
-  return {};
+  m_stream.clearCurrentIndex();
+  m_stream.clearCurrentMember();
+  return VisitorResult::eSkipChildren;
 }
 
-VisitorResult JSONSetMembersVisitor::onVisit(NestedMember* pMember, bool returnPass) {
-  MemberMetaType* const pMeta = pMember->meta();
-  if (returnPass) {
-    pMeta->endSetJSON(pMember->data(), &m_stream, visitorContext());
-    m_stream.clearCurrentIndex();
-    return {};
+void JSONSetMembersVisitor::setNamedValue(NameValueMap* map, const std::string& name) {
+  const ValueHolder* const holder = map->holder(name);
+  if (!holder) return;
+  if (holdTargets(m_stream.currentJSONRef(), holder->meta(), holder->templatizedFunctions(), nullptr)) {
+    changeIfDifferent([&] {
+      if (ValueHolder* const present = map->holder(name)) visit(present);
+    });
   }
-  if (!m_stream.hasIndex(pMember->index())) return VisitorResult::eSkipChildren;
-  m_stream.setCurrentIndex(pMember->index());
-  pMeta->startSetJSON(pMember->data(), &m_stream, visitorContext());
-  pMeta->setJSON(pMember->data(), &m_stream, visitorContext());
-  return {};
+  m_stream.release();
 }
 
-VisitorResult JSONSetMembersVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
-  MemberMetaType* const pMeta = pHolder->meta();
-  if (returnPass) {
-    pMeta->endSetJSON(pHolder->value(), &m_stream, visitorContext());
-    QV_CHECK(m_stream.currentMember() == pHolder->name());
-    m_stream.clearCurrentMember();
-    return {};
+VisitorResult JSONSetMembersVisitor::onVisit(ValueHolder* holder, bool) {
+  setValue(holder, holder->meta(), holder->value());
+  return VisitorResult::eSkipChildren;
+}
+
+VisitorResult JSONSetMembersVisitor::onVisit(Member* member, bool) {
+  if (!member->meta()) return VisitorResult::eSkipChildren;
+  m_stream.setCurrentMember(keyOf(member));
+  const JSONRef json = m_stream.currentJSONRef();
+  if (!member->memberSet()->entityMetaType()) {
+    if (json.isValid() || m_stream.isComparing()) setMember(member);
+  } else if (json.isValid()) {
+    if (holdTargets(json, member->meta(), member->templatizedFunctions(), member->targetTest())) setMember(member);
+    m_stream.release();
   }
-  if (!m_stream.hasMember(pHolder->name())) return VisitorResult::eSkipChildren;
-  m_stream.setCurrentMember(pHolder->name());
-  pMeta->startSetJSON(pHolder->value(), &m_stream, visitorContext());
-  pMeta->setJSON(pHolder->value(), &m_stream, visitorContext());
-  return {};
+  m_stream.clearCurrentMember();
+  return VisitorResult::eSkipChildren;
+}
+
+// The walk that compares also goes where the text has nothing: what is dropped there must be held as well.
+VisitorResult JSONSetMembersVisitor::onVisit(NestedMember* member, bool) {
+  if (!m_stream.hasIndex(member->index()) && !m_stream.isComparing()) return VisitorResult::eSkipChildren;
+  m_stream.setCurrentIndex(m_stream.hasIndex(member->index()) ? member->index() : m_stream.currentJSONNode().size());
+  setValue(member, member->meta(), member->data());
+  m_stream.clearCurrentIndex();
+  return VisitorResult::eSkipChildren;
+}
+
+// ---- values ----
+
+void JSONSetMembersVisitor::setMember(Member* member) {
+  void* const data = member->realAddress(visitorContext());
+  if (!member->meta()->isCollection()) {
+    if (!countsAnArray(member)) setValue(member, member->meta(), data);
+  } else if (m_bInWholeValue) {
+    setCollection(member, data);
+  } else {
+    changeIfDifferent([&] { setCollection(member, data); });
+  }
+}
+
+void JSONSetMembersVisitor::setValue(IVisitable* node, MemberMetaType* meta, void* data) {
+  const bool isList = meta->isCollection() || meta->isPair();
+  if (isList && !m_stream.currentJSONRef().isArray() && !m_stream.isComparing()) return;
+  meta->startSetJSON(data, &m_stream, visitorContext());
+  meta->setJSON(data, &m_stream, visitorContext());
+  node->visitChildren(this, visitorContext());
+  meta->endSetJSON(data, &m_stream, visitorContext());
+}
+
+template <class Walk>
+void JSONSetMembersVisitor::changeIfDifferent(Walk&& walk) {
+  m_bInWholeValue = true;
+  m_stream.startComparing();
+  walk();
+  if (m_stream.endComparing()) {
+    const unsigned int before = m_stream.membersUpdated();
+    m_stream.openChange();
+    walk();
+    if (m_stream.membersUpdated() == before) m_stream.incrementMembersUpdated();  // it may only have shrunk
+    m_stream.closeChange();
+  }
+  m_bInWholeValue = false;
+}
+
+// A count changes only with the array that it counts, so that no observer finds the two apart.
+void JSONSetMembersVisitor::setCollection(Member* member, void* data) {
+  if (countOf(member)) {
+    if (!canSetCount(member, data)) return;
+    if (!m_stream.isComparing()) setCount(member);
+  }
+  setValue(member, member->meta(), data);
+}
+
+// The array keeps its length, or the text gives the new one as the count, too.
+bool JSONSetMembersVisitor::canSetCount(const Member* array, const void* data) const {
+  const JSONRef json = m_stream.currentJSONRef();
+  if (!json.isArray()) return false;
+  if (json.size() == array->templatizedFunctions()->templatizedElements(data, visitorContext())) return true;
+  unsigned long long count = 0;
+  return m_stream.currentJSONNode()[keyOf(countOf(array))].get(count) && count == json.size();
+}
+
+void JSONSetMembersVisitor::setCount(const Member* array) {
+  auto& count = *static_cast<std::uint32_t*>(countOf(array)->realAddress(visitorContext()));
+  const unsigned int size = m_stream.currentJSONRef().size();
+  if (count != size) m_stream.change([&] { count = size; });
+}
+
+// ---- the entities that the text names ----
+
+// False: a reference in the text names nothing that a value of this type may refer to.
+bool JSONSetMembersVisitor::holdTargets(const JSONRef& json, MemberMetaType* meta,
+                                        const TemplatizedFunctions* functions, TargetTest test) {
+  if (!json.isValid() || CollectionMetaTypeBase::isPlain(meta, functions)) return true;
+  if (meta->isValueType()) return holdTargetsOfStruct(json, static_cast<ValueMetaType*>(meta));
+  if (meta->isStrongRef() || meta->isPassiveRef()) {
+    if (json.isNull() || (json.isObject() && json.size() == 0)) return true;
+    const StrongRef<Entity> target = EntityRefConvertor::JSONToTargetFor(m_pEntity, json);
+    m_stream.hold(target);
+    return target && (!test || test(target.target()));
+  }
+  if (!json.isArray() || !functions) return true;
+  const NestedTypeInfo& types = *functions->nestedTypeInfo();
+  const auto holdValue = [&](unsigned int index) {
+    return holdTargets(json[index], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget);
+  };
+  if (meta->isPair())
+    return holdTargets(json[0u], types.keyMetaType, types.keyTemplatizedFunctions, types.keyAcceptsTarget) &&
+           holdValue(1);
+  for (unsigned int i = 0; i < json.size(); ++i)
+    if (!holdValue(i)) return false;
+  return true;
+}
+
+bool JSONSetMembersVisitor::holdTargetsOfStruct(const JSONRef& json, ValueMetaType* type) {
+  if (!type->memberSet()->isReady()) {  // the first object of a struct shows its members
+    if (void* const first = type->construct()) {
+      type->implementJSON(first, visitorContext());
+      type->destruct(first);
+    }
+  }
+  for (const MemberSet* set = type->memberSet(); set; set = set->base())
+    for (const auto& [id, member] : set->members())
+      if (!holdTargets(json[member->scriptId()], member->meta(), member->templatizedFunctions(), member->targetTest()))
+        return false;
+  return true;
 }
 }

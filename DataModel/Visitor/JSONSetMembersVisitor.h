@@ -1,15 +1,19 @@
 #pragma once
 // Sets the members and named values of an entity from a JSON object as JSONGetMembersVisitor writes it.
+#include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Stream/JSONSetStream.h"
 #include "DataModel/Visitor/Visitor.h"
 
 #include <string>
 
 namespace Qv {
-// What the text doesn't name stays as it is, and so does what it names with another type.
+// What the text doesn't name stays as it is, and so does what it names with another type or with an equal value.
+// A reference is cleared by `null` or `{}`; `{}` keeps one whose target is not in memory, since that is how it reads.
+// A member stays as it is, whole, when any other of its references names nothing that the entity may refer to.
+// The asset is not marked dirty. What an observer throws ends the walk and stands in visitorStatus().
 class JSONSetMembersVisitor : public Visitor {
 public:
-  JSONSetMembersVisitor(Entity* pEntity, const std::string& text);
+  JSONSetMembersVisitor(Entity* entity, const std::string& text);  // the caller holds the entity
   ~JSONSetMembersVisitor() override = default;
 
   bool makeReady() { return m_stream.makeReady(); }  // false: the text is no JSON
@@ -18,13 +22,28 @@ public:
   const JSONSetStream& jsonStream() const { return m_stream; }
 
 private:
-  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
-  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
-  VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
+  VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
+  VisitorResult onVisit(NameValueMap* map, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* member, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
+  VisitorResult onVisit(MemberSet* set, bool returnPass) override;
   VisitorResult onVisit(Entity*, bool) override { return {}; }
-  bool countsOtherArray(const Member* pMember) const;
 
+  void setNamedValue(NameValueMap* map, const std::string& name);
+  void setMember(Member* member);
+  void setValue(IVisitable* node, MemberMetaType* meta, void* data);
+  void setCollection(Member* member, void* data);
+  bool canSetCount(const Member* array, const void* data) const;
+  void setCount(const Member* array);
+  template <class Walk>
+  void changeIfDifferent(Walk&& walk);
+  std::string keyOf(const Member* member) const;
+
+  bool holdTargets(const JSONRef& json, MemberMetaType* meta, const TemplatizedFunctions* functions, TargetTest test);
+  bool holdTargetsOfStruct(const JSONRef& json, ValueMetaType* type);
+
+  Entity* const m_pEntity;
   JSONSetStream m_stream;
+  bool m_bInWholeValue = false;  // inside one of the two walks over a collection or a named value
 };
 }

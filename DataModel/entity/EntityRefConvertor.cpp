@@ -1,9 +1,9 @@
 #include "DataModel/entity/EntityRefConvertor.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
-#include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/entity/Entity.h"
-#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 
@@ -13,22 +13,15 @@ namespace Qv::EntityRefConvertor {
 namespace {
 constexpr int64 byRootName = -1;
 
-const UniqueString* segmentKind() {
-  static const UniqueString* const kind = UniqueString::find("segment", /*create*/ true);
-  return kind;
+bool readId(const std::wstring& text, int64& id) {
+  return boost::conversion::try_lexical_convert(text, id) && id != byRootName;
 }
 
-Segment* segmentOf(unsigned int handle) {
-  const UniqueString* pKind = nullptr;
-  void* pSegment = nullptr;
-  const bool isSegment =
-      TextCommandsContext::get().getQualifiedPointer(handle, pKind, pSegment) && pKind == segmentKind();
-  return isSegment ? static_cast<Segment*>(pSegment) : nullptr;
-}
-
+// While an entity's destructor releases what it owns, those tell their observers; it has lost its members by then.
 StrongRef<Entity> find(const Segment& segment, int64 entityId, const std::string& rootId) {
-  if (entityId != byRootName) return segment.entity(static_cast<uint64>(entityId));
-  return rootId.empty() ? StrongRef<Entity>() : segment.rootEntity(rootId);
+  if (entityId == byRootName) return rootId.empty() ? StrongRef<Entity>() : segment.rootEntity(rootId);
+  Entity* const entity = segment.impl()->_entity(static_cast<uint64>(entityId));
+  return entity && !entity->isDestroying() ? entity : nullptr;
 }
 }
 
@@ -47,8 +40,9 @@ std::wstring EntityRefToString(StrongRef<Entity> ref) {
   int64 entityId = 0;
   std::string rootId;
   if (!RefToIds(ref, nullptr, segId, entityId, rootId) || (entityId == byRootName && rootId.empty())) return {};
-  return Strings::groupStrings(
-      {std::to_wstring(segId), entityId == byRootName ? ToIString(rootId) : std::to_wstring(entityId)});
+  int64 number = 0;
+  const bool goesByName = entityId == byRootName && !readId(ToIString(rootId), number);
+  return Strings::groupStrings({std::to_wstring(segId), goesByName ? ToIString(rootId) : std::to_wstring(ref->id())});
 }
 
 bool StringToIds(std::wstring text, Segment** ppSegment, unsigned int& segId, int64& entityId, std::string& rootId) {
@@ -58,13 +52,13 @@ bool StringToIds(std::wstring text, Segment** ppSegment, unsigned int& segId, in
   unsigned int handle = 0;
   Segment* pSegment = nullptr;
   if (items.size() == 1)
-    pSegment = static_cast<Segment*>(TextCommandsContext::get().getCurrentObject(segmentKind(), /*workspace*/ -1));
+    pSegment = CommandHandles<Segment>::current();
   else if (boost::conversion::try_lexical_convert(items[0], handle))
-    pSegment = segmentOf(handle);
+    pSegment = CommandHandles<Segment>::find(handle);
   const std::wstring& id = items.size() == 1 ? items[0] : items[1];
   if (!pSegment || id.empty()) return false;
   int64 number = byRootName;
-  const bool isId = boost::conversion::try_lexical_convert(id, number) && number != byRootName;
+  const bool isId = readId(id, number);
   entityId = isId ? number : byRootName;
   rootId = isId ? std::string() : ToHString(id);
   segId = pSegment->sessionWideID();
@@ -73,6 +67,8 @@ bool StringToIds(std::wstring text, Segment** ppSegment, unsigned int& segId, in
 }
 
 StrongRef<Entity> StringToEntityRef(std::wstring text) {
+  if (text.starts_with(L'{'))
+    if (StrongRef<Entity> entity = JSONToEntityRef(ToHString(text))) return entity;
   Segment* pSegment = nullptr;
   unsigned int segId = 0;
   int64 entityId = 0;
@@ -90,20 +86,54 @@ void EntityRefToJSON(StrongRef<Entity> ref, JSONNode& node) {
   node["rootId"] = rootId;
 }
 
+void appendJSON(const Entity* entity, std::string& json) {
+  if (!entity || !entity->segment() || entity->isDestroying()) {
+    json += "{}";
+    return;
+  }
+  const bool isRoot = entity->hasRootNames();
+  json.append("{\"segId\":").append(std::to_string(entity->segment()->sessionWideID()));
+  json.append(",\"entityId\":").append(std::to_string(isRoot ? byRootName : static_cast<int64>(entity->id())));
+  json.append(",\"rootId\":");
+  appendQuotedJSON(isRoot ? entity->segment()->impl()->firstRootName(entity) : std::string(), json);
+  json += '}';
+}
+
 std::string EntityRefToJSON(StrongRef<Entity> ref) {
-  JSONNode node;
-  EntityRefToJSON(ref, node);
-  return node.stringify(/*indented*/ false);
+  std::string json;
+  appendJSON(ref.target(), json);
+  return json;
+}
+
+std::string EntityRefsToJSON(const std::vector<StrongRef<Entity>>& entities) {
+  std::string json = "[";
+  json.reserve(entities.size() * 48);
+  for (const StrongRef<Entity>& entity : entities) {
+    if (json.size() > 1) json += ',';
+    appendJSON(entity.target(), json);
+  }
+  json += ']';
+  return json;
 }
 
 StrongRef<Entity> JSONToEntityRef(JSONRef ref) {
-  int64 segId = 0, entityId = 0;
+  ref = ref.pinned();
+  int segId = 0;
+  int64 entityId = 0;
   std::string rootId;
   if (!ref["segId"].get(segId) || !ref["entityId"].get(entityId) || !ref["rootId"].get(rootId)) return {};
-  const Segment* const pSegment = segmentOf(static_cast<unsigned int>(segId));
-  return pSegment ? find(*pSegment, entityId, rootId) : nullptr;
+  const Segment* const segment = CommandHandles<Segment>::find(segId);
+  return segment ? find(*segment, entityId, rootId) : nullptr;
 }
 
 StrongRef<Entity> JSONToEntityRef(JSONNode node) { return JSONToEntityRef(node.ref()); }
 StrongRef<Entity> JSONToEntityRef(const std::string& text) { return JSONToEntityRef(JSONNode(text)); }
+
+StrongRef<Entity> JSONToTargetFor(const Entity* owner, const JSONRef& ref) {
+  StrongRef<Entity> target = JSONToEntityRef(ref);
+  if (!target || target->isScheduledForDeletion()) return {};
+  const Asset *const from = owner->asset(), *const to = target->asset();
+  if (!from || from == to || (to && from->isAssetRefd(to, /*directOnly*/ true))) return target;
+  return {};
+}
 }

@@ -37,6 +37,11 @@ void* NameValueMap::getValue(const std::string& name, const MemberMetaType* pMet
   return found != m_values.end() && found->second->meta() == pMeta ? found->second->value() : nullptr;
 }
 
+ValueHolder* NameValueMap::holder(const std::string& name) const {
+  const auto found = m_values.find(name);
+  return found == m_values.end() ? nullptr : found->second.get();
+}
+
 bool NameValueMap::deleteValue(const std::string& name) { return m_values.erase(name) != 0; }
 
 void NameValueMap::load(const IReadStreamBase* pStream, const VisitorContext& context) {

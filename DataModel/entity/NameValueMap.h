@@ -17,6 +17,7 @@ public:
   bool addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
   void setValue(const std::string& name, MemberMetaType* pMeta, void* pValue);  // always taken over
   void* getValue(const std::string& name, const MemberMetaType* pMeta) const;   // null also for another member type
+  ValueHolder* holder(const std::string& name) const;                           // null: there is no such value
   bool deleteValue(const std::string& name);
   void clear() { m_values.clear(); }
   unsigned int size() const { return static_cast<unsigned int>(m_values.size()); }

@@ -4,14 +4,39 @@
 #include "DataModel/entity/EntityChangeSummarizer.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/IEntityObserver.h"
+#include "DataModel/entity/Impl/BuiltinPropertyGenerator.h"
+#include "DataModel/entity/TextCommands/PythonEntityObserver.h"
 #include "DataModel/entity/TextCommands/TextCmdEntity.h"
 #include "DataModel/entity/TextCommands/TextCmdEntityChange.h"
+#include "DataModel/entity/TextCommands/TextCmdPEntity.h"
 #include "DataModel/entity/UnitTests/EntityEventsUnitTests.h"
 #include "DataModel/entity/UnitTests/EntityNameValueMapUnitTest.h"
 #include "DataModel/entity/UnitTests/EntityTransactionUnitTest.h"
 
 namespace Qv {
 namespace {
+void registerPEntityCommands() {
+  static InterfaceRegister observer("PythonEntityObserver", &PythonEntityObserver::queryInterfaceOrGetInterfaces);
+  static TextCmdPEntityAddPreChange addPreChange;
+  static TextCmdPEntityRemovePreChange removePreChange;
+  static TextCmdPEntityAddPostChange addPostChange;
+  static TextCmdPEntityRemovePostChange removePostChange;
+  static TextCmdPEntityAddPreDelete addPreDelete;
+  static TextCmdPEntityRemovePreDelete removePreDelete;
+  static TextCommandSubjectAreaPEntity area;
+  static TextCmdPEntityProperties properties;
+  static TextCmdPEntitySetProperties setProperties;
+  static TextCmdPEntityAddEntityCustomProperties addEntityCustomProperties;
+  static TextCmdPEntityRemoveEntityCustomProperties removeEntityCustomProperties;
+  static TextCmdPEntityID id;
+  static TextCmdPEntitySegment segment;
+  static TextCmdPEntityIsEntityOfInterface isEntityOfInterface;
+  static TextCmdPEntityIsEntityOfAnyInterfaces isEntityOfAnyInterfaces;
+  static TextCmdPEntityEntitiesOfInterface entitiesOfInterface;
+  static TextCmdPEntityEntitiesOfAnyInterfaces entitiesOfAnyInterfaces;
+  static TextCmdPEntityGetEntityInterfaces getEntityInterfaces;
+}
+
 void registerUnitTests() {
   static TestcrossDocEntityObserverUnitTest crossDocObserver;
   static TestderivedEntityObserverUnitTest derivedObserver;
@@ -43,6 +68,7 @@ void registerUnitTests() {
 void registerEntity() {
   static InterfaceRegister changeSummarizer("Qv::EntityChangeSummarizer",
                                             &EntityChangeSummarizer::queryInterfaceOrGetInterfaces);
+  static BuiltinPropertyGenerator propertyGenerator;
   static InterfaceRegister entity("Qv::Entity", &Entity::queryInterfaceOrGetInterfaces);
   static TextCommandSubjectAreaEntityChange entityChange;
   static TextCmdEntityChangeThreadTracking threadTracking;
@@ -50,6 +76,7 @@ void registerEntity() {
   static InterfaceRegister observer("Qv::IEntityObserver", &IEntityObserver::queryInterfaceOrGetInterfaces);
   static InterfaceRegister otherObserver("Qv::INonTxdEntityObserver",
                                          &INonTxdEntityObserver::queryInterfaceOrGetInterfaces);
+  registerPEntityCommands();
   static TextCommandSubjectAreaEntity entityArea;
   static TextCmdEntityIsValid isValid;
   static TextCmdEntityDump dump;

@@ -130,7 +130,7 @@ unsigned int count(const Value& value) {
 }
 
 template <class Steps>
-Value* find(JSONValue& document, const Steps& path) {
+Value* follow(JSONValue& document, const Steps& path) {
   Value* value = document.valid ? &document.root : nullptr;
   for (const auto& step : path) {
     if (!value) break;
@@ -139,7 +139,7 @@ Value* find(JSONValue& document, const Steps& path) {
   return value;
 }
 
-// Like find, but makes the members that are missing.
+// Like follow, but makes the members that are missing.
 template <class Steps>
 Value* findOrMake(JSONValue& document, const Steps& path) {
   document.valid = true;
@@ -155,19 +155,51 @@ Value* findOrMake(JSONValue& document, const Steps& path) {
 }
 
 template <class Steps>
-void assign(JSONValue& document, const Steps& path, Value value) {
-  Value* target = findOrMake(document, path);
+void assign(JSONValue* document, const Steps& path, Value value) {
+  Value* target = document ? findOrMake(*document, path) : nullptr;
   if (QV_CHECK(target)) *target = value;  // moves
 }
 }
 
-bool JSONRef::isValid() const { return find(*m_document, m_path) != nullptr; }
+void appendQuotedJSON(const std::string& text, std::string& json) {
+  json += '"';
+  for (const char c : text) {
+    if (c == '"' || c == '\\') {
+      json += {'\\', c};
+    } else if (static_cast<unsigned char>(c) < 0x20) {
+      json += {'\\', 'u', '0', '0', c < 0x10 ? '0' : '1', "0123456789abcdef"[c & 0xF]};
+    } else {
+      json += c;
+    }
+  }
+  json += '"';
+}
+
+auto* JSONRef::find() const {
+  return m_document ? follow(*m_document, m_path) : static_cast<const Value*>(m_pinnedValue);
+}
+
+JSONRef JSONRef::pinned() const {
+  if (!m_document) return *this;
+  if (m_path.empty()) return {find(), nullptr};
+  JSONRef parent = *this;
+  parent.m_path.pop_back();
+  const Step& last = m_path.back();
+  return last.byKey ? parent.pinned()[last.key] : parent.pinned()[last.index];
+}
+
+bool JSONRef::isValid() const { return find() != nullptr; }
+bool JSONRef::isNull() const { return find() && find()->IsNull(); }
+bool JSONRef::isInteger() const { return find() && (find()->IsInt64() || find()->IsUint64()); }
+bool JSONRef::isArray() const { return find() && find()->IsArray(); }
+bool JSONRef::isObject() const { return find() && find()->IsObject(); }
 
 std::string JSONRef::name() const {
+  if (m_pinnedKey) return std::string(textOf(*static_cast<const Value*>(m_pinnedKey)));
   if (m_path.empty()) return {};
   if (m_path.back().byKey) return m_path.back().key;
   const std::vector<Step> above(m_path.begin(), m_path.end() - 1);
-  const Value* parent = find(*m_document, above);
+  const Value* parent = follow(*m_document, above);
   const unsigned int index = m_path.back().index;
   if (!parent || !parent->IsObject() || index >= parent->MemberCount()) return {};
   return std::string(textOf((parent->MemberBegin() + index)->name));
@@ -176,35 +208,47 @@ std::string JSONRef::name() const {
 bool JSONRef::exists(const std::string& key) const { return (*this)[key].isValid(); }
 
 JSONRef JSONRef::operator[](const std::string& key) const {
+  if (!m_document) {
+    if (isObject())
+      for (const auto& member : find()->GetObject())
+        if (textOf(member.name) == key) return {&member.value, &member.name};
+    return {nullptr, nullptr};
+  }
   JSONRef ref = *this;
   ref.m_path.push_back({key, 0, true});
   return ref;
 }
 JSONRef JSONRef::operator[](unsigned int index) const {
+  if (!m_document) {
+    if (index >= size()) return {nullptr, nullptr};
+    if (isArray()) return {&(*find())[index], nullptr};
+    const auto member = find()->MemberBegin() + index;
+    return {&member->value, &member->name};
+  }
   JSONRef ref = *this;
   ref.m_path.push_back({{}, index, false});
   return ref;
 }
 
 unsigned int JSONRef::size() const {
-  const Value* value = find(*m_document, m_path);
+  const Value* value = find();
   return value ? count(*value) : 0;
 }
 
 bool JSONRef::get(bool& result) const {
-  const Value* value = find(*m_document, m_path);
+  const Value* value = find();
   if (!value || !value->IsBool()) return false;
   result = value->GetBool();
   return true;
 }
 bool JSONRef::get(double& result) const {
-  const Value* value = find(*m_document, m_path);
+  const Value* value = find();
   if (!value || !value->IsNumber()) return false;
   result = value->GetDouble();
   return true;
 }
 bool JSONRef::get(long long& result) const {
-  const Value* value = find(*m_document, m_path);
+  const Value* value = find();
   if (!value || !value->IsNumber()) return false;
   if (value->IsInt64()) {
     result = value->GetInt64();
@@ -216,7 +260,7 @@ bool JSONRef::get(long long& result) const {
   return true;
 }
 bool JSONRef::get(unsigned long long& result) const {
-  const Value* value = find(*m_document, m_path);
+  const Value* value = find();
   if (value && value->IsUint64()) {
     result = value->GetUint64();
     return true;
@@ -233,7 +277,7 @@ bool JSONRef::get(int& result) const {
   return true;
 }
 bool JSONRef::get(std::string& result) const {
-  const Value* value = find(*m_document, m_path);
+  const Value* value = find();
   if (!value || !value->IsString()) return false;
   result = textOf(*value);
   return true;
@@ -253,10 +297,10 @@ std::wstring JSONRef::asIString(const std::wstring& otherwise) const {
   return get(text) ? text : otherwise;
 }
 
-#define X(T)                                   \
-  JSONRef& JSONRef::operator=(T value) {       \
-    assign(*m_document, m_path, Value(value)); \
-    return *this;                              \
+#define X(T)                                  \
+  JSONRef& JSONRef::operator=(T value) {      \
+    assign(m_document, m_path, Value(value)); \
+    return *this;                             \
   }
 X(bool)
 X(int)
@@ -265,31 +309,31 @@ X(unsigned)
 JSONRef& JSONRef::operator=(long value) { return *this = static_cast<long long>(value); }
 JSONRef& JSONRef::operator=(unsigned long value) { return *this = static_cast<unsigned long long>(value); }
 JSONRef& JSONRef::operator=(long long value) {
-  assign(*m_document, m_path, Value(std::int64_t{value}));
+  assign(m_document, m_path, Value(std::int64_t{value}));
   return *this;
 }
 JSONRef& JSONRef::operator=(unsigned long long value) {
-  assign(*m_document, m_path, Value(std::uint64_t{value}));
+  assign(m_document, m_path, Value(std::uint64_t{value}));
   return *this;
 }
 JSONRef& JSONRef::operator=(double value) {
-  assign(*m_document, m_path, std::isfinite(value) ? Value(value) : Value());
+  assign(m_document, m_path, std::isfinite(value) ? Value(value) : Value());
   return *this;
 }
 JSONRef& JSONRef::operator=(const std::string& text) {
-  assign(*m_document, m_path, makeText(text));
+  assign(m_document, m_path, makeText(text));
   return *this;
 }
 JSONRef& JSONRef::operator=(const std::wstring& text) { return *this = ToHString(text); }
 JSONRef& JSONRef::operator=(const char* text) { return *this = std::string(text ? text : ""); }
 JSONRef& JSONRef::operator=(const wchar_t* text) { return *this = std::wstring(text ? text : L""); }
 JSONRef& JSONRef::operator=(const JSONNode& node) {
-  assign(*m_document, m_path, Value(node.m_value->root, s_allocator));  // a copy first: the node may be this one's
+  assign(m_document, m_path, Value(node.m_value->root, s_allocator));  // a copy first: the node may be this one's
   return *this;
 }
 
 std::string JSONRef::stringify(bool indented) const {
-  const Value* value = find(*m_document, m_path);
+  const Value* value = find();
   return value ? write(*value, indented) : std::string();
 }
 
@@ -330,7 +374,7 @@ JSONRef JSONNode::append() {
 void JSONNode::merge(const JSONNode& object) {
   if (!QV_CHECK(object.m_value->root.IsObject()) || &object == this) return;
   for (const auto& member : object.m_value->root.GetObject())
-    assign(*m_value, (*this)[std::string(textOf(member.name))].m_path, Value(member.value, s_allocator));
+    assign(m_value.get(), (*this)[std::string(textOf(member.name))].m_path, Value(member.value, s_allocator));
 }
 
 bool JSONNode::remove(const std::string& key) {

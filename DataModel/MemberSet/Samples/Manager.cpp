@@ -44,11 +44,7 @@ Manager::Manager(Segment* pSegment, uint64 id) : Employee(pSegment, id), m_pData
 
 Manager::Manager(const DummyInternalClass& prototype) : Employee(prototype) {}
 
-Manager::~Manager() {
-  if (!m_pData) return;
-  for (const auto& rEmployee : m_pData->manages)
-    if (rEmployee) rEmployee->resetManagedBy();
-}
+Manager::~Manager() = default;
 
 void Manager::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
   auto** const ppData = reinterpret_cast<void**>(&m_pData);

@@ -36,14 +36,16 @@ TextCmdTestHelperCreateNameValueMapTestor::TextCmdTestHelperCreateNameValueMapTe
 TextCommandResult TextCmdTestHelperCreateNameValueMapTestor::onExecute(const TextCommandParameters&) {
   Segment* const pSegment = Utility::getLastDesignSegment();
   if (!pSegment) return {1, L"Design segment does not exist!"};
+  if (pSegment->rootEntity("nameValuePairTestor1")) return {1, L"Root with the given name already exists"};
   StrongRefCreator<NameValueMapTestor> testors[3];
   for (int i = 0; i < 3; ++i) {
-    testors[i] = StrongRefCreator<NameValueMapTestor>(new NameValueMapTestor(pSegment));
+    testors[i] = created(new NameValueMapTestor(pSegment));
     pSegment->addRoot(testors[i], "nameValuePairTestor" + std::to_string(i + 1));
   }
   addValue<int64>(*testors[0], "int64Value", 111456);
   addValue<std::wstring>(*testors[0], "istringValue", L"IString");
   addValue<StrongRef<Entity>>(*testors[0], "strongRefValue", testors[1]);
+  Utility::markChanged(pSegment->asset());
   return {0, L""};
 }
 }

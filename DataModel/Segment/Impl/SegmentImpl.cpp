@@ -195,7 +195,9 @@ void SegmentImpl::_remove(Entity* pEntity) {
 void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   entities.reserve(entities.size() + m_entities.size());
-  m_entities.forEach([&](Entity* pEntity) { entities.emplace_back(pEntity); });
+  m_entities.forEach([&](Entity* pEntity) {
+    if (!pEntity->isDestroying()) entities.emplace_back(pEntity);  // observers of what it owned may ask
+  });
 }
 
 void SegmentImpl::_resetNextAvailableId(uint64 id) {

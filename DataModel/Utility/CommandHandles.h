@@ -1,0 +1,19 @@
+#pragma once
+// Documents, assets and segments by their session-wide ids, and the current one of each kind.
+#include "Platform/Commands/TextCommand.h"
+
+namespace Qv {
+// Exists for Document, Asset and Segment.
+template <class T>
+class CommandHandles {
+public:
+  static T* find(unsigned int handle);  // null for a stale handle and for one of another kind
+  static T* current();                  // of the current workspace; may be null
+  static void makeCurrent(T* object);
+
+  // What the commands GetCurrent, SetCurrent and ClearCurrent of the three groups do and answer.
+  static TextCommandResult getCurrent();
+  static TextCommandResult setCurrent(const TextCommandParameters& parameters);
+  static TextCommandResult clearCurrent();
+};
+}
