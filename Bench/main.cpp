@@ -1,4 +1,7 @@
 #include "Bench/Bench.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "Platform/Base/PathInfo.h"
+#include "Tests/TemporaryFolder.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -44,6 +47,9 @@ int runAll(const char* name, unsigned int size) {
 }
 
 int main(int argc, char** argv) try {
+  const TemporaryFolder userData;
+  Qv::PathInfo::root(userData.path().string());
+  Qv::AutoSaveController::setDisabledInServiceContext(true);
   return Qv::Bench::runAll(argc > 1 ? argv[1] : nullptr, argc > 2 ? std::strtoul(argv[2], nullptr, 10) : 0);
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s\n", error.what());

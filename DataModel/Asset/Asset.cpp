@@ -150,7 +150,7 @@ bool Asset::isDirty(bool askAdapter) const { return m_pImpl->isDirty(askAdapter)
 bool Asset::canMarkDirty() { return m_pImpl->canMarkDirty(); }
 bool Asset::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
 bool Asset::needAudit() const { return m_pImpl->needAudit(); }
-bool Asset::isAutoSaving() const { return m_pImpl->saveContext() && m_pImpl->saveContext()->isAutoSaving(); }
+bool Asset::isAutoSaving() const { return m_pImpl->isAutoSaving(); }
 bool Asset::isCopyingToDocument() const {
   return m_pImpl->saveContext() && m_pImpl->saveContext()->isCopyingAssetToDocument();
 }

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetSettings.h"
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -61,7 +62,8 @@ void AssetAdapter::savePreview() {
 }
 
 bool AssetAdapter::saveThumbnail(const std::wstring& path, bool flag) {
-  return !path.empty() && onSaveThumbnail(path, flag);
+  if (path.empty() || AutoSaveOptionsGroup::get()->isInCrashRecoveryLocation(path)) return false;
+  return onSaveThumbnail(path, flag);
 }
 
 const UniqueString* AssetAdapter::defaultBrowserType() {

@@ -75,9 +75,9 @@ protected:
 public:
   Asset* asset() const { return m_pAsset; }
   void destroy();
-  StrongRef<AssetSettings> assetSettings();  // of the design segment; null when there are none
-  void savePreview();                        // not in a headless edition
-  bool saveThumbnail(const std::wstring& path, bool);
+  StrongRef<AssetSettings> assetSettings();            // of the design segment; null when there are none
+  void savePreview();                                  // not in a headless edition
+  bool saveThumbnail(const std::wstring& path, bool);  // refuses paths in the crash-recovery folder
   static const UniqueString* defaultBrowserType();
 
   void initializeNewAsset() { onInitializeNewAsset(); }

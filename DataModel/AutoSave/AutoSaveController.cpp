@@ -9,11 +9,11 @@ AutoSaveController* AutoSaveController::get() {
 }
 
 void AutoSaveController::disable(Document* document, bool globalCommand) {
+  cancelAutoSave(document);
   if (!document) {
     ++m_nDisableCount;
     return;
   }
-  if (!isEnabled()) return;
   const std::unique_lock lock(m_lock);
   Record& record = m_disabledDocs[document];
   record.globalCommand |= globalCommand;
@@ -26,7 +26,6 @@ void AutoSaveController::enable(Document* document) {
     while (count > 0 && !m_nDisableCount.compare_exchange_weak(count, count - 1)) {}
     return;
   }
-  if (!isEnabled()) return;
   const std::unique_lock lock(m_lock);
   const auto found = m_disabledDocs.find(document);
   if (found != m_disabledDocs.end() && --found->second.count == 0) m_disabledDocs.erase(found);

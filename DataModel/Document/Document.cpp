@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -94,7 +95,10 @@ std::uint64_t Document::lastSavedSoftwareVersion() const { return m_pImpl->lastS
 unsigned Document::sessionWideID() const { return m_pImpl->sessionWideID(); }
 bool Document::isBinary() const { return m_pImpl->isBinary(); }
 bool Document::isOnDisk() const { return m_pImpl->isOnDisk(); }
-void Document::onDisk(bool onDisk) { m_pImpl->onDisk(onDisk); }
+void Document::onDisk(bool onDisk) {
+  AutoSaveGate::pass(this);
+  m_pImpl->onDisk(onDisk);
+}
 bool Document::isRecoveredFile() const { return m_pImpl->isRecoveredFile(); }
 void Document::clearRecoveryFlag() { m_pImpl->isRecoveredFile(false); }
 bool Document::documentOpening() const { return m_pImpl->documentOpening(); }

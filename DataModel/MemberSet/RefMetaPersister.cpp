@@ -93,7 +93,10 @@ uint64 firstLostId(const Asset* pSource, const Segment& target) {
   const bool isWrittenToo = (pSaveContext && pSaveContext->bothAssetsSaved(pSource, pTarget)) ||
                             (pTarget->document()->documentSaving() &&
                              (pTarget->isDirty(/*askAdapter*/ false) || pTarget->isSmudge() || !pTarget->isOnDisk()));
-  return isWrittenToo ? target.getHighestId() : target.impl()->persistedHighestId();
+  if (isWrittenToo) return target.getHighestId();
+  // A backup is recovered together with the last backups of the documents that it references.
+  const bool isBackup = pSaveContext && pSaveContext->isAutoSaving();
+  return std::max(target.impl()->persistedHighestId(), isBackup ? target.impl()->backedUpHighestId() : 0);
 }
 }
 

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentEvents.h"
@@ -60,6 +61,7 @@ SegmentDataLoader::SegmentDataLoader(const std::vector<Segment*>& segments, bool
 }
 
 void SegmentDataLoader::load(Status& status) {
+  AutoSaveGate::pass(nullptr);
   static const UniqueString* const timer = UniqueString::find("SegmentDataLoader::load", true);
   const Clock clock(timer);
   const Utility::LocaleSwitchToClassic locale;

@@ -2,7 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
@@ -36,7 +36,9 @@ void forEachIndex(std::size_t count, bool multiThread, const char* workerName, S
     for (std::size_t i = 0; i < count; ++i) step(i);
     return;
   }
+  const bool isBackup = AutoSaveGate::isBackupThread();
   parallelFor(IndexRange(0, count), workerName, [&](const IndexRange& range) {
+    const AutoSaveGate::BackupThread backupThread(isBackup);
     for (std::size_t i = range.begin(); i != range.end(); ++i) step(i);
   });
 }
@@ -103,7 +105,7 @@ void SegmentSaver::save(Status& status) {
 }
 
 bool SegmentSaver::isCancelled() const {
-  return m_pSaveContext && m_pSaveContext->isAutoSaving() && AutoSaveController::get()->isCancellingAutoSave();
+  return m_pSaveContext && m_pSaveContext->isAutoSaving() && AutoSaveGate::isCancelling();
 }
 
 // Hardly any class wants the call, so the entities are only looked at when one does.
@@ -131,7 +133,7 @@ void SegmentSaver::saveSegment(std::size_t index) {
   Segment* const segment = m_segments[index];
   Status& status = m_segmentStatuses[index];
   catchInto(status, unknownException, [&] { segment->save(status); });
-  if (!status.isError()) return;
+  if (!status.isError() || isCancelled()) return;
   const std::wstring& asset = segment->asset()->name();
   Utility::trackErrorCodes(L"AssetInitializationErrorSave", L"AssetType", asset, "");
   Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::ERROR_SAVING_SEGMENT);

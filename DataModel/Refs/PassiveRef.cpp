@@ -1,6 +1,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/XSegEntityRef.h"
@@ -93,15 +94,18 @@ PassiveRefBase& PassiveRefBase::swap(PassiveRefBase& other) noexcept {
 // ---- looks ----
 
 // A record whose segment is in memory has done its work: the reference becomes a plain one, or null without an entity.
+// That happens once in the life of a reference into another document, so it may stop a backup.
 void PassiveRefBase::settleResolvedRecord() const {
-  if (m_pXSegRef && m_pXSegRef->isTargetLoaded()) changeable()->setTarget(m_pXSegRef->resolve());
+  if (!m_pXSegRef || !m_pXSegRef->isTargetLoaded()) return;
+  AutoSaveGate::pass(nullptr);
+  if (!AutoSaveGate::isBackupThread()) changeable()->setTarget(m_pXSegRef->resolve());
 }
 
 Entity* PassiveRefBase::findTarget() const {
   settleResolvedRecord();
-  if (!m_pSegment) return nullptr;
+  if (!m_pSegment) return m_pXSegRef && m_pXSegRef->isTargetLoaded() ? m_pXSegRef->resolve() : nullptr;
   if (SegmentImpl::isLiveSegment(m_pSegment)) return m_pSegment->impl()->_entity(m_entityId);
-  changeable()->setNull();
+  if (!AutoSaveGate::isAnythingLent()) changeable()->setNull();
   return nullptr;
 }
 
@@ -122,6 +126,7 @@ bool PassiveRefBase::isUptoDate() const { return !m_pXSegRef || m_pXSegRef->isUp
 
 void PassiveRefBase::loadTarget(Status& status) {
   if (m_pXSegRef) {
+    AutoSaveGate::pass(nullptr);
     m_pXSegRef->loadTarget(status);
     if (status.isOk()) setTarget(m_pXSegRef->resolve());
   } else if (SegmentImpl::isLiveSegment(m_pSegment) && !m_pSegment->isBulkLoaded()) {

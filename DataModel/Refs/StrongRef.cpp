@@ -1,6 +1,7 @@
 #include "DataModel/Refs/StrongRef.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Segment.h"
@@ -8,6 +9,8 @@
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/Tasks.h"
+
+#include <atomic>
 
 namespace Qv {
 StrongRefBase::StrongRefBase(Segment* pSegment, uint64 entityId) {
@@ -17,7 +20,12 @@ StrongRefBase::StrongRefBase(Segment* pSegment, uint64 entityId) {
 
 StrongRefBase::StrongRefBase(const PassiveRefBase& other) : StrongRefBase(other.getSegment(), other.getEntityId()) {}
 
-void StrongRefBase::copyXSegRef(const StrongRefBase& other) { m_pXSegRef = new XSegEntityRef(*other.m_pXSegRef); }
+void StrongRefBase::copyPending(const StrongRefBase& other) {
+  m_pXSegRef = new XSegEntityRef(*other.m_pXSegRef);
+  m_pTarget = std::atomic_ref(other.m_pTarget).load();
+  addRef(m_pTarget);
+}
+
 void StrongRefBase::deleteXSegRef() const { delete std::exchange(m_pXSegRef, nullptr); }
 
 // The old target is released last in all of these: it may be what keeps the new one, or this reference, alive.
@@ -37,7 +45,7 @@ StrongRefBase& StrongRefBase::operator=(const StrongRefBase& other) {
   if (!other.m_pXSegRef)
     setTarget(other.m_pTarget);
   else if (&other != this)
-    setXSegRef(new XSegEntityRef(*other.m_pXSegRef));
+    *this = StrongRefBase(other);
   return *this;
 }
 
@@ -76,12 +84,27 @@ void StrongRefBase::setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink,
 
 RefCounted* StrongRefBase::resolve(bool) const {
   if (!m_pXSegRef) return m_pTarget;
-  if (Entity* const pFound = m_pXSegRef->resolve()) {
+  if (AutoSaveGate::isAnythingLent()) return resolveBesideBackup();
+  if (m_pTarget) {
+    deleteXSegRef();
+  } else if (Entity* const pFound = m_pXSegRef->resolve()) {
     addRef(pFound);
     deleteXSegRef();
     m_pTarget = pFound;
   }
   return m_pTarget;
+}
+
+// The record stays for the backup to read. The caller may rely on owning what it was shown, so it gets its count.
+RefCounted* StrongRefBase::resolveBesideBackup() const {
+  const std::atomic_ref target(m_pTarget);
+  if (RefCounted* const owned = target.load()) return owned;
+  Entity* const found = m_pXSegRef->resolve();
+  if (found && !AutoSaveGate::isBackupThread()) {
+    addRef(found);
+    target.store(found);
+  }
+  return found;
 }
 
 void StrongRefBase::acceptsTarget(bool (*test)(Entity*)) {
@@ -129,11 +152,12 @@ int StrongRefBase::_order(const StrongRefBase& a, const StrongRefBase& b) {
   return compareForOrder(pA, pB);  // two versions of a document can hold the same entity
 }
 
-bool StrongRefBase::isTargetLoaded() const { return m_pTarget || (m_pXSegRef && m_pXSegRef->isTargetLoaded()); }
+bool StrongRefBase::isTargetLoaded() const { return m_pXSegRef ? m_pXSegRef->isTargetLoaded() : m_pTarget != nullptr; }
 bool StrongRefBase::isUptoDate() const { return !m_pXSegRef || m_pXSegRef->isUptoDate(); }
 
 void StrongRefBase::loadTarget(Status& status) {
   if (!m_pXSegRef) return;
+  AutoSaveGate::pass(nullptr);
   m_pXSegRef->loadTarget(status);
   if (status.isOk()) setTarget(m_pXSegRef->resolve());
 }

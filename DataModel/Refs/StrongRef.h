@@ -66,9 +66,13 @@ protected:
   StrongRefBase() noexcept = default;
   explicit StrongRefBase(const RefCounted* pTarget) : m_pTarget(const_cast<RefCounted*>(pTarget)) { addRef(m_pTarget); }
   StrongRefBase(const RefCounted* pTarget, Adopt) noexcept : m_pTarget(const_cast<RefCounted*>(pTarget)) {}
-  StrongRefBase(const StrongRefBase& other) : m_pTarget(other.m_pTarget) {
-    addRef(m_pTarget);
-    if (other.m_pXSegRef) copyXSegRef(other);
+  StrongRefBase(const StrongRefBase& other) {
+    if (other.m_pXSegRef) {
+      copyPending(other);
+    } else {
+      m_pTarget = other.m_pTarget;
+      addRef(m_pTarget);
+    }
   }
   StrongRefBase(StrongRefBase&& other) noexcept
       : m_pTarget(std::exchange(other.m_pTarget, nullptr)), m_pXSegRef(std::exchange(other.m_pXSegRef, nullptr)) {}
@@ -96,12 +100,13 @@ private:
     pTarget->decRef();
   }
   RefCounted* resolve(bool validate) const;
+  RefCounted* resolveBesideBackup() const;
   static int _order(const StrongRefBase& a, const StrongRefBase& b);
   void setXSegRef(XSegEntityRef* pRef);
-  void copyXSegRef(const StrongRefBase& other);
+  void copyPending(const StrongRefBase& other);
   void deleteXSegRef() const;
 
-  // At most one of the two is set.
+  // Both are set only after a look beside a backup, which may be reading the record.
   mutable RefCounted* m_pTarget = nullptr;
   mutable XSegEntityRef* m_pXSegRef = nullptr;  // owned
 };

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -99,10 +100,11 @@ unsigned int XSegEntityRef::targetSegmentId() const {
 Entity* XSegEntityRef::resolve() {
   if (m_bResolved) return m_pTarget;
   Segment* const pSegment = targetSegment(true);
-  if (!SegmentImpl::isLiveSegment(pSegment) || !isTargetLoaded()) return nullptr;
+  if (!SegmentImpl::isLiveSegment(pSegment) || (!pSegment->isBulkLoaded() && pSegment->existsOnDisk())) return nullptr;
   Entity* const pEntity = pSegment->impl()->_entity(m_targetEntityId);
   if (!pEntity) return nullptr;
   const bool isTargetFitting = !m_acceptsTarget || m_acceptsTarget(pEntity);
+  if (AutoSaveGate::isAnythingLent()) return isTargetFitting ? pEntity : nullptr;
   if (QV_CHECK(isTargetFitting))
     setResolvedTarget(pEntity);
   else
@@ -215,7 +217,9 @@ Segment* XSegEntityRef::targetSegment(bool find) {
   if (!pDocument) return nullptr;
   QV_CHECK(!m_targetAssetGuid.empty());
   const Asset* const pAsset = pDocument->asset(fromString(m_targetAssetGuid));
-  return m_pTargetSegment = pAsset ? pAsset->segmentWithId(m_targetSegmentId) : nullptr;
+  Segment* const segment = pAsset ? pAsset->segmentWithId(m_targetSegmentId) : nullptr;
+  if (!AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
+  return segment;
 }
 
 bool XSegEntityRef::isUptoDate() {

@@ -1,8 +1,6 @@
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"
@@ -23,8 +21,6 @@ const StatusCode& autoSaveCancelled() {
 }
 
 BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Segment* pSegment, IWriteStreamBase* pStream) : BulkSaveVisitor(pSegment) {
-  const SaveContext* const pSaveContext = pSegment->asset()->impl()->saveContext();
-  context().isAutoSaving(pSaveContext && pSaveContext->isAutoSaving());
   stream(pStream);
   if (!pStream) initializeStream();
   writesDirectlyTo(binary(stream()));

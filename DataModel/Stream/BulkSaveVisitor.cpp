@@ -14,6 +14,7 @@
 namespace Qv {
 BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment) {
   if (const SaveContext* const pSaveContext = pSegment->asset()->impl()->saveContext()) {
+    context().isAutoSaving(pSaveContext->isAutoSaving());
     context().isCopyingAssetToDisk(pSaveContext->isCopyingAssetToDisk());
     context().isCopyingAssetToDocument(pSaveContext->isCopyingAssetToDocument());
   }
@@ -31,8 +32,10 @@ BulkSaveVisitor::~BulkSaveVisitor() = default;
 // Named values can refer to entities of other segments, which those segments write themselves.
 void BulkSaveVisitor::collectEntities() {
   m_pEntities = std::make_unique<ReachableEntitiesVisitor>(segment());
+  m_pEntities->isAutoSaving(visitorContext().isAutoSaving());
   m_pEntities->calculateResults(/*withLeaked*/ false);
   for (const StatusCode& code : m_pEntities->visitorStatus().topLevelStatusCodes()) addStatus(code);
+  if (visitorStatus().isError()) return;
   std::vector<Entity*> entities;
   std::vector<IVisitable*> visitables;
   entities.reserve(m_pEntities->reachableEntities().size());

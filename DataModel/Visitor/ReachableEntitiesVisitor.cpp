@@ -59,6 +59,7 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   followStrongRefs(false);
   findsStrongRefs();
   visit();
+  if (visitorContext().isAutoSaving() && visitorStatus().isError()) return;
   std::sort(m_reachableEntities.begin(), m_reachableEntities.end(), isBefore);  // those that have no bit
   if (segment()) collect(withLeaked);
 }

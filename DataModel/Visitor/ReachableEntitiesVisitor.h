@@ -21,7 +21,8 @@ public:
 
   // For a copy: finds only entities of the segment, none that is replaced, and nothing through one that is cut off.
   void forCloning(const CloneManager& manager);
-  void calculateResults(bool withLeaked);  // walks anew at each call
+  void isAutoSaving(bool is) { context().isAutoSaving(is); }  // then a cancel of the backup ends the walk
+  void calculateResults(bool withLeaked);                     // walks anew at each call
   // Each entity once, by ascending id; those of other segments come last.
   const std::vector<StrongRef<Entity>>& reachableEntities() const { return m_reachableEntities; }
   const std::vector<StrongRef<Entity>>& leakedEntities() const { return m_leakedEntities; }

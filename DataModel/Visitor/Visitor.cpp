@@ -1,6 +1,6 @@
 #include "DataModel/Visitor/Visitor.h"
 
-#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Refs/StrongRef.h"
@@ -67,8 +67,8 @@ bool Visitor::guarded(Walk&& walk) {
 }
 
 bool Visitor::stopAutoSave(const StatusCode& (*code)()) {
-  if (!AutoSaveController::get()->isCancellingAutoSave()) return false;
-  addStatus(code());
+  if (!AutoSaveGate::isCancelling()) return false;
+  if (!m_status.isError()) addStatus(code());
   return true;
 }
 

@@ -2,7 +2,6 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -35,6 +34,11 @@ constinit SharedCount Entity::s_nObjectCount;
 namespace {
 constexpr std::uint32_t liveDeletion = ~0u;  // the mark of a deletion outside of any replay
 
+uint64 takeNewId(SegmentImpl& segment) {
+  segment.beforeChange();
+  return segment._getAndIncrementNextAvailableId();
+}
+
 // Changes made inside a preview say so.
 DataChange::ETransact withPreview(DataChange::ETransact transact, const TransactionMgr* pMgr) {
   const Transaction* const pTransaction = pMgr ? pMgr->currentTransaction() : nullptr;
@@ -58,16 +62,14 @@ void* Entity::operator new(std::size_t size) {
 void Entity::operator delete(void* p) { scalable_free(p); }
 #endif
 
-Entity::Entity(Segment* pSegment)
-    : m_id(pSegment->impl()->_getAndIncrementNextAvailableId()), m_pSegment(pSegment), m_bCreating(true) {
+Entity::Entity(Segment* pSegment) : m_id(takeNewId(*pSegment->impl())), m_pSegment(pSegment), m_bCreating(true) {
   pSegment->impl()->_add(this);
-  if (!pSegment->isTransient() && !pSegment->isBulkLoading()) AutoSaveController::cancelAutoSaveFor(this);
   makeBulletin(Bulletin::eCreate);
 }
 
 Entity::Entity(Segment* pSegment, uint64 id) : m_id(id), m_pSegment(pSegment) {
+  beforeChange();
   pSegment->impl()->_addAndResetHighestId(this);
-  if (!pSegment->isTransient() && !pSegment->isBulkLoading()) AutoSaveController::cancelAutoSaveFor(this);
   makeBulletin(Bulletin::eCreate);
 }
 
@@ -139,7 +141,7 @@ MemberSet* Entity::outerMemberSet() const {
 }
 
 void Entity::setDestroying() {
-  if (m_pSegment && !m_pSegment->isTransient()) AutoSaveController::cancelAutoSaveFor(this);
+  beforeChange();
   QV_CHECK(!m_bDestroying);
   m_bDestroying = true;
 }
@@ -202,6 +204,10 @@ bool Entity::onFinalizeInitialization() {
 
 // ---- creation and changes ----
 
+void Entity::beforeChange() const {
+  if (m_pSegment) m_pSegment->impl()->beforeChange();
+}
+
 // A load is no change: it may run on several threads, and no undo may take it back.
 EntityBulletin* Entity::makeBulletin(int action, const DataChange::EChangeType& type) {
   if (!isTransacting() || isDoingUndoRedoOrAbort() || m_pSegment->isBulkLoading()) return m_pBulletin;
@@ -210,6 +216,7 @@ EntityBulletin* Entity::makeBulletin(int action, const DataChange::EChangeType& 
 }
 
 void Entity::transactChange(const DataChange::EChangeType& type) {
+  beforeChange();
   if (m_pBulletin)
     m_pBulletin->addChangeType(type);
   else
@@ -288,6 +295,7 @@ constinit thread_local std::vector<Entity*>* pWaitingForEnd = nullptr;
 // release from coming here again.
 void Entity::destroy() {
   const auto end = [](Entity* pEntity) {
+    pEntity->beforeChange();
     ++ending;
     if (!pEntity->m_pSegment) {
       delete pEntity;

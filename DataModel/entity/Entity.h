@@ -178,6 +178,7 @@ private:
   friend class ::VelkornObjectsCounter;
   struct Rare;  // what hardly any entity has
 
+  void beforeChange() const;  // see SegmentImpl
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
   bool isHeardByObservers() const;

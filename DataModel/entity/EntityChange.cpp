@@ -1,6 +1,7 @@
 #include "DataModel/entity/EntityChange.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -28,6 +29,7 @@ EntityChange::EntityChange(Entity* pEntity, DataChange::ETransact transact, cons
       m_timing(timing),
       m_pDetails(pDetails),
       m_bActive(active && canReport(pEntity)) {
+  if (pEntity) pEntity->beforeChange();
   if (!m_bActive) return;
   const TransactionMgr* const pMgr = pEntity->transactionMgr();
   const Transaction* const pTransaction = pMgr ? pMgr->currentTransaction() : nullptr;
@@ -51,6 +53,8 @@ EntityChange::EntityChange(Entity* pEntity, DataChange::ETransact transact, cons
     if (pEntity->m_pOuterChange == this) pEntity->m_pOuterChange = nullptr;
     throw;
   }
+  // A listener may have delivered delayed events, and a backup may have begun there.
+  if (AutoSaveGate::isAnythingLent() && m_bActive) pEntity->beforeChange();
 }
 
 // The outer scope will tell of this change, too.

@@ -1,5 +1,7 @@
 // Who observes an entity, and whom it observes.
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/IEntityObserver.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
@@ -18,6 +20,11 @@ struct SubscriptionLock : ScopedLock {
   SubscriptionLock() : ScopedLock(subscriptionLock(), eWriter, 0, 0) {}
 };
 
+// An observer is stored with its subjects and its place in their lists, so a backup reads both sides.
+void passGateOfSubject(const Entity* subject) {
+  if (AutoSaveGate::isAnythingLent() && subject->asset()) AutoSaveGate::pass(subject->segment()->document());
+}
+
 Entity* asEntity(const IEntityObserver* pObserver) {
   return pObserver ? static_cast<Entity*>(pObserver->queryInterface(Entity::interfaceId())) : nullptr;
 }
@@ -34,6 +41,8 @@ EntityObservers* Entity::subscribedObservers() {
 void Entity::subscribe(IEntityObserver* pEntityObserver, int position) {
   Entity* const pObserver = asEntity(pEntityObserver);
   if (!QV_CHECK(pEntityObserver) || !QV_CHECK(pObserver != this)) return;
+  passGateOfSubject(this);
+  if (pObserver) pObserver->beforeChange();
   if (pEntityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
     transactChange(DataChange::eNone);
   {
@@ -61,7 +70,9 @@ void Entity::subscribe(IEntityObserver* pEntityObserver, int position) {
 
 void Entity::unsubscribe(IEntityObserver* pEntityObserver) {
   if (!pEntityObserver) return;
+  passGateOfSubject(this);
   if (const Entity* const pObserver = asEntity(pEntityObserver)) {
+    pObserver->beforeChange();
     const SubscriptionLock lock;
     if (pObserver->m_pSubjects) pObserver->m_pSubjects->remove(this);
   } else if (const INonTxdEntityObserver* const pOther = asOtherObserver(pEntityObserver)) {

@@ -5,6 +5,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/SilentAssetScope.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -38,6 +39,7 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
       m_bHidden(hidden),
       m_persistedVersion(Document::latestPersistedVersion()),
       m_pUuidGenerator(generator) {
+  AutoSaveGate::pass(nullptr);
   QV_CHECK(m_pAssetType);
   if (document->impl()->hasAssetNamed(name))
     QV_CHECK((m_bHidden ? document->hiddenAsset(name) : document->asset(name)) == nullptr);
@@ -136,8 +138,10 @@ std::wstring AssetImpl::toString() const {
 // Change state
 
 void AssetImpl::markChange(EChangeType type, bool newRevision) {
+  AutoSaveGate::pass(m_pDocument);
   if (type == EChangeType::eClean) return clearChange();
   if (type == EChangeType::eSmudge) {
+    markNeedsAutoSave();
     if (m_changeType == EChangeType::eDirty) return;
     newRevision = false;
   } else {
@@ -148,10 +152,24 @@ void AssetImpl::markChange(EChangeType type, bool newRevision) {
     }
   }
   m_changeType = type;
-  m_bNeedsAutoSave = true;
+  markNeedsAutoSave();
   if (newRevision) m_revisionGuid = this->newRevision();
   if (m_pAdapter) m_pAdapter->markChange(type, newRevision);
   m_pDocument->markChange(type, newRevision);
+}
+
+bool AssetImpl::needsAutoSave() const { return m_pDocument->impl()->backupMarks().isMarked(m_backupMark); }
+
+void AssetImpl::markNeedsAutoSave() {
+  BackupMarks& marks = m_pDocument->impl()->backupMarks();
+  marks.mark(m_backupMark);
+  marks.mark();
+}
+
+void AssetImpl::noteUnmarkedChange() {
+  if (!m_bFullyInitialized) return;  // loading is no change
+  if (m_changeType != EChangeType::eClean || m_bPendingSave || m_pDocument->impl()->backupMarks().hasBackupBegun())
+    markNeedsAutoSave();
 }
 
 void AssetImpl::markHardSmudge() {
@@ -204,6 +222,7 @@ void AssetImpl::hidden(bool hidden) {
 }
 
 void AssetImpl::parentAsset(Asset* parent) {
+  AutoSaveGate::pass(m_pDocument);
   if (!parent || parent == m_pParentAsset || !QV_CHECK(!parent->impl()->isBelow(m_pAsset))) return;
   if (m_pParentAsset) {
     m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
@@ -213,6 +232,7 @@ void AssetImpl::parentAsset(Asset* parent) {
 }
 
 void AssetImpl::makeVisible() {
+  AutoSaveGate::pass(m_pDocument);
   if (!m_bHidden) return;
   const bool isActive = m_pDocument->activeAsset() == m_pAsset;
   m_pDocument->impl()->removeAsset(m_pAsset);

@@ -1,5 +1,7 @@
 #pragma once
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/AutoSave/BackupMarks.h"
 #include "Platform/Events/Event.h"
 
 #include <map>
@@ -71,8 +73,12 @@ public:
   void markMigrating();
   bool isDirty(bool askAdapter) const;
   bool canMarkDirty();
-  bool needsAutoSave() const { return m_bNeedsAutoSave; }
-  void clearNeedsAutoSave() { m_bNeedsAutoSave = false; }
+  bool needsAutoSave() const;
+  void markNeedsAutoSave();  // and its document
+  // Comes with each change of its entities or blobs, which the application marks later or not at all. The asset needs
+  // a backup when a save would write the change, or when the last backup may now be out of date.
+  void noteUnmarkedChange();
+  bool isAutoSaving() const;
   bool isPendingSave() const { return m_bPendingSave; }
   void pendingSave(bool pending) { m_bPendingSave = pending; }
 
@@ -184,7 +190,10 @@ public:
   void addLock() { ++m_nLockCount; }
   void releaseLock();
   int lockCount() const { return m_nLockCount; }
-  SaveContext* saveContext() const { return m_pSaveContext; }
+  SaveContext* saveContext() const {  // a backup's only on the threads of that backup
+    AutoSaveGate::pass(m_pDocument);
+    return m_pSaveContext;
+  }
   void saveContext(SaveContext*);  // null detaches
   std::wstring folderName() const;
   ZipFolder* assetFolder(bool create);  // where the asset is written
@@ -233,7 +242,7 @@ private:
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
   int m_nLockCount = 0;
-  std::atomic<bool> m_bNeedsAutoSave = false;
+  BackupMarks::Mark m_backupMark = 0;
   bool m_bMarkedForDelete = false;
   bool m_bOnDisk = false;
   const bool m_bSilent;

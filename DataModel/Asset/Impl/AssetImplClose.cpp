@@ -3,6 +3,7 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
@@ -42,6 +43,7 @@ std::wstring AssetImpl::lockedText() const {
 }
 
 bool AssetImpl::close() {
+  AutoSaveGate::pass(nullptr);
   if (m_bClosing) return false;
   if (m_nLockCount != 0) {
     QV_ALERT(lockedText());
@@ -117,6 +119,7 @@ bool AssetImpl::closeSegments() {
 }
 
 void AssetImpl::erase(Status& status) {
+  AutoSaveGate::pass(nullptr);
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
   if (m_nLockCount != 0) return status.addError(lockedText());
@@ -156,6 +159,7 @@ void AssetImpl::detachFolder() {
 }
 
 void AssetImpl::relinkToDocument() {
+  AutoSaveGate::pass(nullptr);
   DocumentImpl* const document = m_pDocument->impl();
   if (m_bHidden && m_pParentAsset) m_pParentAsset->impl()->_addHiddenChild(m_pAsset);
   document->reattachAsset(m_pAsset);
@@ -164,6 +168,7 @@ void AssetImpl::relinkToDocument() {
   const bool isRenamed = name != m_name;
   m_name = name;
   document->addAsset(m_pAsset, m_bHidden);
+  noteUnmarkedChange();  // the last backup may lack it
   if (isRenamed) m_pAsset->markDirty(/*newRevision*/ true);
   if (!m_pDetachedFolder) return;
   m_pDetachedFolder->setName(folderName());  // it may have been the active asset
@@ -172,6 +177,7 @@ void AssetImpl::relinkToDocument() {
 }
 
 void AssetImpl::markForDelete(Status& status) {
+  AutoSaveGate::pass(nullptr);
   QV_CHECK(OS::platformIsUIThread());
   QV_CHECK(!m_bMarkedForDelete);
   if (m_pDocument->activeAsset() == m_pAsset)
@@ -200,6 +206,7 @@ void AssetImpl::clearMarkedForDelete() {
 }
 
 bool AssetImpl::setUndone() {
+  AutoSaveGate::pass(nullptr);
   if (m_bUndone || m_bMarkedForDelete) {
     QV_ALERT("Cannot undo an Asset that has been marked as undone or deleted");
     return false;

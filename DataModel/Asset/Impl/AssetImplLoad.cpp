@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
@@ -27,6 +28,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const AutoSaveDisabler noAutoSave(m_pDocument);
+  AutoSaveGate::pass(nullptr);  // assets of other documents are loaded with it
   if (m_bAddInMissing) AddInMgr::get()->loadCoreAddIns(status);
 
   // With it come the assets that it refers to, each before those that refer to it.

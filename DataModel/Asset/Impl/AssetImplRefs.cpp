@@ -3,6 +3,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetWalk.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -34,6 +35,7 @@ std::optional<Asset*> nextBelow(const AssetImpl* asset, std::size_t index, bool 
 
 XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
                                   LinkMgmtType::EPathType pathType) {
+  AutoSaveGate::pass(nullptr);
   if (target == m_pAsset || target->undone() || target->isMarkedForDelete() || isRefdBy(target)) return nullptr;
   XAssetRef* ref = xAssetRef(target);
   if (ref) {
@@ -49,6 +51,7 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::shared_ptr<LinkInfo>
                                   const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
                                   unsigned useCount, LinkMgmtType::ELinkType linkType,
                                   const boost::uuids::uuid& savedPhysicalChange) {
+  AutoSaveGate::pass(nullptr);
   if (target) {
     if (!QV_CHECK(target != m_pAsset && !isRefdBy(target))) return nullptr;
     if (XAssetRef* const ref = xAssetRef(target); !QV_CHECK(!ref)) return ref;
@@ -91,6 +94,7 @@ bool AssetImpl::removeAssetRef(const Asset* target) {
 }
 
 bool AssetImpl::removeAssetRef(const XAssetRef* record, bool force) {
+  AutoSaveGate::pass(nullptr);
   const auto found = std::find(m_refdAssets.begin(), m_refdAssets.end(), record);
   if (found == m_refdAssets.end()) return false;
   XAssetRef* const ref = *found;
@@ -100,6 +104,7 @@ bool AssetImpl::removeAssetRef(const XAssetRef* record, bool force) {
 }
 
 void AssetImpl::clearAssetRefs() {
+  AutoSaveGate::pass(nullptr);
   while (!m_refdAssets.empty()) releaseRef(m_refdAssets.front());
 }
 

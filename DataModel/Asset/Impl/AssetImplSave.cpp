@@ -1,6 +1,7 @@
 // Locks, package folders and the name of an asset.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
@@ -17,9 +18,12 @@ void AssetImpl::releaseLock() {
 LockWord& AssetImpl::lockWord() const { return m_pSaveContext ? m_pSaveContext->lockWord() : m_lock; }
 
 void AssetImpl::saveContext(SaveContext* context) {
+  AutoSaveGate::pass(m_pDocument);
   QV_CHECK(!m_pSaveContext || context == nullptr);
   m_pSaveContext = context;
 }
+
+bool AssetImpl::isAutoSaving() const { return m_pSaveContext && m_pSaveContext->isAutoSaving(); }
 
 std::wstring AssetImpl::folderName() const {
   return m_pDocument->activeAsset() == m_pAsset ? m_name + Asset::activeSuffix() + Asset::folderExtension()
@@ -27,6 +31,7 @@ std::wstring AssetImpl::folderName() const {
 }
 
 ZipFolder* AssetImpl::assetFolder(bool create) {
+  AutoSaveGate::pass(m_pDocument);
   return m_pSaveContext ? m_pSaveContext->assetFolder(m_pAsset)
                         : m_pDocument->impl()->assetZipFolder(folderName(), create);
 }
@@ -47,10 +52,11 @@ void AssetImpl::removeUnusedBlobsAfterSave(Status&) { clearChange(); }
 void AssetImpl::restoreChange(EChangeType type) {
   if (type == m_changeType) return;
   m_changeType = type;
-  m_bNeedsAutoSave = true;
+  markNeedsAutoSave();
 }
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {
+  AutoSaveGate::pass(m_pDocument);
   if (m_pDocument->impl()->hasAssetNamed(name)) {
     status.addError(formatText(StringTable::getLocalizedString("QvDataModel", "nameAlreadyExists",
                                                                "The name %1% already exists in the document."),
@@ -59,6 +65,7 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
   }
   ZipFolder* const folder = packageAssetFolder();
   m_name = name;
+  noteUnmarkedChange();  // the last backup may have another asset's folder under this name
   m_pDocument->impl()->assetNameReleased();
   if (folder) folder->setName(folderName());
   return true;

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
@@ -60,6 +61,7 @@ DocumentImpl::~DocumentImpl() {
 
 // Its lineage id follows while it is the text of the identifier.
 void DocumentImpl::identifier(const boost::uuids::uuid& identifier, bool updateRegistry) {
+  AutoSaveGate::pass(m_pDocument);
   const bool lineageFollows = lineageId() == fromUuid(m_identifier);
   m_identifier = identifier;
   if (updateRegistry) DocumentMgr::get()->impl()->fixDocumentByIdentifier(m_pDocument, identifier);
@@ -91,6 +93,7 @@ std::wstring DocumentImpl::toString(bool trimmed) const {
 // Change state
 
 void DocumentImpl::markChange(EChangeType type, bool newVersion) {
+  AutoSaveGate::pass(m_pDocument);
   const EChangeType before = m_eChangeType;
   if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
   const Busy busy(this);
@@ -110,7 +113,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
     source->fireDocumentDirtyFlagChanging(&event);
   }
   if (type == EChangeType::eClean && before == EChangeType::eDirty) {
-    m_bNeedsAutoSave = false;
+    m_backupMarks.unmark();
     for (Asset* const asset : collectAllAssets()) {
       // A change that is declared clean without a save is still written by the next one.
       if (asset->changeType() != EChangeType::eClean) asset->impl()->pendingSave(true);
@@ -151,12 +154,9 @@ bool DocumentImpl::isMigrated() const {
   return m_bMigrated;
 }
 
-void DocumentImpl::clearNeedsAutoSave() {
-  m_bNeedsAutoSave = false;
-  for (Asset* const asset : collectAllAssets()) asset->impl()->clearNeedsAutoSave();
+bool DocumentImpl::needsAutoSave() const {
+  return m_backupMarks.isMarked() && !m_bDocumentClosing && !m_bDocumentSaving;
 }
-
-bool DocumentImpl::needsAutoSave() const { return m_bNeedsAutoSave && !m_bDocumentClosing && !m_bDocumentSaving; }
 
 // References
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "DataModel/AutoSave/BackupMarks.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/AssetNames.h"
 #include "DataModel/Links/LinkMgmtType.h"
@@ -101,8 +102,9 @@ public:
   bool isDirty(bool askAdapters) const;
   bool isSmudge() const;
   bool isMigrated() const;
-  void markNeedsAutoSave() { m_bNeedsAutoSave = true; }
-  void clearNeedsAutoSave();  // with its assets'
+  BackupMarks& backupMarks() { return m_backupMarks; }
+  void markNeedsAutoSave() { m_backupMarks.mark(); }
+  void clearNeedsAutoSave() { m_backupMarks.clear(); }  // with its assets'
   bool needsAutoSave() const;
 
   // Named locks and closing
@@ -335,7 +337,7 @@ private:
   unsigned m_nPersistedVersion;
   std::string m_geLibVersion;
   unsigned m_nSessionWideID;
-  std::atomic<bool> m_bNeedsAutoSave = false;
+  BackupMarks m_backupMarks;
   unsigned m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it

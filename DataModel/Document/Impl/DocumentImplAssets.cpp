@@ -3,6 +3,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/BugAlert.h"
@@ -55,6 +56,7 @@ Asset* DocumentImpl::allAsset(unsigned index) const {
 
 // The package folder of the active asset carries a suffix.
 bool DocumentImpl::activeAsset(Asset* asset) {
+  AutoSaveGate::pass(m_pDocument);
   if (asset == m_pActiveAsset) return true;
   QV_CHECK(!asset || isIn(m_assets, asset) || isIn(m_hiddenAssets, asset));
   Asset* const before = m_pActiveAsset;

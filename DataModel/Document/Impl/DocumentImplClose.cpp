@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -46,6 +47,7 @@ void DocumentImpl::removeCloseDelay() {
 }
 
 bool DocumentImpl::close() {
+  AutoSaveGate::pass(nullptr);
   if (!startClosing()) return false;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   waitForCloseDelays();

@@ -1,5 +1,6 @@
 // What a cloud service and the application know of a document. Values are set under the lock; receivers are told after
 // its release, when the registry has the new value.
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -49,6 +50,7 @@ std::wstring DocumentImpl::url() const {
 }
 
 void DocumentImpl::url(const std::wstring& url) {
+  AutoSaveGate::pass(m_pDocument);
   std::wstring before = url;
   {
     ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
@@ -84,6 +86,7 @@ void DocumentImpl::syncUrls(const std::wstring& path) {
 }
 
 void DocumentImpl::syncFromMetaData(const std::wstring& path) {
+  AutoSaveGate::pass(m_pDocument);
   DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
   if (!path.empty()) m_bCloud = metaData->isCloudFile(path);
   if (!path.empty() && m_bCloud) {

@@ -1,5 +1,6 @@
 // Read-only status, names and paths of a document.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -54,6 +55,7 @@ bool DocumentImpl::openedForEdit() const {
 // Names
 
 void DocumentImpl::setDocumentNameSilently(const std::wstring& name) {
+  AutoSaveGate::pass(m_pDocument);
   m_bNameFromPath = false;
   if (name == m_documentName) return;
   m_documentName = name;
@@ -90,6 +92,7 @@ std::wstring DocumentImpl::displayVersion() const {
 // Paths
 
 void DocumentImpl::path(const std::wstring& path, bool dirtying) {
+  AutoSaveGate::pass(nullptr);
   QV_CHECK(!path.empty());
   if (path == m_path) return;
   const std::wstring newName = fileName(path);
@@ -112,6 +115,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
 }
 
 void DocumentImpl::clearPath() {
+  AutoSaveGate::pass(nullptr);
   m_previousSavePath = m_path;
   if (!m_path.empty()) m_currentVersion = UuidGenerator::generateRandomUuid();
   m_path.clear();
@@ -124,11 +128,13 @@ void DocumentImpl::clearPath() {
 }
 
 void DocumentImpl::originalPath(const std::wstring& path) {
+  AutoSaveGate::pass(m_pDocument);
   QV_CHECK(!PersistenceOptionGroup::get()->referenceSpecificVersion() || m_path != path);
   m_originalPath = path;
 }
 
 void DocumentImpl::updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying) {
+  AutoSaveGate::pass(m_pDocument);
   QV_CHECK(originalPath != path);
   m_originalPath = originalPath;
   this->path(path, dirtying);

@@ -1,5 +1,6 @@
 // Opening: the manifests of the package are read. Each asset stays half open, without its entities, until it is used.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -97,6 +98,7 @@ std::wstring DocumentImpl::timeStamp(const std::shared_ptr<DocumentNode>& node) 
 
 Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI,
                                    bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node) {
+  AutoSaveGate::pass(nullptr);
   Status opening;  // the caller hears only of what fails the open
   if (!ZipPackage::IsZipPackage(path)) {
     report(noPackage, path, opening);

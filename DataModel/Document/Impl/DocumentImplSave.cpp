@@ -49,8 +49,8 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
     return;
   }
   m_bDocumentSaving = true;
-  if (!prepareParentFolder(status)) return;
   AutoSaveController::get()->disable(m_pDocument, /*globalCommand*/ false);
+  if (!prepareParentFolder(status)) return;
   context->preSave(status);
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
@@ -221,11 +221,10 @@ bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
 void DocumentImpl::cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext* context) {
   context->cancelSave(contextStatus);
   m_bPreSaveEventRunning = false;
-  m_bDocumentSaving = false;
+  if (std::exchange(m_bDocumentSaving, false)) AutoSaveController::get()->enable(m_pDocument);
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.addStatus(saveStatus);
   DocumentEventSource::get()->fireDocumentSaveCanceled(&event);
-  AutoSaveController::get()->enable(m_pDocument);
 }
 
 void DocumentImpl::notifySaveFailed(const Status& status) {

@@ -72,6 +72,8 @@ SegmentImpl::SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pT
 
 void SegmentImpl::enterAsset() {
   if (m_pAsset) {
+    AutoSaveGate::pass(nullptr);
+    beforeChange();
     m_pAsset->impl()->_add(m_pInterface);
     m_bTransactable = TransactionOptionGroup::get()->entityTxnEnable() && m_pType->transacting();
   }
@@ -169,6 +171,11 @@ void SegmentImpl::markMigrated() {
 
 // ---- entities ----
 
+void SegmentImpl::beforeChange() const {
+  passAutoSaveGate();
+  if (!m_bTransient) m_pAsset->impl()->noteUnmarkedChange();
+}
+
 void SegmentImpl::_add(Entity* pEntity) {
   QV_CHECK(pEntity->segment() == interface());
   bool isNewId = false;
@@ -203,6 +210,7 @@ void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
 void SegmentImpl::_resetNextAvailableId(uint64 id) {
   uint64 next = getHighestId();
   if (id < next) return;
+  passAutoSaveGate();
   // A segment that is on disk and loaded has given away its ids already.
   QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || m_nPersistedVersion < 2);
   while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
@@ -245,6 +253,7 @@ StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<
 }
 
 void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& name) {
+  beforeChange();
   Entity* const pRootEntity = entity.target();
   if (!QV_CHECK(pRootEntity)) return;
   QV_CHECK(pRootEntity->segment() == interface());
@@ -258,6 +267,7 @@ void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& na
 }
 
 void SegmentImpl::removeRoot(const std::string& name) {
+  beforeChange();
   const StrongRef<Entity> pEntity = rootEntity(name);
   if (!QV_CHECK(pEntity)) return;
   recordRootChange(pEntity.target());

@@ -1,4 +1,5 @@
 #pragma once
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Segment/Impl/EntityTable.h"
 #include "DataModel/Segment/Impl/MetaTypeRecord.h"
 #include "DataModel/Segment/Impl/XSegRefTable.h"
@@ -65,6 +66,10 @@ public:
   SegmentTestor* segmentTestor() const { return m_pSegmentTestor; }
   void setSegmentTestor(SegmentTestor* pTestor) { m_pSegmentTestor = pTestor; }
 
+  // Comes before each write to the segment's entities or roots, and before any lock: it passes the auto-save gate and
+  // marks the asset for the next backup.
+  void beforeChange() const;
+
   // Entities
   void _add(Entity* pEntity);                   // a new one, under the id that it has taken
   void _addAndResetHighestId(Entity* pEntity);  // one with an id of its own; the next id is above it
@@ -87,6 +92,7 @@ public:
   void _resetNextAvailableId(uint64 id);
   uint64 persistedHighestId() const { return m_persistedHighestId.load(std::memory_order_relaxed); }
   void updatePersistedHighestId(uint64 id);
+  uint64 backedUpHighestId() const { return m_backedUpHighestId.load(std::memory_order_relaxed); }
 
   // Roots. The first two record the change; the last two are for undo, redo and abort, which restore recorded names.
   void addRoot(const StrongRef<Entity>& entity, const std::string& name);
@@ -138,7 +144,10 @@ public:
   void lastSavedSoftwareVersion(SoftwareVersion::VersionInfo version) { m_lastSavedSoftwareVersion = version; }
   std::uint32_t persistedVersion() const { return m_nPersistedVersion; }
   void persistedVersion(std::uint32_t version) { m_nPersistedVersion = version; }
-  XSegRefTable& xSegRefTable() { return m_xSegRefTable; }
+  XSegRefTable& xSegRefTable() {
+    passAutoSaveGate();
+    return m_xSegRefTable;
+  }
   uint64 bulkSize() const { return m_nBulkSize; }  // of the binary bulk stream as last loaded
 
   // Migration. The numbers are one above those of the migrators that the stored data has seen, by module.
@@ -172,6 +181,10 @@ private:
   static Registry& registry();
   SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pType);
   ~SegmentImpl();
+  // A backup swaps the stored meta types, the positions and the table of references for its own while it writes.
+  void passAutoSaveGate() const {
+    if (AutoSaveGate::isAnythingLent() && m_pAsset) AutoSaveGate::pass(m_pInterface->document());
+  }
   void enterAsset();  // the last steps of every construction
   static Segment* initializedByAddIn(SegmentImpl* pSegment);
 
@@ -217,6 +230,7 @@ private:
   EntityTable m_entities;
   std::atomic<uint64> m_nextAvailableId = 0;
   std::atomic<uint64> m_persistedHighestId = 0;
+  std::atomic<uint64> m_backedUpHighestId = 0;
   Roots m_roots;
   std::unordered_map<uint64, std::vector<std::string>> m_rootNames;  // by entity id, in byte order
   std::vector<StrongRef<Entity>> m_heldEntities;

@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -36,12 +37,15 @@ void SegmentImpl::dropEntities() {
 }
 
 void SegmentImpl::releaseEntities() {
+  if (m_pAsset) AutoSaveGate::pass(nullptr);
   dropEntities();
   m_bMetaLoaded = m_bBulkLoaded = m_bBulkLoading = false;
 }
 
 bool SegmentImpl::close() {
   if (m_pAsset) {
+    AutoSaveGate::pass(nullptr);
+    beforeChange();
     const auto directReffingAssets = AssetDependencyMgr::get().reffingAssets(m_pAsset, /*all*/ false);
     QV_CHECK(directReffingAssets.empty());
   }

@@ -92,12 +92,14 @@ const MetaTypeRecord& SegmentImpl::persistedMetaType(unsigned int index) const {
 }
 
 std::uint32_t SegmentImpl::persistedMetaTypeVersion(const MetaType* pMetaType) const {
+  passAutoSaveGate();
   if (!QV_CHECK(pMetaType != NULL)) return 0;
   const unsigned int index = persistedMetaTypeIndex(pMetaType);
   return index ? persistedMetaType(index).version : pMetaType->version();
 }
 
 const UniqueString* SegmentImpl::persistedBaseMetaTypeId(const MetaType* pMetaType) const {
+  passAutoSaveGate();
   const unsigned int index = persistedMetaTypeIndex(pMetaType);
   return index ? persistedMetaType(index).baseIdentifier : pMetaType->baseIdentifier();
 }
@@ -121,11 +123,13 @@ void SegmentImpl::setPosition(Positions& positions, uint64 id, uint64 position) 
 }
 
 uint64 SegmentImpl::entityOffset(uint64 id) const {
+  passAutoSaveGate();
   const auto it = findPosition(m_entityIdToPosition, id);
   return QV_CHECK(it != m_entityIdToPosition.end() && it->first == id) ? it->second : 0;
 }
 
 uint64 SegmentImpl::commonDataPosition(uint64 id) const {
+  passAutoSaveGate();
   const auto it = findPosition(m_commonDataPositions, id);
   return it != m_commonDataPositions.end() && it->first == id ? it->second : 0;
 }

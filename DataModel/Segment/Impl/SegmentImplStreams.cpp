@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -94,6 +95,7 @@ void SegmentImpl::reportLoadError(const wchar_t* event, const std::string& error
 }
 
 void SegmentImpl::loadMeta(Status& status) {
+  AutoSaveGate::pass(nullptr);
   QV_CHECK(!m_bStandalone);
   const auto report = [this](const std::wstring& text) {
     reportLoadError(L"SegmentManifest", ErrorCodeDefMgr::ERROR_LOADING_SEGMENT_MANIFEST, text);
@@ -113,6 +115,7 @@ void SegmentImpl::loadMeta(Status& status) {
 }
 
 void SegmentImpl::loadBulk(Status& status) {
+  AutoSaveGate::pass(nullptr);
   static const UniqueString* const timer = UniqueString::find("Qv::SegmentImpl::loadBulk", true);
   const Clock clock(timer);
   QV_CHECK(!m_bStandalone);
@@ -156,6 +159,7 @@ void SegmentImpl::unloadBulk() {
 // ---- saving ----
 
 void SegmentImpl::save(Status& status) {
+  AutoSaveGate::pass(nullptr);
   static const UniqueString* const timer = UniqueString::find("Qv::SegmentImpl::save", true);
   const Clock clock(timer);
   QV_CHECK(!m_bStandalone);
@@ -165,6 +169,7 @@ void SegmentImpl::save(Status& status) {
   m_xSegRefTable.resetUsed();
   isBinary() ? saveBinary(status) : saveXml(status);
   if (m_pSegmentTestor) return m_pSegmentTestor->save(status);
+  if (m_pAsset->isAutoSaving() && !status.isError()) m_backedUpHighestId = getHighestId();
   if (m_pAsset->impl()->saveContext() || status.isError()) return;
   m_bExistsOnDisk = true;
   state.keepNew();
@@ -172,6 +177,7 @@ void SegmentImpl::save(Status& status) {
 
 void SegmentImpl::saveBinary(Status& status) {
   BinaryBulkSaveVisitor(m_pInterface, nullptr).save(status);
+  if (status.isError() && m_pAsset->isAutoSaving()) return;  // somebody may be waiting at the gate
   m_xSegRefTable.purgeUnused();
   SegmentBinaryMetaStreamer(m_pInterface).save(status);
   deleteParts({XmlMetaStream::metaStreamPartName(), XmlBulkStream::bulkStreamPartName()}, status);
@@ -179,6 +185,7 @@ void SegmentImpl::saveBinary(Status& status) {
 
 void SegmentImpl::saveXml(Status& status) {
   XmlBulkSaveVisitor(m_pInterface, nullptr).save(status);
+  if (status.isError() && m_pAsset->isAutoSaving()) return;
   m_xSegRefTable.purgeUnused();
   SegmentXmlMetaStreamer(m_pInterface).save(status);
   deleteParts({SegmentBinaryMetaStreamer::metaStreamPartName(), BinaryBulkSaveVisitor::bulkStreamPartName()}, status);

@@ -1,5 +1,6 @@
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
@@ -98,6 +99,7 @@ void GlobalTransactionImpl::commit(bool handOver) {
 }
 
 void GlobalTransactionImpl::abort(bool handOver) {
+  AutoSaveGate::pass(nullptr);
   Process process(*this);
   std::vector<Transaction*> parts = newestFirst();
   if (!QV_CHECK(std::all_of(parts.begin(), parts.end(), isOpen))) return;
@@ -111,6 +113,7 @@ void GlobalTransactionImpl::abort(bool handOver) {
 }
 
 void GlobalTransactionImpl::replay(bool undoing) {
+  AutoSaveGate::pass(nullptr);
   const std::vector<Transaction*> parts = newestFirst();
   const auto canReach = [&](const Transaction* part) { return part->mgr()->impl()->canReach(part, undoing); };
   if (m_bInProcess || !QV_CHECK(!parts.empty() && std::all_of(parts.begin(), parts.end(), canReach))) return;

@@ -1,5 +1,6 @@
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Stream/ITempStream.h"
@@ -53,6 +54,7 @@ bool TransactionMgrImpl::isTransacting() const {
 
 void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
                                const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
+  AutoSaveGate::pass(m_pDocument);
   if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!m_bInHooks)) return;
   Transaction* parent = m_pCurrentTransaction;
   tellTransactors(&ITransactor::preStart);
@@ -81,6 +83,7 @@ void TransactionMgrImpl::commit(bool handOver) {
 }
 
 void TransactionMgrImpl::abort(bool handOver) {
+  AutoSaveGate::pass(m_pDocument);
   if (!canEnd()) return;
   Transaction* transaction = m_pCurrentTransaction;
   if (handOver && handOverChildren(transaction)) return;
@@ -275,10 +278,16 @@ bool TransactionMgrImpl::isOwningThread() const {
   return m_threadId ? *m_threadId == OS::platformThreadId() : OS::platformIsUIThread();
 }
 
-void TransactionMgrImpl::setOwningThread() { m_threadId = OS::platformThreadId(); }
+// In this order: a backup that begins meanwhile sees the new owner, or is seen at the gate.
+void TransactionMgrImpl::setOwningThread() {
+  m_bHandedOver = !OS::platformIsUIThread();
+  AutoSaveGate::pass(m_pDocument);
+  m_threadId = OS::platformThreadId();
+}
 
 void TransactionMgrImpl::resetThreadId() {
   QV_CHECK(m_threadId.has_value());
   m_threadId.reset();
+  m_bHandedOver = false;
 }
 }

@@ -2,6 +2,7 @@
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -43,6 +44,7 @@ public:
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
   bool isOwningThread() const;
+  bool isHandedOver() const { return m_bHandedOver; }  // to another thread than the UI thread; any thread may ask
   void setOwningThread();
   void resetThreadId();
 
@@ -124,5 +126,6 @@ private:
   bool m_bDoingUndoRedoOrAbort = false;
   bool m_bInHooks = false;
   std::optional<std::uint32_t> m_threadId;
+  std::atomic<bool> m_bHandedOver = false;
 };
 }

@@ -1,3 +1,4 @@
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/ITransactor.h"
@@ -19,6 +20,7 @@ bool TransactionMgrImpl::canRedo(Transaction* pUndoneTxnToRedo) const {
 }
 
 void TransactionMgrImpl::undo(Transaction* pDoneTxnToUndo) {
+  AutoSaveGate::pass(m_pDocument);
   if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!m_bInHooks)) return;
   if (!pDoneTxnToUndo) pDoneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
   if (!QV_CHECK(pDoneTxnToUndo) || !canUndo(pDoneTxnToUndo) || !QV_CHECK(pDoneTxnToUndo->undoable())) return;
@@ -34,6 +36,7 @@ void TransactionMgrImpl::undo(Transaction* pDoneTxnToUndo) {
 }
 
 void TransactionMgrImpl::redo(Transaction* pUndoneTxnToRedo) {
+  AutoSaveGate::pass(m_pDocument);
   if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!m_bInHooks)) return;
   if (!pUndoneTxnToRedo) pUndoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
   if (!QV_CHECK(pUndoneTxnToRedo) || !canRedo(pUndoneTxnToRedo)) return;

@@ -1,6 +1,5 @@
 #include "DataModel/entity/Impl/EntityBulletin.h"
 
-#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -57,7 +56,6 @@ EntityBulletin::EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EActio
       m_beforePosition(EntityTxnStream::noPosition),
       m_changeType(RecordedTypes::get().number(type)),
       m_afterPosition(EntityTxnStream::noPosition) {
-  AutoSaveController::cancelAutoSaveFor(pEntity);
   EntityTxnStream* const pTxnStream = entityTxnStream();
   if (!QV_CHECK(pTxnStream)) return;
   pTxnStream->addBulletin();
@@ -163,6 +161,7 @@ void EntityBulletin::markChanged() {
 
 void EntityBulletin::revert() {
   if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
+  segment()->impl()->beforeChange();
   const StrongRef<Entity> pEntity = entityOfReplay();
   if (!QV_CHECK(pEntity)) return;
   if (action() == eCreate) {

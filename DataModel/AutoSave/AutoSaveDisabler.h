@@ -1,0 +1,32 @@
+#pragma once
+// Scopes that hold backups off. Each first stops a backup that is reading the documents concerned.
+#include <vector>
+
+namespace Qv {
+class Document;
+
+// For one document, or for all with null. After the scope one document still rests for five seconds. With
+// `globalCommand` the documents that it references are not backed up on its behalf either.
+class AutoSaveDisabler {
+public:
+  explicit AutoSaveDisabler(Document* document, bool globalCommand = false);
+  ~AutoSaveDisabler();
+  AutoSaveDisabler(const AutoSaveDisabler&) = delete;
+  AutoSaveDisabler& operator=(const AutoSaveDisabler&) = delete;
+
+private:
+  Document* const m_pDocument;
+};
+
+// For every document that is dirty now, but the given one. It is made on the UI thread and may end on any.
+class AutoSaveDisablerExcept {
+public:
+  explicit AutoSaveDisablerExcept(const Document* document, bool globalCommand = false);
+  ~AutoSaveDisablerExcept();
+  AutoSaveDisablerExcept(const AutoSaveDisablerExcept&) = delete;
+  AutoSaveDisablerExcept& operator=(const AutoSaveDisablerExcept&) = delete;
+
+private:
+  std::vector<Document*> m_disabled;
+};
+}

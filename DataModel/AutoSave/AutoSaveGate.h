@@ -1,0 +1,58 @@
+#pragma once
+// Keeps changes and backups apart.
+//
+// A backup begins only while the UI thread stands still in the delivery of delayed events. There the auto-save thread
+// borrows the document and all that it references, and then reads their entities while the UI thread goes on. So
+// whoever is about to write anything that a backup reads passes the gate first, before the first write and before
+// taking any lock. The gate stops the reading and takes the documents back. The file is written after the loan, and
+// nobody waits for that but a close.
+#include <atomic>
+#include <functional>
+#include <vector>
+
+namespace Qv {
+class Document;
+
+class AutoSaveGate {
+public:
+  // Returns when no backup reads the document, or any document for null. While nothing is lent this is one atomic
+  // read. On the UI thread it may fire the cancel events; it never throws.
+  static void pass(const Document* document) {
+    if (isAnythingLent()) [[unlikely]]
+      stopBackupOf(document);
+  }
+  // While this is true, a function that only looks must not store what it finds.
+  static bool isAnythingLent() { return s_bLent.load(std::memory_order_acquire); }
+  // Whether the running backup is to stop. Its writers ask between two entities or two pieces of a blob.
+  static bool isCancelling() { return s_bCancelling.load(std::memory_order_relaxed); }
+  // Whether a thread waits at the gate for this document; null asks for one that waits for any.
+  static bool isWaitedFor(const Document* document);
+  static bool isUIThreadWaiting();
+
+  // For its lifetime the calling thread works for the backup: it passes the gate freely, and what it changes marks
+  // nothing for another backup. Workers hand on the answer that isBackupThread() gave to the thread that started them.
+  class BackupThread {
+  public:
+    explicit BackupThread(bool is = true);
+    ~BackupThread();
+    BackupThread(const BackupThread&) = delete;
+    BackupThread& operator=(const BackupThread&) = delete;
+
+  private:
+    const bool m_bWas;
+  };
+  static bool isBackupThread();
+
+  // The three moments of a loan. `documents` holds `subject` too. `giveBack` runs once, on the thread that takes the
+  // documents back. takeBack() does nothing while they are being read.
+  static void lend(const Document* subject, std::vector<const Document*> documents);
+  static void endReading(std::function<void()> giveBack);
+  static void takeBack();
+
+private:
+  static void stopBackupOf(const Document* document);
+
+  static inline constinit std::atomic<bool> s_bLent = false;
+  static inline constinit std::atomic<bool> s_bCancelling = false;
+};
+}

@@ -1,0 +1,93 @@
+#pragma once
+// The stored options of auto-save, crash recovery and hang detection, and the place of the crash-recovery folder.
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Events/Options.h"
+
+#include <mutex>
+#include <string>
+
+namespace Qv {
+// Any thread may read the options; the UI thread changes them.
+class AutoSaveOptionsGroup : public OptionGroup, public FlagsManagerEventSite {
+public:
+  static AutoSaveOptionsGroup* get();
+
+  // Crash recovery
+  bool performCrashRecovery() const { return m_crashRecovery.value(); }
+  void performCrashRecovery(bool on) { m_crashRecovery.value(on); }
+  double crashRecoveryTime() const { return m_crashRecoveryTime.value(); }  // minutes
+  // False for more than 120 minutes and for the present value. A longer time takes that of auto-versioning along. The
+  // wait that is running keeps its length.
+  bool crashRecoveryTime(double minutes);
+  static double getMinimumCrashRecoveryTime() { return 5.0; }  // for dialogs; the setter takes less
+  bool crashRecoveryDuringTests() const { return m_duringTests.value(); }
+  void crashRecoveryDuringTests(bool on);                           // true also switches crash recovery on
+  int crashRecoveryScanTime() const { return m_scanTime.value(); }  // seconds
+  Option<int>* crashRecoveryScanTimeOption() { return &m_scanTime; }
+  bool newRecoveryNotifyTaskAtStart() const { return m_notifyTaskAtStart.value(); }
+  void newRecoveryNotifyTaskAtStart(bool on) { m_notifyTaskAtStart.value(on); }
+
+  // The folder of recovery copies, below the user's local data. It is made when it is missing.
+  std::wstring crashRecoveryLocation() const;
+  bool isInCrashRecoveryLocation(const std::wstring& path) const;
+  void switchUserRecoveryLocation();                 // after another user has signed in
+  static std::wstring legacyUserRecoveryLocation();  // empty on systems without roaming user data
+
+  // Versions; the application acts on these
+  bool performAutoVersioning() const { return m_autoVersioning.value(); }
+  void performAutoVersioning(bool on) { m_autoVersioning.value(on); }
+  unsigned autoVersioningTime() const { return m_autoVersioningTime.value(); }  // minutes
+  // False for more than 120 minutes, for less than the time of crash recovery and for the present value.
+  bool autoVersioningTime(unsigned minutes);
+  static unsigned getMaximumVersioningTime() { return 120; }
+  static unsigned getMinimumVersioningTime() { return 15; }
+  static unsigned getVersioningStepTime() { return 5; }
+  bool performAutoSaveOnClose() const;  // never while open-as-latest is enabled
+  void performAutoSaveOnClose(bool on) { m_autoSaveOnClose.value(on); }
+
+  // Hang detection. The setters of times answer whether the value changed.
+  bool enableHangWindow() const;  // only while its feature flag is on too
+  void enableHangWindow(bool on) { m_hangWindow.value(on); }
+  Option<bool>* enableHangWindowOption() { return &m_hangWindow; }
+  unsigned delayHangWindowTime() const { return m_hangWindowDelay.value(); }  // seconds
+  bool delayHangWindowTime(unsigned seconds);
+  unsigned timeBetweenHangChecks() const { return m_timeBetweenHangChecks.value(); }  // seconds
+  bool timeBetweenHangChecks(unsigned seconds);
+  bool enableHangDetectorBackground() const { return m_hangDetectorBackground.value(); }
+  void enableHangDetectorBackground(bool on) { m_hangDetectorBackground.value(on); }
+
+private:
+  class HangConditions;
+  AutoSaveOptionsGroup(const std::string& name, const std::wstring& userName, const std::wstring& toolTip);
+  void createOptions();
+  void onOptionChanged(OptionBase*) override;
+  std::wstring onPersistFile(std::vector<std::wstring>& olderFiles) const override;
+
+  void featureFlagsDownloaded(FeatureFlagsDownloadEvent*) override;
+  void featureFlagsLoadedCacheOffline(FeatureFlagsLoadCacheOfflineEvent*) override;
+  void featureFlagsChanged(FeatureFlagsChangeEvent*) override;
+  static void enableFeatureFlags();
+  void refreshAutoSaveOnCloseOption();
+  void refreshHangDetectorOptions();
+  void refreshEnableHangWindow();
+  void refreshDelayHangWindowTime();
+  void refreshTimeBetweenHangChecks();
+  void refreshEnableHangDetectorBackground();
+
+  Option<bool> m_autoSaveOnClose;
+  Option<bool> m_autoVersioning;
+  Option<unsigned> m_autoVersioningTime;
+  Option<bool> m_crashRecovery;
+  Option<double> m_crashRecoveryTime;
+  Option<bool> m_hangWindow;  // this one and the next three are stored with the bootstrap group
+  Option<unsigned> m_hangWindowDelay;
+  Option<unsigned> m_timeBetweenHangChecks;
+  Option<bool> m_hangDetectorBackground;
+  Option<bool> m_duringTests;
+  Option<bool> m_notifyTaskAtStart;
+  Option<int> m_scanTime;
+
+  mutable std::mutex m_locationMutex;
+  std::wstring m_location;
+};
+}

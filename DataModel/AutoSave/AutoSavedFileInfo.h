@@ -1,0 +1,67 @@
+#pragma once
+// One entry of a crash-recovery list: a recovery copy, and what is known of the document that it was made from.
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class AutoSavedFileInfo {
+public:
+  using CustomData = std::map<std::wstring, std::wstring>;
+
+  AutoSavedFileInfo() = default;
+  AutoSavedFileInfo(std::wstring fileName, std::wstring sourceFile, std::wstring autoSavedFile, std::wstring savedTime,
+                    std::string docIdentifier, std::wstring contextFolderName, CustomData, std::string hubId,
+                    std::wstring hubName, std::uint32_t processId);
+
+  // The document's display name
+  const std::wstring& fileName() const { return m_fileName; }
+  void fileName(const std::wstring& name) { m_fileName = name; }
+  std::wstring fileNameWithExt() const;  // of its document type, when that is registered
+  // The document's own file; empty when it had none
+  const std::wstring& oriSourceFile() const { return m_sourceFile; }
+  void oriSourceFile(const std::wstring& path) { m_sourceFile = path; }
+  // The copy
+  const std::wstring& autoSavedFile() const { return m_autoSavedFile; }
+  void autoSavedFile(const std::wstring& path) { m_autoSavedFile = path; }
+  // Local time, like 20240305T091502
+  const std::wstring& fileSavedTime() const { return m_savedTime; }
+  void fileSavedTime(const std::wstring& time) { m_savedTime = time; }
+  // The identifier of the document's type
+  const std::string& docIdentifier() const { return m_docIdentifier; }
+  void docIdentifier(const std::string& identifier) { m_docIdentifier = identifier; }
+  // The sub-folder with the copies of the changed documents that this one references; empty when there is none
+  const std::wstring& contextFolderName() const { return m_contextFolderName; }
+  void contextFolderName(const std::wstring& name) { m_contextFolderName = name; }
+  const std::string& docHubId() const { return m_hubId; }
+  void docHubId(const std::string& id) { m_hubId = id; }
+  const std::wstring& docHubName() const { return m_hubName; }
+  void docHubName(const std::wstring& name) { m_hubName = name; }
+  std::uint32_t orvidaPID() const { return m_processId; }  // of the process that the copy belongs to
+
+  // What receivers of the custom-data event have added, and the identity of a document without a file
+  std::wstring customAutoSaveDataByKey(const std::wstring& key) const;  // alerts when the key is absent
+  bool customAutoSaveDataKeyExists(const std::wstring& key) const { return m_customData.contains(key); }
+  std::vector<std::wstring> customAutoSaveDataKeys() const;  // ascending
+  std::string lineageID() const;                             // empty when absent, like the next
+  std::string documentGuid() const;
+  std::string docFolderUrn() const;  // throws std::out_of_range when absent
+
+private:
+  std::string narrowValue(const std::wstring& key) const;
+
+  std::wstring m_fileName;
+  std::wstring m_sourceFile;
+  std::wstring m_autoSavedFile;
+  std::wstring m_savedTime;
+  std::string m_docIdentifier;
+  std::wstring m_contextFolderName;
+  std::string m_hubId;
+  std::wstring m_hubName;
+  CustomData m_customData;
+  std::uint32_t m_processId = 0;
+};
+
+using AutoSavedFiles = std::map<std::wstring, AutoSavedFileInfo>;  // by the path of the copy
+}

@@ -1,0 +1,37 @@
+#pragma once
+// Which changes of a document its last backup holds.
+#include <atomic>
+#include <cstdint>
+
+namespace Qv {
+// Time is counted in epochs, and each backup begins a new one. A mark is the epoch of the last change. So a change
+// that is made while a backup is being written keeps its mark when that backup succeeds. For any thread.
+class BackupMarks {
+public:
+  using Epoch = std::uint64_t;
+  using Mark = std::atomic<Epoch>;  // 0: never changed
+
+  // Sets the document's mark, or that of one of its assets. What a backup itself changes sets none.
+  void mark() { mark(m_mark); }
+  void mark(Mark& mark) const {
+    if (mark.load(std::memory_order_relaxed) != m_epoch.load(std::memory_order_relaxed)) renew(mark);
+  }
+  bool isMarked() const { return isMarked(m_mark); }
+  bool isMarked(const Mark& mark) const { return mark > m_backedUp; }
+  // The document is as in its file again. It stays marked when a backup may hold what was taken back.
+  void unmark();
+  bool hasBackupBegun() const { return m_bBackupBegun.load(std::memory_order_relaxed); }  // since clear()
+
+  Epoch beginBackup();       // answers the last epoch that the backup holds
+  void finishBackup(Epoch);  // once its file is whole
+  void clear();              // nothing is left to back up, as after a save
+
+private:
+  void renew(Mark& mark) const;
+
+  std::atomic<Epoch> m_epoch = 1;
+  std::atomic<Epoch> m_backedUp = 0;
+  Mark m_mark = 0;
+  std::atomic<bool> m_bBackupBegun = false;
+};
+}
