@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {
@@ -35,9 +36,13 @@ int Asset::getObjectCount() { return s_nObjectCount; }
 
 // Creation
 
+bool Asset::isValidName(const std::wstring& name) {
+  return !name.empty() && !foldedCase(name).ends_with(foldedCase(activeSuffix()));
+}
+
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
-  if (!QV_CHECK(type) || !mayEdit(document)) return nullptr;
+  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !mayEdit(document)) return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
                                  /*hidden*/ false, generator, std::move(subType));
   asset->impl()->postCreate();
@@ -46,7 +51,7 @@ Asset* Asset::create(Document* document, const std::wstring& name, const AssetTy
 
 Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
                            DataModelUuidGenerator* generator) {
-  if (!QV_CHECK(parent && type) || !mayEdit(document)) return nullptr;
+  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !mayEdit(document)) return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);

@@ -62,7 +62,9 @@ public:
   bool matchesAssetType(const std::string& type, const std::string& subType) const;  // empty: the default sub-type
   bool matchesAssetType(const AssetType*, std::shared_ptr<const AssetSubType>) const;
   std::wstring toString();
-  static const std::wstring& activeSuffix();     // of the package folder of a document's active asset
+  static const std::wstring& activeSuffix();  // of the package folder of a document's active asset
+  // A name stands for a folder of the package: it is not empty and doesn't end in the suffix of the active asset.
+  static bool isValidName(const std::wstring& name);
   static const std::wstring& folderExtension();  // empty
   AssetAdapter* adapter() const;
   void adapter(AssetAdapter*);  // takes ownership and destroys the one before

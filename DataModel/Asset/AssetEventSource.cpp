@@ -6,6 +6,10 @@
 
 namespace Qv {
 namespace {
+bool isAssetOrItsDocument(const void* object, const Asset* asset) {
+  return AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && (object == asset || object == asset->document());
+}
+
 bool isSilent(const AssetEvent* event) {
   const Asset* const asset = event->asset();
   return asset && asset->impl()->isSilent();
@@ -14,6 +18,11 @@ bool isSilent(const AssetEvent* event) {
 
 bool AssetEvent::isValid() const { return AssetUtil::isValidAsset(m_pAsset, /*inUseOnly*/ false); }
 
+bool AssetEvent::concerns(const void* object) const { return isAssetOrItsDocument(object, m_pAsset); }
+
+bool AssetRefEvent::concerns(const void* object) const {
+  return isAssetOrItsDocument(object, sourceAsset()) || isAssetOrItsDocument(object, targetAsset());
+}
 Asset* AssetRefEvent::sourceAsset() const { return m_pXAssetRef->source(); }
 Asset* AssetRefEvent::targetAsset() const { return m_pXAssetRef->target(); }
 

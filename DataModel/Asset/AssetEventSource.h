@@ -33,6 +33,7 @@ class AssetEvent : public Event {
 public:
   AssetEvent(Asset* asset, ETiming timing) : Event(timing, false), m_pAsset(asset) {}
   bool isValid() const override;  // the asset is in memory
+  bool concerns(const void* object) const override;
   Asset* asset() const { return isValid() ? m_pAsset : nullptr; }
 
 private:
@@ -51,6 +52,7 @@ private:
 class AssetRefEvent : public Event {
 public:
   AssetRefEvent(const XAssetRef* ref, ETiming timing) : Event(timing, false), m_pXAssetRef(ref) {}
+  bool concerns(const void* object) const override;
   const XAssetRef& xAssetRef() const { return *m_pXAssetRef; }
   Asset* sourceAsset() const;
   Asset* targetAsset() const;

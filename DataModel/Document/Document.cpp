@@ -304,6 +304,7 @@ std::wstring Document::displayNameWithoutVersion() const { return m_pImpl->displ
 std::wstring Document::displayVersion() const { return m_pImpl->displayVersion(); }
 std::wstring Document::bestPath() const { return path().empty() ? displayName() : path(); }
 const std::wstring& Document::path() const { return m_pImpl->path(); }
+const std::wstring& Document::absolutePath() const { return m_pImpl->absolutePath(); }
 bool Document::path(const std::wstring& path) {
   const Document* const open = DocumentMgr::get()->document(path);
   if (open && open != this) return false;

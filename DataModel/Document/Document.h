@@ -198,8 +198,9 @@ public:
   std::wstring displayVersion() const;
   std::wstring bestPath() const;  // else the display name
   const std::wstring& path() const;
-  bool path(const std::wstring&);  // false when another open document has that path
-  void clearPath();                // the document is unsaved and dirty afterwards
+  const std::wstring& absolutePath() const;  // where path() led when it was given, whatever the working folder is now
+  bool path(const std::wstring&);            // false when another open document has that path
+  void clearPath();                          // the document is unsaved and dirty afterwards
   const std::wstring& originalPath() const;
   const std::wstring& previousSavePath() const;
 

@@ -42,4 +42,13 @@ class DocumentSaveAsLatestVisitor : public IDocumentSaveVisitor {  // for making
 public:
   DocumentSaveAsLatestVisitor(const Document* root, bool directOnly);
 };
+
+// The base for settings that an application attaches to a save. It carries no data.
+class DocumentSetting {
+public:
+  DocumentSetting() = default;
+  DocumentSetting(const DocumentSetting&) = default;
+  DocumentSetting& operator=(const DocumentSetting&) = default;
+  virtual ~DocumentSetting() = default;
+};
 }

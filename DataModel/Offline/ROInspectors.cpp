@@ -17,7 +17,7 @@ public:
   bool isReadOnly() const override { return m_bReadOnlyOnDisk && m_pDocument->isOnDisk(); }
   ROType roType() const override { return ROType::eFileSystem; }
   void refresh() override {
-    m_bReadOnlyOnDisk = !m_pDocument->path().empty() && OS::platformIsReadOnly(m_pDocument->path());
+    m_bReadOnlyOnDisk = !m_pDocument->path().empty() && OS::platformIsReadOnly(m_pDocument->absolutePath());
   }
 
 private:

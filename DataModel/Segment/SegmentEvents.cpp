@@ -1,8 +1,11 @@
 #include "DataModel/Segment/SegmentEvents.h"
 
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+
 namespace Qv {
 SegmentEvent::SegmentEvent(Segment* pSegment, ETiming timing) : Event(timing, false), m_pSegment(pSegment) {}
 SegmentEvent::~SegmentEvent() = default;
+bool SegmentEvent::concerns(const void* object) const { return SegmentImpl::isOrLiesIn(m_pSegment, object); }
 
 SegmentEventSite::~SegmentEventSite() = default;
 void SegmentEventSite::segmentClosing(SegmentEvent*) {}

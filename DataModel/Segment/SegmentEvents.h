@@ -11,6 +11,7 @@ public:
   ~SegmentEvent() override;
   SegmentEvent(const SegmentEvent&) = default;
   SegmentEvent& operator=(const SegmentEvent&) = default;
+  bool concerns(const void* object) const override;
   Segment* segment() const { return m_pSegment; }
 
 private:

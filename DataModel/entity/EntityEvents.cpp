@@ -1,5 +1,6 @@
 #include "DataModel/entity/EntityEvents.h"
 
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 
@@ -9,6 +10,9 @@ namespace Qv {
 EntityEvent::EntityEvent(const Entity* pEntity, DataChange::ETransact transact)
     : Event(eNone, false), m_transact(transact), m_pEntity(pEntity) {}
 EntityEvent::~EntityEvent() = default;
+bool EntityEvent::concerns(const void* object) const {
+  return m_pEntity && SegmentImpl::isOrLiesIn(m_pEntity->segment(), object);
+}
 
 EntityChangeEvent::EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact,
                                      const DataChange::EChangeType& type, DataChange* pDetails)

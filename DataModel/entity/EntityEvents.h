@@ -15,6 +15,7 @@ public:
   ~EntityEvent() override;
   EntityEvent(const EntityEvent&) = default;
   EntityEvent& operator=(const EntityEvent&) = default;
+  bool concerns(const void* object) const override;
   DataChange::ETransact transact() const { return m_transact; }
   const Entity* entity() const { return m_pEntity; }  // not kept alive
 

@@ -17,6 +17,7 @@ bool Event::isValid() const { return true; }
 std::wstring Event::onToString() const { return {}; }
 EventFilter* Event::onFilter() const { return nullptr; }
 void Event::onCreateTranscriptEntry() const {}
+bool Event::concerns(const void*) const { return false; }
 
 // ---- filters ----
 
@@ -233,13 +234,6 @@ void EventSource::waitForCalls(const EventSite* site) {
     if (!isInside) return;
     m_state->endedCalls.wait(ended);
   }
-}
-
-bool EventSource::isCalling() const {
-  tbb::spin_mutex::scoped_lock lock(m_state->mutex);
-  const Call* call = m_state->calls;
-  while (call && call->m_thread != std::this_thread::get_id()) call = call->m_next;
-  return call;
 }
 
 // ---- delayed events ----

@@ -56,11 +56,12 @@ void ZipPackage::setFilePath(std::nullptr_t) { setFilePath(std::wstring()); }
 
 // ---- reading ----
 
-bool ZipPackage::IsZipPackage(const std::wstring& path) {
+bool ZipPackage::IsZipPackage(const std::wstring& path, Status* reason) {
   try {
     const Zip::Reader reader(ToHString(path));
     return true;
-  } catch (const std::exception&) {
+  } catch (const std::exception& error) {
+    if (reason) reason->addError(ToIString(error.what()));
     return false;
   }
 }
@@ -81,6 +82,7 @@ std::unique_ptr<ZipPackage> ZipPackage::open(const std::wstring& path, Status& s
 }
 
 void ZipPackage::addEntry(const std::shared_ptr<const Zip::Reader>& file, const Zip::Entry& entry) {
+  if (entry.name == "./") return;  // the root
   ZipFolder* folder = m_root.get();
   std::string_view rest = entry.name;
   for (std::size_t end; (end = rest.find('/')) != rest.npos; rest.remove_prefix(end + 1)) {
@@ -136,7 +138,7 @@ void ZipPackage::collect(const ZipFolder& folder, const std::string& path, std::
   }
 }
 
-bool ZipPackage::save(Status& status) {
+bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace) {
   std::wstring path;
   std::vector<SavedPart> parts;
   try {
@@ -148,7 +150,7 @@ bool ZipPackage::save(Status& status) {
     if (path.empty()) throw Zip::Error("It has no path");
     // Replacing a file takes no right to write it, so nothing else would stop it.
     if (OS::platformIsReadOnly(path)) throw Zip::Error("The file is read-only");
-    readFrom(write(path, parts), path, parts);
+    readFrom(write(path, parts, beforeReplace), path, parts);
     return true;
   } catch (const std::exception& error) {
     addFailure(status, path, L"saved", error);
@@ -156,7 +158,8 @@ bool ZipPackage::save(Status& status) {
   }
 }
 
-std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, const std::vector<SavedPart>& parts) {
+std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, const std::vector<SavedPart>& parts,
+                                                     const std::function<void()>& beforeReplace) {
   Zip::Writer writer(ToHString(path), parts.size());
   Zip::forEachPiece(parts.size(), [&](std::size_t i) {
     const auto& [name, part, content] = parts[i];
@@ -165,10 +168,10 @@ std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, c
       writer.copy(i, name, *content.file, *content.entry);
     } else {  // packed anew also when others wrote into the file: damage must not be carried on
       const auto bytes = content.bytes();
-      writer.add(i, name, bytes ? bytes->bytes() : nullptr, content.size);
+      writer.add(i, name, {bytes, bytes ? bytes->bytes() : nullptr}, content.size);
     }
   });
-  return writer.commit();
+  return writer.commit(beforeReplace);
 }
 
 // The parts read from the new file from now on, those written meanwhile excepted. Folders that were taken out keep

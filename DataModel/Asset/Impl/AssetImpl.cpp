@@ -57,7 +57,7 @@ AssetImpl::~AssetImpl() {
     if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // the file holds it as hidden
   }
   document->removeAsset(m_pAsset);
-  document->reattachAsset(m_pAsset);
+  document->forgetDetachedAsset(m_pAsset);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
   for (const Asset* const asset : document->detachedAssets())  // they remember their parents
     if (asset->parentAsset() == m_pAsset) asset->impl()->m_pParentAsset = nullptr;
@@ -96,6 +96,7 @@ void AssetImpl::postCreate() {
     m_bInitialized = true;
     m_pDocument->startTransacting();
     if (m_pAdapter) m_pAdapter->postStartTransacting(m_pDocument->transactionMgr());
+    const Irrevocable irrevocable;
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetCreated(&event);
   }
@@ -229,6 +230,7 @@ void AssetImpl::parentAsset(Asset* parent) {
     hidden(true);
   }
   parent->impl()->_addHiddenChild(m_pAsset);
+  pendingSave(true);  // the stored manifest names the parent
 }
 
 void AssetImpl::makeVisible() {
@@ -240,6 +242,7 @@ void AssetImpl::makeVisible() {
   hidden(false);
   m_pDocument->impl()->addAsset(m_pAsset, /*hidden*/ false);
   if (isActive) m_pDocument->activeAsset(m_pAsset);
+  pendingSave(true);  // the stored manifest calls it hidden
 }
 
 void AssetImpl::hiddenAssets(std::vector<Asset*>& assets, bool directOnly) const {

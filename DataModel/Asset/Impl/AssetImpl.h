@@ -62,7 +62,12 @@ public:
   void clearUndone();
   bool undone() const { return m_bUndone; }
   void startLeaving();  // before its creation is undone: its name and its place in the package are free
+  bool hasUnwritableChanges() const {
+    return m_bAddInMissing && m_bSegmentsLoaded && m_changeType == EChangeType::eDirty;
+  }
   bool isLeaving() const { return m_bLeaving; }
+  // Whether its name and the package folder of that name are still its own; another asset may take them after it left.
+  bool hasItsName() const { return !m_bLeaving && !m_bUndone && !m_bMarkedForDelete && !m_bLeaked; }
 
   // Change state
   EChangeType changeType() const { return m_changeType; }
@@ -212,6 +217,7 @@ private:
   AddIn* addIn() const;              // of the sub-type, else of the type
   bool isBelow(const Asset*) const;  // it is that asset or one of its hidden descendants
   std::wstring lockedText() const;
+  std::wstring busyText() const;
   void reportUninitialized(Status&) const;
   static bool loadWithAddIns(const std::vector<Asset*>&, Status&);
   void completeByAddIn(Status&);

@@ -42,11 +42,17 @@ std::wstring AssetImpl::lockedText() const {
                     m_pDocument->displayName(), m_nLockCount);
 }
 
+// Why the asset can't leave its document now; empty when it can.
+std::wstring AssetImpl::busyText() const {
+  if (!m_pDocument->impl()->documentSaving() && !Delivery::concerns(m_pAsset)) return {};
+  return formatText(L"Asset %1% cannot be closed or deleted during a save or from inside an event of its own", m_name);
+}
+
 bool AssetImpl::close() {
   AutoSaveGate::pass(nullptr);
   if (m_bClosing) return false;
-  if (m_nLockCount != 0) {
-    QV_ALERT(lockedText());
+  if (const std::wstring refusal = m_nLockCount != 0 ? lockedText() : busyText(); !refusal.empty()) {
+    QV_ALERT(refusal);
     return false;
   }
   if (isApplicationEnding()) {
@@ -54,6 +60,8 @@ bool AssetImpl::close() {
     return true;
   }
   m_bClosing = true;
+  const Irrevocable irrevocable;
+  if (hasItsName() && packageAssetFolder()) m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name
   if (m_bInitialized && !m_bMarkedForDelete && !m_bUndone && !m_bLeaked) {
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetClosing(&event);
@@ -78,7 +86,7 @@ bool AssetImpl::close() {
     return true;
   }
   m_pDocument->impl()->removeAsset(m_pAsset);
-  m_pDocument->impl()->reattachAsset(m_pAsset);
+  m_pDocument->impl()->forgetDetachedAsset(m_pAsset);
   mgr->removeAsset(m_pAsset);
   mgr->addLeakedAsset(m_pAsset);
   m_bClosing = false;
@@ -123,12 +131,11 @@ void AssetImpl::erase(Status& status) {
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
   if (m_nLockCount != 0) return status.addError(lockedText());
-  ZipFolder* const folder = packageAssetFolder();
-  ZipPackage* const package = m_pDocument->impl()->zipPackage();
+  if (const std::wstring refusal = busyText(); !refusal.empty()) return status.addError(refusal);
   makeVisible();
+  if (hasItsName()) detachFolder();
   if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) mgr->handleAssetDelete(m_pAsset);
   close();
-  if (folder) package->getRoot()->removeFolder(folder, /*deleteIt*/ true);
 }
 
 // Set aside for the transactions
@@ -146,8 +153,8 @@ void AssetImpl::unlinkFromDocument() {
 }
 
 void AssetImpl::startLeaving() {
+  if (hasItsName()) m_pDocument->impl()->assetNames().remove(m_name);
   m_bLeaving = true;
-  m_pDocument->impl()->assetNameReleased();
   detachFolder();
 }
 
@@ -162,7 +169,7 @@ void AssetImpl::relinkToDocument() {
   AutoSaveGate::pass(nullptr);
   DocumentImpl* const document = m_pDocument->impl();
   if (m_bHidden && m_pParentAsset) m_pParentAsset->impl()->_addHiddenChild(m_pAsset);
-  document->reattachAsset(m_pAsset);
+  document->forgetDetachedAsset(m_pAsset);
   m_bLeaving = false;
   const std::wstring name = document->uniqueAssetName(m_name);  // somebody may have taken its name
   const bool isRenamed = name != m_name;
@@ -183,6 +190,7 @@ void AssetImpl::markForDelete(Status& status) {
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotMarkActiveAssetAsDeleted",
                                "The active asset %1% cannot be marked for delete!", m_name);
+  if (const std::wstring refusal = busyText(); !refusal.empty()) return status.addError(refusal);
   resetDocTransactorEntityIfHere();
   fireDeleting(Event::eBefore);
   unlinkFromDocument();

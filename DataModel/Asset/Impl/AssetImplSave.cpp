@@ -57,17 +57,25 @@ void AssetImpl::restoreChange(EChangeType type) {
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {
   AutoSaveGate::pass(m_pDocument);
+  if (!Asset::isValidName(name) || m_bAddInMissing) {  // without its add-in the manifest can't be written anew
+    status.addError(formatText(L"The asset %1% cannot be renamed to \"%2%\".", m_name, name));
+    return false;
+  }
   if (m_pDocument->impl()->hasAssetNamed(name)) {
     status.addError(formatText(StringTable::getLocalizedString("QvDataModel", "nameAlreadyExists",
                                                                "The name %1% already exists in the document."),
                                name));
     return false;
   }
-  ZipFolder* const folder = packageAssetFolder();
+  ZipFolder* const folder = hasItsName() ? packageAssetFolder() : nullptr;
+  if (hasItsName()) {
+    m_pDocument->impl()->assetNames().remove(m_name);
+    m_pDocument->impl()->assetNames().add(name);
+  }
   m_name = name;
   noteUnmarkedChange();  // the last backup may have another asset's folder under this name
-  m_pDocument->impl()->assetNameReleased();
-  if (folder) folder->setName(folderName());
+  pendingSave(true);     // the stored manifest has the old name
+  if (folder) QV_CHECK(folder->setName(folderName()));
   return true;
 }
 }

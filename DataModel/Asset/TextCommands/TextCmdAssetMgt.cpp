@@ -41,6 +41,7 @@ TextCommandResult TextCmdAssetMgtCreate::onExecute(const TextCommandParameters& 
   if (!type) return {1, L"Invalid asset type id specified"};
   const bool named = parameters.parameters() > 2;
   if (named && document->asset(parameters[2])) return {1, L"Asset name is already in use"};
+  if (named && !Asset::isValidName(parameters[2])) return {1, L"Invalid asset name specified"};
   const std::wstring name = named ? parameters[2] : document->uniqueAssetName(type->name());
 
   Asset* asset = nullptr;

@@ -32,6 +32,7 @@ public:
   void* isSameOrDerivedFrom(const UniqueString*) const override;
   void getInterfaces(InterfaceIds*, bool all) const override;
 
+  bool concerns(const void* object) const override { return object == m_pDocument; }
   Document* document() const { return m_pDocument; }
   const std::wstring& path() const { return m_path; }
   void refreshPath();  // to the document's present one

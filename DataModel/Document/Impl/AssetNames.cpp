@@ -23,9 +23,15 @@ std::pair<std::wstring, unsigned> split(const std::wstring& name) {
 }
 
 void AssetNames::add(const std::wstring& name) { m_folders.insert(folder(name)); }
+
+void AssetNames::remove(const std::wstring& name) {
+  if (const auto found = m_folders.find(folder(name)); found != m_folders.end()) m_folders.erase(found);
+  m_taken.erase(foldedCase(split(name).first));
+}
+
 bool AssetNames::contains(const std::wstring& name) const { return m_folders.count(folder(name)) != 0; }
 
-std::wstring AssetNames::firstFree(const std::wstring& name) {
+std::wstring AssetNames::firstFree(const std::wstring& name) const {
   if (!contains(name)) return name;
   const auto [start, number] = split(name);
   const unsigned next = number + 1;

@@ -9,12 +9,13 @@ namespace Qv {
 class AssetNames {
 public:
   void add(const std::wstring& name);
+  void remove(const std::wstring& name);  // once for each time that it was added
   bool contains(const std::wstring& name) const;
-  std::wstring firstFree(const std::wstring& name);  // Body, Body_2, Body_3; Part_7, Part_8
+  std::wstring firstFree(const std::wstring& name) const;  // Body, Body_2, Body_3; Part_7, Part_8
 
 private:
-  std::unordered_set<std::wstring> m_folders;
+  std::unordered_multiset<std::wstring> m_folders;
   // For names with a number: from which to which all are taken. Many assets start with the same name.
-  std::unordered_map<std::wstring, std::pair<unsigned, unsigned>> m_taken;
+  mutable std::unordered_map<std::wstring, std::pair<unsigned, unsigned>> m_taken;
 };
 }

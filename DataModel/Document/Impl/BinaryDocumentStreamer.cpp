@@ -17,7 +17,7 @@ void BinaryDocumentStreamer::doLoad(Status& status) {
   if (!status.isError()) readAppStoreManifest();
 }
 
-bool BinaryDocumentStreamer::doLoadDocumentManifest(AssetNames& names, Status& status) {
+bool BinaryDocumentStreamer::doLoadDocumentManifest(AssetOrder& names, Status& status) {
   const IBinaryReadStream* const stream = DocManifestStreamCreator(m_pDocument).openManifestStream();
   if (!stream) return false;
   DocumentManifestLoader manifest(m_pDocument, stream);
@@ -61,5 +61,14 @@ void BinaryDocumentStreamer::doSaveDocumentManifest(Status& status) {
   DocManifestStreamCreator streams(m_pDocument);
   streams.folder()->deletePart(XmlManifestStream::manifestFileName());
   DocumentManifestSaver(streams.createManifestStream(), m_pDocument).save(status);
+}
+
+std::wstring BinaryDocumentStreamer::storedAssetName(ZipFolder* folder) const {
+  std::wstring name;
+  if (const IBinaryReadStream* const stream = AssetManifestStreamCreator(folder).openManifestStream()) {
+    stream->seek(0);
+    read(stream, name);
+  }
+  return name;
 }
 }

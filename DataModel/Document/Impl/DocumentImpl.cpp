@@ -17,6 +17,7 @@
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
@@ -30,6 +31,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
     : m_pDocument(document),
       m_pDocumentType(type),
       m_path(path),
+      m_absolutePath(absolutePathOf(path)),
       m_identifier(UuidGenerator::generateRandomUuid()),
       m_currentVersion(UuidGenerator::generateRandomUuid()),
       m_bOnDisk(!path.empty()),

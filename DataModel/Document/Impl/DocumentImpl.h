@@ -86,6 +86,9 @@ public:
     bool unlockNeeded = false;
     bool noUI = false;
     bool noGraphics = false;
+    // The stored JSON could not be read. It stays in the package as long as nothing is set in its place.
+    bool propertiesUnreadable = false;
+    bool referenceDataUnreadable = false;
   };
   Flags& flags() { return m_flags; }
   const Flags& flags() const { return m_flags; }
@@ -94,7 +97,8 @@ public:
   EChangeType changeType() const { return m_eChangeType; }
   void markChange(EChangeType, bool newVersion);
   void clearChange(bool newVersion);
-  // Another one after each mark but smudges. Undo and redo put back that of the state they go to.
+  // The stamp changes whenever the document is marked dirty or clean; a smudge leaves it alone. Undo and redo put back
+  // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
   void markUpdatedFromOlderVersion();  // smudged, without events
@@ -114,7 +118,8 @@ public:
   bool close();
   bool addCloseDelay();  // false: it is closing already
   void removeCloseDelay();
-  // While one lives, a close is refused: whoever fires events goes on with the document.
+  // While one lives, a close is refused. It is for operations that call the application in other ways than by events
+  // about this document, which guard themselves.
   class Busy {
   public:
     explicit Busy(DocumentImpl* document) : m_pDocument(document) { ++document->m_nBusy; }
@@ -145,16 +150,16 @@ public:
   bool activeAsset(Asset*);
   void addAsset(Asset*, bool hidden);
   void removeAsset(Asset*);
-  void detachAsset(Asset*);    // its creation was undone, or it is marked for delete: kept for the transactions
-  void reattachAsset(Asset*);  // brought back, or gone for good
+  void detachAsset(Asset*);  // its creation was undone, or it is marked for delete: kept for the transactions
+  void forgetDetachedAsset(Asset* asset) { m_detachedAssets.erase(asset); }  // it is brought back, or gone for good
   const std::set<Asset*>& detachedAssets() const { return m_detachedAssets; }
   std::vector<Asset*> findAssets(const AssetType*, const AssetSubType*, bool includeSubTypes) const;
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
   bool hasDirtyAsset(bool askAdapters) const;
   bool hasSmudgeAsset() const;
-  bool hasAssetNamed(const std::wstring&) const;  // whose folder in the package has the name
-  std::wstring uniqueAssetName(const std::wstring&) const;
-  void assetNameReleased() { m_assetNames.reset(); }  // by an asset that was renamed or is leaving
+  bool hasAssetNamed(const std::wstring& name) const { return m_assetNames.contains(name); }
+  std::wstring uniqueAssetName(const std::wstring& name) const { return m_assetNames.firstFree(name); }
+  AssetNames& assetNames() { return m_assetNames; }  // also those of closed assets, whose folders stay in the package
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage> package) { m_pZipPackage = std::move(package); }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
@@ -255,6 +260,7 @@ public:
   std::wstring displayNameWithoutVersion() const;
   std::wstring displayVersion() const;
   const std::wstring& path() const { return m_path; }
+  const std::wstring& absolutePath() const { return m_absolutePath; }
   void path(const std::wstring&, bool dirtying);
   void clearPath();
   const std::wstring& originalPath() const { return openedForReference() ? m_originalPath : m_path; }
@@ -292,6 +298,7 @@ private:
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
   bool isBusy() const;
+  void closeIfHeldBack();
   void startClosingOperation();
   void fireClosed() const;
   void removeArchiveFolder() const;
@@ -304,7 +311,6 @@ private:
   void prepareAssetFolders();
   void markSaved();
   bool canChangeForm() const;
-  AssetNames& assetNames() const;
   bool notifyOfLinksToSave(Status&) const;  // false: a receiver cancelled the save
   void notifyOfLoadedLinks() const;
 
@@ -316,6 +322,7 @@ private:
   std::wstring m_contextFolderName;
   std::set<Document*> m_topLevelDocumentsContext;
   std::wstring m_path;
+  std::wstring m_absolutePath;
   std::wstring m_originalPath;  // what a document opened for reference stands for
   std::wstring m_previousSavePath;
   std::wstring m_documentName;
@@ -347,9 +354,9 @@ private:
   std::vector<Asset*> m_hiddenAssets;
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
-  mutable std::optional<AssetNames> m_assetNames;  // since the last one was released
-  mutable std::optional<bool> m_hasDirtyAsset;     // the answer since the last change; adapters are asked each time
-  boost::uuids::uuid m_activeAssetGuid{};          // as stored
+  AssetNames m_assetNames;
+  mutable std::optional<bool> m_hasDirtyAsset;  // the answer since the last change; adapters are asked each time
+  boost::uuids::uuid m_activeAssetGuid{};       // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
 
@@ -357,7 +364,7 @@ private:
   std::atomic<bool> m_bDocumentClosing = false;
   bool m_bPreSaveEventRunning = false;
   bool m_bDocumentSaving = false;
-  bool m_bKeepsForm = false;  // of the package, though the document counts as not on disk
+  bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
 
   TransactionMgr* m_pTxnMgr = nullptr;
   DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager

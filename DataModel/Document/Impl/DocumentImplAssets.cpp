@@ -70,7 +70,7 @@ bool DocumentImpl::activeAsset(Asset* asset) {
 
 void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   (hidden ? m_hiddenAssets : m_assets).push_back(asset);
-  if (m_assetNames) m_assetNames->add(asset->name());
+  if (!asset->impl()->isLeaving()) m_assetNames.add(asset->name());
   m_hasDirtyAsset.reset();
 }
 
@@ -79,9 +79,9 @@ void DocumentImpl::removeAsset(Asset* asset) {
   const bool isHidden = asset->impl()->isHidden();
   const bool needsOther = asset == m_pActiveAsset || (!isHidden && !m_pActiveAsset);
   if (needsOther) activeAsset(nullptr);
-  std::erase(isHidden ? m_hiddenAssets : m_assets, asset);
+  const bool wasListed = std::erase(isHidden ? m_hiddenAssets : m_assets, asset) != 0;
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
-  assetNameReleased();
+  if (wasListed && !asset->impl()->isLeaving()) m_assetNames.remove(asset->name());
   m_hasDirtyAsset.reset();
 }
 
@@ -89,8 +89,6 @@ void DocumentImpl::detachAsset(Asset* asset) {
   removeAsset(asset);
   m_detachedAssets.insert(asset);
 }
-
-void DocumentImpl::reattachAsset(Asset* asset) { m_detachedAssets.erase(asset); }
 
 std::vector<Asset*> DocumentImpl::findAssets(const AssetType* type, const AssetSubType* subType,
                                              bool includeSubTypes) const {
@@ -129,17 +127,6 @@ bool DocumentImpl::hasSmudgeAsset() const {
   return std::any_of(m_assets.begin(), m_assets.end(), isSmudge) ||
          std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isSmudge);
 }
-
-AssetNames& DocumentImpl::assetNames() const {
-  if (m_assetNames) return *m_assetNames;
-  m_assetNames.emplace();
-  for (const Asset* const asset : collectAllAssets())
-    if (!asset->impl()->isLeaving()) m_assetNames->add(asset->name());
-  return *m_assetNames;
-}
-
-bool DocumentImpl::hasAssetNamed(const std::wstring& name) const { return assetNames().contains(name); }
-std::wstring DocumentImpl::uniqueAssetName(const std::wstring& name) const { return assetNames().firstFree(name); }
 
 void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,

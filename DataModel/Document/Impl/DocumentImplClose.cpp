@@ -13,10 +13,12 @@
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -31,7 +33,22 @@ constexpr std::chrono::seconds longestCloseDelay{22};
 void DocumentImpl::releaseLock(bool closing) {
   if (!QV_CHECK(m_nLockCount > 0)) return;
   m_bCloseHeldBack |= closing;
-  if (--m_nLockCount == 0 && m_bCloseHeldBack) close();
+  --m_nLockCount;
+  closeIfHeldBack();
+}
+
+// A document that is busy closes with the application's next tasks.
+void DocumentImpl::closeIfHeldBack() {
+  if (m_nLockCount != 0 || !m_bCloseHeldBack) return;
+  if (!isBusy()) {
+    close();
+    return;
+  }
+  Application::get()->tasks().add(LambdaTask::make("Close a released document", [id = m_nSessionWideID] {
+    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(id))
+      document->impl()->closeIfHeldBack();
+    return true;
+  }));
 }
 
 bool DocumentImpl::addCloseDelay() {
@@ -49,6 +66,7 @@ void DocumentImpl::removeCloseDelay() {
 bool DocumentImpl::close() {
   AutoSaveGate::pass(nullptr);
   if (!startClosing()) return false;
+  const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   waitForCloseDelays();
   stopTransacting();
@@ -78,7 +96,7 @@ void DocumentImpl::fireClosed() const {
 // The document lies in the folder that the archive was extracted to.
 void DocumentImpl::removeArchiveFolder() const {
   namespace fs = boost::filesystem;
-  const fs::path folder = fs::path(m_path).parent_path();
+  const fs::path folder = fs::path(m_absolutePath).parent_path();
   boost::system::error_code error;
   if (!fs::is_directory(folder, error)) return;
   for (fs::recursive_directory_iterator file(folder, error), end; !error && file != end; file.increment(error))
@@ -89,11 +107,8 @@ void DocumentImpl::removeArchiveFolder() const {
 }
 
 bool DocumentImpl::isBusy() const {
-  if (m_nBusy != 0 || m_bDocumentOpening || (m_pTxnMgr && m_pTxnMgr->impl()->isBusy())) return true;
-  for (const Asset* const asset : collectAllAssets())
-    for (unsigned i = 0; i < asset->segments(); ++i)
-      if (asset->segment(i)->entityEventSource()->isCalling()) return true;
-  return false;
+  return m_nBusy != 0 || m_bDocumentOpening || (m_pTxnMgr && m_pTxnMgr->impl()->isBusy()) ||
+         Delivery::concerns(m_pDocument);
 }
 
 bool DocumentImpl::startClosing() {

@@ -20,6 +20,7 @@
 namespace Qv {
 namespace {
 void fireDocumentCreated(Document* document) {
+  const Irrevocable irrevocable;
   DocumentEvent event(document, Event::eAfter);
   DocumentEventSource::get()->fireDocumentCreated(&event);
 }
@@ -82,7 +83,7 @@ bool DocumentImpl::startTransacting() {
   return true;
 }
 
-// The second call lets the entity go that the first one's history may still have held.
+// The transactor entity outlives the manager, whose history may refer to it; only a second call releases it.
 bool DocumentImpl::stopTransacting() {
   if (!m_pTxnMgr) {
     m_docTransactorEntity.reset();

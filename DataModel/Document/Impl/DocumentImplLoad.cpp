@@ -11,8 +11,10 @@
 namespace Qv {
 void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
   std::string text;
-  if (!read(stream, text)) return;
+  const bool isRead = read(stream, text);
   JSONNode properties(text);
+  m_flags.propertiesUnreadable = !isRead || !properties.isValid();
+  if (m_flags.propertiesUnreadable) return;
   if (properties.exists("OldVersionUri")) {
     JSONNode uris;
     uris.makeEmptyArray();

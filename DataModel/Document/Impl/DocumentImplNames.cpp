@@ -9,6 +9,7 @@
 #include "DataModel/Offline/ROInspectors.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/FeatureFlags.h"
@@ -94,19 +95,23 @@ std::wstring DocumentImpl::displayVersion() const {
 void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   AutoSaveGate::pass(nullptr);
   QV_CHECK(!path.empty());
-  if (path == m_path) return;
+  const std::wstring absolute = absolutePathOf(path);
+  if (path == m_path && absolute == m_absolutePath) return;
   const std::wstring newName = fileName(path);
   const bool renamed = newName != fileName(m_path);
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
-  if (folder(path) != folder(m_path)) m_flags.openedFromArchive = false;  // a close would delete the new folder
+  if (folder(absolute) != folder(m_absolutePath))
+    m_flags.openedFromArchive = false;  // a close would delete the new folder
   m_path = path;
+  m_absolutePath = absolute;
   if (m_bNameFromPath && renamed) m_documentName = newName;
   if (!path.empty()) syncFromMetaData(path);
   updateReadOnlyFlag();
-  if (m_pZipPackage) m_pZipPackage->setFilePath(path);
+  if (m_pZipPackage) m_pZipPackage->setFilePath(absolute);
   if (dirtying) {
     markChange(EChangeType::eDirty, /*newVersion*/ true);
-    for (Asset* const asset : collectAllAssets()) asset->markDirty(/*newRevision*/ true);
+    for (Asset* const asset : collectAllAssets())
+      if (!asset->isAddInMissing()) asset->markDirty(/*newRevision*/ true);
   }
   if (!renamed) return;
   DocumentEvent event(m_pDocument, Event::eAfter);
@@ -119,6 +124,7 @@ void DocumentImpl::clearPath() {
   m_previousSavePath = m_path;
   if (!m_path.empty()) m_currentVersion = UuidGenerator::generateRandomUuid();
   m_path.clear();
+  m_absolutePath.clear();
   m_originalPath.clear();
   m_bOnDisk = false;
   m_eChangeType = EChangeType::eDirty;

@@ -1,5 +1,6 @@
 // Opening: the manifests of the package are read. Each asset stays half open, without its entities, until it is used.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -100,8 +101,10 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
                                    bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node) {
   AutoSaveGate::pass(nullptr);
   Status opening;  // the caller hears only of what fails the open
-  if (!ZipPackage::IsZipPackage(path)) {
+  if (Status reason; !ZipPackage::IsZipPackage(path, &reason)) {
     report(noPackage, path, opening);
+    opening += reason;
+    AppLogMgr::appLogEx(AppLogMgr::eFailure, reason.toString(), scope);
     const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
     fireOpenFailed(metaData->parentFolderUrn(path), metaData->lineageUri(path), metaData->versionUri(path),
                    /*recovery*/ false, opening, timeStamp(node));
@@ -169,6 +172,7 @@ void DocumentImpl::readPackage(Status& status) {
 
 // Nothing of the document is left afterwards.
 void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStamp) {
+  const Irrevocable irrevocable;
   endOpening(m_pDocument, /*failed*/ true);
   AppLogMgr::appLogEx(AppLogMgr::eFailure, status.toString(), scope);
   startClosingOperation();
@@ -185,12 +189,13 @@ void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStam
 void DocumentImpl::postOpen() {
   const Busy busy(this);
   const std::vector<Asset*> assets = collectAllAssets();
-  for (Asset* const asset : assets) asset->notifyOfHalfOpen();
+  for (Asset* const asset : assets)  // the receivers of one may erase another
+    if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false)) asset->notifyOfHalfOpen();
   if (m_pDocumentType) {
     DocumentEvent event(m_pDocument, Event::eAfter);
     DocumentEventSource::get()->fireDocumentHalfOpened(&event);
   }
-  if (GeneralOptionGroup::isOpenAsDirty() && !assets.empty()) assets.front()->markDirty(/*newRevision*/ true);
+  if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }
 
 void Document::loadAllPersistedSegments(Status& status) { AssetDataLoader(this).load(status); }

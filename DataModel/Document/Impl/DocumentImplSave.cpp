@@ -55,7 +55,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
   m_previouslySavedVersions.push_back(m_currentVersion);
-  if (m_pZipPackage) m_pZipPackage->setFilePath(m_path);
+  if (m_pZipPackage) m_pZipPackage->setFilePath(m_absolutePath);
   prepareAssetFolders();
   m_bPreSaveEventRunning = false;
 }
@@ -63,7 +63,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
 bool DocumentImpl::prepareParentFolder(Status& status) const {
   namespace bfs = boost::filesystem;
   QV_CHECK(!m_path.empty());
-  const bfs::path folder = bfs::path(m_path).parent_path();
+  const bfs::path folder = bfs::path(m_absolutePath).parent_path();
   boost::system::error_code error;
   if (folder.empty() || bfs::is_directory(folder, error)) return true;
   bfs::create_directories(folder, error);
@@ -96,7 +96,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
-    DocumentStreamerFactory::get().streamer(m_pDocument)->save(status);
+    DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] { context->keepOtherVersion(); });
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));
   } catch (...) {
@@ -127,11 +127,17 @@ bool DocumentImpl::canChangeForm() const {
   });
 }
 
+// An asset loses its marks when it is written. One that has a mark now was changed after that, or could not be written,
+// and the document stays changed with it.
 void DocumentImpl::markSaved() {
-  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, m_path);
-  clearChange(/*newVersion*/ false);
+  DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, m_absolutePath);
+  const std::vector<Asset*> assets = collectAllAssets();
+  const auto isUnsaved = [](Asset* asset) {
+    return asset->isAddInMissing() ? asset->impl()->hasUnwritableChanges() : asset->changeType() != EChangeType::eClean;
+  };
+  if (std::none_of(assets.begin(), assets.end(), isUnsaved)) clearChange(/*newVersion*/ false);
   m_bOnDisk = true;
-  for (Asset* const asset : collectAllAssets())
+  for (Asset* const asset : assets)
     if (asset->impl()->isMigrated()) asset->impl()->clearMigrated();
   m_bMigrated = false;
 }
@@ -173,10 +179,8 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
                             bool inBackground) {
   context->postSave(status);
   catchInto(status, unknownException, [this] {
-    for (Asset* const asset : collectAllAssets()) {
-      asset->impl()->pendingSave(false);
+    for (Asset* const asset : collectAllAssets())
       if (asset->adapter()) asset->adapter()->postAssetSave();
-    }
   });
   m_bDocumentSaving = false;
   updateReadOnlyFlag();
@@ -185,13 +189,18 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   const bool wasRecovered = std::exchange(m_bRecovered, false);
   catchInto(status, unknownException, [&] {
     DocumentEventSource* const source = DocumentEventSource::get();
-    inBackground ? source->fireDocumentSavedInBackground(&event) : source->fireDocumentSaved(&event);
+    if (inBackground)
+      source->fireDocumentSavedInBackground(&event);
+    else
+      source->fireDocumentSaved(&event);
     if (wasRecovered) source->fireDocumentRenamed(&event);
   });
   m_previousSavePath = m_path;
   AutoSaveController::get()->enable(m_pDocument);
-  context->isSaveAs() ? DocumentStreamer::clearPendingFileDeletions(m_pDocument)
-                      : DocumentStreamer::deletePendingFiles(m_pDocument);
+  if (context->isSaveAs())
+    DocumentStreamer::clearPendingFileDeletions(m_pDocument);
+  else
+    DocumentStreamer::deletePendingFiles(m_pDocument);
   m_flags.openedFromArchive = false;
 }
 

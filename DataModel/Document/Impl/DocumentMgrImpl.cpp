@@ -9,17 +9,18 @@
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Uuid.h"
 
 #include <boost/filesystem/operations.hpp>
 
 namespace Qv {
 namespace {
-// Forward slashes, each run of separators made one.
+// From the root, with forward slashes, each run of separators made one.
 std::wstring genericKey(const std::wstring& path) {
   std::wstring key;
   key.reserve(path.size());
-  for (const wchar_t c : path) {
+  for (const wchar_t c : path.starts_with(L'\\') ? path : absolutePathOf(path)) {
     const wchar_t generic = c == L'\\' ? L'/' : c;
     if (generic != L'/' || key.empty() || key.back() != L'/') key.push_back(generic);
   }

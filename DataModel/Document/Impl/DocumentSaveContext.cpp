@@ -9,6 +9,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -24,13 +25,40 @@ std::set<std::wstring>& backupsInUse() {
   return paths;
 }
 
-// "Part.bak" for "Part.ovx", or "Part.ovx.bak" when that is the place of something else. Other programs name their
-// backups so too; ours are packages.
-std::wstring backupPathFor(const std::wstring& path) {
-  const std::wstring usual = bfs::path(path).replace_extension(".bak").generic_wstring();
-  const bool isTaken = usual == path || backupsInUse().count(usual) || DocumentMgr::get()->document(usual) ||
-                       (bfs::exists(usual) && !ZipPackage::IsZipPackage(usual));
-  return isTaken ? path + L".bak" : usual;
+// Whether a save of this document that was killed has left the file. It is a second name of the document's file; under
+// the usual name it may also be the version before.
+bool isLeftOver(const std::wstring& backup, const Document* document, bool hasUsualName) {
+  boost::system::error_code error;
+  if (bfs::is_symlink(backup, error)) return false;
+  if (bfs::equivalent(backup, document->absolutePath(), error)) return bfs::hard_link_count(backup, error) > 1;
+  return hasUsualName &&
+         DocumentMgr::get()->readDocumentGuidFromDisk(backup).second == HStringfromUuid(document->identifier());
+}
+
+bool isOpenDocument(const std::wstring& path) { return DocumentMgr::get()->document(path) != nullptr; }
+
+// "Part.bak" for "Part.ovx"; when that is the place of something else "Part.ovx.bak", "Part.ovx.2.bak" and so on.
+std::wstring backupPathFor(const Document* document) {
+  const std::wstring& path = document->absolutePath();
+  for (unsigned number = 0;; ++number) {
+    const std::wstring backup = number == 0   ? bfs::path(path).replace_extension(".bak").generic_wstring()
+                                : number == 1 ? path + L".bak"
+                                              : formatText(L"%1%.%2%.bak", path, number);
+    if (backup == path || backupsInUse().count(backup)) continue;
+    if (!bfs::exists(bfs::symlink_status(backup))) return backup;
+    if (isLeftOver(backup, document, /*hasUsualName*/ number == 0) && !isOpenDocument(backup)) return backup;
+  }
+}
+
+// The save replaces the file and never writes into it, so that a second name of it is as good as a copy. It must be
+// writable.
+void keepAs(const std::wstring& path, const std::wstring& name) {
+  const bool isReadOnly = OS::platformIsReadOnly(path);
+  boost::system::error_code error;
+  if (!isReadOnly) bfs::create_hard_link(bfs::canonical(path), name, error);
+  if (!isReadOnly && !error) return;
+  if (!copyFileAside(path, name, error)) throw boost::system::system_error(error);
+  OS::platformRemoveReadOnly(name);
 }
 
 // What another program has made of the file stays when it is replaced, under a name that nothing has yet.
@@ -70,33 +98,35 @@ void DocumentSaveContext::preSave(Status& status) {
   }
 }
 
-// The save replaces the file and never writes into it, so that a second name of it is a backup. It must be writable.
 void DocumentSaveContext::backupDocument() {
-  const std::wstring& path = m_pRootDocument->path();
-  if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
-  m_bIsOthersWork = m_pRootDocument->impl()->zipPackage()->fileChangedByOthers();
-  for (const AssetMarks& marks : m_assets)  // the package may not be able to read their bytes any more
-    if (m_bIsOthersWork && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
-  const std::wstring backup = m_bIsOthersWork ? pathForOtherVersion(path) : backupPathFor(path);
+  const std::wstring& path = m_pRootDocument->absolutePath();
+  if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;    // somebody may have moved it away
+  if (m_pRootDocument->impl()->zipPackage()->fileChangedByOthers())  // the package may not be able to read it any more
+    for (const AssetMarks& marks : m_assets)
+      if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
+  const std::wstring backup = backupPathFor(m_pRootDocument);
   bfs::remove(backup);  // left by a process that was killed
-  const bool isReadOnly = OS::platformIsReadOnly(path);
-  boost::system::error_code error;
-  if (!isReadOnly) bfs::create_hard_link(bfs::canonical(path), backup, error);
-  if (isReadOnly || error) {
-    if (!copyFileAside(path, backup, error)) throw boost::system::system_error(error);
-    OS::platformRemoveReadOnly(backup);
-  }
+  keepAs(path, backup);
   m_backupPath = backup;
   backupsInUse().insert(backup);
 }
 
+void DocumentSaveContext::keepOtherVersion() {
+  if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers()) return;
+  const std::wstring other = pathForOtherVersion(m_pRootDocument->absolutePath());
+  keepAs(m_pRootDocument->absolutePath(), other);
+  m_otherVersionPath = other;
+}
+
 void DocumentSaveContext::endBackup(Status& status, const char* failureKey, const char* failureText) {
-  if (m_bIsOthersWork && m_bFileReplaced)
-    return status.addWarning(formatText(
+  if (!m_otherVersionPath.empty() && m_bFileReplaced)
+    status.addWarning(formatText(
         StringTable::getLocalizedString("QvDataModel", "otherVersionKept",
                                         "Another program has changed %1% since it was opened. That version was kept "
                                         "as %2%."),
-        m_pRootDocument->path(), m_backupPath));
+        m_pRootDocument->path(), m_otherVersionPath));
+  if (boost::system::error_code ignored; !m_otherVersionPath.empty() && !m_bFileReplaced)
+    bfs::remove(m_otherVersionPath, ignored);
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   try {
     bfs::remove(m_backupPath);
@@ -110,11 +140,8 @@ void DocumentSaveContext::endBackup(Status& status, const char* failureKey, cons
 
 void DocumentSaveContext::postSave(Status& status) {
   endBackup(status, "restoreFailedOnPostSave1", "Failed to remove backup document after sucessful save.");
-  for (const AssetMarks& marks : m_assets) {
-    Asset* const pAsset = marks.asset;
-    QV_CHECK(pAsset->changeType() == EChangeType::eClean);
-    QV_CHECK(!pAsset->impl()->isMigrated());
-  }
+  for (const AssetMarks& marks : m_assets)
+    QV_CHECK(!marks.asset->impl()->isMigrated(), "!pAsset->impl()->isMigrated()");
 }
 
 // The file may have been replaced before another document of the save failed.

@@ -23,6 +23,9 @@ public:
   DocumentSaveContext& operator=(const DocumentSaveContext&) = delete;
 
   void preSave(Status&);
+  // Just before the file is replaced, on any thread: if another program has written it since it was opened, that
+  // version gets a name of its own. Throws when it can't be kept.
+  void keepOtherVersion();
   void postSave(Status&);
   void cancelSave(Status&);
 
@@ -52,7 +55,7 @@ private:
   bool m_bSaveWithReference = false;
   std::atomic<ESaveState> m_eState = eSaveOk;
   std::wstring m_backupPath;
-  bool m_bIsOthersWork = false;  // the backup: it stays when the file is replaced
+  std::wstring m_otherVersionPath;
   bool m_bFileReplaced = false;
 };
 }

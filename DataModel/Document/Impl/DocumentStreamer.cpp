@@ -55,7 +55,8 @@ void DocumentStreamer::addMissing(Status& status, const char* key, const char* t
 void DocumentStreamer::load(Status& status) {
   JSONNode references;
   JsonDocReferenceUrnsStream(m_pDocument->impl()->zipPackage()->getRoot()).load(status, references);
-  m_pDocument->impl()->setComponentReferenceData(references);
+  m_pDocument->impl()->flags().referenceDataUnreadable = !references.isValid();
+  if (references.isValid()) m_pDocument->impl()->setComponentReferenceData(references);
   loadProperties();
   doLoad(status);
   if (!status.isError()) m_pDocument->impl()->_createXAssetRefs();
@@ -71,7 +72,7 @@ void DocumentStreamer::doLoad(Status& status) {
     track(L"DocumentOpen", ErrorCodeDefMgr::ERROR_LOADING_DOCUMENT_MANIFEST);
     dumpError(L"", L"Error loading document manifest", detail);
   };
-  AssetNames names;
+  AssetOrder names;
   bool isThere = false;
   reportingStep(L"Got an unknown exception when loading document manifest.", report,
                 [&] { isThere = doLoadDocumentManifest(names, status); });
@@ -136,17 +137,43 @@ bool DocumentStreamer::chooseActiveAsset(Status& status) {
 
 // Saving
 
-void DocumentStreamer::save(Status& status) {
+namespace {
+// A part that could not be read is left alone until the application sets data in its place.
+bool isToBeWritten(const JSONNode& data, bool& isUnreadable) {
+  isUnreadable = isUnreadable && data == JSONNode();
+  return !isUnreadable;
+}
+}
+
+void DocumentStreamer::save(Status& status, const std::function<void()>& beforeReplace) {
   ZipPackage* const package = m_pDocument->impl()->zipPackage();
   doSave(status);
   if (status.isError()) return;
   saveDocumentManifest(status);
   if (status.isError()) return;
-  JsonDocReferenceUrnsStream(package->getRoot()).save(status, *m_pDocument->impl()->componentReferenceData());
-  package->save(status);
+  const JSONNode& references = *m_pDocument->impl()->componentReferenceData();
+  if (isToBeWritten(references, m_pDocument->impl()->flags().referenceDataUnreadable))
+    JsonDocReferenceUrnsStream(package->getRoot()).save(status, references);
+  checkBeforeReplace(status);
+  if (status.isError()) return;
+  package->save(status, beforeReplace);
   if (!status.isError()) return;
   Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::ERROR_SAVING_ZIP_PACKAGE);
   QV_ALERT("Error while saving zip package");
+}
+
+// What the next open would refuse must not replace a good file: each asset needs a folder of its own, and the manifest
+// there must have its name, by which the open finds that folder again.
+void DocumentStreamer::checkBeforeReplace(Status& status) const {
+  std::set<const ZipFolder*> folders{nullptr};
+  std::set<boost::uuids::uuid> guids;
+  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets()) {
+    ZipFolder* const folder = asset->impl()->packageAssetFolder();
+    if (!folders.insert(folder).second || !guids.insert(asset->guid()).second ||
+        storedAssetName(folder) != asset->name())
+      return status.addError(formatText(
+          L"The asset %1% has no place of its own in the package: the file could not be opened again", asset->name()));
+  }
 }
 
 void DocumentStreamer::doSave(Status& status) {
@@ -154,6 +181,9 @@ void DocumentStreamer::doSave(Status& status) {
   std::vector<Asset*> assets;
   if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
   for (Asset* const asset : all) {
+    if (asset->impl()->hasUnwritableChanges())
+      status.addWarning(
+          formatText(L"The changes of asset %1% were not saved: an add-in that it needs is missing", asset->name()));
     if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;
     if (asset->segmentsLoaded())
       assets.push_back(asset);
@@ -181,7 +211,9 @@ void DocumentStreamer::saveAssetManifest(Asset* asset, Status& status) {
   };
   reportingStep(L"Got an unknown exception when saving asset manifest.", report,
                 [&] { doSaveAssetManifest(asset, asset->impl()->assetFolder(/*create*/ true), status); });
-  if (!status.isError()) asset->impl()->removeUnusedBlobsAfterSave(status);
+  if (status.isError()) return;
+  asset->impl()->pendingSave(false);
+  asset->impl()->removeUnusedBlobsAfterSave(status);
 }
 
 void DocumentStreamer::saveDocumentManifest(Status& status) {
@@ -192,7 +224,8 @@ void DocumentStreamer::saveDocumentManifest(Status& status) {
   };
   reportingStep(L"Got an unknown exception when saving document manifest.", report, [&] {
     doSaveDocumentManifest(status);
-    PropertyStreamSaver(DocManifestStreamCreator(m_pDocument).createPropertyStream(), m_pDocument).save(status);
+    if (isToBeWritten(*m_pDocument->impl()->properties(), m_pDocument->impl()->flags().propertiesUnreadable))
+      PropertyStreamSaver(DocManifestStreamCreator(m_pDocument).createPropertyStream(), m_pDocument).save(status);
   });
   if (status.isError()) report(status.toString());
 }

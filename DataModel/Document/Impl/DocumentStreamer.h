@@ -1,5 +1,6 @@
 #pragma once
 // Moves a document between memory and its package. One object serves one load or one save.
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -16,21 +17,23 @@ class DocumentStreamer {
 public:
   virtual ~DocumentStreamer();
 
-  struct AssetNames {  // in the order of the document
+  struct AssetOrder {  // the names of the assets, in the order of the document
     std::vector<std::wstring> visible, hidden;
   };
 
 protected:
   virtual void doLoad(Status&);  // the manifests; makes the assets
   // What a form has of its own. The first answers false when there is none; failures may be thrown.
-  virtual bool doLoadDocumentManifest(AssetNames&, Status&) = 0;
+  virtual bool doLoadDocumentManifest(AssetOrder&, Status&) = 0;
   virtual void doLoadAssetManifest(ZipFolder*, Status&) = 0;
   virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;
   virtual void doSaveDocumentManifest(Status&) = 0;
+  virtual std::wstring storedAssetName(ZipFolder*) const = 0;  // by its manifest; empty when there is none
 
 public:
   void load(Status&);  // failures that concern one stream may also be thrown
-  void save(Status&);  // the file is replaced at the very end, or not at all
+  // The file is replaced at the very end, or not at all; `beforeReplace` is as for ZipPackage::save.
+  void save(Status&, const std::function<void()>& beforeReplace = {});
 
   static unsigned latestVersion();                         // of the manifests
   static bool hasManifest(const ZipFolder*, bool binary);  // of an asset, or of the document in the root
@@ -52,6 +55,7 @@ private:
   void loadProperties();
   bool loadAssets(Status&);  // false: one failed
   void checkPlaces() const;
+  void checkBeforeReplace(Status&) const;
   bool chooseActiveAsset(Status&);  // false: there is none
   void doSave(Status&);             // segments, blobs and asset manifests
   void saveAssetManifest(Asset*, Status&);

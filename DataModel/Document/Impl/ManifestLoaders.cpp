@@ -12,6 +12,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkPersistence.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/BugAlert.h"
@@ -143,9 +144,11 @@ void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
     const bool isShort = manifest.persistedVersion <= 17 && stored.typeId != "BrowserSegment";
     const std::string typeId =
         isShort ? legacySegmentTypeId(asset->assetTypeIdentifier(), stored.typeId) : stored.typeId;
-    SegmentType* type = SegmentTypeMgr::get()->segmentType(typeId);
-    if (!QV_CHECK(type)) type = SegmentTypeMgr::get()->getUnknownSegmentType();
-    Segment::create(asset, stored.id, stored.name, type)->loadMeta(status);
+    SegmentType* const type = SegmentTypeMgr::get()->segmentType(typeId);
+    Segment* const segment = Segment::create(asset, stored.id, stored.name,
+                                             QV_CHECK(type) ? type : SegmentTypeMgr::get()->getUnknownSegmentType());
+    if (!type) segment->impl()->unknownTypeId(typeId);
+    segment->loadMeta(status);
   }
 }
 }
@@ -189,16 +192,14 @@ Asset* AssetManifestLoader::load(Document* document, AssetManifest manifest, boo
 }
 
 bool AssetManifestLoader::getAssetTypeId(ZipPart* manifest, std::string& typeId) {
-  const IBinaryReadStream* const pManifestPart = manifest;
-  if (!QV_CHECK(pManifestPart)) return false;
+  if (!QV_CHECK(manifest, "pManifestPart")) return false;
+  const IBinaryReadStream* const stream = manifest;
   std::wstring dropped;
-  pManifestPart->seek(0);
-  for (int i = 0; i < 3; ++i) read(pManifestPart, dropped);  // its name and guids
-  std::string strAssetTypeId;
-  read(pManifestPart, strAssetTypeId);
-  QV_CHECK(!strAssetTypeId.empty());
-  QV_CHECK(AssetTypeMgr::get()->assetType(strAssetTypeId));
-  typeId = strAssetTypeId;
+  stream->seek(0);
+  for (int i = 0; i < 3; ++i) read(stream, dropped);  // its name and guids
+  read(stream, typeId);
+  QV_CHECK(!typeId.empty(), "!strAssetTypeId.empty()");
+  QV_CHECK(AssetTypeMgr::get()->assetType(typeId), "AssetTypeMgr::get()->assetType(strAssetTypeId)");
   return !typeId.empty();
 }
 }

@@ -11,6 +11,7 @@
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Graph/Geometry.h"
@@ -152,7 +153,7 @@ AssetManifest AssetManifestSaver::manifest(Asset* of, SaveContext* context) {
   manifest.nextSegmentId = asset->nextAvailableSegmentId(/*increment*/ false);
   for (unsigned i = 0; i < of->segments(); ++i)
     if (const Segment* const segment = of->segment(i); SegmentSaver::isPersisted(segment))
-      manifest.segments.push_back({segment->id(), segment->userName(), segment->segmentType()->identifier()});
+      manifest.segments.push_back({segment->id(), segment->userName(), segment->impl()->storedTypeId()});
   return manifest;
 }
 }

@@ -9,11 +9,11 @@ IPackageCreator::~IPackageCreator() = default;
 
 std::unique_ptr<ZipPackage> OpenPackageCreator::create(Document* document, Status& status) {
   ScopedStatusMerger merger(status);
-  return ZipPackage::open(document->path(), merger);
+  return ZipPackage::open(document->absolutePath(), merger);
 }
 
 std::unique_ptr<ZipPackage> SavePackageCreator::create(Document* document, Status& status) {
   ScopedStatusMerger merger(status);
-  return ZipPackage::create(document->path(), merger);
+  return ZipPackage::create(document->absolutePath(), merger);
 }
 }

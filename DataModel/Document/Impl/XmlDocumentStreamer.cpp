@@ -114,7 +114,7 @@ void XmlDocumentStreamer::checkVersions(const AssetManifest& manifest, std::uint
     compare(module, {{L"Persisted Max Migrator Number Module: %1%", ToIString(module)}}, persisted, current);
 }
 
-bool XmlDocumentStreamer::doLoadDocumentManifest(AssetNames& names, Status& status) {
+bool XmlDocumentStreamer::doLoadDocumentManifest(AssetOrder& names, Status& status) {
   XmlDocManifestStream stream(m_pDocument, /*isReading*/ true);
   stream.initialize(status);
   if (status.isError()) return true;
@@ -171,5 +171,14 @@ void XmlDocumentStreamer::doSaveDocumentManifest(Status& status) {
   if (!m_pDocument->impl()->saveLinks(root.child(XmlManifestStream::linksKey()), status)) return;
   stream.terminate(status);
   if (!status.isError()) document->zipPackage()->getRoot()->deletePart(IManifestStreamCreator::manifestFileName());
+}
+
+std::wstring XmlDocumentStreamer::storedAssetName(ZipFolder* folder) const {
+  Status status;
+  XmlAssetManifestStream stream(folder);
+  stream.initialize(status);
+  AssetManifest manifest;
+  if (!status.isError()) manifest.read(stream.rootNode());
+  return manifest.name;
 }
 }

@@ -13,10 +13,11 @@ public:
   explicit XmlDocumentStreamer(Document* document) : DocumentStreamer(document) {}
 
 protected:
-  bool doLoadDocumentManifest(AssetNames&, Status&) override;
+  bool doLoadDocumentManifest(AssetOrder&, Status&) override;
   void doLoadAssetManifest(ZipFolder*, Status&) override;
   void doSaveAssetManifest(Asset*, ZipFolder*, Status&) override;
   void doSaveDocumentManifest(Status&) override;
+  std::wstring storedAssetName(ZipFolder*) const override;
 
 private:
   static void checkVersions(const DocumentManifest&);

@@ -69,7 +69,7 @@ TextCommandResult TextCmdDocumentMgtSave::onExecute(const TextCommandParameters&
     document->path((PathInfo::userDataDirectory(true) / L"Default.zip").wstring());
   }
   if (!document->isOnDisk() && !hasPath) return {1, L"You need to specify a path to save the document to"};
-  const Document* const samePath = DocumentMgr::get()->document(document->path());
+  const Document* const samePath = DocumentMgr::get()->document(document->absolutePath());
   if (samePath && samePath != document) return {1, L"A document has same path, you need to modify the path."};
   for (unsigned i = 0; parameters.hasFlag(L"DirtyAssets") && i < document->assets(); ++i)
     document->asset(i)->markDirty(/*newRevision*/ true);
@@ -78,7 +78,7 @@ TextCommandResult TextCmdDocumentMgtSave::onExecute(const TextCommandParameters&
   Status status;
   DocumentSaver saver({document}, parameters.hasFlag(L"RunInBackground"), /*saveAsLatest*/ false);
   saver.save(status, nullptr);
-  if (status.isOk() && !saver.isSaved()) return {1, L"The save was cancelled"};
+  if (!saver.isSaved()) return {1, status.isOk() ? L"The save was cancelled" : status.toString()};
   return {status.exitCode(), status.isOk() ? L"Path: " + document->path() : status.toString()};
 }
 

@@ -92,7 +92,7 @@ void SegmentBinaryMetaStreamer::save(Status& status) {
   m_pWriteStream->write(1234u);
   m_pWriteStream->write(currentVersion());
   m_pWriteStream->write(m_segment.lastSavedSoftwareVersion().versionNumber());
-  write(m_pWriteStream, m_segment.segmentType()->identifier());
+  write(m_pWriteStream, m_segment.storedTypeId());
   write(m_pWriteStream, m_segment.segmentType()->addIn());
   m_pWriteStream->write(static_cast<unsigned int>(m_segment.segmentType()->velkornType()));
   m_pWriteStream->write(static_cast<unsigned int>(m_segment.previousSavedVersions().size()));
@@ -206,7 +206,7 @@ void SegmentBinaryMetaStreamer::readSegmentType() const {
     addIn = pAsset->assetType()->addIn();
   }
   if (pAsset->isAddInMissing()) return;
-  QV_CHECK(m_pSegment->segmentType()->identifier() == segTypeId);
+  QV_CHECK(m_pSegment->impl()->storedTypeId() == segTypeId, "m_pSegment->segmentType()->identifier() == segTypeId");
   QV_CHECK(m_pSegment->segmentType()->addIn() == addIn);
   QV_CHECK(static_cast<unsigned int>(m_pSegment->segmentType()->velkornType()) == velkornType);
 }

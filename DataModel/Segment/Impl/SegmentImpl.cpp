@@ -335,4 +335,8 @@ void SegmentImpl::giveRootNames(Entity* pEntity, const std::vector<std::string>&
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   for (const std::string& name : names) replaced.push_back(setRoot(name, entity));
 }
+
+bool SegmentImpl::isOrLiesIn(const Segment* segment, const void* object) {
+  return isLiveSegment(segment) && (object == segment || object == segment->asset() || object == segment->document());
+}
 }

@@ -41,6 +41,11 @@ public:
   Segment* interface() const { return m_pInterface; }
   Asset* asset() const { return m_pAsset; }
   SegmentType* segmentType() const { return m_pType; }
+  // What the manifest calls the type. A segment whose stored type is not registered here keeps that identifier.
+  const std::string& storedTypeId() const { return m_unknownTypeId.empty() ? m_pType->identifier() : m_unknownTypeId; }
+  void unknownTypeId(const std::string& identifier) { m_unknownTypeId = identifier; }
+  // Whether the segment is alive, and the object is the segment, its asset or its document.
+  static bool isOrLiesIn(const Segment* segment, const void* object);
   unsigned int id() const { return m_id; }
   void id(unsigned int id) { m_id = id; }  // as stored
   unsigned int sessionWideID() const { return m_handle; }
@@ -207,6 +212,7 @@ private:
   Asset* const m_pAsset;
   std::string m_userName;
   SegmentType* const m_pType;
+  std::string m_unknownTypeId;
   unsigned int m_id = 0;
   bool m_bTransient;
   bool m_bTransactable = false;

@@ -57,7 +57,7 @@ void SegmentXmlMetaStreamer::save(Status& status) {
   root[Names::persistedVersionAttr()] = currentVersion();
 
   const XMLNode type = root.appendChild(Names::segmentTypeKey().narrow());
-  type[Names::segmentTypeIdAttr()] = m_segment.segmentType()->identifier();
+  type[Names::segmentTypeIdAttr()] = m_segment.storedTypeId();
   type[Names::addinAttr()] = m_segment.segmentType()->addIn();
   type[Names::velkornTypeAttr()] = static_cast<unsigned int>(m_segment.segmentType()->velkornType());
 

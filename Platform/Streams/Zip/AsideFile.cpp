@@ -32,6 +32,26 @@ bool removeAbandoned(const std::string& path) {
   return ::fstat(file.descriptor(), &locked) == 0 && ::lstat(path.c_str(), &named) == 0 &&
          locked.st_ino == named.st_ino && ::unlink(path.c_str()) == 0;
 }
+
+// Locks the file that stands at the path until the result is closed. There is no lock without a file, or where the file
+// system has none. It is not the kind of lock that marks files being written, so the two never wait for each other.
+File lockForReplace(const std::string& path) {
+  for (;;) {
+    File file(::open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK));
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    while (file && ::fcntl(file.descriptor(), F_OFD_SETLKW, &whole) && errno == EINTR) {}
+    struct stat locked, named;  // the one who had the lock has replaced the file
+    if (!file || ::fstat(file.descriptor(), &locked) || ::stat(path.c_str(), &named) || locked.st_ino == named.st_ino)
+      return file;
+  }
+}
+
+// Only the owner and root can keep the owner; every member of the group can keep the group.
+void keepOwners(const File& file, const struct stat& old) {
+  if (::fchown(file.descriptor(), old.st_uid, old.st_gid) == 0) return;
+  [[maybe_unused]] const int ignored = ::fchown(file.descriptor(), static_cast<uid_t>(-1), old.st_gid);
+}
 }
 
 AsideFile::AsideFile(const std::string& path) {
@@ -52,6 +72,7 @@ AsideFile::AsideFile(const std::string& path) {
     if (!m_file && removeAbandoned(m_temporaryPath)) m_file = createLocked(m_temporaryPath);
   }
   while (removeAbandoned(stem + std::to_string(++number))) {}
+  if (exists) keepOwners(m_file, old);
   if (exists && ::fchmod(m_file.descriptor(), old.st_mode & 07777)) {
     ::unlink(m_temporaryPath.c_str());
     throwSystemError("Creating a file failed");
@@ -66,7 +87,9 @@ void AsideFile::flush() {
   if (::fsync(m_file.descriptor())) throwSystemError("Writing to disk failed");
 }
 
-void AsideFile::replace() {
+void AsideFile::replace(const std::function<void()>& before) {
+  File lock = lockForReplace(m_path);
+  if (before) before();
   const std::string temporaryPath = std::exchange(m_temporaryPath, {});
   if (::rename(temporaryPath.c_str(), m_path.c_str())) {
     const int reason = errno;
@@ -74,6 +97,7 @@ void AsideFile::replace() {
     errno = reason;
     throwSystemError("Replacing the file failed");
   }
+  lock = File();
   // The new name has to reach the disk too. The file is in place already: a failure here changes nothing.
   const File folder(::open(fs::path(m_path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder) ::fsync(folder.descriptor());

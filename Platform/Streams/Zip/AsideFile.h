@@ -3,6 +3,7 @@
 // moment leaves the old file or the new one.
 #include "Platform/Streams/Zip/File.h"
 
+#include <functional>
 #include <string>
 
 namespace Qv::Zip {
@@ -14,8 +15,9 @@ public:
   AsideFile& operator=(const AsideFile&) = delete;
 
   File& file() { return m_file; }
-  void flush();    // here a full disk may show first
-  void replace();  // the file may have been moved away by then
+  void flush();  // here a full disk may show first
+  // file() may have been moved from by then. `before` runs under a lock that all who replace this target share.
+  void replace(const std::function<void()>& before = {});
 
 private:
   std::string m_path, m_temporaryPath;

@@ -10,6 +10,8 @@ namespace Qv::Zip {
 std::string cleanName(std::string name) {
   std::replace(name.begin(), name.end(), '\\', '/');
   name.erase(0, std::min(name.find_first_not_of('/'), name.size()));
+  while (name.starts_with("./") && name.size() > 2) name.erase(0, 2);  // some tools pack "." with all that is in it
+  if (name == "./") return name;
   const bool hasDrive = name.size() > 1 && name[1] == ':';
   if (name.empty() || name.size() > max16 || name.find('\0') != name.npos || hasDrive) throw Error("Bad part name");
   for (std::size_t begin = 0; begin < name.size();) {

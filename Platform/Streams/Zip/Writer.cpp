@@ -27,46 +27,8 @@ std::vector<std::uint8_t> extraFields(const Entry& entry) {
   for (const Piece& piece : entry.pieces) put(extra, piece);
   return extra;
 }
-}
 
-Writer::Writer(const std::string& path, std::size_t parts) : m_target(path), m_entries(parts), m_time(dosTime()) {}
-
-// ---- parts ----
-
-void Writer::add(std::size_t slot, std::string name, const std::uint8_t* bytes, std::size_t count) {
-  Entry entry;
-  entry.name = cleanName(std::move(name));
-  entry.size = entry.packed = count;
-  entry.time = m_time;
-  entry.checksum = checksum(bytes, count);
-  Packed packed;
-  const bool shrinks = pack(bytes, count, packed);
-  if (shrinks) {
-    entry.method = deflatedMethod;
-    entry.packed = packed.size;
-    const std::size_t pieces = packed.pieces.size();
-    if (pieces > 1 && pieces * sizeof(Piece) < max16 - 100)
-      entry.pieces = packed.pieces;  // else the field can't hold them
-  }
-  std::uint64_t at = startPart(slot, std::move(entry));
-  if (!shrinks) return m_target.file().writeAt(bytes, count, at);
-  for (std::size_t i = 0; i < packed.pieces.size(); at += packed.pieces[i++].packed) {
-    m_target.file().writeAt(packed.bytes[i].get(), packed.pieces[i].packed, at);
-  }
-}
-
-void Writer::copy(std::size_t slot, std::string name, const Reader& from, const Entry& old) {
-  if (old.flags & encryptedFlag) throw Error("A part is encrypted");
-  const std::uint64_t source = from.bytesStart(old);
-  Entry entry = old;
-  entry.name = cleanName(std::move(name));
-  const std::uint64_t packed = old.packed;
-  copyBytes(from.file(), source, m_target.file(), startPart(slot, std::move(entry)), packed);
-}
-
-// Gives the part its own stretch of the file and writes its head. Answers where its bytes go.
-std::uint64_t Writer::startPart(std::size_t slot, Entry entry) {
-  entry.flags = utf8Flag;
+std::vector<std::uint8_t> partHead(const Entry& entry) {
   const bool wide = entry.size >= max32 || entry.packed >= max32;
   std::vector<std::uint8_t> head;
   put(head, partMark, std::uint16_t(wide ? 45 : 20), entry.flags, entry.method, entry.time, entry.checksum,
@@ -74,11 +36,55 @@ std::uint64_t Writer::startPart(std::size_t slot, Entry entry) {
       static_cast<std::uint16_t>(entry.name.size()), std::uint16_t(wide ? 20 : 0));
   head.insert(head.end(), entry.name.begin(), entry.name.end());
   if (wide) put(head, wideSizesField, std::uint16_t{16}, entry.size, entry.packed);
-  entry.offset = m_end.fetch_add(head.size() + entry.packed);
-  m_target.file().writeAt(head.data(), head.size(), entry.offset);
-  const std::uint64_t bytes = entry.offset + head.size();
-  m_entries[slot] = std::move(entry);
-  return bytes;
+  return head;
+}
+}
+
+Writer::Writer(const std::string& path, std::size_t parts)
+    : m_target(path), m_entries(parts), m_sources(parts), m_time(dosTime()) {}
+
+// ---- parts ----
+
+void Writer::add(std::size_t slot, std::string name, std::shared_ptr<const std::uint8_t> bytes, std::size_t count) {
+  Entry& entry = m_entries[slot];
+  entry.name = cleanName(std::move(name));
+  entry.flags = utf8Flag;
+  entry.size = entry.packed = count;
+  entry.time = m_time;
+  entry.checksum = checksum(bytes.get(), count);
+  Packed packed;
+  if (!pack(bytes.get(), count, packed)) {
+    m_sources[slot].plain = std::move(bytes);
+    return;
+  }
+  entry.method = deflatedMethod;
+  entry.packed = packed.size;
+  const std::size_t pieces = packed.pieces.size();
+  if (pieces > 1 && pieces * sizeof(Piece) < max16 - 100)
+    entry.pieces = packed.pieces;  // else the field can't hold them
+  m_sources[slot].packed = std::move(packed);
+}
+
+void Writer::copy(std::size_t slot, std::string name, const Reader& from, const Entry& old) {
+  if (old.flags & encryptedFlag) throw Error("A part is encrypted");
+  Entry& entry = m_entries[slot] = old;
+  entry.name = cleanName(std::move(name));
+  entry.flags = utf8Flag;
+  m_sources[slot].file = &from.file();
+  m_sources[slot].fileOffset = from.bytesStart(old);
+}
+
+void Writer::writePart(std::size_t slot) {
+  const Entry& entry = m_entries[slot];
+  const Source source = std::move(m_sources[slot]);
+  const File& to = m_target.file();
+  const std::vector<std::uint8_t> head = partHead(entry);
+  to.writeAt(head.data(), head.size(), entry.offset);
+  std::uint64_t at = entry.offset + head.size();
+  if (source.file) copyBytes(*source.file, source.fileOffset, to, at, entry.packed);
+  if (source.plain) to.writeAt(source.plain.get(), entry.size, at);
+  for (std::size_t i = 0; i < source.packed.pieces.size(); at += source.packed.pieces[i++].packed)
+    to.writeAt(source.packed.bytes[i].get(), source.packed.pieces[i].packed, at);
 }
 
 // ---- the directory ----
@@ -107,13 +113,18 @@ std::vector<std::uint8_t> Writer::directory() const {
   return to;
 }
 
-std::shared_ptr<const Reader> Writer::commit() {
+std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& beforeReplace) {
+  for (Entry& entry : m_entries) {
+    entry.offset = m_end;
+    m_end += partHead(entry).size() + entry.packed;
+  }
   checkEntries(m_entries);  // what would be refused when it is opened must not replace a good file
+  forEachPiece(m_entries.size(), [this](std::size_t slot) { writePart(slot); });
   const std::vector<std::uint8_t> end = directory();
   m_target.file().writeAt(end.data(), end.size(), m_end);
   m_target.flush();
   auto reader = std::make_shared<Reader>(std::move(m_target.file()), std::move(m_entries), m_end);
-  m_target.replace();
+  m_target.replace(beforeReplace);
   ::flock(reader->file().descriptor(), LOCK_UN);
   return reader;
 }

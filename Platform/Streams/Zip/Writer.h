@@ -1,10 +1,11 @@
 #pragma once
 // Writes a new package beside the target, which it replaces at the end.
 #include "Platform/Streams/Zip/AsideFile.h"
+#include "Platform/Streams/Zip/Deflate.h"
 #include "Platform/Streams/Zip/Format.h"
 #include "Platform/Streams/Zip/Reader.h"
 
-#include <atomic>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -14,19 +15,26 @@ class Writer {
 public:
   Writer(const std::string& path, std::size_t parts);  // without a commit nothing remains
 
-  // Any thread, each slot once. The directory keeps the order of the slots; the bytes lie as they got ready.
-  void add(std::size_t slot, std::string name, const std::uint8_t* bytes, std::size_t count);
+  // Any thread, each slot once. The parts lie in the file in the order of the slots, which other tools rely on. So
+  // these two only pack, and the commit writes; the reader has to live until then.
+  void add(std::size_t slot, std::string name, std::shared_ptr<const std::uint8_t> bytes, std::size_t count);
   void copy(std::size_t slot, std::string name, const Reader& from, const Entry& entry);  // packed as it is there
-
-  std::shared_ptr<const Reader> commit();  // when every slot is filled
+  std::shared_ptr<const Reader> commit(const std::function<void()>& beforeReplace);       // when every slot is filled
 
 private:
-  std::uint64_t startPart(std::size_t slot, Entry entry);
+  struct Source {  // of the bytes of a part; at most one of the three is set
+    std::shared_ptr<const std::uint8_t> plain;
+    Packed packed;
+    const File* file = nullptr;
+    std::uint64_t fileOffset = 0;
+  };
+  void writePart(std::size_t slot);
   std::vector<std::uint8_t> directory() const;
 
   AsideFile m_target;
-  std::atomic<std::uint64_t> m_end = 0;
+  std::uint64_t m_end = 0;
   std::vector<Entry> m_entries;
+  std::vector<Source> m_sources;
   std::uint32_t m_time = 0;
 };
 }

@@ -169,7 +169,7 @@ void DocumentHistoryTest::rename() {
   Asset* const asset = anyAsset();
   Status status;
   asset->rename(status, anyName());
-  asset->markDirty(/*newRevision*/ true);
+  m_document->markDirty(/*newVersion*/ true);
 }
 
 void DocumentHistoryTest::save(bool fails) {

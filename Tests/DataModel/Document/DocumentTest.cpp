@@ -242,8 +242,12 @@ TEST_F(DocumentTest, AssetNamesAreUnique) {
   EXPECT_EQ(names, L"New body_3 Part_8 Bracket_0 Last_0 A_b_2 C__2 ");
   Asset* const active = document->activeAsset();
   EXPECT_EQ(Asset::createHidden(document, active, L"Body", assetType(), nullptr)->name(), L"Body_3");
-  EXPECT_EQ(createAsset(document, active->name() + L"[Active]")->name(), active->name() + L"[Active]_2");
   Status status;
+  for (const wchar_t* const name : {L"", L"X[Active]", L"X[ACTIVE]"}) {
+    const Alerts alerts;
+    EXPECT_FALSE(Asset::createHidden(document, active, name, assetType(), nullptr));
+    EXPECT_FALSE(active->rename(status, name));
+  }
   EXPECT_TRUE(document->asset(L"Body_2")->rename(status, L"Renamed"));
   EXPECT_EQ(document->uniqueAssetName(L"Body"), L"Body_2");
 }

@@ -1,6 +1,10 @@
 // Whatever happens to a save, a whole file is there, and the document can be saved again.
+#include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/DocumentSaveVisitor.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
@@ -9,8 +13,10 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/entity/EntityEvents.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Events/Tasks.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/FailingCall.h"
@@ -18,6 +24,7 @@
 
 #include <fcntl.h>
 #include <fstream>
+#include <functional>
 #include <random>
 #include <signal.h>
 #include <sys/file.h>
@@ -98,7 +105,38 @@ protected:
   void killWhileSaving();
   void saveForEver(int answer);
 
+  void editFile(const std::function<void(ZipFolder* root)>& edit) const {
+    Status status;
+    const auto package = ZipPackage::open(path(), status);
+    edit(package->getRoot());
+    ASSERT_TRUE(package->save(status));
+  }
+
   const TemporaryFolder m_folder;
+};
+
+// Calls a function at each event of one name.
+class Receiver : DocumentEventSite, AssetEventSite {
+public:
+  Receiver(std::string event, std::function<void()> action) : m_event(std::move(event)), m_action(std::move(action)) {
+    DocumentEventSource::get()->subscribe(this);
+    AssetEventSource::get()->subscribe(this);
+  }
+  ~Receiver() override {
+    DocumentEventSource::get()->unsubscribe(this);
+    AssetEventSource::get()->unsubscribe(this);
+  }
+
+private:
+#define X(handler, E, ...)               \
+  void handler(E*) override {            \
+    if (m_event == #handler) m_action(); \
+  }
+  QV_DOCUMENT_EVENTS(X, X)
+  QV_ASSET_EVENTS(X, X)
+#undef X
+  const std::string m_event;
+  const std::function<void()> m_action;
 };
 }
 
@@ -417,18 +455,171 @@ TEST_F(SaveTest, SavedTogetherOrNotAtAll) {
 }
 
 TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
-  const std::filesystem::path theirs = m_folder.path() / "a.bak";
-  std::ofstream(theirs) << "a drawing";
   Document* const document = createPeople();
-  for (const int age : {2, 3}) {
-    setAge(document, 0, age);
+  ASSERT_TRUE(save(document));
+  std::filesystem::copy_file(path(), path("a.design.bak"));
+  std::ofstream(m_folder.path() / "a.design.2.bak") << "a drawing";
+  Status status;
+  const auto package = ZipPackage::create(path("a.bak"), status);
+  package->getRoot()->createPart(L"note.txt", 0, 0)->write(7);
+  ASSERT_TRUE(package->save(status));
+  setAge(document, 0, 2);
+  ASSERT_TRUE(save(document));
+  EXPECT_EQ(stored(path("a.design.bak")), (std::vector{1, 1}));
+  EXPECT_EQ(m_folder.files(), 4);
+}
+
+TEST_F(SaveTest, ChangedByAnotherProcessDuringTheWrite) {
+  Document* const document = createPeople();
+  ASSERT_TRUE(save(document));
+  setAge(document, 0, 2);
+  const Receiver other("documentLinksPresaved", [&] { editFile([](ZipFolder*) {}); });
+  EXPECT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{2, 1}));
+  EXPECT_EQ(stored(path("a (other version 1).design")), (std::vector{1, 1}));
+}
+
+TEST_F(SaveTest, ChangesDuringTheWriteWaitForTheNextSave) {
+  Document* const document = createPeople();
+  {
+    const Receiver late("documentLinksPresaved", [&] { setAge(document, 1, 5); });
     ASSERT_TRUE(save(document));
   }
-  std::ifstream file(theirs);
-  std::string text;
-  std::getline(file, text);
-  EXPECT_EQ(text, "a drawing");
-  EXPECT_EQ(m_folder.files(), 2);
+  EXPECT_TRUE(document->isDirty(false));
+  ASSERT_TRUE(save(document));
+  EXPECT_FALSE(document->isDirty(false));
+  EXPECT_EQ(stored(), (std::vector{1, 5}));
+}
+
+TEST_F(SaveTest, NamesFoldersAndManifestsAgree) {
+  Document* document = createPeople();
+  createAsset(document, L"Closed");
+  ASSERT_TRUE(save(document));
+  document->close();
+  document = open(path());
+  Status status;
+  EXPECT_TRUE(document->asset(L"Closed")->close());
+  EXPECT_FALSE(document->asset(L"B")->rename(status, L"Closed"));  // its folder stays
+  EXPECT_TRUE(document->asset(L"B")->rename(status, L"C"));        // half open and clean
+  document->markDirty(/*newVersion*/ true);
+  ASSERT_TRUE(save(document));
+  document->close();
+  ASSERT_TRUE(document = open(path()));
+  EXPECT_TRUE(document->asset(L"C") && document->asset(L"Closed"));
+
+  document->asset(L"C")->impl()->packageAssetFolder()->setName(L"Elsewhere");
+  document->markDirty(/*newVersion*/ true);
+  EXPECT_FALSE(save(document));
+  document->close();
+  EXPECT_TRUE(open(path()));
+}
+
+TEST_F(SaveTest, WhatCannotBeReadIsKept) {
+  ASSERT_TRUE(save(createPeople()));
+  DocumentMgr::get()->document(path())->close();
+  const auto manifestOfB = [](ZipFolder* root) {
+    return root->getFolder(L"B" + Asset::folderExtension())->getPart(L"Manifest.dat");
+  };
+  AssetManifest manifest;
+  editFile([&](ZipFolder* root) {
+    write(root->createPart(L"Properties.dat", 0, 0), std::string(R"({"e":1e400})"));
+    root->createPart(L"ComponentReferenceData.json", 0, 0)->write("{\"cut", 5);
+    manifest.read(manifestOfB(root));
+    manifest.segments.back().typeId = "FutureSegmentType";
+    manifestOfB(root)->seek(0);
+    manifest.write(manifestOfB(root));
+  });
+  const Alerts alerts;
+  Document* const document = open(path());
+  document->asset(L"B")->markDirty(/*newRevision*/ true);
+  ASSERT_TRUE(save(document));
+  editFile([&](ZipFolder* root) {
+    EXPECT_EQ(root->getPart(L"Properties.dat")->size(), 15u);
+    EXPECT_EQ(root->getPart(L"ComponentReferenceData.json")->size(), 5u);
+    AssetManifest written;
+    written.read(manifestOfB(root));
+    EXPECT_EQ(written.segments.at(manifest.segments.size() - 1).typeId, "FutureSegmentType");
+  });
+}
+
+TEST_F(SaveTest, ChangesOfAnAssetWithoutItsAddInAreReported) {
+  Document* const document = createPeople();
+  ASSERT_TRUE(save(document));
+  document->asset(1u)->impl()->isAddInMissing(true);
+  setAge(document, 1, 2);
+  Status status;
+  EXPECT_TRUE(document->save(status, nullptr));
+  EXPECT_NE(status.toString().find(L"The changes of asset B were not saved"), std::wstring::npos);
+  EXPECT_TRUE(document->isDirty(false));
+}
+
+TEST_F(SaveTest, RelativePathsDontFollowTheWorkingFolder) {
+  const std::filesystem::path before = std::filesystem::current_path();
+  for (const char* const folder : {"x", "y"}) {
+    std::filesystem::create_directory(m_folder.path() / folder);
+    std::filesystem::current_path(m_folder.path() / folder);
+    Document* const document = createPeople();
+    document->path(L"a.design");
+    EXPECT_TRUE(save(document));
+  }
+  EXPECT_EQ(open(L"a.design"), DocumentMgr::get()->document(1u));
+  setAge(DocumentMgr::get()->document(0u), 0, 2);
+  EXPECT_TRUE(save(DocumentMgr::get()->document(0u)));
+  std::filesystem::current_path(before);
+  EXPECT_EQ(stored(path("x/a.design")), (std::vector{2, 1}));
+  EXPECT_EQ(stored(path("y/a.design")), (std::vector{1, 1}));
+}
+
+TEST_F(SaveTest, NothingGoesInsideItsOwnEvents) {
+  Document* document = createPeople();
+  Status status;
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"assetCreated", [&] { createAsset(document, L"New"); }},
+      {"assetDeleting", [&] { document->asset(L"New")->markForDelete(status); }},
+      {"documentRenamed", [&] { document->path(path("b.design")); }},
+      {"assetSaving", [&] { save(document); }},
+  };
+  for (const auto& [event, operation] : cases) {
+    Alerts alerts;
+    const Receiver closer(event, [&] { EXPECT_FALSE(document->close()); });
+    operation();
+    EXPECT_FALSE(alerts.take().empty()) << event;
+  }
+  {
+    const Receiver eraser("assetSaving", [&] { document->asset(L"B")->erase(status); });
+    setAge(document, 0, 2);
+    EXPECT_TRUE(save(document));
+    EXPECT_TRUE(status.isError());
+  }
+  document->addLock(L"view");
+  const Receiver releaser("documentSaved", [&] { document->releaseLock(L"view"); });
+  const Receiver thrower("documentClosed", [] { throw std::runtime_error("no"); });
+  setAge(document, 0, 3);
+  EXPECT_TRUE(save(document));
+  const Alerts alerts;
+  Application::get()->tasks().executeAll();
+  EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
+}
+
+// The newest handler is asked first, and the first that decides is the last to be asked.
+TEST_F(SaveTest, HandlersDecide) {
+  struct Handler : IDocMgmtHandler {
+    explicit Handler(EDocMgmtOpCode answer) : answer(answer) {}
+    EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return answer; }
+    const EDocMgmtOpCode answer;
+  };
+  using enum IDocMgmtHandler::EDocMgmtOpCode;
+  Document* const document = createPeople();
+  for (const auto& [older, newer, isSaved] : {std::tuple(eProceed, eCancel, false),
+                                              {eCancel, eNotHandled, false},
+                                              {eNotHandled, eNotHandled, false},
+                                              {eCancel, eProceed, true}}) {
+    const Handler first(older), second(newer);
+    document->asset(0u)->impl()->markMigrated();
+    Status status;
+    EXPECT_EQ(document->save(status, nullptr), isSaved);
+    EXPECT_EQ(std::filesystem::exists(path()), isSaved);
+  }
 }
 
 TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {

@@ -1,9 +1,13 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/Xml.h"
+#include "Platform/Streams/Zip/Reader.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
+#include <algorithm>
+#include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace Qv {
@@ -37,6 +41,20 @@ TEST_F(ZipPackageTest, TreeComesBack) {
   EXPECT_EQ(dump(root), tree);
   EXPECT_EQ(dumpFile(), tree);
   EXPECT_TRUE(ZipPackage::IsZipPackage(path()));
+}
+
+TEST_F(ZipPackageTest, OtherToolsAndUsersGetWhatTheyExpect) {
+  for (int i = 0; i < 40; ++i) write(root, std::to_wstring(i), std::string(i % 3 == 0 ? 200000 : 10, 'x'));
+  save();
+  const std::string file = ToHString(path());
+  const bool isShared = ::chown(file.c_str(), 1234, 4321) == 0;
+  save();
+  const Zip::Reader reader(file);
+  EXPECT_TRUE(std::ranges::is_sorted(reader.entries(), {}, &Zip::Entry::offset));
+  struct stat info;
+  ASSERT_EQ(::stat(file.c_str(), &info), 0);
+  EXPECT_EQ(info.st_gid == 4321, isShared);
+  EXPECT_EQ(Zip::cleanName("./a/b"), "a/b");
 }
 
 TEST_F(ZipPackageTest, LargePartsComeBackWhole) {

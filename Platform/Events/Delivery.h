@@ -1,0 +1,46 @@
+#pragma once
+// What holds while receivers are called: they may throw, and they may try to close what they are being told of.
+#include "Platform/Base/CatchInto.h"
+
+namespace Qv {
+class Event;
+
+// While one lives, this thread does something that no receiver can refuse, such as an undo or a close. What a receiver
+// throws then becomes an alert, and the next receiver is called. The receivers' own doings are not affected.
+class Irrevocable {
+public:
+  explicit Irrevocable(bool isIrrevocable = true);
+  ~Irrevocable();
+  Irrevocable(const Irrevocable&) = delete;
+  Irrevocable& operator=(const Irrevocable&) = delete;
+
+private:
+  const bool m_bBefore;
+};
+
+// The scope in which this thread tells receivers of one event.
+class Delivery {
+public:
+  explicit Delivery(const Event* event);
+  ~Delivery();
+  Delivery(const Delivery&) = delete;
+  Delivery& operator=(const Delivery&) = delete;
+
+  // Calls one receiver.
+  template <class Call>
+  void tell(Call call) const {
+    if (m_bIrrevocable)
+      catchAndAlert(call);
+    else
+      call();
+  }
+  // Whether this thread is inside a receiver of an event about the object. The object must not be closed then: the
+  // other receivers and the code that fired the event go on with it.
+  static bool concerns(const void* object);
+
+private:
+  const Event* const m_pEvent;
+  const Delivery* const m_pOuter;
+  const bool m_bIrrevocable;
+};
+}
