@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
@@ -12,6 +13,7 @@
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
 
 namespace Qv {
 namespace {
@@ -127,7 +129,14 @@ const std::vector<Asset*>& Asset::hiddenChildAssets() const { return m_pImpl->hi
 
 void Asset::notifyOfHalfOpen() { m_pImpl->notifyOfHalfOpen(); }
 bool Asset::isOnDisk() const { return m_pImpl->isOnDisk(); }
-void Asset::fullyInitializeIfNeeded(Status& status) { m_pImpl->fullyInitializeIfNeeded(status); }
+void Asset::fullyInitializeIfNeeded(Status& status) {
+  if (document()->impl()->awaitsMigrators()) {
+    ScopedStatusMerger migrating(status);
+    document()->impl()->documentMigrateIfNeed(migrating, /*force*/ true);
+    if (migrating.isError() || !AssetUtil::isValidAsset(this, /*inUseOnly*/ false)) return;
+  }
+  m_pImpl->fullyInitializeIfNeeded(status);
+}
 bool Asset::fullyInitialized() const { return m_pImpl->fullyInitialized(); }
 void Asset::finalizeInitialization() { m_pImpl->finalizeInitialization(); }
 void Asset::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
@@ -170,7 +179,11 @@ TransactionMgr* Asset::transactionMgr() const {
 }
 void Asset::startTransacting() { document()->startTransacting(); }
 void Asset::stopTransacting() { document()->stopTransacting(); }
-bool Asset::isTransacting() const { return !isClosing() && fullyInitialized() && document()->isTransacting(); }
+bool Asset::isTransacting() const {
+  const DocumentImpl* const document = m_pImpl->document()->impl();
+  return !isClosing() && fullyInitialized() && !m_pImpl->isUnrecorded() && !document->isUnrecorded() &&
+         document->isTransacting();
+}
 
 // Segments
 
@@ -191,6 +204,8 @@ bool Asset::isLoadingCopiedAsset() const { return m_pImpl->isLoadingCopiedAsset(
 
 // Migration
 
+AssetMigrator* Asset::assetMigrator(const std::string& name) { return m_pImpl->assetMigrator(name); }
+AssetMigrator* Asset::delayedAssetMigrator(const std::string& name) { return m_pImpl->delayedAssetMigrator(name); }
 MigrationStateValidator* Asset::getMigrationStateValidator() const { return m_pImpl->getMigrationStateValidator(); }
 bool Asset::isMigrating() const { return m_pImpl->isMigrating(); }
 void Asset::markMigrating() { m_pImpl->markMigrating(); }

@@ -128,7 +128,8 @@ public:
   void initDefaultSegments();  // makes those that are missing
   bool isLoadingCopiedAsset() const;
 
-  // Migration
+  // Migration. A migrator is asked for while the asset loads, on any thread, and that makes it run. Null when no class
+  // is registered under the name, and with an alert when the asset's type doesn't declare it.
   AssetMigrator* assetMigrator(const std::string& name);
   AssetMigrator* delayedAssetMigrator(const std::string& name);
   MigrationStateValidator* getMigrationStateValidator() const;  // null unless migrators run

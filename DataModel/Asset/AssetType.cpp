@@ -158,7 +158,8 @@ void AssetType::insertDelayedAssetMigrator(const std::string& name, unsigned num
 }
 
 void AssetType::eraseAssetMigrator(const std::string& name, bool delayed) {
-  m_maxMigratorNumbers.erase(delayed ? m_delayedAssetMigrationInfos : m_assetMigrationInfos, name);
+  m_maxMigratorNumbers.erase(delayed ? m_delayedAssetMigrationInfos : m_assetMigrationInfos, name,
+                             delayed ? m_assetMigrationInfos : m_delayedAssetMigrationInfos);
 }
 
 void AssetType::appendServerAssetMigrator(const std::string& name, unsigned number, const std::string& author,

@@ -64,6 +64,9 @@ protected:
   friend class AssetImpl;
   friend class AssetManifestLoader;
   friend class AssetManifestSaver;
+  friend class MaxMigratorStateValidator;
+  friend class MigrationDebugHelper;
+  friend class MigrationUnitTestContext;
   friend class TextCmdAssetMgtallowMigration;
   friend class XmlDocumentStreamer;
   const std::vector<AssetMigrationInfo>& assetMigrationInfos() const { return m_assetMigrationInfos; }

@@ -7,8 +7,14 @@ namespace Qv {
 bool AssetVelkorn::isLoadingCopiedAsset(const Asset* asset) { return asset->isLoadingCopiedAsset(); }
 Asset* AssetVelkorn::sourceAsset(const Asset* asset) { return asset->impl()->sourceAsset(); }
 
-void AssetVelkorn::loadAllPersistedSegments(Asset* asset, Status& status) { AssetDataLoader(asset).load(status); }
+void AssetVelkorn::loadAllPersistedSegments(Asset* asset, Status& status) {
+  AssetDataLoader loader(asset);
+  loader.load(status);
+  loader.finishLoad(status);
+}
 void AssetVelkorn::loadAllPersistedSegments(Document* document, Status& status) {
-  AssetDataLoader(document).load(status);
+  AssetDataLoader loader(document);
+  loader.load(status);
+  loader.finishLoad(status);
 }
 }

@@ -322,6 +322,7 @@ const std::wstring& Document::previousSavePath() const { return m_pImpl->previou
 
 bool Document::openedForReference() const { return m_pImpl->openedForReference(); }
 bool Document::openedForReferenceinXA() const { return m_pImpl->openedForReferenceinXA(); }
+DocumentMigrator* Document::documentMigrator(const std::string& name) { return m_pImpl->documentMigrator(name); }
 bool Document::isMigrated() const { return m_pImpl->isMigrated(); }
 const std::vector<std::string>& Document::executedMigrators() const { return m_pImpl->executedMigrators(); }
 bool Document::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {

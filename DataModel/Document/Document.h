@@ -208,8 +208,10 @@ public:
   bool openedForReference() const;
   bool openedForReferenceinXA() const;  // in the context of another document, for editing
   void loadAllBlobFoldersAndParts(Status&);
-  void loadAllPersistedSegments(Status&);
+  void loadAllPersistedSegments(Status&);  // and migrates what is older
   static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);
+  // While assets load, on any thread. Null when no class is registered under the name, and with an alert when the
+  // document's type doesn't declare it.
   DocumentMigrator* documentMigrator(const std::string& name);
   bool isMigrated() const;
   const std::vector<std::string>& executedMigrators() const;

@@ -57,6 +57,8 @@ protected:
   friend class DocumentImpl;
   friend class DocumentManifestLoader;
   friend class DocumentManifestSaver;
+  friend class MaxMigratorStateValidator;
+  friend class MigrationDebugHelper;
   friend class XmlDocumentStreamer;
   const std::vector<DocumentMigrationInfo>& documentMigrationInfos() const { return m_documentMigrationInfos; }
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }

@@ -4,8 +4,10 @@
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Streams/StreamEnd.h"
 
 namespace Qv {
 template <class Type>
@@ -16,7 +18,8 @@ struct ClassMetaType<Type>::OlderMemberSet {
 };
 
 template <class Type>
-ClassMetaType<Type>::ClassMetaType() : m_pMemberSet(std::make_unique<MemberSet>()) {}
+ClassMetaType<Type>::ClassMetaType()
+    : m_pOwnMemberSet(std::make_unique<MemberSet>()), m_pMemberSet(m_pOwnMemberSet.get()) {}
 
 template <class Type>
 ClassMetaType<Type>::~ClassMetaType() {
@@ -38,7 +41,7 @@ Type* ClassMetaType<Type>::baseType() const {
 
 template <class Type>
 MemberSet* ClassMetaType<Type>::findMemberSet(std::uint32_t version) const {
-  if (version == self().version()) return m_pMemberSet.get();
+  if (version == self().version()) return m_pMemberSet;
   OlderMemberSet* pOlder = m_pOlderMemberSets.load(std::memory_order_acquire);
   while (pOlder && pOlder->version != version) pOlder = pOlder->pNext;
   return pOlder ? &pOlder->set : nullptr;
@@ -46,15 +49,42 @@ MemberSet* ClassMetaType<Type>::findMemberSet(std::uint32_t version) const {
 
 template <class Type>
 void ClassMetaType<Type>::makeLocked(std::uint32_t version, const std::function<void(MemberSet*)>& fill) {
-  const ScopedLock lock(m_pMemberSet->mutex(), ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_pOwnMemberSet->mutex(), ScopedLock::eWriter, 0, 0);
   if (memberSet(version)) return;  // somebody else was faster
   auto pOlder = std::make_unique<OlderMemberSet>();
   pOlder->version = version;
   pOlder->set.meta(m_pMemberSet->meta());
   fill(&pOlder->set);
+  if (!pOlder->set.base() && baseType()) pOlder->set.base(baseType()->memberSet());
   pOlder->set.markReady();
   pOlder->pNext = m_pOlderMemberSets;
   m_pOlderMemberSets.store(pOlder.release(), std::memory_order_release);
+}
+
+template <class Type>
+void ClassMetaType<Type>::forEachMemberSet(const std::function<void(MemberSet&)>& call) {
+  call(*m_pOwnMemberSet);
+  call(*m_pMemberSet);
+  for (OlderMemberSet* older = m_pOlderMemberSets; older; older = older->pNext) call(older->set);
+}
+
+template <class Type>
+MemberSet* ClassMetaType<Type>::storedMemberSet(const Segment& segment) const {
+  MemberSet* const set = findMemberSet(segment.persistedMetaTypeVersion(&self()));
+  if (!set) throwCorrupt("version of a class");
+  return set;
+}
+
+template <class Type>
+Type* ClassMetaType<Type>::storedBaseType(const MemberSet& storedSet, const Segment& segment) const {
+  Type* const ofSet = storedSet.base() ? static_cast<Type*>(storedSet.base()->meta()) : nullptr;
+  if (&storedSet == m_pMemberSet) return ofSet;
+  MetaType* const stored = MetaTypeMgr::get()->metaType(segment.persistedBaseMetaTypeId(&self()));
+  if (!stored) return nullptr;
+  if (stored == ofSet) return ofSet;
+  Type* const base = dynamic_cast<Type*>(stored);
+  if (!base || MetaType::isBaseOrSame(&self(), base)) throwCorrupt("base of a class");
+  return base;
 }
 
 // ---- callbacks ----
@@ -62,7 +92,7 @@ void ClassMetaType<Type>::makeLocked(std::uint32_t version, const std::function<
 template <class Type>
 void ClassMetaType<Type>::dataModelCallback(DataModelCallback* pCallback) {
   QV_CHECK(pCallback);
-  m_pCallback = pCallback;
+  if (m_pCallback != pCallback) m_pCallback = pCallback;  // an older set attaches it again, while other threads read
 }
 
 template <class Type>

@@ -1,15 +1,15 @@
 #pragma once
 // The member type of a value struct T, which registers its members in initializeMemberSet(version, set).
 #include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/Migration/MigrationHelper.h"
+#include "DataModel/Visitor/VisitorContext.h"
 
 #include <concepts>
 #include <string>
 
 namespace Qv {
-class MigrationHelper;
-
-// A struct that can be migrated also has migratingVersion() and migrationHelper(), which give references to its fields,
-// and each class of a hierarchy has its own.
+// A struct may keep its stored version and a helper of its own making in fields. Then migratingVersion() and
+// migrationHelper() give references to them, and each class of a hierarchy has its own.
 template <class T>
 concept MigratingValue = requires(T& value) {
   { value.migratingVersion() } -> std::same_as<std::uint32_t&>;
@@ -17,6 +17,9 @@ concept MigratingValue = requires(T& value) {
 };
 
 // T may also have toString(), and when others derive from it a virtual queryMTInterface(const ValueMetaType*).
+// A struct with older versions may have a QV_MIGRATION_HELPER and a public conversion,
+//   EMigrationStatus postMigrate(std::uint32_t storedVersion, const VisitorContext& context);
+// whose answer eIncomplete keeps the helper for a migrator.
 template <class T>
 class ConcreteValueMetaType : public ValueMetaType {
 public:
@@ -25,7 +28,7 @@ public:
       : ValueMetaType(UniqueString::find(identifier, true), className + std::string("ValueMetaType"), version,
                       className, pBaseIdentifier, addInIdentifier) {}
 
-  // The last step of the constructors of structs that can be migrated.
+  // The last step of the constructors of structs that are a MigratingValue.
   void initializeValue(T* p) {
     initializeMemberSetIfNeeded(p);
     p->migratingVersion() = version();
@@ -62,8 +65,26 @@ protected:
   MigrationHelper* doMigrationHelper(void* p) override {
     if constexpr (MigratingValue<T>)
       return static_cast<T*>(p)->migrationHelper();
+    else if constexpr (HasMigrationHelper<T>)
+      return static_cast<T*>(p)->migrationHelper().get();
     else
       return nullptr;
+  }
+  void doCreateMigrationHelper(void* p, Context context) override {
+    if constexpr (HasMigrationHelper<T>)
+      static_cast<T*>(p)->migrationHelper().createMigrationHelper(p, this, context.segment());
+  }
+  bool doDeleteMigrationHelper(void* p, Context) override {
+    if constexpr (HasMigrationHelper<T>)
+      return static_cast<T*>(p)->migrationHelper().deleteMigrationHelper();
+    else
+      return false;
+  }
+  EMigrationStatus onPostMigrate(void* p, std::uint32_t storedVersion, Context context) override {
+    if constexpr (requires { requires isOwnMember<T, decltype(&T::postMigrate)>; })
+      return static_cast<T*>(p)->postMigrate(storedVersion, context);
+    else
+      return EMigrationStatus::eComplete;
   }
   void doMigratingVersion(void* p, std::uint32_t version, Context) override {
     if constexpr (MigratingValue<T>) static_cast<T*>(p)->migratingVersion() = version;

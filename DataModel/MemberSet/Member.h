@@ -13,13 +13,14 @@ class MemberSet;
 class Member : public IVisitable {
 public:
   enum EMemberOption : std::uint32_t {
-    ePersist = 1,                // part of every walk
-    eClone = 2,                  // otherwise walked while cloning, copying an asset into a document or loading a copy
-    eSkipOnClone = 4,            // never walked while cloning
-    eNoFollowOnClone = 8,        // while cloning the value is written, what it refers to is not copied
-    eUndoRedo = 16,              // otherwise walked during undo, redo and abort
-    eDataTraversal = 32,         // the data-traversal dump descends into the value
-    eRefToTransientAllowed = 64  // a reference into a transient segment may be saved
+    ePersist = 1,                 // part of every walk
+    eClone = 2,                   // otherwise walked while cloning, copying an asset into a document or loading a copy
+    eSkipOnClone = 4,             // never walked while cloning
+    eNoFollowOnClone = 8,         // while cloning the value is written, what it refers to is not copied
+    eUndoRedo = 16,               // otherwise walked during undo, redo and abort
+    eDataTraversal = 32,          // the data-traversal dump descends into the value
+    eRefToTransientAllowed = 64,  // a reference into a transient segment may be saved
+    eInMigrationHelper = 128      // of an older version; its data lies in the helper of the object
   };
   static constexpr std::uint32_t defaultOptions = ePersist | eClone | eUndoRedo | eDataTraversal;
 

@@ -12,6 +12,7 @@
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/StreamEnd.h"
 
 #include <utility>
 
@@ -40,52 +41,54 @@ void ValueMetaType::initializeMemberSetIfNeeded(void* p) {
 }
 
 void ValueMetaType::initializeMemberSetIfNeeded(void* p, const VisitorContext& context) {
-  for (ValueMetaType* pType = this; pType; pType = pType->baseType()) {
-    pType->memberSet()->fillOnce([&] { pType->fillMemberSet(p, context); });
-    if (context.isMigrating()) pType->prepareMigration(p, context);
-  }
+  for (ValueMetaType* type = this; type; type = type->baseType())
+    type->memberSet()->fillOnce([&] { type->fillMemberSet(p, context); });
 }
 
+// The offsets of an older set are measured in a helper, so that comes first.
 void ValueMetaType::prepareMigration(void* p, const VisitorContext& context) {
-  Segment* const pSegment = context.segment();
-  if (pSegment->isTransient() || pSegment->isStandalone()) return;
-  const std::uint32_t stored = pSegment->persistedMetaTypeVersion(this);
-  doMigratingVersion(p, stored, context);
-  if (stored >= version()) return;
-  doCreateMigrationHelper(p, context);
-  migratingMemberSetIfNeeded(p, stored, context);
+  for (ValueMetaType* type = this; type; type = type->baseType()) {
+    const std::uint32_t stored = context.segment()->persistedMetaTypeVersion(type);
+    type->doMigratingVersion(p, stored, context);
+    if (stored >= type->version()) continue;
+    type->doCreateMigrationHelper(p, context);
+    type->migratingMemberSetIfNeeded(p, stored, context);
+  }
 }
 
 void ValueMetaType::migratingMemberSetIfNeeded(void* p, std::uint32_t ver, const VisitorContext& context) {
   QV_CHECK(ver < version());
-  makeOlderMemberSet(ver, [&](MemberSet* pSet) {
-    onMigratingMemberSet(p, ver, pSet, context);
-    Segment* const pSegment = context.segment();
-    const UniqueString* const pBaseId = pSegment ? pSegment->persistedBaseMetaTypeId(this) : baseIdentifier();
-    if (const auto* const pBase = dynamic_cast<ValueMetaType*>(MetaTypeMgr::get()->metaType(pBaseId)))
-      pSet->base(pBase->memberSet());
-  });
+  makeOlderMemberSet(ver, [&](MemberSet* set) { onMigratingMemberSet(p, ver, set, context); });
 }
 
-void ValueMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+static void visitValueSet(MemberSet* set, void* value, Visitor* visitor) {
+  if (visitor->visitsDirectly())
+    visitor->visitDirectly(set, set->realBaseAddress(value));
+  else
+    visitor->visit(set);
+}
+
+void ValueMetaType::doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
-  if (visitsItself()) return m_pCallback->visit(p, pVisitor, context);
-  const auto visit = [&](MemberSet* pSet) {
-    pVisitor->visitsDirectly() ? pVisitor->visitDirectly(pSet, pSet->realBaseAddress(p)) : pVisitor->visit(pSet);
-  };
-  if (!context.isMigrating()) {
-    for (MemberSet* pSet = memberSet(); pSet; pSet = pSet->base()) visit(pSet);
-    return;
-  }
-  const Segment* const pSegment = context.segment();
-  MemberSet* pSet = memberSet(pSegment->persistedMetaTypeVersion(this));
-  while (pSet) {
-    visit(pSet);
-    pSet = pSet->base();
-    auto* const pBaseMetaType = pSet ? static_cast<ValueMetaType*>(pSet->meta()) : nullptr;
-    if (!pSet || !QV_CHECK(pBaseMetaType != NULL)) continue;
-    const std::uint32_t stored = pSegment->persistedMetaTypeVersion(pBaseMetaType);
-    if (stored < pBaseMetaType->version()) pSet = pBaseMetaType->memberSet(stored);
+  if (visitsItself()) return m_pCallback->visit(p, visitor, context);
+  if (context.isMigrating()) return visitStoredMemberSets(p, visitor, context);
+  for (MemberSet* set = memberSet(); set; set = set->base()) visitValueSet(set, p, visitor);
+}
+
+// A stored base is one of today's, or the one that the struct names for that version and answers for.
+void ValueMetaType::visitStoredMemberSets(void* value, Visitor* visitor, const VisitorContext& context) {
+  ValueMetaType* type = this;
+  for (int level = 0; type; ++level) {
+    MemberSet* const set = type->storedMemberSet(*context.segment());
+    visitValueSet(set, value, visitor);
+    type = type->storedBaseType(*set, *context.segment());
+    if (!type) return;
+    const bool isOfToday = isBaseOrSame(type, this);
+    void* const part = !isOfToday && set->base() == type->memberSet() ? type->queryMTInterface(value) : nullptr;
+    if ((!isOfToday && !part) || level == maxStoredLevels) throwCorrupt("base of a class");
+    if (!part) continue;
+    type->initializeMemberSetIfNeeded(part, context);
+    type->prepareMigration(part, context);
   }
 }
 
@@ -105,6 +108,7 @@ std::uint32_t ValueMetaType::storedVersion(void* p, const VisitorContext& contex
 
 void ValueMetaType::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
+  if (context.isMigrating()) prepareMigration(p, context);
   if (const XmlBulkStream* const pXml = xml(pStream)) pXml->memberNode(context);
   onPreLoad(p, pStream, context);
   onLoad(p, pStream, context);
@@ -199,7 +203,8 @@ void ValueMetaType::doPostMigrate(void* p, const IReadStreamBase* pStream, const
   if (ValueMetaType* const pBase = baseType()) pBase->postMigrate(p, pStream, context);
   const std::uint32_t stored = context.isMigrating() ? doMigratingVersion(p, context) : version();
   if (stored < version()) {
-    if (onPostMigrate(p, stored, context) == EMigrationStatus::eComplete) doDeleteMigrationHelper(p, context);
+    const bool isComplete = onPostMigrate(p, stored, context) == EMigrationStatus::eComplete;
+    if (isComplete || context.visitingSetOrMapMetaType()) doDeleteMigrationHelper(p, context);  // those are to move
     doMigratingVersion(p, version(), context);
   }
   if (m_pCallback) m_pCallback->postMigrate(p, stored, pStream, context);

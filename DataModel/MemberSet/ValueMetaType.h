@@ -72,9 +72,12 @@ protected:
   virtual std::uint32_t doMigratingVersion(void* p, const VisitorContext& context);
 
 private:
+  friend class MigrationDebugHelper;
+  friend class MigratorImpl;
   void initializeMemberSetIfNeeded(void* p, const VisitorContext& context);
   void fillMemberSet(void* p, const VisitorContext& context);
   void prepareMigration(void* p, const VisitorContext& context);
+  void visitStoredMemberSets(void* value, Visitor* visitor, const VisitorContext& context);
   bool visitsItself() const;  // its callback walks the members
   std::uint32_t storedVersion(void* p, const VisitorContext& context);
   void registerForLaterHooks(void* p, const VisitorContext& context);

@@ -82,6 +82,13 @@ public:
     const auto found = find(module);
     return found == end() ? 1 : found->second;
   }
+  // For the numbers that data was stored with. Newer data keeps its higher numbers, or its migrators would run again.
+  bool isBehind(const MaxMigratorNumbers& ofType) const {
+    return std::any_of(ofType.begin(), ofType.end(), [this](const auto& one) { return of(one.first) < one.second; });
+  }
+  void raiseTo(const MaxMigratorNumbers& ofType) {
+    for (const auto& [module, number] : ofType) (*this)[module] = std::max(of(module), number);
+  }
 
   template <class Info>
   void append(std::vector<Info>& infos, Info info) {
@@ -96,17 +103,18 @@ public:
     if (after && place != infos.end()) ++place;
     infos.insert(place, std::move(info));
   }
+  // `others` is a second list that shares the numbers.
   template <class Info>
-  void erase(std::vector<Info>& infos, const std::string& name) {
+  void erase(std::vector<Info>& infos, const std::string& name, const std::vector<Info>& others = {}) {
     const auto found = findInfo(infos, name);
     if (found == infos.end()) return;
     const Info erased = std::move(*found);
     infos.erase(found);
     if (erased.number + 1 != of(erased.module)) return;
-    unsigned next = 1;
-    for (const Info& info : infos)
-      if (info.module == erased.module) next = std::max(next, info.number + 1);
-    (*this)[erased.module] = next;
+    (*this)[erased.module] = 1;
+    for (const std::vector<Info>* const list : {&std::as_const(infos), &others})
+      for (const Info& info : *list)
+        if (info.module == erased.module) declared(info);
   }
 
 private:

@@ -5,7 +5,10 @@
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Time.h"
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
@@ -32,7 +35,9 @@ AssetDataLoader::AssetDataLoader(const std::unordered_map<Asset*, std::vector<Se
 std::vector<Segment*> AssetDataLoader::segments() const {
   std::vector<Segment*> segments;
   for (Asset* const asset : m_assets) {
-    const auto wanted = m_assetSegmentTypes.find(asset);
+    if (asset->impl()->isLoadingOrMigrating()) continue;  // a hook of that load has called
+    auto wanted = m_assetSegmentTypes.find(asset);
+    if (wanted != m_assetSegmentTypes.end() && asset->impl()->isBehind()) wanted = m_assetSegmentTypes.end();
     for (unsigned i = 0; i < asset->segments(); ++i) {
       Segment* const segment = asset->segment(i);
       const auto isWanted = [&] {
@@ -46,9 +51,56 @@ std::vector<Segment*> AssetDataLoader::segments() const {
 }
 
 void AssetDataLoader::load(Status& status) {
+  const bool multiThreaded = m_bBinary && MultiThreadOptionGroup::multiThreadLoad();
+  std::vector<Asset*> assets;  // those with something to load
+  std::vector<bool> wereLoaded;
+  for (Asset* const asset : m_assets) {
+    if (asset->impl()->isLoadingOrMigrating() || (asset->segmentsLoaded() && !asset->impl()->lacksSegments())) continue;
+    assets.push_back(asset);
+    wereLoaded.push_back(asset->segmentsLoaded());
+  }
+
   ScopedStatusMerger loading(status);
-  SegmentDataLoader(segments(), m_bBinary && MultiThreadOptionGroup::multiThreadLoad()).load(loading);
-  if (loading.isError()) return;
-  for (Asset* const asset : m_assets) asset->impl()->segmentsLoaded(true);
+  SegmentDataLoader loader(segments(), multiThreaded);
+  catchInto(loading, L"Got an unknown exception when loading segment.", [&] {
+    for (const Asset* const asset : assets) asset->impl()->createAssetMigrators();
+    loader.load(loading);
+    if (loading.isError()) return;
+    for (const Asset* const asset : assets) asset->impl()->segmentsLoaded(true);
+    processAssetMigrate(assets, multiThreaded, loading);
+  });
+  if (!loading.isError()) {
+    for (const Asset* const asset : assets) asset->impl()->acceptMigration();
+    return;
+  }
+  for (std::size_t i = 0; i < assets.size(); ++i) {
+    assets[i]->impl()->abandonMigration();
+    assets[i]->impl()->segmentsLoaded(wereLoaded[i]);
+  }
+  loader.releaseLoadedData();
+}
+
+void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, bool multiThreaded, Status& status) {
+  static const UniqueString* const timer = UniqueString::find("Qv::AssetDataLoader::processAssetMigrate", true);
+  const Clock clock(timer);
+  const auto hasWork = [](const Asset* asset) { return asset->impl()->hasDueMigrator(/*delayed*/ false); };
+  if (!multiThreaded || std::count_if(loaded.begin(), loaded.end(), hasWork) < 2) {
+    for (auto asset = loaded.begin(); asset != loaded.end() && !status.isError(); ++asset)
+      (*asset)->impl()->runAssetMigrators(/*delayed*/ false, status);
+    return;
+  }
+  std::vector<Status> statuses(loaded.size());
+  parallelFor(IndexRange(0, loaded.size()), "_assetMigrator", [&](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i)
+      loaded[i]->impl()->runAssetMigrators(/*delayed*/ false, statuses[i]);
+  });
+  for (const Status& one : statuses) status += one;
+}
+
+void AssetDataLoader::finishLoad(Status& status) {
+  for (const Asset* const asset : m_assets) asset->impl()->runDelayedMigrators(status);
+  for (const Asset* const asset : m_assets)
+    if (!asset->impl()->isLoadingOrMigrating() && !asset->document()->impl()->needsMigration())
+      asset->impl()->dropMigrators();
 }
 }

@@ -18,10 +18,14 @@ public:
   explicit AssetDataLoader(const std::vector<Asset*>&);
   explicit AssetDataLoader(const std::unordered_map<Asset*, std::vector<SegmentType*>>&);  // only those types
 
-  void load(Status&);  // all or nothing
+  // All or nothing, with the migrators of the segments and assets. An asset with older data is loaded whole.
+  void load(Status&);
+  // Runs the delayed migrators of the assets that are loaded, and drops what no document migrator needs.
+  void finishLoad(Status&);
 
 private:
   std::vector<Segment*> segments() const;
+  static void processAssetMigrate(const std::vector<Asset*>&, bool multiThreaded, Status&);
 
   std::vector<Asset*> m_assets;
   std::unordered_map<Asset*, std::vector<SegmentType*>> m_assetSegmentTypes;

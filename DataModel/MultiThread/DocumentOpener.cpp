@@ -72,7 +72,10 @@ void DocumentOpener::openItem(std::size_t i) {
                                   /*noGraphics*/ false, status, alreadyOpen, node)
           : mgr->open(path, /*noUI*/ false, /*noGraphics*/ false, status, alreadyOpen, node);
   if (!alreadyOpen) m_documents[i] = document;
-  if (m_bWereSegmentsLoaded && document) AssetDataLoader(document).load(status);
+  if (!m_bWereSegmentsLoaded || !document) return;
+  AssetDataLoader loader(document);
+  loader.load(status);
+  loader.finishLoad(status);
 }
 
 // Without its post-open step a document is of no use to whoever finds it open.

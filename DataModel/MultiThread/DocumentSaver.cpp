@@ -102,6 +102,8 @@ void DocumentSaver::initializeDirtyAssets(Status& status) const {
       if (!asset->segmentsLoaded() && !asset->isAddInMissing() &&
           (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);
+    document->impl()->finishMigration(status);
+    document->impl()->refuseSaveAfterFailedMigration(status);
   }
 }
 

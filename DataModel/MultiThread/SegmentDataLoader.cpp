@@ -75,15 +75,28 @@ void SegmentDataLoader::load(Status& status) {
   };
   {
     const Attachment attachment(this);
+    for (const Segment* const segment : m_segments) segment->impl()->prepareSegmentMigrators();
     fire(&SegmentEventSource::firePreSegmentLoad, Event::eBefore);
     loadSegments(loading);
     if (!loading.isError()) fireEntitiesRead();
     if (!loading.isError()) processCallbacks(loading);
+    if (!loading.isError()) processSegmentMigrate(loading);
   }
   if (!loading.isError()) return fire(&SegmentEventSource::firePostSegmentLoad, Event::eAfter);
+  releaseLoadedData();
+}
+
+void SegmentDataLoader::releaseLoadedData() {
   m_pending.clear();
   for (const Segment* const pSegment : m_segments)
     if (SegmentImpl::isLiveSegment(pSegment)) pSegment->impl()->releaseEntities();
+}
+
+void SegmentDataLoader::processSegmentMigrate(Status& status) const {
+  static const UniqueString* const timer = UniqueString::find("Qv::SegmentDataLoader::processSegmentMigrate", true);
+  const Clock clock(timer);
+  for (auto segment = m_segments.begin(); segment != m_segments.end() && !status.isError(); ++segment)
+    (*segment)->impl()->segmentMigrateIfNeed(status);
 }
 
 void SegmentDataLoader::loadSegment(Segment* pSegment, Status& status) {

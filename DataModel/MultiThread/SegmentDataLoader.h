@@ -21,6 +21,7 @@ public:
 
   // Once. After a failure the segments are as before and can be loaded again.
   void load(Status& status);
+  void releaseLoadedData();  // takes a load back, when a later step has failed
 
   // Called by whatever reads an entity or value of the batch, on any thread. Each runs once, however often registered.
   void addEntityCallback(Entity* pEntity) { m_pending.local().entities.emplace_back(pEntity); }
@@ -62,6 +63,7 @@ private:
   void loadSegments(Status& status) const;
   static void loadSegment(Segment* pSegment, Status& status);
   void fireEntitiesRead() const;
+  void processSegmentMigrate(Status& status) const;
   template <class Item>
   std::vector<Item> take(std::vector<Item> Pending::*items);
   void processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const;

@@ -72,6 +72,14 @@ void Segment::save(Status& status) { impl()->save(status); }
 
 bool Segment::isMigrating() const { return impl()->isMigrating(); }
 void Segment::markMigrating() { impl()->markMigrating(); }
+SegmentMigrator* Segment::segmentMigrator(const std::string& name) { return impl()->segmentMigrator(name); }
+void Segment::registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper) {
+  impl()->registerMigrationHelper(instance, metaType, helper);
+}
+void Segment::unregisterMigrationHelper(void* instance, MetaType* metaType) {
+  impl()->unregisterMigrationHelper(instance, metaType);
+}
+MigrationStateValidator* Segment::getMigrationStateValidator() const { return impl()->getMigrationStateValidator(); }
 std::uint32_t Segment::persistedMetaTypeVersion(const MetaType* pMetaType) const {
   return impl()->persistedMetaTypeVersion(pMetaType);
 }

@@ -90,6 +90,8 @@ public:
   // Migration
   bool isMigrating() const;
   void markMigrating();
+  // While the segment loads, on any thread. Asking for a migrator makes it run. Null when no class is registered under
+  // the name, and with an alert when the segment's type doesn't declare it.
   SegmentMigrator* segmentMigrator(const std::string& name);
   void registerMigrationHelper(void* pInstance, MetaType* pMetaType, MigrationHelper* pHelper);  // takes the helper
   void unregisterMigrationHelper(void* pInstance, MetaType* pMetaType);

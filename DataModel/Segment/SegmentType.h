@@ -49,6 +49,7 @@ public:
   void eraseSegmentMigrator(const std::string& name);
 
 protected:
+  friend class MigrationDebugHelper;
   friend class SegmentBinaryMetaStreamer;
   friend class SegmentImpl;
   const std::vector<SegmentMigrationInfo>& segmentMigrationInfos() const { return m_segmentMigrationInfos; }

@@ -126,6 +126,8 @@ void BinaryBulkLoadVisitor::buildEntities() {
   std::vector<StrongRef<Entity>>& entities = m_pRecords->entities;
   entities.resize(positions.size());
   segmentImpl.findEntityMetaTypes();
+  context().isMigrating(segmentImpl.storesOlderTypes());
+  if (!positions.empty()) segmentImpl._resetNextAvailableId(positions.back().first);  // helpers may make entities
   const auto build = [&](const IndexRange& range) {
     const std::unique_ptr<ZipSubStream> pReader = m_pRecords->makeReader();
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
@@ -153,7 +155,6 @@ void BinaryBulkLoadVisitor::buildEntities() {
 }
 
 void BinaryBulkLoadVisitor::visitEntities(Status& status) {
-  visitorContext().isMigrating();  // found once, not by each thread
   if (isParallel(getVisitables().size())) {
     parallelReduce(IndexRange(0, getVisitables().size(), grain), *this);
     completeTheVisit();
@@ -174,11 +175,11 @@ void BinaryBulkLoadVisitor::startEntity(Entity* pEntity) {
 
 void BinaryBulkLoadVisitor::finishEntity(Entity* pEntity) {
   // A value that begins at the end of the record reads as zero, once. Another read tells. What is left over means that
-  // an earlier count was wrong, unless the class has changed.
+  // an earlier count was wrong, unless it belongs to a former base class that is unknown here.
   char beyond;
   if (m_pStream->eof())
     m_pStream->read(beyond);
-  else if (!visitorContext().isMigrating())
+  else if (!segment()->impl()->hadUnknownBase(pEntity->metaType()))
     throwCorrupt("The record of an entity is too long");
   pEntity->metaType()->postLoad(pEntity, m_pStream, visitorContext());
   if (!pEntity->isMigrating()) return;

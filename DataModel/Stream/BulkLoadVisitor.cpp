@@ -10,8 +10,7 @@ void BulkLoadVisitor::readMember(MemberMetaType* pMeta, void* pData, bool return
   if (!pMeta) return;  // a field of unknown type is only listed
   if (!returnPass) return pMeta->load(pData, stream(), visitorContext());
   pMeta->postLoad(pData, visitorContext());
-  if (!visitorContext().isUndoRedoOrAbort() && visitorContext().isMigrating())
-    pMeta->postMigrate(pData, stream(), visitorContext());
+  if (visitorContext().isMigrating()) pMeta->postMigrate(pData, stream(), visitorContext());
 }
 
 VisitorResult BulkLoadVisitor::onVisit(Member* pMember, bool returnPass) {
@@ -33,7 +32,10 @@ VisitorResult BulkLoadVisitor::onVisit(NameValueMap* pMap, bool returnPass) {
 }
 
 VisitorResult BulkLoadVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
-  if (!returnPass) pHolder->load(stream(), visitorContext());
+  if (!returnPass)
+    pHolder->load(stream(), visitorContext());
+  else if (visitorContext().isMigrating())
+    pHolder->meta()->postMigrate(pHolder->value(), stream(), visitorContext());
   return {};
 }
 }

@@ -1,7 +1,5 @@
 #include "DataModel/Visitor/SetMapVisitorWithLambda.h"
 
-#include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
@@ -21,15 +19,6 @@ SetMapVisitorWithLambda::SetMapVisitorWithLambda(const PassiveRef<Entity>& entit
   if (!QV_CHECK(pEntity)) return;
   visitable(Entity::extractIVisitable(pEntity));
   segment(pEntity->segment());
-  if (Asset* const pAsset = pEntity->asset()) {
-    m_bAssetWasMigrating = pAsset->isMigrating();
-    if (m_bAssetWasMigrating) pAsset->impl()->refreshMigrating();
-  }
-}
-
-SetMapVisitorWithLambda::~SetMapVisitorWithLambda() {
-  const Entity* const pEntity = m_bAssetWasMigrating ? m_entity.target() : nullptr;
-  if (pEntity && pEntity->asset()) pEntity->asset()->markMigrating();
 }
 
 bool SetMapVisitorWithLambda::isWanted(const MemberMetaType* pMeta) const {

@@ -15,11 +15,9 @@ public:
   using CollectionCallback = std::function<bool(void* pData, MemberMetaType*, const VisitorContext&)>;
   using ValueCallback = std::function<bool(void* pValue, ValueMetaType*, const VisitorContext&)>;
 
-  // A collection gets the value callback for each of its elements, then the collection callback. While the visitor
-  // lives, the entity's asset counts as migrated.
+  // A collection gets the value callback for each of its elements, then the collection callback.
   SetMapVisitorWithLambda(const PassiveRef<Entity>& entity, const std::string& memberId, ValueMetaType* pValueType,
                           CollectionCallback collectionCallback, ValueCallback valueCallback);
-  ~SetMapVisitorWithLambda() override;
 
 private:
   VisitorResult onVisit(NestedMember* pNested, bool returnPass) override;
@@ -29,7 +27,6 @@ private:
   bool isWanted(const MemberMetaType* pMeta) const;
 
   PassiveRef<Entity> m_entity;
-  bool m_bAssetWasMigrating = false;
   std::string m_memberId;
   ValueMetaType* m_pValueType;
   CollectionCallback m_collectionCallback;

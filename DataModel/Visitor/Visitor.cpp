@@ -141,8 +141,7 @@ void Visitor::read(void* pData, MemberMetaType* pMeta, bool hasChildren) {
   if (!hasChildren) return;
   pMeta->visitChildren(pData, this, m_visitorContext);
   pMeta->postLoad(pData, m_visitorContext);
-  if (!m_visitorContext.isUndoRedoOrAbort() && m_visitorContext.isMigrating())
-    pMeta->postMigrate(pData, m_pReadStream, m_visitorContext);
+  if (m_visitorContext.isMigrating()) pMeta->postMigrate(pData, m_pReadStream, m_visitorContext);
 }
 
 void Visitor::write(void* pData, MemberMetaType* pMeta, bool hasChildren) {

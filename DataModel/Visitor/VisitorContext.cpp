@@ -1,6 +1,5 @@
 #include "DataModel/Visitor/VisitorContext.h"
 
-#include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
@@ -13,7 +12,7 @@ VisitorContext::VisitorContext() = default;
 
 // What changes during a walk isn't touched: the other visitor is walking.
 VisitorContext::VisitorContext(VisitorContext& other, tbb::split)
-    : m_settings(other.m_settings), m_bWasCreatedBySplit(true), m_migrating(other.m_migrating) {}
+    : m_settings(other.m_settings), m_bWasCreatedBySplit(true) {}
 
 VisitorContext::~VisitorContext() {
   clearStaging();
@@ -23,17 +22,6 @@ VisitorContext::~VisitorContext() {
 RefPlaces& VisitorContext::refPlaces() const {
   if (!m_pRefPlaces) m_pRefPlaces = std::make_unique<RefPlaces>();
   return *m_pRefPlaces;
-}
-
-void VisitorContext::segment(Segment* pSegment) {
-  m_settings.pSegment = pSegment;
-  m_migrating = eUnknown;
-}
-
-bool VisitorContext::findMigrating() const {
-  Asset* pAsset = m_settings.pSegment ? m_settings.pSegment->asset() : nullptr;
-  m_migrating = pAsset && pAsset->isMigrating() ? eYes : eNo;
-  return m_migrating == eYes;
 }
 
 // Position
@@ -103,7 +91,6 @@ void VisitorContext::reinitializeIfRequired() {
   initializeAt(0);
   m_pathsToRevisit.clear();
   m_visitedSet.clear();
-  m_migrating = eUnknown;
   m_bReinitializationRequired = false;
 }
 

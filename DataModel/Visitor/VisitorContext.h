@@ -58,9 +58,11 @@ public:
   bool followPassiveRefs() const { return m_settings.followPassiveRefs; }
   void followPassiveRefs(bool follow) { m_settings.followPassiveRefs = follow; }
   Segment* segment() const { return m_settings.pSegment; }
-  void segment(Segment* pSegment);
-  // Whether the segment's asset is migrating; asked once per walk, since the asset has to look at all its segments.
-  bool isMigrating() const { return m_migrating == eUnknown ? findMigrating() : m_migrating == eYes; }
+  void segment(Segment* segment) { m_settings.pSegment = segment; }
+  // Whether this is the walk that reads the stored records of a segment with classes of older versions. No other walk
+  // sees older member sets.
+  bool isMigrating() const { return m_settings.isMigrating; }
+  void isMigrating(bool is) { m_settings.isMigrating = is; }
 
   // What the walk is for.
   bool isUndoRedoOrAbort() const { return m_settings.isUndoRedoOrAbort; }
@@ -106,7 +108,6 @@ public:
 
 private:
   friend class Visitor;
-  enum EMigrating : std::uint8_t { eUnknown, eNo, eYes };
   struct Staging {
     const TemplatizedFunctions* pFunctions;
     const void* pCollection;
@@ -156,7 +157,6 @@ private:
   void prepareForRevisit(const std::vector<IVisitable*>& path);
   void markForReinitialization() { m_bReinitializationRequired = true; }
   void reinitializeIfRequired();
-  bool findMigrating() const;
   void clearStaging() const;
 
   struct Settings {  // what a split-off context takes over
@@ -168,6 +168,7 @@ private:
     bool isCopyingAssetToDocument = false;
     bool isLoadingCopiedAsset = false;
     bool isAutoSaving = false;
+    bool isMigrating = false;
     ITempStream* pTempStream = nullptr;
     Segment* pSegment = nullptr;
   };
@@ -187,7 +188,6 @@ private:
   mutable int m_visitingSetOrMapMetaType = 0;
   mutable bool m_bVisitingEntitySubjects = false;
   mutable unsigned int m_visitingEntitySubjectsIndex = 0;
-  mutable EMigrating m_migrating = eUnknown;
   mutable std::vector<Staging> m_staging;
   mutable std::uint64_t m_refs[2] = {}, m_refBytes[2] = {};
   mutable std::unique_ptr<RefPlaces> m_pRefPlaces;

@@ -1,12 +1,15 @@
 #pragma once
 // Everything that an entity class has to declare, in two macros.
 #include "DataModel/MemberSet/MemberSet.h"
+#include "DataModel/Migration/MigrationHelper.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 
 namespace Qv {
 // The meta type of the entity class T, which is made by T(segment, id) and registers its members in
-// initializeMemberSet(version, set).
+// initializeMemberSet(version, set). A class with older versions may have a QV_MIGRATION_HELPER and a conversion,
+//   EMigrationStatus postMigrate(std::uint32_t storedVersion);
+// which runs after that of its base class, on a loading thread. The answer eIncomplete keeps the helper for a migrator.
 template <class T>
 class ConcreteEntityMetaType : public EntityMetaType {
 public:
@@ -28,7 +31,33 @@ public:
     if (!pEntity->isCreating()) prepareMigration(pEntity);
   }
 
+  // The steps of a migration, for the class T alone.
+  void createMigrationHelper(T* entity) {
+    if constexpr (HasMigrationHelper<T>)
+      entity->migrationHelper().createMigrationHelper(entity, this, entity->segment());
+  }
+  bool deleteMigrationHelper(T* entity) {
+    if constexpr (HasMigrationHelper<T>) return entity->migrationHelper().deleteMigrationHelper();
+    return false;
+  }
+  void* queryMigrationHelper(T* entity, const MetaType* metaType) {
+    if constexpr (HasMigrationHelper<T>) {
+      if (entity->migrationHelper()) return entity->migrationHelper()->queryMTInterface(metaType);
+    }
+    return nullptr;
+  }
+  void convert(T* entity) {
+    const std::uint32_t stored = entity->Entity::migratingVersion(this);
+    if (stored >= version()) return;
+    EMigrationStatus status = EMigrationStatus::eComplete;
+    if constexpr (requires { requires isOwnMember<T, decltype(&T::postMigrate)>; })
+      status = entity->postMigrate(stored);
+    if (status == EMigrationStatus::eComplete) deleteMigrationHelper(entity);
+    entity->Entity::migratingVersion(this, version());
+  }
+
 protected:
+  void onCreateMigrationHelper(Entity* entity) override { createMigrationHelper(static_cast<T*>(entity)); }
   void onMigratingMemberSet(Entity* pPrototype, std::uint32_t version, MemberSet* pSet) override {
     pSet->initialize(pPrototype, m_className);
     static_cast<T*>(pPrototype)->initializeMemberSet(version, pSet);
@@ -61,6 +90,8 @@ public:                                                           \
   static Qv::ConcreteEntityMetaType<Class>* staticMetaType();     \
   void* queryMTInterface(const Qv::MetaType* pMetaType) override; \
   std::uint32_t version() const override;                         \
+  void doInitializeMigrationHelpers() override;                   \
+  void doUninitializeMigrationHelpers() override;                 \
                                                                   \
 protected:                                                        \
   Qv::EntityMetaType* onMetaType() const override;                \
@@ -79,13 +110,22 @@ private:                                                          \
     return &metaType;                                                                                   \
   }                                                                                                     \
   Qv::EntityMetaType* Class::onMetaType() const { return staticMetaType(); }                            \
-  void* Class::queryMTInterface(const Qv::MetaType* pMetaType) {                                        \
-    return pMetaType == staticMetaType() ? this : Base::queryMTInterface(pMetaType);                    \
+  void* Class::queryMTInterface(const Qv::MetaType* metaType) {                                         \
+    if (metaType == staticMetaType()) return static_cast<Qv::Entity*>(this);                            \
+    void* const ofBase = Base::queryMTInterface(metaType);                                              \
+    return ofBase ? ofBase : staticMetaType()->queryMigrationHelper(this, metaType);                    \
   }                                                                                                     \
   std::uint32_t Class::version() const { return migratingVersion(staticMetaType()); }                   \
+  void Class::doInitializeMigrationHelpers() {                                                          \
+    Base::doInitializeMigrationHelpers();                                                               \
+    staticMetaType()->createMigrationHelper(this);                                                      \
+  }                                                                                                     \
+  void Class::doUninitializeMigrationHelpers() {                                                        \
+    Base::doUninitializeMigrationHelpers();                                                             \
+    staticMetaType()->deleteMigrationHelper(this);                                                      \
+  }                                                                                                     \
   void Class::onPostMigrate() {                                                                         \
     Base::onPostMigrate();                                                                              \
-    if (migratingVersion(staticMetaType()) < staticMetaType()->version())                               \
-      migratingVersion(staticMetaType(), staticMetaType()->version());                                  \
+    staticMetaType()->convert(this);                                                                    \
   }                                                                                                     \
   void Class::initializeMemberSetIfNeeded() { staticMetaType()->initializeMemberSetIfNeeded(this); }

@@ -51,11 +51,11 @@ protected:
   virtual EntityMetaType* onMetaType() const = 0;
   virtual std::uint64_t onSizeInBytes() const;
   virtual void onPostMigrate();
-  virtual void doInitializeMigrationHelpers();
-  virtual void doUninitializeMigrationHelpers();
 
 public:
-  virtual std::uint32_t version() const;  // of the data while the entity migrates, else NOT_MIGRATING_VERSION
+  virtual void doInitializeMigrationHelpers();    // makes those of all its classes; for tests that write old versions
+  virtual void doUninitializeMigrationHelpers();  // deletes them
+  virtual std::uint32_t version() const;          // of the data while the entity migrates, else NOT_MIGRATING_VERSION
 
 protected:
   // Overrides call the base, which records the change, fires the events and tells the observers.
@@ -191,6 +191,7 @@ private:
   void nullSegment();
   void dropObservers();
   Rare& rare();
+  void visitStoredMemberSets(Visitor* visitor);
 
   bool _addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);
   bool _addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);

@@ -41,24 +41,23 @@ void EntityMetaType::markCoreAddIn() {
 
 void EntityMetaType::onMigratingMemberSet(Entity*, std::uint32_t, MemberSet*) {}
 
-void EntityMetaType::migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t ver) {
+void EntityMetaType::onCreateMigrationHelper(Entity*) {}
+
+void EntityMetaType::migratingMemberSetIfNeeded(Entity* entity, std::uint32_t ver) {
   QV_CHECK(ver < version());
-  makeOlderMemberSet(ver, [&](MemberSet* pSet) {
-    onMigratingMemberSet(pEntity, ver, pSet);
-    const UniqueString* const pBaseId = pEntity->segment()->persistedBaseMetaTypeId(this);
-    if (const auto* const pBase = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(pBaseId)))
-      pSet->base(pBase->memberSet());
-  });
+  makeOlderMemberSet(ver, [&](MemberSet* set) { onMigratingMemberSet(entity, ver, set); });
 }
 
-void EntityMetaType::prepareMigration(Entity* pEntity) {
-  const Segment* const pSegment = pEntity->segment();
-  if (!pSegment->impl()->storesOlderTypes()) return;
-  const std::uint32_t stored = pSegment->persistedMetaTypeVersion(this);
-  if (stored >= version() || !pSegment->asset()->isMigrating()) return;
-  pEntity->migratingVersion(this, stored);
-  migratingMemberSetIfNeeded(pEntity, stored);
-  pEntity->markMigrating();
+// Only the segment's own records are old. What an undo or a paste makes later is current.
+void EntityMetaType::prepareMigration(Entity* entity) {
+  const SegmentImpl& segment = *entity->segment()->impl();
+  if (!segment.storesOlderTypes() || !segment.isBulkLoading()) return;
+  const std::uint32_t stored = segment.persistedMetaTypeVersion(this);
+  if (stored >= version()) return;
+  entity->migratingVersion(this, stored);
+  onCreateMigrationHelper(entity);
+  migratingMemberSetIfNeeded(entity, stored);
+  entity->markMigrating();
 }
 
 // ---- callbacks ----

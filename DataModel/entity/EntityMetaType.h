@@ -29,6 +29,7 @@ protected:
 
   // The hooks of each class, in the order that derived classes rely on.
   virtual void onMigratingMemberSet(Entity* pPrototype, std::uint32_t version, MemberSet* pSet);
+  virtual void onCreateMigrationHelper(Entity* entity);  // of this class alone, before its older set is asked for
   virtual Status onLoadFromUndoStream(Visitor* pVisitor, Entity* pEntity);
   virtual StrongRefCreator<Entity> onCreate(Segment* pSegment, uint64 id) = 0;
   virtual std::uint64_t onSizeInBytes() const;
@@ -94,6 +95,7 @@ protected:
   void prepareMigration(Entity* pEntity);  // of an entity whose stored members are older
 
 private:
+  friend class MigrationDebugHelper;
   void loadXml(Entity* pEntity, const XmlBulkStream* pStream, const VisitorContext& context);
   void saveXml(Entity* pEntity, const std::string& metaText, XmlBulkStream* pStream, const VisitorContext& context);
   std::uint32_t storedVersion(const Entity* pEntity) const;

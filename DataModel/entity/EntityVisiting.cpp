@@ -1,5 +1,4 @@
 // How visitors walk an entity, and which versions of its member sets they get to see.
-#include "DataModel/Asset/Asset.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Visitor/Visitor.h"
@@ -9,6 +8,7 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/StreamEnd.h"
 
 namespace Qv {
 VisitorResult Entity::accept(Visitor* pVisitor, bool returnPass) {
@@ -20,27 +20,29 @@ VisitorResult Entity::accept(Visitor* pVisitor, bool returnPass) {
 
 void Entity::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
   if (NameValueMap* const pMap = nameValuePair()) pVisitor->visit(pMap);
+  if (context.isMigrating()) return visitStoredMemberSets(pVisitor);
 
-  MemberSet* pSet = outerMemberSet();
+  MemberSet* pSet = metaType()->memberSet();
   if (context.isCloning() && cloneAsMetaType()) pSet = cloneAsMetaType()->memberSet();
-  const bool isAssetMigrating = !context.isUndoRedoOrAbort() && context.isMigrating();
-  while (pSet) {
+  for (; pSet; pSet = pSet->base()) {
     if (!context.isUndoRedoOrAbort() || !pVisitor->visitsDirectly()) {
       pVisitor->visit(pSet);
     } else if (pSet->size() != 0) {
       pVisitor->visitDirectly(pSet, pSet->realBaseAddress(this));  // a state has nothing between its members
     }
-    MemberSet* const pBase = pSet->base();
-    if (isAssetMigrating && pBase && pBase->entityMetaType()) {
-      const EntityMetaType* const pMetaType = pBase->entityMetaType();
-      const std::uint32_t storedVersion = m_pSegment->persistedMetaTypeVersion(pMetaType);
-      if (storedVersion < pMetaType->version()) {
-        m_bMigrating = true;
-        pSet = pMetaType->memberSet(storedVersion);
-        continue;
-      }
-    }
-    pSet = pBase;
+  }
+}
+
+// The offsets of another class's set would lead anywhere, so a stored base must be a part that the entity answers for.
+void Entity::visitStoredMemberSets(Visitor* visitor) {
+  const EntityMetaType* type = metaType();
+  for (int level = 0; type; ++level) {
+    MemberSet* const set = type->storedMemberSet(*m_pSegment);
+    visitor->visit(set);
+    type = type->storedBaseType(*set, *m_pSegment);
+    const bool isPart =
+        !type || set->base() == type->memberSet() || type == staticMetaType() || queryMTInterface(type) != nullptr;
+    if (!isPart || level == EntityMetaType::maxStoredLevels) throwCorrupt("base of a class");
   }
 }
 
@@ -61,20 +63,22 @@ void Entity::cloneAsMetaType(const EntityMetaType* pMetaType) {
 
 // ---- versions ----
 
-std::uint32_t Entity::migratingVersion(const EntityMetaType* pMT) const {
-  if (!m_pRare) return pMT->version();
-  QV_CHECK(MetaType::isBaseOrSame(pMT, metaType()));
-  const auto found = m_pRare->migratingVersions.find(pMT);
-  return found == m_pRare->migratingVersions.end() ? pMT->version() : found->second;
+std::uint32_t Entity::migratingVersion(const EntityMetaType* type) const {
+  if (!m_pRare) return type->version();
+  for (const auto& [level, version] : m_pRare->migratingVersions)
+    if (level == type) return version;
+  QV_CHECK(MetaType::isBaseOrSame(type, metaType()), "MetaType::isBaseOrSame(pMT, metaType())");
+  return type->version();
 }
 
-void Entity::migratingVersion(const EntityMetaType* pMT, std::uint32_t version) {
-  QV_CHECK(MetaType::isBaseOrSame(pMT, metaType()));
-  if (version != pMT->version()) {
-    rare().migratingVersions[pMT] = version;
-  } else if (m_pRare) {
-    m_pRare->migratingVersions.erase(pMT);
-    if (m_pRare->migratingVersions.empty()) m_bMigrating = false;
+void Entity::migratingVersion(const EntityMetaType* type, std::uint32_t version) {
+  QV_CHECK(MetaType::isBaseOrSame(type, metaType()), "MetaType::isBaseOrSame(pMT, metaType())");
+  if (m_pRare) std::erase_if(m_pRare->migratingVersions, [type](const auto& level) { return level.first == type; });
+  if (version != type->version()) {
+    rare().migratingVersions.emplace_back(type, version);
+  } else if (m_pRare && m_pRare->migratingVersions.empty()) {
+    m_bMigrating = false;
+    if (m_pRare->isEmpty()) delete std::exchange(m_pRare, nullptr);
   }
 }
 

@@ -14,6 +14,7 @@ class Blob;
 class BlobFolder;
 class CloningStream;
 class LinkInfo;
+class MigratorTable;
 class SaveContext;
 
 class AssetImpl {
@@ -124,23 +125,33 @@ public:
   void sourceAsset(Asset* source) { m_pSourceAsset = source; }
 
   // Migration
-  void createAssetMigrators();
-  AssetMigrator* assetMigrator(const std::string& name);
-  AssetMigrator* delayedAssetMigrator(const std::string& name);
-  void runAssetMigrators(bool delayed);
-  void clearAssetMigrators();
-  void clearDelayedAssetMigrators();
-  void clearMigrationHelpers();
-  bool needsMigration();
+  bool isBehind();              // what is still to load is older in some way, and can only be loaded whole
+  void createAssetMigrators();  // begins a load, which one of the next two ends
+  void acceptMigration();       // after the segments' and the asset's migrators: marks and numbers
+  void abandonMigration();      // after a failure: marks and numbers stay as they were
+  AssetMigrator* assetMigrator(const std::string& name) { return _assetMigrator(m_pAssetMigrators, name); }
+  AssetMigrator* delayedAssetMigrator(const std::string& name) {
+    return _assetMigrator(m_pDelayedAssetMigrators, name);
+  }
+  bool hasDueMigrator(bool delayed) const;
+  void runAssetMigrators(bool delayed, Status&);
+  void runDelayedMigrators(Status&);             // once after a load
+  void dropMigrators(bool keepDelayed = false);  // with those of its segments, and all helpers
+  bool isLoadingOrMigrating() const {
+    return m_migrationStage == EMigrationStage::eLoading || m_migrationStage == EMigrationStage::eRunningDelayed;
+  }
+  bool canInitializeNow() const { return m_bInitialized && !m_bFullyInitializing && !isLoadingOrMigrating(); }
+  bool awaitsMigrators() const { return !m_bSegmentsLoaded || m_migrationStage != EMigrationStage::eNone; }
+  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // a migration is changing it
+  void markChangedByMigration();
   bool isMigrating();
-  void refreshMigrating();
   bool isMigrated();
   void markMigrated();
   void clearMigrated();
   MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }
   unsigned persistedVersion() const { return m_persistedVersion; }
   void persistedVersion(unsigned version) { m_persistedVersion = version; }
-  const std::map<std::string, unsigned>& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
+  const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
   void setMaxMigratorNumber(const std::string& module, unsigned number) { m_maxMigratorNumbers[module] = number; }
 
   // Blobs; while a save context is attached they go to the context
@@ -211,7 +222,7 @@ public:
 private:
   class Initializing;
   struct DeferredEntities;
-  using MigratorMap = std::map<std::string, std::pair<unsigned, AssetMigrator*>>;
+  enum class EMigrationStage { eNone, eLoading, eLoaded, eRunningDelayed, eFailed };
 
   LockWord& lockWord() const;        // the save context's while one is attached
   AddIn* addIn() const;              // of the sub-type, else of the type
@@ -231,7 +242,11 @@ private:
   void resetDocTransactorEntityIfHere();
   std::vector<Segment*> segmentsToClose() const;
   bool closeSegments();
-  void dropMigrators();
+  bool isStoredInBinary() const;
+  static AssetMigrator* _assetMigrator(MigratorTable*, const std::string& name);
+  void clearAssetMigrators();
+  void clearDelayedAssetMigrators();
+  void clearMigrationHelpers();
 
   Asset* const m_pAsset;
   const AssetType* const m_pAssetType;
@@ -264,17 +279,16 @@ private:
   std::atomic<bool> m_bMigrating = false;
   bool m_bMigrated = false;
   bool m_bIgnoreSubType = false;
-  bool m_bNeedsMigration = false;
   bool m_bHidden;
   bool m_bUndone = false;
   bool m_bLeaving = false;
   std::unique_ptr<DeferredEntities> m_pEntitiesToInitializeLater;
   unsigned m_persistedVersion;
-  std::map<std::string, unsigned> m_maxMigratorNumbers;  // by module
-  MigratorMap m_assetMigratorMap;
-  MigratorMap m_delayedAssetMigratorMap;
-  std::vector<AssetMigrator*> m_assetMigrators;  // owned; null where it is applied already
-  std::vector<AssetMigrator*> m_delayedAssetMigrators;
+  MaxMigratorNumbers m_maxMigratorNumbers;     // by module
+  MigratorTable* m_pAssetMigrators = nullptr;  // both owned, from the load to the end of the migration
+  MigratorTable* m_pDelayedAssetMigrators = nullptr;
+  EMigrationStage m_migrationStage = EMigrationStage::eNone;
+  unsigned m_nUnrecorded = 0;
   Asset* m_pParentAsset = nullptr;
   std::wstring m_parentAssetGuid;
   std::vector<Asset*> m_hiddenChildAssets;

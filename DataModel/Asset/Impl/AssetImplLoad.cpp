@@ -1,4 +1,4 @@
-// First use of an asset, and whether its data comes from an older version.
+// First use of an asset.
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/AssetType.h"
@@ -24,7 +24,7 @@
 namespace Qv {
 void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   if (!QV_CHECK(m_bInitialized)) return reportUninitialized(status);
-  if (m_bFullyInitialized || m_bFullyInitializing || m_bSilent || m_bClosing || m_pDocument->isClosing()) return;
+  if (m_bFullyInitialized || !canInitializeNow() || m_bSilent || m_bClosing || m_pDocument->isClosing()) return;
   if (m_bAddInMissing && Services::ApplicationEditionService::isServerOrCloudTranslator()) return;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const AutoSaveDisabler noAutoSave(m_pDocument);
@@ -42,7 +42,13 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     AssetEvent event(asset, Event::eAfter);
     AssetEventSource::get()->fireAssetFullyInitialized(&event);
   }
-  for (Asset* const asset : assets) asset->impl()->notifyOutOfContextChange();
+  AssetDataLoader(assets).finishLoad(status);
+  std::vector<Document*> documents;
+  for (Asset* const asset : assets) {
+    asset->impl()->notifyOutOfContextChange();
+    documents.push_back(asset->document());
+  }
+  DocumentImpl::migrateDocuments(documents, /*force*/ false, status);  // those that are first used by a reference
 }
 
 void AssetImpl::reportUninitialized(Status& status) const {
@@ -108,46 +114,5 @@ void AssetImpl::notifyOutOfContextChange() {
     hook->outOfContextChange(m_pAsset, targets);
   AssetEvent event(m_pAsset, Event::eAfter);
   AssetEventSource::get()->fireAssetOutOfContextChange(&event);
-}
-
-bool AssetImpl::isMigrating() {
-  if (m_bMigrating) return true;
-  if (std::none_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return s->isMigrating(); }))
-    return false;
-  m_bMigrating = true;
-  m_changeType = EChangeType::eSmudge;
-  return true;
-}
-
-void AssetImpl::refreshMigrating() {
-  if (isMigrating()) m_bMigrating = false;
-}
-
-bool AssetImpl::isMigrated() {
-  m_bMigrated = m_bMigrated ||
-                (!m_segments.empty() && std::all_of(m_segments.begin(), m_segments.end(), [](const Segment* segment) {
-                  return segment->impl()->isMigrated();
-                }));
-  return m_bMigrated;
-}
-
-// The flag goes in any case: an asset whose segments are all migrated must not go on as migrating.
-void AssetImpl::markMigrated() {
-  if (m_bMigrated) return;
-  m_bMigrated = true;
-  m_bMigrating = false;
-  m_bNeedsMigration = false;
-  for (Segment* const segment : m_segments)
-    if (segment->isMigrating()) segment->impl()->markMigrated();
-}
-
-void AssetImpl::clearMigrated() {
-  m_bMigrated = false;
-  for (Segment* const segment : m_segments) segment->impl()->clearMigrated();
-}
-
-void AssetImpl::dropMigrators() {
-  m_assetMigratorMap.clear();
-  m_delayedAssetMigratorMap.clear();
 }
 }

@@ -58,6 +58,7 @@ DocumentImpl::~DocumentImpl() {
         OperationContext::eDocumentClosing,
         StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."),
         /*failed*/ false, m_pDocument);
+  clearDocumentMigrators();
   delete m_pLinkMgr;
 }
 

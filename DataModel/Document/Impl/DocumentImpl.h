@@ -4,7 +4,9 @@
 #include "DataModel/Document/Impl/AssetNames.h"
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Migration/MigrationInfo.h"
 #include "DataModel/Refs/PassiveRef.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -18,6 +20,7 @@ class DocTransactorEntity;
 class DocumentSaveContext;
 class IROInspector;
 class LinkMgr;
+class MigratorTable;
 class XMLNode;
 
 class DocumentImpl {
@@ -102,7 +105,7 @@ public:
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
   void markUpdatedFromOlderVersion();  // smudged, without events
-  bool updatedFromOlderVersion() const { return m_bUpdatedFromOlderVersion; }
+  bool updatedFromOlderVersion();      // also when an asset is migrating
   bool isDirty(bool askAdapters) const;
   bool isSmudge() const;
   bool isMigrated() const;
@@ -280,14 +283,36 @@ public:
   void addEntityWithXRef(Entity*);
 
   // Migration
-  std::map<std::string, unsigned>& maxMigratorNumbers() { return m_maxMigratorNumbers; }
-  bool needsMigration() const { return m_bNeedsMigration; }
+  MaxMigratorNumbers& maxMigratorNumbers() { return m_maxMigratorNumbers; }
+  DocumentMigrator* documentMigrator(const std::string& name);
+  void documentMigrateIfNeed(Status&, bool force);  // without force, a foreign CAD file waits for its asset
+  static void migrateDocuments(const std::vector<Document*>&, bool force, Status&);
+  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);
+  void forgetEntitiesToMigrate(const Asset*);
+  bool awaitsMigrators() const { return m_migrationStage != EMigrationStage::eNone; }  // it keeps its stored numbers
+  bool isUnrecorded() const { return m_nUnrecorded != 0; }                             // a migration is changing it
+  void finishMigration(Status&);  // before a write: completes what a load has begun; an error when that can't be done
+  void migrationFailed(const Status&);
+  const Status& migrationFailure() const { return m_migrationFailure; }  // an error: the data is half converted
+  void refuseSaveAfterFailedMigration(Status&) const;                    // over the file that it came from
+  bool needsMigration() const;  // its own step is to come, and loads all assets
   void needsMigration(bool needs) { m_bNeedsMigration = needs; }
   bool migrateAllAssets() const { return m_bMigrateAllAssets; }
   void migrateAllAssets(bool migrate) { m_bMigrateAllAssets = migrate; }
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
 
 private:
+  enum class EMigrationStage { eNone, eWaiting, eLoadingAssets, eRunningMigrators, eFailed };
+  void createDocumentMigrators();
+  void clearDocumentMigrators();
+  bool hasDueMigrator() const;
+  bool canMigrateNow(bool force) const;
+  void initializeAllAssets(Status&);
+  void migrateReferencedDocuments(Status&) const;
+  bool runDocumentMigrators(Status&);
+  void dropAllMigrators();
+  void giveUpMigration(const Status&);
+
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
@@ -377,8 +402,13 @@ private:
   std::string m_nonOrvidaCADFileMimeType;
   std::map<std::string, std::string> m_customFlags;
   std::shared_ptr<const JSONNode> m_pProperties = std::make_shared<const JSONNode>();
-  std::map<std::string, unsigned> m_maxMigratorNumbers;  // by module, as the stored file was written with
+  MaxMigratorNumbers m_maxMigratorNumbers;  // by module, as the stored file was written with
   std::vector<std::string> m_executedMigrators;
+  MigratorTable* m_pDocumentMigrators = nullptr;  // owned
+  EMigrationStage m_migrationStage = EMigrationStage::eNone;
+  unsigned m_nUnrecorded = 0;
+  Status m_migrationFailure;
+  std::wstring m_pathBeforeMigration;
 
   mutable LockWord m_lockWord;  // guards what follows
   unsigned m_nActiveUses = 0;   // a close waits for them

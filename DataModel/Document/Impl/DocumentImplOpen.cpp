@@ -10,7 +10,6 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
-#include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/AppLog.h"
@@ -22,6 +21,8 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
+
+#include <algorithm>
 
 namespace Qv {
 namespace {
@@ -122,6 +123,7 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
   try {
     impl->startOpening(originalPath, timeStamp(node));
     impl->readPackage(opening);
+    if (!opening.isError()) impl->createDocumentMigrators();  // an opener may load entities before the post-open step
   } catch (...) {
     reportException(opening);
   }
@@ -195,12 +197,16 @@ void DocumentImpl::postOpen() {
     DocumentEvent event(m_pDocument, Event::eAfter);
     DocumentEventSource::get()->fireDocumentHalfOpened(&event);
   }
+  if (std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) { return asset->fullyInitialized(); })) {
+    Status status;  // a receiver has used an asset before the others were there; a failure is kept for the next save
+    documentMigrateIfNeed(status, /*force*/ true);
+  }
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }
 
-void Document::loadAllPersistedSegments(Status& status) { AssetDataLoader(this).load(status); }
+void Document::loadAllPersistedSegments(Status& status) { DocumentImpl::loadAllPersistedSegments({this}, status); }
 
 void Document::loadAllPersistedSegments(const std::vector<Document*>& documents, Status& status) {
-  AssetDataLoader(documents).load(status);
+  DocumentImpl::loadAllPersistedSegments(documents, status);
 }
 }

@@ -122,9 +122,10 @@ bool DocumentImpl::canChangeForm() const {
   if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
     return true;
   const std::vector<Asset*> assets = collectAllAssets();
-  return !m_bNeedsMigration && std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
-    return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();
-  });
+  return !needsMigration() && !m_migrationFailure.isError() &&
+         std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
+           return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();
+         });
 }
 
 // An asset loses its marks when it is written. One that has a mark now was changed after that, or could not be written,
@@ -137,6 +138,7 @@ void DocumentImpl::markSaved() {
   };
   if (std::none_of(assets.begin(), assets.end(), isUnsaved)) clearChange(/*newVersion*/ false);
   m_bOnDisk = true;
+  m_nPersistedVersion = Document::latestPersistedVersion();
   for (Asset* const asset : assets)
     if (asset->impl()->isMigrated()) asset->impl()->clearMigrated();
   m_bMigrated = false;
@@ -242,11 +244,5 @@ void DocumentImpl::notifySaveFailed(const Status& status) {
   DocumentEventSource::get()->fireDocumentSaveFailed(&event);
 }
 
-void DocumentImpl::restoreMigratedState() {
-  m_bMigrated = true;
-  m_bUpdatedFromOlderVersion = false;
-  m_bNeedsMigration = false;
-  for (Asset* const asset : collectAllAssets())
-    if (asset->impl()->isMigrating()) asset->impl()->markMigrated();
-}
+void DocumentImpl::restoreMigratedState() { m_bMigrated = true; }
 }

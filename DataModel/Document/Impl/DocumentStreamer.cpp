@@ -201,6 +201,7 @@ void DocumentStreamer::doSave(Status& status) {
   for (Asset* const asset : assets) {
     saveAssetManifest(asset, status);
     if (status.isError()) return;
+    asset->impl()->persistedVersion(Document::latestPersistedVersion());
   }
 }
 

@@ -87,7 +87,7 @@ void DocumentManifestLoader::applyHead(Document* to, const DocumentManifest& man
   if (isOutdated || manifest.m_nPersistedVersion < Document::latestPersistedVersion())
     document->markUpdatedFromOlderVersion();
   if (manifest.m_nPersistedVersion < 8) document->migrateAllAssets(true);
-  if ((isOutdated && type) || manifest.m_nPersistedVersion < 8) document->needsMigration(true);
+  if (manifest.m_nPersistedVersion < 8) document->needsMigration(true);
 }
 
 void DocumentManifestLoader::applyTail(Document* to, const DocumentManifest& manifest) {

@@ -20,8 +20,8 @@ namespace Qv {
 namespace {
 // What a migration has still to bring up to date keeps its numbers, or the migration would never run.
 std::map<std::string, unsigned> migratorNumbers(std::map<std::string, unsigned> numbers,
-                                                const MaxMigratorNumbers& ofType, bool needsMigration) {
-  if (!needsMigration)
+                                                const MaxMigratorNumbers& ofType, bool awaitsMigrators) {
+  if (!awaitsMigrators)
     for (auto& [module, number] : numbers)
       if (const auto latest = ofType.find(module); latest != ofType.end()) number = std::max(number, latest->second);
   return numbers;
@@ -63,7 +63,7 @@ DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
   manifest.m_nPersistedVersion = Document::latestPersistedVersion();
   manifest.m_maxMigratorNumbers =
       type && !document->unknownType()
-          ? migratorNumbers(document->maxMigratorNumbers(), type->maxMigratorNumbers(), document->needsMigration())
+          ? migratorNumbers(document->maxMigratorNumbers(), type->maxMigratorNumbers(), document->awaitsMigrators())
           : document->maxMigratorNumbers();
   manifest.m_previousVersions = document->previouslySavedVersions();
   if (const Asset* const active = document->toBeSavedActiveAsset()) manifest.m_activeAssetGuid = active->guid();
@@ -139,7 +139,7 @@ AssetManifest AssetManifestSaver::manifest(Asset* of, SaveContext* context) {
   manifest.typeId = type.identifier();
   manifest.persistedVersion = Document::latestPersistedVersion();
   manifest.maxMigratorNumbers =
-      migratorNumbers(asset->maxMigratorNumbers(), type.maxMigratorNumbers(), asset->isMigrating());
+      migratorNumbers(asset->maxMigratorNumbers(), type.maxMigratorNumbers(), asset->awaitsMigrators());
   manifest.baseServerTypeId = type.baseServerIdentifier();
   manifest.isHidden = asset->isHidden();
   if (const Asset* const parent = of->parentAsset())

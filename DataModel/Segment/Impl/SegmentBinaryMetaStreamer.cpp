@@ -168,6 +168,7 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
     m_segment.updatePersistedHighestId(nextId);
   }
   if (version >= 5) m_segment.xSegRefTable().load(m_pReadStream);
+  m_segment.clearPersistedMaxMigratorNumbers();  // a module that the file doesn't name has not been applied
   if (version >= 8) readMigratorNumbers();
 }
 

@@ -163,12 +163,6 @@ std::wstring SegmentImpl::toString() const {
                     m_bTransient, m_bMigrating, getHighestId());
 }
 
-// An asset whose segments are all migrated must not go on as migrating, whatever set the mark.
-void SegmentImpl::markMigrated() {
-  m_bMigrating = false;
-  m_bMigrated = true;
-}
-
 // ---- entities ----
 
 void SegmentImpl::beforeChange() const {

@@ -16,6 +16,8 @@
 #include <vector>
 
 namespace Qv {
+class MigrationHelperTable;
+class MigratorTable;
 class SegmentDataLoader;
 class SegmentTestor;
 class ValueMetaType;
@@ -130,6 +132,7 @@ public:
   void noteUnknownMetaType(const std::string& identifier);
   std::uint32_t persistedMetaTypeVersion(const MetaType* pMetaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* pMetaType) const;
+  bool hadUnknownBase(const MetaType* metaType) const;  // an older version of the class, or of a base, derived from one
 
   // Where the entities' records start in the binary bulk stream, and those of their core base classes.
   using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
@@ -157,6 +160,7 @@ public:
 
   // Migration. The numbers are one above those of the migrators that the stored data has seen, by module.
   const MaxMigratorNumbers& persistedMaxMigratorNumbers() const { return m_persistedMaxMigratorNumbers; }
+  void clearPersistedMaxMigratorNumbers() { m_persistedMaxMigratorNumbers.clear(); }
   void setPersistedMaxMigratorNumber(const std::string& module, unsigned int number) {
     m_persistedMaxMigratorNumbers[module] = number;
   }
@@ -165,6 +169,16 @@ public:
   bool isMigrated() const { return m_bMigrated; }
   void markMigrated();
   void clearMigrated() { m_bMigrated = false; }
+  bool isBehind() const;  // it is migrating, or its type has migrators that the stored data has not seen
+  void prepareSegmentMigrators();
+  SegmentMigrator* segmentMigrator(const std::string& name);
+  void segmentMigrateIfNeed(Status& status);
+  bool acceptMigration();  // after the whole load has succeeded: marks and numbers. True: it has been migrated.
+  void clearSegmentMigrators();
+  MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }
+  void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);
+  void unregisterMigrationHelper(void* instance, MetaType* metaType);
+  void clearMigrationHelpers();
 
   // Loading and saving
   void loadMeta(Status& status);  // data that can't be read is an exception as well
@@ -230,6 +244,9 @@ private:
   EntityEventSource m_entityEventSource;
   SegmentDataLoader* m_pSegmentDataLoader = nullptr;
   SegmentTestor* m_pSegmentTestor = nullptr;
+  MigratorTable* m_pSegmentMigrators = nullptr;                      // owned, from the load to the end of the migration
+  std::atomic<MigrationHelperTable*> m_pMigrationHelpers = nullptr;  // owned; made for the first helper
+  MigrationStateValidator* m_pMigrationStateValidator = nullptr;
 
   // Changed under the lock word; the table and the counters are read without it.
   mutable LockWord m_lock;

@@ -24,6 +24,8 @@ void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
 
 // An entity looks into the segment when it dies, so that must be after the lock, and no container may be half changed.
 void SegmentImpl::dropEntities() {
+  clearSegmentMigrators();
+  clearMigrationHelpers();
   std::vector<StrongRef<Entity>> held;
   {
     const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);

@@ -104,6 +104,16 @@ const UniqueString* SegmentImpl::persistedBaseMetaTypeId(const MetaType* pMetaTy
   return index ? persistedMetaType(index).baseIdentifier : pMetaType->baseIdentifier();
 }
 
+bool SegmentImpl::hadUnknownBase(const MetaType* metaType) const {
+  for (int level = 0; metaType && level < EntityMetaType::maxStoredLevels; ++level) {
+    const bool isOlder = persistedMetaTypeVersion(metaType) < metaType->version();
+    const UniqueString* const base = isOlder ? persistedBaseMetaTypeId(metaType) : metaType->baseIdentifier();
+    metaType = MetaTypeMgr::get()->metaType(base);
+    if (isOlder && base && !metaType) return true;
+  }
+  return false;
+}
+
 // ---- positions ----
 
 namespace {

@@ -172,6 +172,8 @@ void SegmentImpl::save(Status& status) {
   if (m_pAsset->isAutoSaving() && !status.isError()) m_backedUpHighestId = getHighestId();
   if (m_pAsset->impl()->saveContext() || status.isError()) return;
   m_bExistsOnDisk = true;
+  m_nPersistedVersion = SegmentBinaryMetaStreamer::currentVersion();
+  m_bStoresOlderTypes = false;
   state.keepNew();
 }
 

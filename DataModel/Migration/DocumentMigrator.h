@@ -1,0 +1,35 @@
+#pragma once
+// A migrator that runs once over a document, after all its assets are migrated and fully initialised.
+#include "DataModel/Migration/Migrator.h"
+
+namespace Qv {
+class Document;
+
+class DocumentMigrator : public Migrator {
+public:
+  // Registers a class under the name that its default constructor gives it, before any document is opened.
+  template <class T>
+  static void registerClass() {
+    registerDocumentMigrator(
+        T().name(), *+[]() -> DocumentMigrator* { return new T; });
+  }
+
+  explicit DocumentMigrator(std::string name);
+  Document* document() const { return m_pDocument; }
+
+  // May be called on any loading thread. It does not make the migrator run: only its number does.
+  void addEntity(const StrongRef<Entity>& entity);
+
+protected:
+  void document(Document* document) { m_pDocument = document; }
+  // The first factory of a name stays.
+  static void registerDocumentMigrator(const std::string& name, DocumentMigrator* (&factory)());
+
+private:
+  friend class DocumentImpl;
+  static DocumentMigrator* createRegisteredMigrator(const std::string& name, Document* document);  // null: unknown
+  void run() override;
+
+  Document* m_pDocument = nullptr;
+};
+}

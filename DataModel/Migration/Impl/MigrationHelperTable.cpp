@@ -1,0 +1,30 @@
+#include "DataModel/Migration/Impl/MigrationHelperTable.h"
+
+#include "DataModel/Migration/MigrationHelper.h"
+
+#include <cstdint>
+#include <mutex>
+
+namespace Qv {
+MigrationHelperTable::MigrationHelperTable() = default;
+MigrationHelperTable::~MigrationHelperTable() = default;
+
+// Objects that lie side by side share a shard, so a thread stays with one for a while.
+MigrationHelperTable::Shard& MigrationHelperTable::shard(const void* instance) {
+  return m_shards[(reinterpret_cast<std::uintptr_t>(instance) >> 14) % m_shards.size()];
+}
+
+MigrationHelperTable::Helper MigrationHelperTable::exchange(void* instance, MetaType* metaType, Helper helper) {
+  Shard& shard = this->shard(instance);
+  const std::lock_guard lock(shard.mutex);
+  shard.helpers[{instance, metaType}].swap(helper);
+  return helper;
+}
+
+MigrationHelperTable::Helper MigrationHelperTable::take(void* instance, MetaType* metaType) {
+  Shard& shard = this->shard(instance);
+  const std::lock_guard lock(shard.mutex);
+  auto node = shard.helpers.extract({instance, metaType});
+  return node ? std::move(node.mapped()) : nullptr;
+}
+}

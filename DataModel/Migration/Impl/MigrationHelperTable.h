@@ -1,0 +1,36 @@
+#pragma once
+// The migration helpers of one segment, which all loading threads add and remove at once.
+#include <array>
+#include <memory>
+#include <tbb/spin_mutex.h>
+#include <unordered_map>
+#include <utility>
+
+namespace Qv {
+class MetaType;
+class MigrationHelper;
+
+// A helper may own entities, whose end takes locks: the table hands helpers out and deletes none under its own.
+class MigrationHelperTable {
+public:
+  using Helper = std::unique_ptr<MigrationHelper>;
+  MigrationHelperTable();
+  ~MigrationHelperTable();
+
+  Helper exchange(void* instance, MetaType* metaType, Helper helper);  // answers the one before
+  Helper take(void* instance, MetaType* metaType);
+
+private:
+  using InstanceMetaTypePair = std::pair<void*, MetaType*>;
+  struct Hash {
+    std::size_t operator()(const InstanceMetaTypePair& key) const noexcept { return std::hash<void*>()(key.first); }
+  };
+  struct alignas(64) Shard {
+    tbb::spin_mutex mutex;  // guards the helpers
+    std::unordered_map<InstanceMetaTypePair, Helper, Hash> helpers;
+  };
+  Shard& shard(const void* instance);
+
+  std::array<Shard, 64> m_shards;
+};
+}

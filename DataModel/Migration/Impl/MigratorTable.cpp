@@ -1,0 +1,72 @@
+#include "DataModel/Migration/Impl/MigratorTable.h"
+
+#include "DataModel/Migration/Impl/MigratorImpl.h"
+#include "DataModel/Migration/Migrator.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Text.h"
+
+#include <algorithm>
+
+namespace Qv {
+MigratorTable::MigratorTable(std::size_t slots, Create create) : m_create(std::move(create)), m_slots(slots) {}
+
+MigratorTable::~MigratorTable() {
+  for (Slot& slot : m_slots) delete slot.migrator.exchange(nullptr);
+}
+
+void MigratorTable::declare(std::size_t index, const std::string& name, bool isDue) {
+  Slot& slot = m_slots[index];
+  slot.name = name;
+  m_slotsByName[slot.name] = &slot;
+  if (isDue) fill(slot, /*isDue*/ true);
+}
+
+void MigratorTable::fill(Slot& slot, bool isDue) {
+  Migrator* const migrator = m_create(slot.name);
+  if (migrator && isDue) migrator->markAsRequiredToRun();
+  slot.migrator = migrator;
+}
+
+Migrator* MigratorTable::migrator(const std::string& name, bool runsWhenAsked) {
+  const auto found = m_slotsByName.find(name);
+  if (found == m_slotsByName.end()) return nullptr;
+  Slot& slot = *found->second;
+  if (Migrator* const migrator = slot.migrator) return migrator;
+  const std::lock_guard lock(m_creating);
+  if (!slot.migrator) fill(slot, runsWhenAsked);
+  return slot.migrator;
+}
+
+bool MigratorTable::isDue(const Slot& slot) {
+  const Migrator* const migrator = slot.migrator;
+  return migrator && migrator->isRequiredToRun() && !slot.hasRun;
+}
+
+bool MigratorTable::hasDueMigrator() const { return std::any_of(m_slots.begin(), m_slots.end(), isDue); }
+
+// A migrator may hand work to one that stands before it; that one gets its turn in another pass.
+void MigratorTable::run(Status& status) {
+  while (hasDueMigrator()) {
+    for (Slot& slot : m_slots) {
+      if (!isDue(slot)) continue;
+      slot.hasRun = true;
+      if (!catchInto(status, L"Got an unknown exception when migrating data.", [&] { slot.migrator.load()->run(); }))
+        return status.addError(formatText(L"The migrator %1% failed.", slot.name), "MigrationFailed");
+      m_executedMigrators.push_back(slot.name);
+    }
+  }
+}
+
+bool MigratorTable::hasUnusedWork() const {
+  return std::any_of(m_slots.begin(), m_slots.end(), [](const Slot& slot) {
+    const Migrator* const migrator = slot.migrator;
+    return migrator && !slot.hasRun &&
+           (!migrator->entitesToMigrate().empty() || !migrator->impl()->valueInstancesToMigrate().empty());
+  });
+}
+
+void MigratorTable::forgetEntities(const std::function<bool(const Entity*)>& isForgotten) {
+  for (const Slot& slot : m_slots)
+    if (const Migrator* const migrator = slot.migrator) migrator->impl()->forgetEntities(isForgotten);
+}
+}
