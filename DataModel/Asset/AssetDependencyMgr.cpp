@@ -9,11 +9,10 @@
 
 namespace Qv {
 namespace {
-// All that edges lead to from an asset; the asset itself only when a cycle does.
+// All that edges lead to from some assets; one of these only when an edge leads to it.
 template <class Edges>
-AssetDependencyMgr::Assets walk(const Edges& edges, const Asset* from) {
+AssetDependencyMgr::Assets walk(const Edges& edges, std::vector<const Asset*> toVisit) {
   AssetDependencyMgr::Assets reached;
-  std::vector<const Asset*> toVisit{from};
   while (!toVisit.empty()) {
     const auto found = edges.find(toVisit.back());
     toVisit.pop_back();
@@ -32,11 +31,14 @@ AssetDependencyMgr::Assets step(const Edges& edges, const Asset* from) {
   return next;
 }
 
-template <class Question>
-AssetDependencyMgr::Documents documentsOf(const Document* document, Question question) {
+std::vector<const Asset*> allAssetsOf(const Document* document) {
+  const std::vector<Asset*> assets = document->impl()->collectAllAssets();
+  return {assets.begin(), assets.end()};
+}
+
+AssetDependencyMgr::Documents documentsOf(const AssetDependencyMgr::Assets& assets) {
   AssetDependencyMgr::Documents documents;
-  for (const Asset* const asset : document->impl()->collectAllAssets())
-    for (const Asset* const other : question(asset)) documents.insert(other->document());
+  for (const Asset* const asset : assets) documents.insert(asset->document());
   return documents;
 }
 }
@@ -73,7 +75,7 @@ AssetDependencyMgr::SharedAssets AssetDependencyMgr::reached(const Asset* asset)
     const tbb::spin_mutex::scoped_lock lock(m_reachedLock);
     if (const auto found = m_reached.find(asset); found != m_reached.end()) return found->second;
   }
-  auto answer = std::make_shared<const Assets>(walk(m_assetToRefdAssets, asset));
+  auto answer = std::make_shared<const Assets>(walk(m_assetToRefdAssets, {asset}));
   const tbb::spin_mutex::scoped_lock lock(m_reachedLock);
   return m_reached.emplace(asset, std::move(answer)).first->second;
 }
@@ -90,15 +92,20 @@ AssetDependencyMgr::Assets AssetDependencyMgr::refdAssetsDirect(const Asset* ass
 
 AssetDependencyMgr::Assets AssetDependencyMgr::reffingAssets(const Asset* asset, bool all) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  return all ? walk(m_assetToReffingAssets, asset) : step(m_assetToReffingAssets, asset);
+  return all ? walk(m_assetToReffingAssets, {asset}) : step(m_assetToReffingAssets, asset);
 }
 
 AssetDependencyMgr::Documents AssetDependencyMgr::refdDocumentsAll(const Document* document) const {
-  return documentsOf(document, [this](const Asset* asset) { return refdAssetsAll(asset); });
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return documentsOf(walk(m_assetToRefdAssets, allAssetsOf(document)));
 }
 
 AssetDependencyMgr::Documents AssetDependencyMgr::reffingDocuments(const Document* document, bool all) const {
-  return documentsOf(document, [&](const Asset* asset) { return reffingAssets(asset, all); });
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  if (all) return documentsOf(walk(m_assetToReffingAssets, allAssetsOf(document)));
+  Assets reffing;
+  for (const Asset* const asset : allAssetsOf(document)) reffing.merge(step(m_assetToReffingAssets, asset));
+  return documentsOf(reffing);
 }
 
 bool AssetDependencyMgr::isAssetReferenced(const Asset* asset, const Asset* other) const {
@@ -110,8 +117,9 @@ bool AssetDependencyMgr::isAssetReferencing(const Asset* asset, const Asset* oth
   return isAssetReferenced(other, asset);
 }
 
+// Fewer documents lie above a part than below an assembly.
 bool AssetDependencyMgr::isDocReferenced(const Document* document, const Document* other) const {
-  return refdDocumentsAll(document).count(other) != 0;
+  return other && reffingDocuments(other, /*all*/ true).contains(document);
 }
 
 bool AssetDependencyMgr::isDocReferencing(const Document* document, const Document* other) const {

@@ -8,6 +8,8 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 
@@ -21,6 +23,14 @@ std::size_t reach(const Asset* asset) {
   std::vector<Asset*> refd;
   asset->refdAssets(refd, /*direct*/ false, /*includeSelf*/ false, /*skipAuxiliary*/ false);
   return refd.size();
+}
+
+bool leadsTo(LinkInfo& link, const Document* document) {
+  if (link.toDocument() == document) return true;
+  const std::wstring& path = document->absolutePath();
+  if (link.status() == LinkMgmtType::ELinkStatus::eFullyResolved) return link.resolvedToPath() == path;
+  if (!link.versionUrn().empty() && link.versionUrn() == document->url()) return true;
+  return !path.empty() && link.resolvedToPath() == path;
 }
 
 std::optional<Asset*> nthReference(const Asset* asset, std::size_t n) {
@@ -61,20 +71,27 @@ bool AssetUtil::sortAssets(std::vector<Asset*>& assets) {
 }
 
 bool AssetUtil::sortSegments(std::vector<Segment*>& segments) {
+  const std::unordered_set<const Segment*> wanted(segments.begin(), segments.end());
+  std::unordered_set<const Asset*> seen;
   std::vector<Asset*> assets;
   for (const Segment* const segment : segments)
-    if (std::find(assets.begin(), assets.end(), segment->asset()) == assets.end()) assets.push_back(segment->asset());
+    if (seen.insert(segment->asset()).second) assets.push_back(segment->asset());
   if (!sortAssets(assets)) return false;
   std::vector<Segment*> sorted;
   for (Asset* const asset : assets)
     for (Segment* const segment : asset->segmentsInOrder())
-      if (std::find(segments.begin(), segments.end(), segment) != segments.end()) sorted.push_back(segment);
+      if (wanted.contains(segment)) sorted.push_back(segment);
   segments = std::move(sorted);
   return true;
 }
 
 bool AssetUtil::assetSorter(const Asset* a, const Asset* b) {
-  return a->document() == b->document() && reach(a) > reach(b);
+  if (a->document() == b->document()) return reach(a) > reach(b);
+  const LinkMgr* const mgr = LinkMgr::find(a->document());
+  if (!mgr) return false;
+  for (const auto& [name, link] : mgr->allLinkInfos())
+    if (link->linkType() != LinkMgmtType::ELinkType::eAuxiliary && leadsTo(*link, b->document())) return true;
+  return false;
 }
 
 std::vector<Asset*> AssetUtil::sortedForClose(std::vector<Asset*> assets) {
@@ -101,6 +118,26 @@ unsigned AssetUtil::getCrossReferences(const Asset* asset, bool direct, std::set
     count += 1 + (isNew && !direct ? getCrossReferences(target, false, targets) : 0);
   }
   return count;
+}
+
+// An asset that references the target directly lets it be edited, so the walk doesn't go below that one.
+Asset* AssetUtil::getReadonlyXRefAsset(const Asset* asset, const Asset* target) {
+  if (!asset || !target) return nullptr;
+  Asset* found = nullptr;
+  std::unordered_set<const Asset*> visited;
+  std::vector<Asset*> done;
+  walkAssets(const_cast<Asset*>(asset), visited, done, [&](Asset* current, std::size_t n) -> std::optional<Asset*> {
+    if (found || current == target || !current->adapter()) return std::nullopt;
+    if (n != 0) return nthReference(current, n);
+    const bool isReadonly = current->adapter()->xRefReadonly();
+    if (isReadonly && current->refdAssets() != 0 && current->isAssetRefd(target, /*directOnly*/ false)) found = current;
+    return isReadonly || current->isAssetRefd(target, /*directOnly*/ true) ? std::nullopt : nthReference(current, 0);
+  });
+  return found;
+}
+
+bool AssetUtil::isReadonlyXRefAsset(const Asset* asset, const Asset* target) {
+  return getReadonlyXRefAsset(asset, target) != nullptr;
 }
 
 bool AssetUtil::hasXAssetRef(const Asset* asset) {

@@ -24,6 +24,8 @@ bool segmentSorter(const Segment*, const Segment*);
 std::vector<Asset*> sortedForClose(std::vector<Asset*>);  // as sortAssets, otherwise in their order
 
 unsigned getCrossReferences(const Asset*, bool direct, std::set<Asset*>&);  // assets of other documents
+// The asset, or the first one below it, through which the target is reached and whose adapter declares what it
+// references read-only. Null when there is none.
 Asset* getReadonlyXRefAsset(const Asset*, const Asset* target);
 bool isReadonlyXRefAsset(const Asset*, const Asset* target);
 bool hasXAssetRef(const Asset*);  // into another document

@@ -1,22 +1,63 @@
 // The end of a segment: what it keeps alive is released, and what still lives then has leaked.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
+#include "DataModel/Visitor/XDocRefsVisitor.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
 #include <set>
 
 namespace Qv {
+namespace {
+void logReffingAssets(const Segment* segment) {
+  const AssetDependencyMgr::Assets assets = AssetDependencyMgr::get().reffingAssets(segment->asset(), /*all*/ true);
+  std::wstring text = formatText(L"There are %1% assets directly/indirectly referencing my Asset\r\n", assets.size());
+  for (const Asset* const asset : assets)
+    text += formatText(L"Reffing Segment Info: %1%, Asset Name: %2%, Type: %3%, Doc: %4%\r\n", segment->toString(),
+                       asset->name(), asset->assetTypeName(), asset->document()->displayName());
+  AppLogMgr::appLog(AppLogMgr::eTrace, text);
+}
+
+void logReferrers(Segment* segment, const std::vector<Entity*>& leaking) {
+  if (segment->asset()) logReffingAssets(segment);
+  const std::set<StrongRef<Entity>> targets(leaking.begin(), leaking.end());
+  XSegRefsVisitorContext context(segment, targets);
+  context.interestedInPassiveRefs(false);  // they keep nothing alive, and a closing segment is gone for them
+  XDocRefsVisitor visitor(context, /*observers*/ false, /*perTarget*/ false);
+  visitor.calculate();
+  std::wstring report;
+  visitor.entitiesReferencingGivenContext(report);
+  AppLogMgr::appLog(AppLogMgr::eFailure,
+                    report.empty()
+                        ? L"Could not find any referencing entities in other Segments. These leaking entities "
+                          L"may be held hostage by some UI-based non-Entities."
+                        : L"Info on entities referencing the leaking entities: " + report);
+}
+
+void trackLeak(const Asset* asset, const Entity* entity) {
+  Analytics::Report report(L"Asset Close with entity leak");
+  report.category = L"DataModel";
+  report.setOption(0, asset->assetTypeName(), L"Leaking Asset Type");
+  report.setOption(1, asset->assetSubType() ? asset->assetSubType()->name() : L"", L"Leaking Asset Sub-Type");
+  report.setOption(2, ToIString(entity->metaType()->name()), L"Leaking Entity");
+  Analytics::trackEvent(report);
+}
+}
+
 void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   m_heldEntities.push_back(entity);
@@ -88,6 +129,7 @@ void SegmentImpl::reportLeaks() const {
   for (const auto& [name, count] : largest) message += formatText(std::wstring(L"\r\n%1% x %2%"), count, name);
   message += L"\r\nMore info on the leaking entities is dumped to the App log file";
   QV_ALERT(message);
+  if (OS::platformIsUIThread()) logReferrers(m_pInterface, entities);  // other documents belong to that thread
 
   // Those that others of them own would go with their owners. A long list helps nobody.
   if (entities.size() > 1000) entities.resize(1000);
@@ -100,9 +142,11 @@ void SegmentImpl::reportLeaks() const {
       if (reached != pEntity) owned.insert(reached.target());
   }
   std::wstring line;
-  for (Entity* const pEntity : entities)
-    if (!owned.count(pEntity))
-      line += L"[" + pEntity->toString() + formatText(std::wstring(L". Ref count: %1%] "), pEntity->refCount());
+  for (Entity* const entity : entities) {
+    if (owned.count(entity)) continue;
+    line += L"[" + entity->toString() + formatText(L". Ref count: %1%] ", entity->refCount());
+    if (m_pAsset && !Test::TestMgr::testing()) trackLeak(m_pAsset, entity);
+  }
   AppLogMgr::appLog(AppLogMgr::eFailure, L"Actual leaking entities: " + line);
 }
 }

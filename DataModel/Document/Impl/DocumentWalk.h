@@ -1,0 +1,41 @@
+#pragma once
+// Walks over the documents below one. Each is entered once, however many ways lead to it, also in a cycle of links.
+#include "DataModel/Links/LinkMgmtType.h"
+
+#include <set>
+#include <unordered_set>
+#include <vector>
+
+namespace Qv {
+class Document;
+
+// The open targets of the document's persistent links, in the order of the links' names. Auxiliary links never count;
+// when types are given, only links of those do.
+std::vector<Document*> linkedDocuments(const Document* document, const std::set<LinkMgmtType::ELinkType>& types = {});
+
+// The root and all that `children` leads to from it, each after its children. The walk needs no stack of calls.
+template <class Children>
+std::vector<Document*> walkDocuments(const Document* root, Children children) {
+  struct Step {
+    Document* document;
+    std::vector<Document*> children;
+    std::size_t next = 0;
+  };
+  std::vector<Document*> done;
+  std::unordered_set<const Document*> entered{root};
+  std::vector<Step> path{{const_cast<Document*>(root), children(root)}};
+  while (!path.empty()) {
+    Step& step = path.back();
+    if (step.next == step.children.size()) {
+      done.push_back(step.document);
+      path.pop_back();
+    } else if (Document* const child = step.children[step.next++]; entered.insert(child).second) {
+      path.push_back({child, children(child)});
+    }
+  }
+  return done;
+}
+
+// The same along linkedDocuments().
+std::vector<Document*> walkLinks(const Document* root, const std::set<LinkMgmtType::ELinkType>& types = {});
+}
