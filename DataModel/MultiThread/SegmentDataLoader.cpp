@@ -9,6 +9,7 @@
 #include "DataModel/Visitor/SetMapVisitorWithLambda.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
@@ -184,9 +185,8 @@ void SegmentDataLoader::processCallbacks(Status& status) {
 
 // A subscription changes two entities, so all are restored before the threads begin.
 void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& entities, Status& status) const {
-  const bool areRestored = catchInto(status, L"Got an unknown exception when restoring subscriptions.", [&] {
-    for (const StrongRef<Entity>& entity : entities) EntityMetaType::restoreSubscriptions(entity.target());
-  });
+  const bool areRestored = catchInto(status, L"Got an unknown exception when restoring subscriptions.",
+                                     [&] { EntitySubjects::restoreSubscriptions(entities); });
   if (!areRestored) return;
   if (!m_bMultiThreaded) {
     for (auto i = entities.begin(); i != entities.end() && !status.isError(); ++i) postLoad(i->target(), status);

@@ -126,6 +126,7 @@ public:
   StrongRef(std::nullptr_t) noexcept {}
   StrongRef(const T* pTarget) : StrongRefBase(pTarget) {}
   StrongRef(Segment* pSegment, uint64 entityId) : StrongRefBase(pSegment, entityId) {}
+  // Like the one above it is pending, and owns nothing until it is looked at. To own the target at once, pass that.
   explicit StrongRef(const PassiveRefBase& other) : StrongRefBase(other) {}
   StrongRef(const StrongRef&) = default;
   StrongRef(StrongRef&&) noexcept = default;

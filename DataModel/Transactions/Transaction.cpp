@@ -40,14 +40,14 @@ std::span<const Change> Transaction::undoneChanges() const { return m_pImpl->und
 
 const Change& Transaction::doneChange(unsigned nIndex) const {
   static constexpr Change none;
-  const auto m_doneChanges = doneChanges();
-  return QV_CHECK(nIndex < m_doneChanges.size()) ? m_doneChanges[nIndex] : none;
+  const auto changes = doneChanges();
+  return QV_CHECK(nIndex < changes.size(), "nIndex < m_doneChanges.size()") ? changes[nIndex] : none;
 }
 
 const Change& Transaction::undoneChange(unsigned nIndex) const {
   static constexpr Change none;
-  const auto m_undoneChanges = undoneChanges();
-  return QV_CHECK(nIndex < m_undoneChanges.size()) ? m_undoneChanges[nIndex] : none;
+  const auto changes = undoneChanges();
+  return QV_CHECK(nIndex < changes.size(), "nIndex < m_undoneChanges.size()") ? changes[nIndex] : none;
 }
 
 unsigned Transaction::totalDoneChanges() const { return static_cast<unsigned>(doneChanges().size()); }

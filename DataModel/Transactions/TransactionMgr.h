@@ -10,6 +10,7 @@ class ITempStream;
 class ITransactor;
 class TransactionMgrImpl;
 
+// A commit makes an edit undoable, not saved: the caller marks the asset that it has changed (Asset::markDirty).
 class TransactionMgr {
 public:
   static TransactionMgr* make(Document* document);  // null: a manager without a document

@@ -134,7 +134,7 @@ void markDiffering(Document* document) {
 }
 
 void restoreTransactorEntity(const Document* document, const DocumentState& state) {
-  document->impl()->docTransactorEntity(StrongRef<DocTransactorEntity>(state.transactorEntity));
+  document->impl()->docTransactorEntity(state.transactorEntity.target());
 }
 
 DMDocumentPacket* packetOf(const Transaction* transaction) {

@@ -4,6 +4,7 @@
 #include "DataModel/Transactions/ITransactor.h"
 
 #include <memory>
+#include <vector>
 
 namespace Qv {
 class DMDocumentPacket;
@@ -18,6 +19,7 @@ public:
   ~DMDocumentTransactor() override;
   static const std::string& staticIdentifier();  // "Document Transactor"
   const std::string& identifier() const override { return staticIdentifier(); }
+  const std::vector<Asset*>& assets() const { return m_assets; }  // empty: the document's packets hold its assets
 
   void preStart() override {}
   void postStart() override;
@@ -41,6 +43,7 @@ private:
   std::shared_ptr<const DocumentState> presentState();
   void startReplay(const DMDocumentPacket& packet, const DocumentState& from, const DocumentState& to);
 
+  const std::vector<Asset*> m_assets;
   std::shared_ptr<const DocumentState> m_pLastState;  // shared by the packets between two changes
   bool m_bChangedSince = false;                       // the state that an undo or redo starts from
 };

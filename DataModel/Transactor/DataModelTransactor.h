@@ -1,11 +1,15 @@
 #pragma once
-// Keeps entities alive while an abort, undo or redo may still need them.
+// The state of a replay, that is an abort, undo or redo: it keeps entities alive while the replay may still need them,
+// and does at its end what has to wait until all of them have their states.
+#include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Transactions/ITransactor.h"
 
+#include <set>
 #include <vector>
 
 namespace Qv {
+class Asset;
 class Document;
 
 // Every document registers one, as the first transactor of its manager.
@@ -22,11 +26,11 @@ public:
   void preAbort() override { startReplay(); }
   void postAbort() override;
   void preAbortUnidentifiedChanges() override { startReplay(); }
-  void postAbortUnidentifiedChanges() override { destroyEntities(); }
+  void postAbortUnidentifiedChanges() override { finishReplay(); }
   void preUndo() override { startReplay(); }
-  void postUndo() override { finishReplay(); }
+  void postUndo() override { finishUndoOrRedo(); }
   void preRedo() override { startReplay(); }
-  void postRedo() override { finishReplay(); }
+  void postRedo() override { finishUndoOrRedo(); }
 
 private:
   friend class Entity;
@@ -41,11 +45,23 @@ private:
     m_bCanDeleteEntity = false;
     ++m_replay;
   }
+  std::uint32_t noteScheduled(const Entity* entity);  // for deletion by this replay, whose number is the answer
+  void noteMadeAgain(const StrongRef<Entity>& lostEntity) { m_madeAgain.push_back(lostEntity); }
+  void noteExpecting(const Entity* subject);  // if it waits for observers that were lost
+  void markChanged(Asset* asset);
+
+  void finishReplay();
+  void finishUndoOrRedo();
+  void subscribeExpected();
   void destroyEntities();
-  void finishReplay();  // and the document has changed
+  void destroyCircles();
   std::size_t openTransactions() const;
 
   std::vector<StrongRef<Entity>> m_entities;
+  std::vector<std::pair<Segment*, uint64>> m_scheduled;
+  std::vector<StrongRef<Entity>> m_madeAgain;
+  std::set<PassiveRef<Entity>> m_expecting;  // outlasts the replay
+  std::vector<Asset*> m_changedAssets;
   bool m_bCanDeleteEntity = true;
   std::uint32_t m_replay = 0;
   std::vector<std::uint64_t> m_txnStateEnds;  // of the temporary stream when each open transaction began

@@ -80,7 +80,6 @@ Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
 
 Entity::~Entity() {
   QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()));
-  if (m_pOuterChange) m_pOuterChange->entityGone();
   dropObservers();
   delete m_pRare;
   if (m_pSegment) m_pSegment->impl()->_remove(this);
@@ -89,8 +88,7 @@ Entity::~Entity() {
 // Both records are empty by now: the pre-deletion step has ended the subscriptions.
 void Entity::dropObservers() {
   if (m_pSubscribedObservers) {
-    m_pSubscribedObservers->compressGaps(true);
-    if (m_pSubscribedObservers->observers() != 0) QV_ALERT("m_pSubscribedObservers->observers() == 0");
+    QV_CHECK(m_pSubscribedObservers->isEmpty(), "m_pSubscribedObservers->observers() == 0");
     delete std::exchange(m_pSubscribedObservers, nullptr);
   }
   if (m_pSubjects) {
@@ -148,7 +146,7 @@ void Entity::setDestroying() {
 
 void Entity::setScheduledForDeletion() {
   QV_CHECK(!m_scheduledForDeletion);
-  m_scheduledForDeletion = isDoingUndoRedoOrAbort() ? owningTransactor()->replay() : liveDeletion;
+  m_scheduledForDeletion = isDoingUndoRedoOrAbort() ? owningTransactor()->noteScheduled(this) : liveDeletion;
 }
 
 void Entity::addinMissing(bool missing) {
@@ -266,9 +264,12 @@ void Entity::postChange(DataChange::ETransact transact, const DataChange::EChang
 void Entity::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
   if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); source.hasSubscriptions()) {
     EntityChangeEvent event(StrongRef<Entity>(this), transact, type, pDetails);
+    const Irrevocable irrevocable;
     source.firePostChange(&event);
   }
-  if (isHeardByObservers()) m_pSubscribedObservers->notifyPostChange(this, transact, type, pDetails);
+  if (!isHeardByObservers()) return;
+  const Irrevocable irrevocable;
+  m_pSubscribedObservers->notifyPostChange(this, transact, type, pDetails);
 }
 
 void Entity::postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
@@ -366,7 +367,7 @@ void Entity::preDeletion(DataChange::ETransact transact) {
   firePreDeletion(transact);
   const Asset* const pAsset = asset();
   if (!pAsset || !pAsset->isLeaked())
-    onPreDeletion(transact);
+    catchAndAlert([&] { onPreDeletion(transact); });
   else if (NameValueMap* const pMap = nameValuePair())
     pMap->clear();
 }
@@ -375,6 +376,7 @@ void Entity::firePreDeletion(DataChange::ETransact transact) {
   const Asset* const pAsset = asset();
   const bool isLeaked = pAsset && pAsset->isLeaked();
   if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); !isLeaked && source.hasSubscriptions()) {
+    const Irrevocable irrevocable;
     EntityEvent event(this, transact);
     source.firePreDelete(&event);
   }

@@ -27,6 +27,8 @@ class TransactionMgr;
 
 // Made by its meta type or its class's factory, never by new in application code; held by StrongRef and PassiveRef.
 // Its members change only inside an EntityChange, on the thread that owns the document's transactions.
+// Two rules decide what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And
+// an entity is saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
 class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity> {
 public:
   static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;
@@ -115,11 +117,12 @@ public:
   bool isHasEntitySubjects() const;
 
   // Named values: numbers, texts, uuids, value structs, references to Entity, and vectors of all but the structs. Their
-  // types are found by NamedValues.h. The values are heap objects.
+  // types are found by NamedValues.h. The values are heap objects. An entity takes at most 100,000; one more, or one of
+  // another type, is refused with an alert.
   template <class T>
-  bool addValue(const std::string& name, T* pValue);  // false: the name is in use, the value is yours
+  bool addValue(const std::string& name, T* pValue);  // false: refused or the name is in use; the value is yours
   template <class T>
-  void setValue(const std::string& name, T* pValue);  // no vectors
+  void setValue(const std::string& name, T* pValue);  // always takes the value over
   template <class T>
   T* getValue(const std::string& name) const;  // null also for a value of another type
   template <class T>
@@ -193,10 +196,9 @@ private:
   Rare& rare();
   void visitStoredMemberSets(Visitor* visitor);
 
-  bool _addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);
-  bool _addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
-  void* _getValue(const std::string& name, MemberMetaType* pMetaType) const;
-  void _setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue);
+  bool _storeValue(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value,
+                   bool replace);
+  void* _getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
   NameValueMap* nameValuePair() const;  // null: there is none
   NameValueMap& makeNameValuePair();
   void destroyNameValuePair();

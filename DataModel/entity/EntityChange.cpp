@@ -7,6 +7,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 
 namespace Qv {
 namespace {
@@ -38,6 +39,7 @@ EntityChange::EntityChange(Entity* pEntity, DataChange::ETransact transact, cons
 
   if (!pEntity->m_pOuterChange) {
     pEntity->m_pOuterChange = this;
+    m_keptAlive.reset(pEntity);
   } else if (!DataChange::test(timing, DataChange::eIndependent)) {
     if (compare(pEntity->m_pOuterChange)) {
       // A transaction that was started since the outer scope opened has a record of its own to make.
@@ -83,23 +85,15 @@ bool EntityChange::compare(const EntityChange* pOuter) const {
          DataChange::test(pOuter->m_requestedType, m_requestedType) && DataChange::test(pOuter->m_timing, m_timing);
 }
 
-// The change has happened, and a destructor can't pass an exception on.
-void EntityChange::tellPostChange() noexcept {
-  try {
-    m_pEntity->postChange(m_transact, m_ownType, m_pDetails);
-  } catch (const std::exception& exception) {
-    QV_ALERT("Exception after a change: " + std::string(exception.what()));
-  }
-}
-
 EntityChange::~EntityChange() {
   if (m_bActive) {
     const bool isOutermost = m_pEntity->m_pOuterChange == this;
     const bool tellsItself = isOutermost || DataChange::test(m_timing, DataChange::eIndependent);
-    if (tellsItself && DataChange::test(m_timing, DataChange::ePost)) tellPostChange();
+    if (tellsItself && DataChange::test(m_timing, DataChange::ePost))
+      catchAndAlert([this] { m_pEntity->postChange(m_transact, m_ownType, m_pDetails); });
     if (isOutermost) {
       m_pEntity->m_pOuterChange = nullptr;
-      handleSummarizers();
+      catchAndAlert([this] { handleSummarizers(); });
     } else if (tellsItself) {
       QV_CHECK(m_entityChangeSummarizers.size() == 0);
     }

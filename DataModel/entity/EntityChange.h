@@ -1,5 +1,6 @@
 #pragma once
 // The scope in which an entity's members change.
+#include "DataModel/Refs/StrongRef.h"
 #include "DataModel/entity/EntityChangeSummarizer.h"
 #include "Platform/Objects/DataChange.h"
 
@@ -12,6 +13,8 @@ class Entity;
 // On the stack, opened before the change. The outermost scope of an entity records its state and notifies once before
 // and once after all that changes inside; an inner one only adds what the outer one doesn't cover. Inert while the
 // entity is made or destroyed, and while its asset or document is initialised, migrated or closed.
+// A change marks nothing dirty. The caller says that it is to be saved, with Asset::markDirty; a request does so
+// itself.
 class EntityChange {
 public:
   EntityChange(Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
@@ -26,16 +29,14 @@ public:
   void add(std::shared_ptr<EntityChangeSummarizer> pSummarizer);  // told the final kinds; only for an outermost scope
 
 private:
-  friend class Entity;
-  void entityGone() { m_bActive = false; }
   std::shared_ptr<EntityChangeSummarizer> findSummarizer(const UniqueString* pInterfaceId) const;
   void openInside(EntityChange& outer);
   void combine(EntityChange& outer) const;
   bool compare(const EntityChange* pOuter) const;  // whether the outer scope covers this one
-  void tellPostChange() noexcept;
   void handleSummarizers();
 
   Entity* m_pEntity;
+  StrongRef<RefCounted> m_keptAlive;  // by the outermost scope: a receiver may release the last other reference
   DataChange::ETransact m_transact;
   DataChange::EChangeType m_requestedType;
   DataChange::EChangeType m_ownType;  // what is told at the end, inner scopes included

@@ -5,7 +5,6 @@
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/Visitor.h"
-#include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Objects/AddIn.h"
 
@@ -118,13 +117,7 @@ void EntityMetaType::preSaveSegment(Entity* pEntity) {
   forEachCallback([&](DataModelCallback& callback) { callback.preSegmentSave(pEntity); });
 }
 
-void EntityMetaType::restoreSubscriptions(Entity* pEntity) {
-  EntitySubjects* const pSubjects = pEntity->m_pSubjects;
-  if (pSubjects && pSubjects->isRestorationPending()) pSubjects->restoreSubscriptions();
-}
-
 void EntityMetaType::postLoadSegment(Entity* pEntity) {
-  restoreSubscriptions(pEntity);
   forEachCallback([&](DataModelCallback& callback) { callback.postSegmentLoad(pEntity); });
 }
 

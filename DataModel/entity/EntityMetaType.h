@@ -59,7 +59,6 @@ public:
   bool needsPreCloneCopy() const;
   bool needsPostClonePaste() const;
   void preSaveSegment(Entity* pEntity);
-  static void restoreSubscriptions(Entity* pEntity);  // those that were stored, the first time only
   void postLoadSegment(Entity* pEntity);
   void preCloneCopy(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
   void postClonePaste(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);

@@ -103,8 +103,9 @@ void EntityMetaType::load(Entity* pEntity, const IReadStreamBase* pStream, const
   } else if (hasList) {
     pEntity->subscribedObservers()->load(pStream, pEntity, context);
   } else if (EntityObservers* const pObservers = pEntity->m_pSubscribedObservers) {
-    pObservers->clear(pEntity, /*keepNonTransacted*/ true);
-    if (pObservers->observers() == 0) delete std::exchange(pEntity->m_pSubscribedObservers, nullptr);
+    pObservers->removeEntities(pEntity);
+    if (pObservers->isEmpty() && !pObservers->isNotifying())
+      delete std::exchange(pEntity->m_pSubscribedObservers, nullptr);
   }
 
   pStream->read(hasMap);
@@ -129,8 +130,8 @@ void EntityMetaType::save(Entity* pEntity, const std::string& metaText, IWriteSt
   }
   const bool hasList = isUndo ? pEntity->m_pSubscribedObservers != nullptr : pEntity->m_pSubjects != nullptr;
   pStream->write(hasList);
-  if (hasList)
-    isUndo ? pEntity->m_pSubscribedObservers->save(pStream, context) : pEntity->m_pSubjects->save(pStream, context);
+  if (hasList && isUndo) pEntity->m_pSubscribedObservers->save(pStream, context);
+  if (hasList && !isUndo) pEntity->m_pSubjects->save(pStream, context);
   pStream->write(pEntity->nameValuePair() != nullptr);
 }
 
@@ -157,7 +158,8 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const XMLNode& node) {
   const XMLAttributeProxy id = node[XmlBulkStream::entityIdAttr()];
   if (!node.isNamed(XmlBulkStream::entityKey().narrow()) || !segment.isValidPersistedMetaTypeIndex(index))
     throwCorrupt("entity's class");
-  if (!id.exists() || id.asUint64() >= anyId - 1 || segment._entity(id.asUint64())) throwCorrupt("entity id");
+  if (!id.exists() || !SegmentImpl::isStorableId(id.asUint64()) || segment._entity(id.asUint64()))
+    throwCorrupt("entity id");
 
   EntityMetaType* const pEntityMetaType = storedType(segment, index);
   if (!pEntityMetaType) segment.noteUnknownMetaType(segment.persistedMetaType(index));

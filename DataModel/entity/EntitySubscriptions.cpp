@@ -81,11 +81,10 @@ void Entity::unsubscribe(IEntityObserver* pEntityObserver) {
   if (!m_pSubscribedObservers) return;
   if (pEntityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
     transactChange(DataChange::eNone);
-  m_pSubscribedObservers->remove(pEntityObserver, /*compress*/ false);
-  if (!m_pSubscribedObservers->isNotifying()) m_pSubscribedObservers->compressGaps(true);
+  m_pSubscribedObservers->remove(pEntityObserver);
 }
 
-// For subject records that are loaded: the observer has its record already.
+// For subject records that are pasted: the observer has its record already.
 void Entity::addSubscribedObserver(Entity* pEntityObserver, int& position) {
   if (!QV_CHECK(pEntityObserver != this)) return;
   {

@@ -16,24 +16,15 @@ void Entity::destroyNameValuePair() {
   if (m_pRare) m_pRare->nameValueMap.reset();
 }
 
-bool Entity::_addValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
+bool Entity::_storeValue(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value,
+                         bool replace) {
   const EntityChange change(this, DataChange::eNone);
-  return makeNameValuePair().addValue(name, pMetaType, pValue);
+  return makeNameValuePair().store(name, type, elementType, value, replace);
 }
 
-bool Entity::_addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector) {
-  const EntityChange change(this, DataChange::eNone);
-  return makeNameValuePair().addValue(name, pCollection, pElement, pVector);
-}
-
-void* Entity::_getValue(const std::string& name, MemberMetaType* pMetaType) const {
-  const NameValueMap* const pMap = nameValuePair();
-  return pMap ? pMap->getValue(name, pMetaType) : nullptr;
-}
-
-void Entity::_setValue(const std::string& name, MemberMetaType* pMetaType, void* pValue) {
-  const EntityChange change(this, DataChange::eNone);
-  makeNameValuePair().setValue(name, pMetaType, pValue);
+void* Entity::_getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const {
+  const NameValueMap* const map = nameValuePair();
+  return map ? map->getValue(name, type, elementType) : nullptr;
 }
 
 bool Entity::deleteValue(const std::string& name) {

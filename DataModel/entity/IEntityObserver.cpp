@@ -8,11 +8,9 @@
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(IEntityObserver, "Qv::IEntityObserver")
 
-// An observer that is still subscribed leaves gaps behind.
 IEntityObserver::~IEntityObserver() {
-  const std::unique_ptr<Impl> pImpl(m_pImpl.exchange(nullptr));
-  if (!pImpl) return;
-  for (EntityObservers* const pList : pImpl->lists) pList->forget(this);
+  const std::unique_ptr<Impl> impl(m_pImpl.load());
+  while (EntityObservers* const list = impl ? impl->anyList() : nullptr) list->remove(this);
 }
 
 IEntityObserver::Impl& IEntityObserver::impl() {

@@ -15,26 +15,22 @@ namespace {
 constexpr unsigned int maxValues = 100000;
 }
 
-bool NameValueMap::addValue(const std::string& name, MemberMetaType* pMeta, void* pValue) {
-  if (m_values.count(name)) return false;
-  m_values.emplace(name, std::make_unique<ValueHolder>(name, pMeta, pValue));
+// What could not be read again is refused.
+bool NameValueMap::store(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value,
+                         bool replace) {
+  if (!QV_CHECK(ValueHolder::canHold(type, elementType), "A named value cannot be of this type")) return false;
+  if (m_values.contains(name) ? !replace : !QV_CHECK(size() < maxValues, "An entity has too many named values"))
+    return false;
+  auto holder = elementType ? std::make_unique<ValueHolder>(name, type, elementType, value)
+                            : std::make_unique<ValueHolder>(name, type, value);
+  m_values[name].swap(holder);  // the former value ends after the map is whole
   return true;
 }
 
-bool NameValueMap::addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement,
-                            void* pVector) {
-  if (m_values.count(name)) return false;
-  m_values.emplace(name, std::make_unique<ValueHolder>(name, pCollection, pElement, pVector));
-  return true;
-}
-
-void NameValueMap::setValue(const std::string& name, MemberMetaType* pMeta, void* pValue) {
-  m_values[name] = std::make_unique<ValueHolder>(name, pMeta, pValue);
-}
-
-void* NameValueMap::getValue(const std::string& name, const MemberMetaType* pMeta) const {
-  const auto found = m_values.find(name);
-  return found != m_values.end() && found->second->meta() == pMeta ? found->second->value() : nullptr;
+void* NameValueMap::getValue(const std::string& name, const MemberMetaType* type,
+                             const MemberMetaType* elementType) const {
+  const ValueHolder* const found = holder(name);
+  return found && found->meta() == type && found->elementMeta() == elementType ? found->value() : nullptr;
 }
 
 ValueHolder* NameValueMap::holder(const std::string& name) const {

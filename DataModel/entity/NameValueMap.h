@@ -12,12 +12,11 @@ namespace Qv {
 //   map = n u32 (<= 100000), (name str, metaId str, [collection: elementMetaId str], value){n}
 class NameValueMap : public IVisitable {
 public:
-  // The value is a heap object, taken over unless the name is in use (false).
-  bool addValue(const std::string& name, MemberMetaType* pMeta, void* pValue);
-  bool addValue(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
-  void setValue(const std::string& name, MemberMetaType* pMeta, void* pValue);  // always taken over
-  void* getValue(const std::string& name, const MemberMetaType* pMeta) const;   // null also for another member type
-  ValueHolder* holder(const std::string& name) const;                           // null: there is no such value
+  // Takes over the value, a heap object, unless the answer is false. Only vectors have an element type.
+  bool store(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value, bool replace);
+  // Null also for a value of another type.
+  void* getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
+  ValueHolder* holder(const std::string& name) const;  // null: there is none
   bool deleteValue(const std::string& name);
   void clear() { m_values.clear(); }
   unsigned int size() const { return static_cast<unsigned int>(m_values.size()); }

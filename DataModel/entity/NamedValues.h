@@ -4,23 +4,29 @@
 #include "DataModel/entity/Entity.h"
 
 namespace Qv {
+// The member type of a vector's elements; null for a value that is no container.
 template <class T>
-bool Entity::addValue(const std::string& name, T* pValue) {
+MemberMetaType* elementMetaType() {
   if constexpr (requires { typename T::allocator_type; } && !std::same_as<T, std::string> &&
                 !std::same_as<T, std::wstring>)
-    return _addValue(name, MemberType<T>::meta(), MemberType<typename T::value_type>::meta(), pValue);
+    return MemberType<typename T::value_type>::meta();
   else
-    return _addValue(name, MemberType<T>::meta(), pValue);
+    return nullptr;
 }
 
 template <class T>
-void Entity::setValue(const std::string& name, T* pValue) {
-  _setValue(name, MemberType<T>::meta(), pValue);
+bool Entity::addValue(const std::string& name, T* value) {
+  return _storeValue(name, MemberType<T>::meta(), elementMetaType<T>(), value, /*replace*/ false);
+}
+
+template <class T>
+void Entity::setValue(const std::string& name, T* value) {
+  if (!_storeValue(name, MemberType<T>::meta(), elementMetaType<T>(), value, /*replace*/ true)) delete value;
 }
 
 template <class T>
 T* Entity::getValue(const std::string& name) const {
-  return static_cast<T*>(_getValue(name, MemberType<T>::meta()));
+  return static_cast<T*>(_getValue(name, MemberType<T>::meta(), elementMetaType<T>()));
 }
 
 template <class T>

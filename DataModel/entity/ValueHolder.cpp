@@ -94,6 +94,10 @@ ValueHolder::ValueHolder(const std::string& name, MemberMetaType* pCollection, M
   if (QV_CHECK(pParts)) m_pTemplatizedFunctions = pParts->functions();
 }
 
+bool ValueHolder::canHold(const MemberMetaType* type, const MemberMetaType* elementType) {
+  return type->isCollection() ? findVectorParts(type, elementType) != nullptr : !type->isPair();
+}
+
 ValueHolder::~ValueHolder() { destroyValue(); }
 
 void ValueHolder::destroyValue() {

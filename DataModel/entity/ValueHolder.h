@@ -20,6 +20,7 @@ public:
   ValueHolder(const ValueHolder&) = delete;
   ValueHolder& operator=(const ValueHolder&) = delete;
 
+  static bool canHold(const MemberMetaType* type, const MemberMetaType* elementType);
   const std::string& name() const { return m_name; }
   void* value() const { return m_pValue; }
   MemberMetaType* meta() const { return m_pMeta; }

@@ -248,13 +248,13 @@ StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<
 
 void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& name) {
   beforeChange();
-  Entity* const pRootEntity = entity.target();
-  if (!QV_CHECK(pRootEntity)) return;
-  QV_CHECK(pRootEntity->segment() == interface());
+  // In a stored record an empty name means that the entity is no root.
+  if (!QV_CHECK(entity, "pRootEntity") || !QV_CHECK(!name.empty(), "A root needs a name")) return;
+  QV_CHECK(entity->segment() == interface(), "pRootEntity->segment() == interface()");
   const StrongRef<Entity> former = rootEntity(name);
   QV_CHECK(former.isNull());
   recordRootChange(former.target());
-  recordRootChange(pRootEntity);
+  recordRootChange(entity.target());
   StrongRef<Entity> replaced;  // released after the lock, which a dying entity takes
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   replaced = setRoot(name, entity);
@@ -262,9 +262,9 @@ void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& na
 
 void SegmentImpl::removeRoot(const std::string& name) {
   beforeChange();
-  const StrongRef<Entity> pEntity = rootEntity(name);
-  if (!QV_CHECK(pEntity)) return;
-  recordRootChange(pEntity.target());
+  const StrongRef<Entity> entity = rootEntity(name);
+  if (!QV_CHECK(entity, "pEntity")) return;
+  recordRootChange(entity.target());
   StrongRef<Entity> removed;
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   if (const auto root = m_roots.find(name); root != m_roots.end()) removed = eraseRoot(root);
@@ -300,6 +300,7 @@ std::vector<std::string> SegmentImpl::rootNames(const Entity* pEntity) const {
 }
 
 std::string SegmentImpl::firstRootName(const Entity* pEntity) const {
+  if (!pEntity->hasRootNames()) return {};
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   const auto names = m_rootNames.find(pEntity->id());
   return names == m_rootNames.end() ? std::string() : names->second.front();

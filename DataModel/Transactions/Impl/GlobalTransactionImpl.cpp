@@ -1,12 +1,15 @@
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentLocker.h"
+#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Delivery.h"
 
 #include <algorithm>
 
@@ -41,6 +44,7 @@ public:
   Replay(const Replay&) = delete;
 
 private:
+  const Irrevocable m_irrevocable;
   std::vector<std::pair<TransactionMgr*, bool>> m_managers;
 };
 
@@ -60,7 +64,8 @@ bool GlobalTransactionImpl::hasDocument(Document* pDocument) const {
 
 void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
   for (const Document* document : m_documents) {
-    TransactionMgr* mgr = document->transactionMgr();
+    TransactionMgr* mgr =
+        DocumentMgr::get()->isValid(document, /*acceptOpening*/ true) ? document->transactionMgr() : nullptr;
     if (!QV_CHECK(mgr)) continue;
     const Transaction* before = mgr->currentTransaction();
     mgr->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName);
@@ -118,6 +123,7 @@ void GlobalTransactionImpl::replay(bool undoing) {
   const auto canReach = [&](const Transaction* part) { return part->mgr()->impl()->canReach(part, undoing); };
   if (m_bInProcess || !QV_CHECK(!parts.empty() && std::all_of(parts.begin(), parts.end(), canReach))) return;
   Process process(*this);
+  if (undoing) CloneManager::get()->clear();
   Replay replay(parts);
   for (const auto phase : TransactionMgrImpl::dropPhases)
     for (const Transaction* part : parts) (part->mgr()->impl()->*phase)();
@@ -127,23 +133,31 @@ void GlobalTransactionImpl::replay(bool undoing) {
     for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
 }
 
+// Only these are sure to be open: a part ends with its document.
+std::set<Document*> GlobalTransactionImpl::documentsOfParts() const {
+  std::set<Document*> documents;
+  for (const Transaction* part : m_transactions)
+    if (Document* const document = part->mgr()->document()) documents.insert(document);
+  return documents;
+}
+
 // What a history lets go may have been the last that kept another document of this transaction open. It closes after.
 
 void GlobalTransactionImpl::clearDoneChanges() {
   Process process(*this);
-  const DocumentLocker locker(L"From Global clearDoneChanges Txn", m_documents);
+  const DocumentLocker locker(L"From Global clearDoneChanges Txn", documentsOfParts());
   for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearDoneChanges();
 }
 
 void GlobalTransactionImpl::clearUndoneChanges() {
   Process process(*this);
-  const DocumentLocker locker(L"From Global clearUndoneChanges Txn", m_documents);
+  const DocumentLocker locker(L"From Global clearUndoneChanges Txn", documentsOfParts());
   for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearUndoneChanges();
 }
 
 void GlobalTransactionImpl::destroyTxns() {
   const StrongRef<GlobalTransaction> self(m_pInterface);
-  const DocumentLocker locker(L"From Global destroyTxns Txn", m_documents);
+  const DocumentLocker locker(L"From Global destroyTxns Txn", documentsOfParts());
   // Each part takes others along out of its document's history, and those may have parts elsewhere.
   std::set<Transaction*> lost;
   std::vector<Bulletin*> lostBulletins;

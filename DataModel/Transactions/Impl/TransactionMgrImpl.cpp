@@ -10,6 +10,7 @@
 #include "DataModel/Transactions/SuppressTransactions.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
@@ -89,6 +90,7 @@ void TransactionMgrImpl::abort(bool handOver) {
   if (handOver && handOverChildren(transaction)) return;
   const Aborted aborted(transaction);  // ends after the replay
   FlagScope replay(m_bDoingUndoRedoOrAbort);
+  const Irrevocable irrevocable;
   for (const Phase phase : abortPhases) (this->*phase)(transaction);
   check(nullptr);
 }
@@ -181,14 +183,16 @@ void TransactionMgrImpl::tellBulletins(Transaction* transaction, void (Bulletin:
 
 void TransactionMgrImpl::preNotify(Transaction* transaction, bool undoing) {
   FlagScope hooks(m_bInHooks);
-  transaction->impl()->forEachBulletin(undoing, [&](Bulletin* bulletin) { bulletin->preNotifyChange(undoing); });
+  transaction->impl()->forEachBulletin(
+      undoing, [&](Bulletin* bulletin) { catchAndAlert([&] { bulletin->preNotifyChange(undoing); }); });
 }
 
 void TransactionMgrImpl::postNotify(Transaction* transaction, bool undoing) {
   FlagScope hooks(m_bInHooks);
-  transaction->impl()->forEachBulletin(undoing, [&](Bulletin* bulletin) { bulletin->postNotifyChange(undoing); });
-  transaction->impl()->forEachBulletin(undoing,
-                                       [&](Bulletin* bulletin) { bulletin->postTransactNotifyChange(undoing); });
+  transaction->impl()->forEachBulletin(
+      undoing, [&](Bulletin* bulletin) { catchAndAlert([&] { bulletin->postNotifyChange(undoing); }); });
+  transaction->impl()->forEachBulletin(
+      undoing, [&](Bulletin* bulletin) { catchAndAlert([&] { bulletin->postTransactNotifyChange(undoing); }); });
 }
 
 // --- History
@@ -243,8 +247,9 @@ GlobalTransaction* TransactionMgrImpl::getActiveGlobalTransaction() {
 }
 
 void TransactionMgrImpl::removeDocumentFromGlobalTransaction() {
-  GlobalTransaction* global = m_pCurrentTransaction ? m_pCurrentTransaction->globalTransaction() : nullptr;
-  if (global && QV_CHECK(m_pDocument)) global->impl()->removeDocument(m_pDocument);
+  for (const Transaction* open = m_pCurrentTransaction; open; open = open->parent())
+    if (GlobalTransaction* const global = open->globalTransaction(); global && QV_CHECK(m_pDocument))
+      global->impl()->removeDocument(m_pDocument);
 }
 
 void TransactionMgrImpl::check([[maybe_unused]] const Transaction* ended) const {

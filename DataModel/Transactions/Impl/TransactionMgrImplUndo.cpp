@@ -5,6 +5,7 @@
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Events/Delivery.h"
 
 namespace Qv {
 bool TransactionMgrImpl::canUndo(Transaction* pDoneTxnToUndo) const {
@@ -28,6 +29,7 @@ void TransactionMgrImpl::undo(Transaction* pDoneTxnToUndo) {
 
   CloneManager::get()->clear();
   FlagScope replay(m_bDoingUndoRedoOrAbort);
+  const Irrevocable irrevocable;
   for (const auto phase : dropPhases) (this->*phase)();
   for (Transaction* next = nullptr; next != pDoneTxnToUndo;) {
     next = nextToReplay(/*undoing*/ true);
@@ -42,6 +44,7 @@ void TransactionMgrImpl::redo(Transaction* pUndoneTxnToRedo) {
   if (!QV_CHECK(pUndoneTxnToRedo) || !canRedo(pUndoneTxnToRedo)) return;
 
   FlagScope replay(m_bDoingUndoRedoOrAbort);
+  const Irrevocable irrevocable;
   for (const auto phase : dropPhases) (this->*phase)();
   bool targetIsRedone = false;
   while (Transaction* next = nextToReplay(/*undoing*/ false)) {
@@ -59,7 +62,10 @@ Transaction* TransactionMgrImpl::nextToReplay(bool undoing) const {
 bool TransactionMgrImpl::replayNext(bool undoing) {
   Transaction* next = nextToReplay(undoing);
   if (GlobalTransaction* global = next->globalTransaction()) {
-    undoing ? global->undo() : global->redo();
+    if (undoing)
+      global->undo();
+    else
+      global->redo();
     return nextToReplay(undoing) != next;
   }
   for (const Phase phase : undoing ? undoPhases : redoPhases) (this->*phase)(next);

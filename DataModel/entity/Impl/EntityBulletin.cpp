@@ -1,5 +1,7 @@
 #include "DataModel/entity/Impl/EntityBulletin.h"
 
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -135,7 +137,7 @@ Entity* EntityBulletin::entityOfReplay() const {
   return SegmentImpl::isLiveSegment(segment()) ? entityTxnStream()->makeLostEntity(segment(), entityId()) : nullptr;
 }
 
-// Somebody may have held the entity all the time; then it is the one.
+// A deleted entity that the application still holds is revived; otherwise a new one is made with the old id.
 void EntityBulletin::makeAgain() {
   StrongRef<Entity> rEntity = entity();
   if (rEntity) {
@@ -156,19 +158,20 @@ void EntityBulletin::scheduleDeletion(Entity* pEntity) {
 }
 
 void EntityBulletin::markChanged() {
-  if (SegmentImpl::isLiveSegment(segment())) entityTxnStream()->markChanged(segment()->asset());
+  if (SegmentImpl::isLiveSegment(segment()))
+    segment()->document()->impl()->dataModelTransactor()->markChanged(segment()->asset());
 }
 
 void EntityBulletin::revert() {
   if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
   segment()->impl()->beforeChange();
-  const StrongRef<Entity> pEntity = entityOfReplay();
-  if (!QV_CHECK(pEntity)) return;
+  const StrongRef<Entity> entity = entityOfReplay();
+  if (!QV_CHECK(entity, "pEntity")) return;
   if (action() == eCreate) {
-    scheduleDeletion(pEntity.target());
+    scheduleDeletion(entity.target());
   } else {
-    restore(pEntity.target(), m_beforePosition);
-    giveRootNames(pEntity.target(), &EntityTxnStream::RootNames::before);
+    restore(entity.target(), m_beforePosition);
+    giveRootNames(entity.target(), &EntityTxnStream::RootNames::before);
   }
   detach();
 }
@@ -195,8 +198,7 @@ void EntityBulletin::onPreUndo(Transaction*) {
     makeAgain();
   } else if (Entity* const pEntity = entityOfReplay(); QV_CHECK(pEntity)) {
     if (!m_pMetaTypeId) postCreate(pEntity);
-    // A state that was redone since is still the one that was written then.
-    if (m_afterPosition == EntityTxnStream::noPosition) m_afterPosition = entityTxnStream()->append(pEntity);
+    m_afterPosition = entityTxnStream()->append(pEntity, m_afterPosition);
   }
   takeRootNames(/*remember*/ true);
 }
@@ -206,8 +208,8 @@ void EntityBulletin::onPostUndo(Transaction*) {
   markChanged();
 }
 
-// Somebody may have held the entity after an earlier transaction had deleted it, and used it in this one. Nobody needs
-// to hold it this time.
+// A modified entity may be missing: an earlier transaction had deleted it, and the application still held it when this
+// one changed it. Then it is made again like a created one.
 void EntityBulletin::onPreRedo(Transaction*) {
   if (!SegmentImpl::isLiveSegment(segment())) return;
   takeRootNames(/*remember*/ false);
@@ -217,11 +219,14 @@ void EntityBulletin::onPreRedo(Transaction*) {
 void EntityBulletin::onPostRedo(Transaction*) {
   markChanged();
   if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
-  const StrongRef<Entity> pEntity = entityOfReplay();
-  if (action() == eDelete) return pEntity ? scheduleDeletion(pEntity.target()) : void();
-  if (!QV_CHECK(pEntity)) return;
-  restore(pEntity.target(), m_afterPosition);
-  giveRootNames(pEntity.target(), &EntityTxnStream::RootNames::after);
+  const StrongRef<Entity> entity = entityOfReplay();
+  if (action() == eDelete) {
+    if (entity) scheduleDeletion(entity.target());
+    return;
+  }
+  if (!QV_CHECK(entity, "pEntity")) return;
+  restore(entity.target(), m_afterPosition);
+  giveRootNames(entity.target(), &EntityTxnStream::RootNames::after);
 }
 
 bool EntityBulletin::onHandleAssetDelete(Asset* pAsset) {

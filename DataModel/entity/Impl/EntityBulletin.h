@@ -68,7 +68,7 @@ private:
   const UniqueString* m_pMetaTypeId = nullptr;
   uint64 m_beforePosition : EntityTxnStream::positionBits;  // of the state before the transaction
   uint64 m_changeType : 24;                                 // the number of the set; only few occur
-  uint64 m_afterPosition : EntityTxnStream::positionBits;   // of the state before the last undo, as long as it holds
+  uint64 m_afterPosition : EntityTxnStream::positionBits;   // of the state before the last undo
   uint64 m_bAttached : 1 = true;                            // the entity may point here
   uint64 m_bPreChangeTold : 1 = false;
   uint64 m_bRootNames : 1 = false;  // the stream keeps them, hardly any bulletin has some

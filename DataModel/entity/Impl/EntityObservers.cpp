@@ -4,6 +4,7 @@
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/VisitorContext.h"
+#include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/entity/Impl/RecordStream.h"
 #include "Platform/Base/BugAlert.h"
@@ -24,138 +25,184 @@ Entity* asEntity(const IEntityObserver* pObserver) {
 constexpr std::size_t longList = 32;
 }
 
-EntityObservers::EntityObservers() = default;
+// ---- the observer's side ----
 
-EntityObservers::~EntityObservers() {
-  QV_CHECK(m_countNotifying == 0);
-  for (IEntityObserver* const pObserver : m_observers)
-    if (pObserver) unlink(this, pObserver);
+unsigned int* IEntityObserver::Impl::find(EntityObservers* list) const {
+  if (list == m_pList) return &m_position;
+  if (!m_pMoreLists) return nullptr;
+  const auto found = m_pMoreLists->find(list);
+  return found == m_pMoreLists->end() ? nullptr : &found->second;
 }
 
-bool EntityObservers::link(EntityObservers* pList, IEntityObserver* pObserver) {
-  IEntityObserver::Impl& impl = pObserver->impl();
-  const Writer lock(impl.lock);
-  return impl.lists.insert(pList).second;
+bool IEntityObserver::Impl::add(EntityObservers* list, unsigned int position) {
+  const Writer lock(m_lock);
+  if (find(list)) return false;
+  if (!m_pList) {
+    m_pList = list;
+    m_position = position;
+    return true;
+  }
+  if (!m_pMoreLists) m_pMoreLists = std::make_unique<std::unordered_map<EntityObservers*, unsigned int>>();
+  m_pMoreLists->emplace(list, position);
+  return true;
 }
 
-bool EntityObservers::unlink(EntityObservers* pList, IEntityObserver* pObserver) {
-  IEntityObserver::Impl& impl = pObserver->impl();
-  const Writer lock(impl.lock);
-  return impl.lists.erase(pList) != 0;
+void IEntityObserver::Impl::move(EntityObservers* list, unsigned int position) {
+  const Writer lock(m_lock);
+  *find(list) = position;
+}
+
+int IEntityObserver::Impl::position(EntityObservers* list) const {
+  const Reader lock(m_lock);
+  const unsigned int* const position = find(list);
+  return position ? static_cast<int>(*position) : -1;
+}
+
+int IEntityObserver::Impl::remove(EntityObservers* list) {
+  const Writer lock(m_lock);
+  const unsigned int* const found = find(list);
+  if (!found) return -1;
+  const auto position = static_cast<int>(*found);
+  if (list == m_pList)
+    m_pList = nullptr;
+  else
+    m_pMoreLists->erase(list);
+  return position;
+}
+
+EntityObservers* IEntityObserver::Impl::anyList() const {
+  const Reader lock(m_lock);
+  return m_pList || !m_pMoreLists || m_pMoreLists->empty() ? m_pList : m_pMoreLists->begin()->first;
 }
 
 // ---- subscribing ----
 
-void EntityObservers::add(IEntityObserver* pObserver, int& indexInObserverVec) {
-  if (!QV_CHECK(pObserver != NULL)) return;
-  const Writer lock(m_lock);
-  m_pRecord.reset();
-  if (!link(this, pObserver)) {
-    const auto place = std::find(m_observers.begin(), m_observers.end(), pObserver);
-    indexInObserverVec = static_cast<int>(place - m_observers.begin());
-    return;
-  }
-  const auto size = static_cast<int>(m_observers.size());
-  if (indexInObserverVec < 0) indexInObserverVec = size;
-  if (indexInObserverVec >= size) {
-    m_observers.resize(indexInObserverVec + 1);
-  } else if (m_observers[indexInObserverVec]) {
-    // A running notification counts positions, so none may move now.
-    if (isNotifying()) indexInObserverVec = size;
-    m_observers.insert(m_observers.begin() + indexInObserverVec, nullptr);
-  }
-  m_observers[indexInObserverVec] = pObserver;
+EntityObservers::EntityObservers() = default;
+
+EntityObservers::~EntityObservers() {
+  QV_CHECK(m_countNotifying == 0);
+  for (IEntityObserver* const observer : m_observers)
+    if (observer) observer->impl().remove(this);
 }
 
-bool EntityObservers::remove(IEntityObserver* pObserver, bool bCompressVector) {
-  if (bCompressVector && isNotifying()) {
-    QV_ALERT(L"bCompressVector is true when notifying observers.");
-    bCompressVector = false;
-  }
-  if (!pObserver) return compressGaps(bCompressVector);
+void EntityObservers::add(IEntityObserver* observer, int& position) {
+  if (!QV_CHECK(observer, "pObserver != NULL")) return;
   const Writer lock(m_lock);
+  if (position >= 0) closeGapsIfDue();
+  const auto size = static_cast<int>(m_observers.size());
+  const bool isTaken = position >= 0 && position < size && m_observers[position];
+  if (position < 0 || (isTaken && isNotifying())) position = size;  // a running notification counts positions
+  if (!observer->impl().add(this, position)) {
+    position = observer->impl().position(this);
+    return;
+  }
   m_pRecord.reset();
-  if (!unlink(this, pObserver)) return false;
-  const auto place = std::find(m_observers.begin(), m_observers.end(), pObserver);
-  if (bCompressVector)
-    m_observers.erase(place);
-  else
-    *place = nullptr;
+  m_nFirst = std::min<unsigned int>(m_nFirst, position);
+  if (position >= size) m_observers.resize(position + 1);
+  if (!m_observers[position]) {
+    m_observers[position] = observer;
+    return;
+  }
+  m_observers.insert(m_observers.begin() + position, observer);
+  renumber(position);
+}
+
+void EntityObservers::addStored(const std::vector<std::pair<int, IEntityObserver*>>& stored) {
+  const Writer lock(m_lock);
+  closeGapsIfDue();
+  const std::vector<IEntityObserver*> present = std::exchange(m_observers, {});
+  auto next = present.begin();
+  for (const auto& [position, observer] : stored) {
+    while (next != present.end() && (isNotifying() || std::ssize(m_observers) < position))
+      m_observers.push_back(*next++);
+    if (observer->impl().add(this, 0)) m_observers.push_back(observer);
+  }
+  m_observers.insert(m_observers.end(), next, present.end());
+  renumber(0);
+}
+
+bool EntityObservers::remove(IEntityObserver* observer) {
+  const Writer lock(m_lock);
+  const int position = observer->impl().remove(this);
+  if (position < 0) return false;
+  m_pRecord.reset();
+  m_observers[position] = nullptr;
+  if (++m_nLeft > m_observers.size() / 2) closeGapsIfDue();
   return true;
 }
 
-void EntityObservers::forget(IEntityObserver* pObserver) {
-  const Writer lock(m_lock);
-  m_pRecord.reset();
-  std::replace(m_observers.begin(), m_observers.end(), pObserver, static_cast<IEntityObserver*>(nullptr));
+void EntityObservers::closeGapsIfDue() const {
+  if (m_nLeft == 0 || isNotifying()) return;
+  const auto firstGap = std::find(m_observers.begin(), m_observers.end(), nullptr) - m_observers.begin();
+  std::erase(m_observers, nullptr);
+  m_nLeft = 0;
+  renumber(firstGap);
 }
 
-void EntityObservers::update(int indexInObserverVec, IEntityObserver* pObserver) {
-  if (!QV_CHECK(pObserver != NULL)) return;
-  const Writer lock(m_lock);
+void EntityObservers::renumber(std::size_t from) const {
   m_pRecord.reset();
-  if (!QV_CHECK(indexInObserverVec >= 0) || !QV_CHECK(indexInObserverVec < static_cast<int>(m_observers.size())))
-    return;
-  if (!QV_CHECK(link(this, pObserver))) return;
-  if (IEntityObserver* const pDisplaced = std::exchange(m_observers[indexInObserverVec], pObserver))
-    unlink(this, pDisplaced);
-}
-
-bool EntityObservers::compressGaps(bool bCompress) {
-  const Writer lock(m_lock);
-  if (bCompress) {
-    if (std::erase(m_observers, nullptr) != 0) m_pRecord.reset();
-    return true;
-  }
-  return std::count(m_observers.begin(), m_observers.end(), nullptr) != 0;
+  m_nFirst = 0;
+  for (auto i = static_cast<unsigned int>(from); i < m_observers.size(); ++i)
+    if (m_observers[i]) m_observers[i]->impl().move(const_cast<EntityObservers*>(this), i);
 }
 
 // ---- looks ----
 
-bool EntityObservers::contains(IEntityObserver* pObserver) const {
-  if (!pObserver) {
-    QV_ALERT(L"Gaps are internal implementation and should not be checked.");
-    return false;
-  }
-  IEntityObserver::Impl& impl = pObserver->impl();
-  const Reader lock(impl.lock);
-  return impl.lists.count(const_cast<EntityObservers*>(this)) != 0;
+bool EntityObservers::contains(IEntityObserver* observer) const {
+  return QV_CHECK(observer, L"Gaps are internal implementation and should not be checked.") &&
+         observer->impl().position(const_cast<EntityObservers*>(this)) >= 0;
+}
+
+int EntityObservers::position(IEntityObserver* observer) const {
+  const Writer lock(m_lock);
+  closeGapsIfDue();
+  return observer->impl().position(const_cast<EntityObservers*>(this));
 }
 
 IEntityObserver* EntityObservers::observer(unsigned int index) const {
   const Reader lock(m_lock);
-  return QV_CHECK(index < m_observers.size()) ? m_observers[index] : nullptr;
+  return index < m_observers.size() ? m_observers[index] : nullptr;
 }
 
 IEntityObserver* EntityObservers::firstObserver() const {
-  const Reader lock(m_lock);
-  const auto place = std::find_if(m_observers.begin(), m_observers.end(), [](auto* pObserver) { return pObserver; });
-  return place == m_observers.end() ? nullptr : *place;
+  const Writer lock(m_lock);
+  while (m_nFirst < m_observers.size() && !m_observers[m_nFirst]) ++m_nFirst;
+  return m_nFirst < m_observers.size() ? m_observers[m_nFirst] : nullptr;
 }
 
 unsigned int EntityObservers::observers() const {
-  const Reader lock(m_lock);
+  const Writer lock(m_lock);
+  closeGapsIfDue();
   return static_cast<unsigned int>(m_observers.size());
 }
 
 void EntityObservers::collectObservers(std::vector<IEntityObserver*>& observers) const {
-  const Reader lock(m_lock);
+  const Writer lock(m_lock);
+  closeGapsIfDue();
   observers = m_observers;
 }
 
 // ---- notifying ----
 
-void EntityObservers::notify(Handler handler, Entity* pEntity, DataChange::ETransact transact,
-                             const DataChange::EChangeType& type, DataChange* pDetails) {
+void EntityObservers::notify(Handler handler, Entity* entity, DataChange::ETransact transact,
+                             const DataChange::EChangeType& type, DataChange* details) {
+  const unsigned int count = observers();  // who subscribes from now on hears of the next change
   struct Counted {
     explicit Counted(std::atomic<int>& count) : count(count) { ++count; }
     ~Counted() { --count; }
     std::atomic<int>& count;
   } const counted(m_countNotifying);
-  const unsigned int numObservers = observers();  // who subscribes from now on hears of the next change
-  for (unsigned int i = 0; i < numObservers; ++i)
-    if (IEntityObserver* const pObserver = observer(i))
-      (pObserver->*handler)(StrongRef<Entity>(pEntity), transact, type, pDetails);
+  const EntityEvent event(entity, transact);
+  const Delivery delivery(&event);
+  for (unsigned int i = 0; i < count; ++i)
+    if (IEntityObserver* const observer = this->observer(i))
+      delivery.tell([&] { (observer->*handler)(StrongRef<Entity>(entity), transact, type, details); });
+}
+
+void EntityObservers::tellPreDeletion(IEntityObserver* observer, Entity* entity, DataChange::ETransact transact) {
+  const EntityEvent event(entity, transact);
+  const Delivery delivery(&event);
+  catchAndAlert([&] { observer->onObservedEntityPreDeletion(entity, transact); });
 }
 
 void EntityObservers::notifyPreChange(Entity* pEntity, DataChange::ETransact transact,
@@ -170,53 +217,43 @@ void EntityObservers::notifyPostChange(Entity* pEntity, DataChange::ETransact tr
 
 // ---- undo, redo and abort ----
 
-// The observers that are entities go; what is left has gaps in their places.
-void EntityObservers::replace(Entity* pEntity, const std::vector<IEntityObserver*>& entityObservers) {
+// The observers that are entities give way to the new ones. The others keep their places as far as those are free.
+void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers) {
   std::vector<IEntityObserver*> former;
   collectObservers(former);
   std::vector<IEntityObserver*> now = entityObservers;
-  now.resize(std::max(now.size(), former.size()));
+  std::size_t free = 0;
   for (std::size_t i = 0; i < former.size(); ++i) {
-    IEntityObserver* const pObserver = former[i];
-    Entity* const pObservingEntity = asEntity(pObserver);
-    if (pObservingEntity) {
-      if (pObservingEntity->m_pSubjects) pObservingEntity->m_pSubjects->remove(pEntity);
-      unlink(this, pObserver);
-    } else if (pObserver) {
-      // Others keep their places as far as the entities leave them free.
-      const auto place = std::find(now.begin() + i, now.end(), nullptr);
-      place == now.end() ? now.push_back(pObserver) : void(*place = pObserver);
+    if (Entity* const observing = asEntity(former[i])) {
+      if (observing->m_pSubjects) observing->m_pSubjects->remove(entity);
+      former[i]->impl().remove(this);
+    } else if (former[i]) {
+      free = std::max(free, i);
+      while (free < now.size() && now[free]) ++free;
+      now.resize(std::max(now.size(), free + 1));
+      now[free] = former[i];
     }
   }
   for (std::size_t i = 0; i < entityObservers.size(); ++i) {
-    Entity* const pObservingEntity = asEntity(entityObservers[i]);
-    if (!pObservingEntity) continue;
-    if (!QV_CHECK(link(this, entityObservers[i]))) {
+    Entity* const observing = asEntity(entityObservers[i]);
+    if (!observing) continue;
+    if (!QV_CHECK(entityObservers[i]->impl().add(this, 0))) {
       now[i] = nullptr;
       continue;
     }
-    if (!pObservingEntity->m_pSubjects) pObservingEntity->m_pSubjects = new EntitySubjects(pObservingEntity);
-    pObservingEntity->m_pSubjects->add(pEntity, static_cast<int>(i));
+    if (!observing->m_pSubjects) observing->m_pSubjects = new EntitySubjects(observing);
+    observing->m_pSubjects->add(entity, static_cast<int>(i));
   }
   const Writer lock(m_lock);
-  m_pRecord.reset();
   m_observers = std::move(now);
-  if (!isNotifying()) std::erase(m_observers, nullptr);
-}
-
-void EntityObservers::clear(Entity* pEntity, bool keepNonTransacted) {
-  replace(pEntity, {});
-  if (keepNonTransacted) return;
-  const Writer lock(m_lock);
-  m_pRecord.reset();
-  for (IEntityObserver* const pObserver : m_observers)
-    if (pObserver) unlink(this, pObserver);
-  m_observers.clear();
+  renumber(0);
+  m_nLeft = static_cast<unsigned int>(std::count(m_observers.begin(), m_observers.end(), nullptr));
 }
 
 void EntityObservers::save(IWriteStreamBase* pStream, const VisitorContext& context) const {
   QV_CHECK(context.isUndoRedoOrAbort());
   const Writer lock(m_lock);
+  closeGapsIfDue();
   if (m_observers.size() < longList) return saveObservers(pStream, context);
   if (!m_pRecord) {
     m_pRecord = std::make_unique<RecordStream>();

@@ -4,21 +4,33 @@
 
 #include <atomic>
 #include <memory>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 namespace Qv {
 class RecordStream;
 
-// An observer's side of its subscriptions. Locked after the list's lock word.
+// An observer's side of its subscriptions: its position in each list. Locked after the list's lock word.
 class IEntityObserver::Impl {
 public:
-  LockWord lock;
-  std::unordered_set<EntityObservers*> lists;
+  bool add(EntityObservers* list, unsigned int position);  // false: it is in that list already
+  void move(EntityObservers* list, unsigned int position);
+  int position(EntityObservers* list) const;  // -1: it is not in that list
+  int remove(EntityObservers* list);          // the position that it had
+  EntityObservers* anyList() const;           // null: none
+
+private:
+  unsigned int* find(EntityObservers* list) const;
+
+  mutable LockWord m_lock;
+  EntityObservers* m_pList = nullptr;  // Most observers have one subject.
+  mutable unsigned int m_position = 0;
+  std::unique_ptr<std::unordered_map<EntityObservers*, unsigned int>> m_pMoreLists;
 };
 
-// The observers of one entity, told in the order of their positions. Null is a gap: an observer that leaves while a
-// notification runs must not move the others. No lock is held while an observer is called.
+// The observers of one entity, told in the order of their positions. An observer that leaves makes a gap, which is
+// null. Gaps are closed when positions are read or half of the list is gaps, but never while a notification counts
+// positions. No lock is held while an observer is called.
 class EntityObservers {
 public:
   EntityObservers();
@@ -27,12 +39,14 @@ public:
   EntityObservers& operator=(const EntityObservers&) = delete;
 
   // At the position, in front of who stands there; -1: at the end. Answers where the observer stands now.
-  void add(IEntityObserver* pObserver, int& indexInObserverVec);
-  bool remove(IEntityObserver* pObserver, bool bCompressVector);    // null: compresses the gaps
-  void update(int indexInObserverVec, IEntityObserver* pObserver);  // instead of who stands there
-  void forget(IEntityObserver* pObserver);                          // it is being destroyed
-  bool compressGaps(bool bCompress);                                // whether there were any
+  void add(IEntityObserver* observer, int& position);
+  // Adds observers with the positions that a file has for them, in ascending order. These only order the observers,
+  // so a damaged one takes no memory.
+  void addStored(const std::vector<std::pair<int, IEntityObserver*>>& stored);
+  bool remove(IEntityObserver* observer);  // false: it was not there
 
+  int position(IEntityObserver* observer) const;  // -1: it is not there
+  bool isEmpty() const { return !firstObserver(); }
   bool contains(IEntityObserver* pObserver) const;
   IEntityObserver* observer(unsigned int index) const;
   IEntityObserver* firstObserver() const;  // the first that is no gap
@@ -45,13 +59,11 @@ public:
                        DataChange* pDetails);
   void notifyPostChange(Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
                         DataChange* pDetails);
-  static void tellPreDeletion(IEntityObserver* pObserver, Entity* pEntity, DataChange::ETransact transact) {
-    pObserver->onObservedEntityPreDeletion(pEntity, transact);
-  }
+  static void tellPreDeletion(IEntityObserver* observer, Entity* entity, DataChange::ETransact transact);
 
   // Undo, redo and abort restore exactly the observers that are entities; all others stay.
   //   list = n u32, (isEntity bool, [isEntity: passiveRef]){n}
-  void clear(Entity* pEntity, bool keepNonTransacted);
+  void removeEntities(Entity* entity) { replace(entity, {}); }
   void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
   void load(const IReadStreamBase* pStream, Entity* pEntity, const VisitorContext& context);
   // An observer that dies in a replay, without a record that it unsubscribes, is subscribed again when another replay
@@ -65,16 +77,19 @@ private:
                                             DataChange*);
   void notify(Handler handler, Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
               DataChange* pDetails);
-  static bool link(EntityObservers* pList, IEntityObserver* pObserver);  // false: it is subscribed already
-  static bool unlink(EntityObservers* pList, IEntityObserver* pObserver);
+  // These two are called under the writer's lock.
+  void closeGapsIfDue() const;
+  void renumber(std::size_t from) const;  // tells the observers their positions
   void saveObservers(IWriteStreamBase* pStream, const VisitorContext& context) const;
   void replace(Entity* pEntity, const std::vector<IEntityObserver*>& entityObservers);
 
   mutable LockWord m_lock;
-  std::vector<IEntityObserver*> m_observers;
+  mutable std::vector<IEntityObserver*> m_observers;
+  mutable unsigned int m_nLeft = 0;                     // observers that have left since the gaps were closed
+  mutable unsigned int m_nFirst = 0;                    // there are only gaps before this position
   std::vector<std::pair<Segment*, uint64>> m_expected;  // ids of observers; saved behind the others
-  mutable std::unique_ptr<RecordStream>
-      m_pRecord;  // of a long list, until it changes: each change of the entity saves it
+  // Each change of the entity saves the list, so the record of a long one is kept until the list changes.
+  mutable std::unique_ptr<RecordStream> m_pRecord;
   std::atomic<int> m_countNotifying = 0;
 };
 }

@@ -14,6 +14,8 @@
 #include "Platform/Streams/XmlTexts.h"
 
 #include <algorithm>
+#include <limits>
+#include <unordered_map>
 
 namespace Qv {
 namespace {
@@ -75,11 +77,10 @@ std::vector<Entity*> EntitySubjects::subjects() const {
   return subjects;
 }
 
-int EntitySubjects::position(Entity* pSubject) const {
-  std::vector<IEntityObserver*> observers;
-  if (pSubject) pSubject->entityObservers(observers);
-  const auto place = std::find(observers.begin(), observers.end(), asObserver(m_pObservingEntity));
-  return place == observers.end() ? -1 : static_cast<int>(place - observers.begin());
+int EntitySubjects::position(Entity* subject) const {
+  IEntityObserver* const observer = asObserver(m_pObservingEntity);
+  return observer && subject && subject->m_pSubscribedObservers ? subject->m_pSubscribedObservers->position(observer)
+                                                                : -1;
 }
 
 // ---- streams ----
@@ -168,7 +169,7 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
     Entity* const pSubject = subject.getTarget();
     if (!pSubject || loaded.count(subject)) continue;
     pSubject->transactChange(DataChange::eNone);
-    if (pSubject->m_pSubscribedObservers) pSubject->m_pSubscribedObservers->remove(pObserver, /*compress*/ true);
+    if (pSubject->m_pSubscribedObservers) pSubject->m_pSubscribedObservers->remove(pObserver);
   }
   for (auto& [subject, index] : loaded) {
     Entity* const pSubject = subject.getTarget();
@@ -179,10 +180,22 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
   m_subjects = std::move(loaded);
 }
 
-void EntitySubjects::restoreSubscriptions() {
-  for (auto& [subject, index] : m_subjects)
-    if (Entity* const pSubject = subject.getTarget()) pSubject->addSubscribedObserver(m_pObservingEntity, index);
-  m_bPending = false;
+void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities) {
+  std::unordered_map<Entity*, std::vector<std::pair<int, IEntityObserver*>>> bySubject;
+  for (const StrongRef<Entity>& entity : entities) {
+    EntitySubjects* const record = entity->m_pSubjects;
+    IEntityObserver* const observer =
+        record && std::exchange(record->m_bPending, false) ? asObserver(entity.target()) : nullptr;
+    if (!observer) continue;
+    for (const auto& [subject, position] : record->m_subjects)
+      if (Entity* const target = subject.getTarget(); target && QV_CHECK(entity != target, "pEntityObserver != this"))
+        bySubject[target].emplace_back(position < 0 ? std::numeric_limits<int>::max() : position, observer);
+  }
+  for (auto& [subject, observers] : bySubject) {
+    std::stable_sort(observers.begin(), observers.end(),
+                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    subject->subscribedObservers()->addStored(observers);
+  }
 }
 
 std::wstring EntitySubjects::toString() const {

@@ -26,8 +26,8 @@ public:
   std::vector<Entity*> subjects() const;  // those in memory
   void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
   void load(const IReadStreamBase* pStream, const VisitorContext& context);
-  bool isRestorationPending() const { return m_bPending; }
-  void restoreSubscriptions();  // after the segment has been loaded
+  // Subscribes the entities as their stored records say, once, after their segments have been loaded.
+  static void restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities);
   std::wstring toString() const;
 
 private:

@@ -46,13 +46,25 @@ private:
 EntityTxnStream::EntityTxnStream() : ITempStream(L"DummyTxnState.dat", L"TxnState") {}
 EntityTxnStream::~EntityTxnStream() = default;
 
-uint64 EntityTxnStream::append(Entity* pEntity) {
+bool EntityTxnStream::standsAt(const RecordStream& record, uint64 position) {
+  if (position == noPosition || position + record.length() > m_end) return false;
+  seek(static_cast<int64>(position));
+  char stored[256];
+  for (unsigned int at = 0, count = 0; at < record.length(); at += count) {
+    count = std::min<unsigned int>(sizeof stored, record.length() - at);
+    if (!part()->read(stored, count) || std::memcmp(stored, record.bytes() + at, count) != 0) return false;
+  }
+  return true;
+}
+
+uint64 EntityTxnStream::append(Entity* pEntity, uint64 former) {
   if (m_records.size() == m_nWriting) m_records.push_back(std::make_unique<Record>());
   Record& record = *m_records[m_nWriting++];
   const bool isWritten = record.write(pEntity);
   --m_nWriting;
   if (!isWritten) return noPosition;
   const ScopedSpinLock lock(m_mutex, 0, 0);
+  if (standsAt(record.stream(), former)) return former;
   const uint64 position = m_end;
   seek(static_cast<int64>(position));
   if (!part()->write(record.stream().bytes(), record.stream().length())) return noPosition;
@@ -70,7 +82,7 @@ bool EntityTxnStream::load(Entity* pEntity, uint64 position) {
   m_bLoading = true;
   const bool isLoaded = m_pLoader->loadAnother(pEntity);
   m_bLoading = false;
-  noteExpecting(pEntity);
+  pEntity->owningTransactor()->noteExpecting(pEntity);
   if (isLoaded) return true;
   reportFailure(L"The state of an entity can't be restored: ", *m_pLoader);
   m_pLoader.reset();
@@ -109,22 +121,8 @@ void EntityTxnStream::keepLostEntity(Entity* pEntity) {
   if (!pEntity->m_pSubjects) return;
   for (Entity* const pSubject : pEntity->m_pSubjects->subjects()) {
     pSubject->subscribedObservers()->expect(pEntity);
-    noteExpecting(pSubject);
+    pEntity->owningTransactor()->noteExpecting(pSubject);
   }
-}
-
-void EntityTxnStream::noteExpecting(const Entity* pEntity) {
-  const EntityObservers* const pObservers = pEntity->m_pSubscribedObservers;
-  if (pObservers && pObservers->isExpecting()) m_expecting.insert({pEntity->segment(), pEntity->id()});
-}
-
-void EntityTxnStream::subscribeExpected() {
-  std::erase_if(m_expecting, [](const Key& key) {
-    Entity* const pEntity = SegmentImpl::isLiveSegment(key.pSegment) ? key.pSegment->impl()->_entity(key.id) : nullptr;
-    if (!pEntity || !pEntity->m_pSubscribedObservers) return true;
-    pEntity->m_pSubscribedObservers->subscribeExpected(pEntity);
-    return !pEntity->m_pSubscribedObservers->isExpecting();
-  });
 }
 
 Entity* EntityTxnStream::makeLostEntity(Segment* pSegment, uint64 id) {
@@ -135,7 +133,7 @@ Entity* EntityTxnStream::makeLostEntity(Segment* pSegment, uint64 id) {
   const StrongRef<Entity> entity = lost.pMetaType->create(pSegment, id);
   if (!QV_CHECK(entity)) return nullptr;
   entity->owningTransactor()->registerEntity(entity);
-  m_madeAgain.push_back(entity);
+  entity->owningTransactor()->noteMadeAgain(entity);
   if (m_bLoading)
     m_toLoad.emplace_back(entity, lost.position);
   else
@@ -148,19 +146,5 @@ Entity* EntityTxnStream::findLostEntity(Segment* pSegment, uint64 id) {
   const TransactionMgr* const pMgr = pAsset ? pAsset->transactionMgr() : nullptr;
   if (!pMgr || !pMgr->isDoingUndoRedoOrAbort() || !pMgr->txnState()) return nullptr;
   return static_cast<EntityTxnStream*>(pMgr->txnState())->makeLostEntity(pSegment, id);
-}
-
-// ---- the end of a replay ----
-
-void EntityTxnStream::markChanged(Asset* pAsset) {
-  if (std::find(m_changedAssets.rbegin(), m_changedAssets.rend(), pAsset) == m_changedAssets.rend())
-    m_changedAssets.push_back(pAsset);
-}
-
-void EntityTxnStream::finishReplay() {
-  if (!m_expecting.empty()) subscribeExpected();
-  const std::vector<StrongRef<Entity>> entities = std::exchange(m_madeAgain, {});
-  for (const StrongRef<Entity>& entity : entities) entity->postCreation(DataChange::eReplay);
-  for (Asset* const pAsset : std::exchange(m_changedAssets, {})) pAsset->markSmudge();
 }
 }

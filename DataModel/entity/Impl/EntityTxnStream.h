@@ -6,14 +6,13 @@
 #include <string>
 #include <tbb/spin_mutex.h>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 namespace Qv {
-class Asset;
 class BinaryBulkLoadVisitor;
 class EntityBulletin;
 class EntityMetaType;
+class RecordStream;
 
 // The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
 // only when a transaction is aborted, and empty when the history is.
@@ -24,7 +23,9 @@ public:
   EntityTxnStream();
   ~EntityTxnStream() override;
 
-  uint64 append(Entity* pEntity);  // where its state stands now; noPosition: it could not be written
+  // Where the entity's state stands now; noPosition: it could not be written. A state that equals the one at `former`
+  // is not written again.
+  uint64 append(Entity* pEntity, uint64 former = noPosition);
   uint64 end() const { return m_end; }
   void shorten(uint64 end);  // unless a state that is still needed stands behind
 
@@ -44,9 +45,6 @@ public:
   };
   RootNames& rootNames(const EntityBulletin* pBulletin) { return m_rootNames[pBulletin]; }
   void forgetRootNames(const EntityBulletin* pBulletin) { m_rootNames.erase(pBulletin); }
-
-  void markChanged(Asset* pAsset);  // smudged at the end of the replay
-  void finishReplay();
 
 private:
   struct Lost {
@@ -69,8 +67,7 @@ private:
   bool onRestore(Segment*, uint64) override { return false; }
   bool onRestore(Object* pObject, uint64 position) override;
   bool load(Entity* pEntity, uint64 position);
-  void noteExpecting(const Entity* pEntity);
-  void subscribeExpected();
+  bool standsAt(const RecordStream& record, uint64 position);
 
   tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state
   uint64 m_end = 0;
@@ -82,9 +79,6 @@ private:
   std::unordered_map<Key, Lost, Hash> m_lostEntities;
   uint64 m_lastLostPosition = 0;
   std::vector<std::pair<StrongRef<Entity>, uint64>> m_toLoad;
-  std::vector<StrongRef<Entity>> m_madeAgain;
-  std::unordered_set<Key, Hash> m_expecting;  // entities with observers that were lost
   std::unordered_map<const EntityBulletin*, RootNames> m_rootNames;
-  std::vector<Asset*> m_changedAssets;
 };
 }

@@ -1,4 +1,5 @@
 // Who hears of the changes of an entity, when and in which order.
+#include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/NamedValues.h"
@@ -124,6 +125,18 @@ TEST_F(ChangeTest, AnObserverThatThrowsLeavesTheEntityUsable) {
   EXPECT_EQ(log.take(), "a pre All; a post All; ");
 }
 
+TEST_F(ChangeTest, AnEntityOutlivesItsChange) {
+  segment->addRoot(Node::make(segment), "root");
+  const PassiveRef<Node> node = StrongRef<Node>(segment->rootEntity("root"));
+  Listener remover(log, "a"), later(log, "b");
+  node->subscribe(&remover);
+  node->subscribe(&later);
+  remover.onChange = [&] { segment->removeRoot("root"); };
+  node->number(1);
+  EXPECT_EQ(log.take(), "a pre All; b pre All; a post All; b post All; a deleted; b deleted; ");
+  EXPECT_FALSE(node);
+}
+
 TEST_F(ChangeTest, EventsComeBeforeObservers) {
   EventLog events(log);
   EntityEventSource* const pSource = segment->entityEventSource();
@@ -163,6 +176,18 @@ TEST_F(ChangeTest, NamedValuesBelongToTheEntity) {
   EXPECT_EQ(*node->getValue<double>("width"), 2.5);
   EXPECT_EQ(node->getValue<int>("width"), nullptr);
   EXPECT_EQ(node->getValue<std::vector<std::wstring>>("names")->size(), 2u);
+  EXPECT_EQ(node->getValue<std::vector<int>>("names"), nullptr);
+  node->setValue("names", new std::vector<int>(12));
+  EXPECT_EQ(node->getValue<std::vector<int>>("names")->size(), 12u);
+  {
+    const StrongRef<Node> full = Node::make(segment);
+    Alerts alerts;
+    full->setValue("bits", new std::vector<bool>);
+    for (int i = 0; i <= 100000; ++i) full->setValue(std::to_string(i), new int(i));
+    segment->addRoot(full, "");
+    EXPECT_EQ(alerts.take().size(), 3u);
+    EXPECT_FALSE(full->getValue<int>("100000") || full->hasRootNames());
+  }
   node->setValue("width", new int(3));
   int width = 0;
   EXPECT_TRUE(node->getValue("width", width));

@@ -1,5 +1,6 @@
 // Random edits of entities in nested transactions and beside them: making, changing, owning, naming and renaming,
 // holding and letting go. After each abort, undo and redo everything that the roots reach must be as it was.
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -21,13 +22,27 @@ class History {
 public:
   History(unsigned seed, Asset* pAsset)
       : m_random(seed),
+        m_bCircles(seed % 2),
         m_segment(pAsset->segment(SegmentType::eDesign)),
         m_pOther(pAsset->segment(SegmentType::eZOR)),
         m_mgr(pAsset->transactionMgr()) {
     m_levels.push_back({dump(), {}, {}, {}});
   }
 
+  ~History() {
+    for (const StrongRef<Watcher>& node : living())
+      if (m_bCircles) node->child(nullptr);
+  }
+
   void step() {
+    act();
+    if (!m_bCircles) return;
+    m_held.clear();
+    EXPECT_EQ(unreached().size(), 0u);
+  }
+
+private:
+  void act() {
     Level& level = m_levels.back();
     const bool isOpen = m_levels.size() > 1;
     switch (next(18)) {
@@ -38,11 +53,10 @@ public:
       case 4: return level.undone.empty() ? void() : redo(1 + next(level.undone.size()));
       case 5: return m_levels.size() > 2 ? restart() : void();
       case 6: return !isOpen ? void() : next(2) ? commit(/*handOver*/ true) : abort(/*handOver*/ true);
-      default: edit();
+      default: edit(); breakCircles();
     }
   }
 
-private:
   struct Step {
     Transaction* transaction;
     std::string before, after;
@@ -93,6 +107,31 @@ private:
     return text.empty() ? text : text + ":" + id(node);
   }
 
+  std::vector<StrongRef<Watcher>> living() const {
+    std::vector<StrongRef<Entity>> entities;
+    m_segment->entities(entities);
+    m_pOther->entities(entities);
+    return {entities.begin(), entities.end()};
+  }
+
+  std::vector<StrongRef<Watcher>> unreached() const {
+    std::vector<StrongRef<Entity>> roots;
+    m_segment->rootEntities(roots);
+    std::set<const Node*> reached;
+    for (StrongRef<Node> node : roots)
+      while (node && reached.insert(node.target()).second) node = node->child();
+    std::vector<StrongRef<Watcher>> nodes = living();
+    std::erase_if(nodes, [&](const StrongRef<Watcher>& node) { return reached.contains(node.target()); });
+    return nodes;
+  }
+
+  // All that counting asks of a caller who lets go of a circle.
+  void breakCircles() {
+    if (!m_bCircles) return;
+    m_held.clear();
+    for (const StrongRef<Watcher>& node : unreached()) node->child(nullptr);
+  }
+
   void edit() {
     std::vector<std::string> names;
     m_segment->rootEntityIds(names);
@@ -111,7 +150,8 @@ private:
         if (!names.empty()) m_segment->removeRoot(names[next(names.size())]);
         break;
       case 4:
-        if (const StrongRef<Watcher> child = pick(names); node && mayOwn(node, child)) node->child(child);
+        if (const StrongRef<Watcher> child = pick(names); node && (m_bCircles || mayOwn(node, child)))
+          node->child(child);
         break;
       case 5:
         if (node) node->child(Watcher::make(anySegment(), L"c"));
@@ -137,7 +177,8 @@ private:
     else
       node->subscribe(observer.target());
   }
-  // Owners in a circle never die. What an undo has taken back still owns what it did, and an undo may close the circle.
+  // Where entities are held there are no circles. What an undo has taken back still owns what it did, and may close
+  // one.
   static bool mayOwn(const StrongRef<Watcher>& node, StrongRef<Watcher> child) {
     if (child && child->isScheduledForDeletion()) return false;
     while (child && child != node) child = child->child();
@@ -219,6 +260,7 @@ private:
   }
 
   std::mt19937 m_random;
+  const bool m_bCircles;  // Owners may form circles, and nothing is held: exactly what the roots reach is alive.
   Segment* const m_segment;
   Segment* const m_pOther;  // without roots
   TransactionMgr* const m_mgr;
@@ -239,6 +281,7 @@ TEST_F(EntityHistory, EveryStateComesBack) {
       History history(seed, createAsset(pDocument, L"asset"));
       for (int i = 0; i < 100 && !HasFailure(); ++i) history.step();
     }
+    EXPECT_TRUE(pDocument->impl()->docTransactorEntity());
     EXPECT_TRUE(pDocument->close());
   }
   EXPECT_EQ(bulletins, Bulletin::getObjectCount());

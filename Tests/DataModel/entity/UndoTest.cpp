@@ -1,11 +1,16 @@
 // What random histories don't reach: observers, named values, open change scopes, previews, the length of the stream.
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
+#include "DataModel/Transactions/SuppressTransactions.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/DataModel/entity/Node.h"
+
+#include <stdexcept>
 
 namespace Qv::EntityTests {
 namespace {
@@ -77,6 +82,55 @@ TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
   node->entityObservers(after);
   EXPECT_EQ(before, after);
   for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
+}
+
+TEST_F(UndoTest, ReceiversThatThrowStopNoReplay) {
+  struct Thrower : EntityEventSite {
+    void postCreate(EntityEvent*) override { throw std::runtime_error("created"); }
+    void preDelete(EntityEvent*) override { throw 1; }
+    void preChange(EntityChangeEvent*) override { throw std::runtime_error("changing"); }
+  } thrower;
+  transact([&] {
+    node->number(1);
+    segment->addRoot(Node::make(segment), "made");
+  });
+  const Alerts alerts;
+  segment->entityEventSource()->subscribe(&thrower);
+  undo();
+  EXPECT_EQ(std::pair(node->number(), segment->entities()), std::pair(0ll, 1u));
+  redo();
+  EXPECT_EQ(std::pair(node->number(), segment->entities()), std::pair(1ll, 2u));
+  segment->removeRoot("made");
+  EXPECT_EQ(segment->entities(), 1u);
+  segment->entityEventSource()->unsubscribe(&thrower);
+}
+
+TEST_F(UndoTest, ARedoBringsWhatTheLastUndoFound) {
+  transact([&] { node->number(31); });
+  undo();
+  redo();
+  {
+    const SuppressTransactions unrecorded(asset->document());
+    node->number(50);
+  }
+  undo();
+  redo();
+  EXPECT_EQ(node->number(), 50);
+}
+
+TEST_F(UndoTest, ADocumentThatClosesLeavesTheOthersTheirGlobalTransaction) {
+  Document *const nested = createDocument(), *const later = createDocument();
+  const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  for (Document* const document : {asset->document(), nested, later}) global->addDocument(document);
+  global->start(L"", L"");
+  node->number(1);
+  nested->transactionMgr()->start(L"", L"", Change::eIdentified, L"", L"");
+  EXPECT_TRUE(nested->close());
+  global->commit(false);
+  undo();
+  EXPECT_EQ(node->number(), 0);
+  EXPECT_TRUE(later->close());
+  global->clearDoneChanges();
 }
 
 TEST_F(UndoTest, NamedValuesAreUndone) {
