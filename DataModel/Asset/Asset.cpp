@@ -210,6 +210,15 @@ MigrationStateValidator* Asset::getMigrationStateValidator() const { return m_pI
 bool Asset::isMigrating() const { return m_pImpl->isMigrating(); }
 void Asset::markMigrating() { m_pImpl->markMigrating(); }
 
+// Blobs
+
+IBlobFolder* Asset::blobFolder(const std::wstring& name, bool isBlobFolder, bool create) const {
+  return m_pImpl->blobFolder(name, isBlobFolder, create);
+}
+ZipFolder* Asset::blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create) {
+  return m_pImpl->blobZipFolder(name, addSuffix, isBlobFolder, create);
+}
+
 // References to other assets
 
 XAssetRef* Asset::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,

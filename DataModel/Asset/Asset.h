@@ -136,7 +136,8 @@ public:
   bool isMigrating() const;
   void markMigrating();
 
-  // Blobs
+  // Blobs. A name, in any letter case, is that of a BlobFolder or of a BlobPartFolder; the flag tells which to create.
+  // The asset owns the folder, and a save destroys it unless a pre-segment-save hook marks it used.
   IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create) const;
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
 

@@ -14,6 +14,8 @@
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Streams/ZipPart.h"
+#include "DataModel/Blob/Blob.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
 
@@ -53,6 +55,11 @@ void CloningStream::write(Status& status) {
   seekToEnd();
   m_records.clear();
   CloneSaveVisitor(m_entitiesToClone, this, part()).save(status);
+  catchInto(status, L"Got an unknown exception when copying blobs.", [&] {
+    for (Blob* const blob : m_blobLists.blobs())
+      if (!status.isError()) blob->save(status);
+  });
+  m_blobLists.clear();
 }
 
 void CloningStream::addRecord(const Record& record, const std::string& rootName) {
@@ -88,12 +95,15 @@ void CloningStream::readClones(Status& status) {
 }
 
 void CloningStream::finishClones(Status& status) {
-  catchInto(status, L"Got an unknown exception after pasting entities.", [this] {
+  catchInto(status, L"Got an unknown exception after pasting entities.", [&] {
+    loadBlobs(status);
+    if (status.isError()) return;
     m_pCloningContext->processingFinalCallbacks(false);
     processCallbacks(m_hooks);
     m_pCloningContext->processingFinalCallbacks(true);
     processCallbacks(m_finalHooks);
   });
+  m_blobLists.clear();
   QV_CHECK(!status.isError() || UnitTestMgr::get()->runningTests(), "false || UnitTestMgr::get()->runningTests()");
 }
 
@@ -119,6 +129,24 @@ bool CloningStream::onRestore(Segment* target, uint64) {
   readClones(status);
   if (!status.isError()) finishClones(status);
   return !status.isError();
+}
+
+// Blobs
+
+ZipFolder* CloningStream::blobRootFolder() { return package()->getRoot()->createFolder(m_name); }
+
+IBlobFolder* CloningStream::blobFolder(const std::wstring& name, bool isBlobFolder, bool create) {
+  if (!create) return m_blobLists.find(nullptr, name);
+  return m_blobLists.findOrMake({nullptr, this}, *blobRootFolder(), name, isBlobFolder);
+}
+
+void CloningStream::loadBlobs(Status& status) {
+  const ZipFolder* const root = package()->getRoot()->getFolder(m_name);
+  if (!root) return;
+  m_blobLists.load({nullptr, this}, *root);
+  BlobLists::ToLoad toLoad;
+  m_blobLists.collectAutoloaded(toLoad);
+  for (std::size_t i = 0; i < toLoad.size() && !status.isError(); ++i) toLoad.load(i, status);
 }
 
 // Clones and originals

@@ -3,6 +3,7 @@
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Stream/ITempStream.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 
 #include <map>
 #include <string>
@@ -64,6 +65,11 @@ public:
   void handOverClones(std::map<PassiveRef<Entity>, StrongRef<Entity>>& clones);
   void clearClones();  // drops all that belongs to the copy or the paste under way; the records stay
 
+  // The blobs of the copied entities, for their hooks. They exist only while the stream is written or a paste finishes.
+  IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create);
+  ZipFolder* blobRootFolder();
+  BlobLists& blobLists() { return m_blobLists; }
+
   // For the visitors and the references that write and read the records.
   const std::vector<Clone>& clones() const { return m_clones; }
   Entity* cloneOf(uint64 originalId) const;
@@ -87,6 +93,7 @@ private:
   bool onRestore(Object*, uint64) override { return false; }
   const Clone* findClone(uint64 cloneId) const;
   void processCallbacks(Hooks& hooks);
+  void loadBlobs(Status& status);
 
   const CloneManager& m_manager;
   const std::wstring m_name;
@@ -101,5 +108,6 @@ private:
   Segment* m_pTargetSegment = nullptr;
   std::vector<Clone> m_clones;  // in the order of the records, so their own ids ascend too
   Hooks m_hooks, m_finalHooks;
+  BlobLists m_blobLists;
 };
 }

@@ -16,11 +16,14 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/Tasks.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 
 #include <algorithm>
 #include <iterator>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace Qv {
 namespace {
@@ -105,15 +108,27 @@ void SegmentDataLoader::loadSegment(Segment* pSegment, Status& status) {
   catchInto(status, L"Got an unknown exception when loading segment.", [&] { pSegment->loadBulk(status); });
 }
 
+// The blobs that load with their assets are made beside the segments: the post-load hooks of entities need them.
 void SegmentDataLoader::loadSegments(Status& status) const {
-  if (!m_bMultiThreaded || m_segments.size() < 2) {
-    for (auto i = m_segments.begin(); i != m_segments.end() && !status.isError(); ++i) loadSegment(*i, status);
+  BlobLists::ToLoad blobs;
+  std::unordered_set<const Asset*> assets;
+  for (const Segment* const segment : m_segments)
+    if (assets.insert(segment->asset()).second) segment->asset()->impl()->ownBlobLists().collectAutoloaded(blobs);
+  const std::size_t count = m_segments.size() + blobs.size();
+  const auto loadItem = [&](std::size_t i, Status& itemStatus) {
+    if (i < m_segments.size())
+      loadSegment(m_segments[i], itemStatus);
+    else
+      blobs.load(i - m_segments.size(), itemStatus);
+  };
+  if (!m_bMultiThreaded || count < 2) {
+    for (std::size_t i = 0; i < count && !status.isError(); ++i) loadItem(i, status);
     return;
   }
-  std::vector<Status> statuses(m_segments.size());
-  parallelFor(IndexRange(0, m_segments.size()), "_segmentDataLoader", [&](const IndexRange& range) {
+  std::vector<Status> statuses(count);
+  parallelFor(IndexRange(0, count), "_segmentDataLoader", [&](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
-      loadSegment(m_segments[i], statuses[i]);
+      loadItem(i, statuses[i]);
       if (statuses[i].isError()) break;
     }
   });

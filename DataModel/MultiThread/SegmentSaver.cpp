@@ -20,6 +20,7 @@
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Events/OptionGroups.h"
+#include "DataModel/Blob/Blob.h"
 
 #include <atomic>
 
@@ -74,6 +75,7 @@ SegmentSaver::SegmentSaver(SaveContext* context) : m_pSaveContext(context) {
 // A segment on disk that was not loaded is in the package as it should be.
 void SegmentSaver::_selectAsset(Asset* asset) {
   if (!asset->segmentsLoaded() || asset->isAddInMissing()) return;
+  m_assets.push_back(asset);
   for (unsigned i = 0; i < asset->segments(); ++i) {
     Segment* const segment = asset->segment(i);
     if (isPersisted(segment) && (segment->isBulkLoaded() || !segment->existsOnDisk())) m_segments.push_back(segment);
@@ -83,14 +85,41 @@ void SegmentSaver::_selectAsset(Asset* asset) {
 void SegmentSaver::save(Status& status) {
   static const UniqueString* const name = UniqueString::find("Qv::SegmentSaver::save", true);
   const Clock clock(name);
+  ScopedStatusMerger saving(status);
+  prepare(saving);
+  if (!saving.isError()) write(saving);
+}
+
+void SegmentSaver::prepare(Status& status) {
+  runPass(status, [this](Status&) { _preSaveEntities(); });
+}
+
+// Segments and blobs share one loop, which balances both.
+void SegmentSaver::write(Status& status) {
+  runPass(status, [this](Status& written) {
+    const std::vector<Blob*> blobs = blobsToWrite();
+    std::vector<Status> statuses(m_segments.size() + blobs.size());
+    std::atomic<bool> isStopped = false;
+    forEachIndex(statuses.size(), m_bMultiThread, "_segmentSaver", [&](std::size_t i) {
+      if (isStopped || isCancelled()) return;
+      Segment* const segment = i < m_segments.size() ? m_segments[i] : nullptr;
+      Blob* const blob = segment ? nullptr : blobs[i - m_segments.size()];
+      catchInto(statuses[i], unknownException, [&] { segment ? segment->save(statuses[i]) : blob->save(statuses[i]); });
+      if (!statuses[i].isError()) return;
+      isStopped = true;
+      if (segment)
+        reportFailure(segment->asset(), ErrorCodeDefMgr::ERROR_SAVING_SEGMENT, L"Segment", statuses[i]);
+      else
+        reportFailure(blob->asset(), ErrorCodeDefMgr::ERROR_SAVING_BLOBS, L"Blob", statuses[i]);
+    });
+    for (const Status& one : statuses) written += one;
+  });
+}
+
+void SegmentSaver::runPass(Status& status, const std::function<void(Status&)>& pass) const {
   const Utility::LocaleSwitchToClassic classicLocale;
   Status ownStatus;
-  catchInto(ownStatus, unknownException, [this] {
-    m_segmentStatuses.resize(m_segments.size());
-    _preSaveEntities();
-    saveSegments();
-  });
-  for (const Status& segmentStatus : m_segmentStatuses) ownStatus += segmentStatus;
+  catchInto(ownStatus, unknownException, [&] { pass(ownStatus); });
   if (isCancelled())
     ownStatus.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled_SegmentSaver",
                                                        "Document save was canceled in SegmentSaver ..."),
@@ -111,35 +140,30 @@ bool SegmentSaver::isCancelled() const {
 // Hardly any class wants the call, so the entities are only looked at when one does.
 void SegmentSaver::_preSaveEntities() {
   if (!DataModelCallback::performsPreSegmentSave()) return;
-  std::vector<StrongRef<Entity>> all, asking;
-  for (const Segment* const segment : m_segments) segment->entities(all);
-  for (StrongRef<Entity>& entity : all)
-    if (entity->metaType()->needsPreSaveSegment()) asking.push_back(std::move(entity));
+  std::vector<StrongRef<Entity>> asking;
+  for (const Segment* const segment : m_segments) segment->impl()->entitiesAskingForPreSave(asking);
   forEachIndex(asking.size(), m_bMultiThread, "_entityPreparer", [&](std::size_t i) {
     if (!isCancelled()) asking[i]->metaType()->preSaveSegment(asking[i].target());
   });
 }
 
-void SegmentSaver::saveSegments() {
-  std::atomic<bool> isStopped = false;
-  forEachIndex(m_segments.size(), m_bMultiThread, "_segmentSaver", [&](std::size_t i) {
-    if (isStopped || isCancelled()) return;
-    saveSegment(i);
-    if (m_segmentStatuses[i].isError()) isStopped = true;
-  });
+std::vector<Blob*> SegmentSaver::blobsToWrite() const {
+  if (m_pSaveContext) return m_pSaveContext->blobLists().blobs();
+  std::vector<Blob*> blobs;
+  for (const Asset* const asset : m_assets)
+    for (Blob* const blob : asset->impl()->ownBlobLists().blobs())
+      if (blob->isUsed() && blob->isDirtyForSave(/*choosing*/ true)) blobs.push_back(blob);
+  return blobs;
 }
 
-void SegmentSaver::saveSegment(std::size_t index) {
-  Segment* const segment = m_segments[index];
-  Status& status = m_segmentStatuses[index];
-  catchInto(status, unknownException, [&] { segment->save(status); });
-  if (!status.isError() || isCancelled()) return;
-  const std::wstring& asset = segment->asset()->name();
-  Utility::trackErrorCodes(L"AssetInitializationErrorSave", L"AssetType", asset, "");
-  Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::ERROR_SAVING_SEGMENT);
+void SegmentSaver::reportFailure(const Asset* asset, const char* errorCode, const wchar_t* what,
+                                 const Status& status) const {
+  if (isCancelled()) return;
+  Utility::trackErrorCodes(L"AssetInitializationErrorSave", L"AssetType", asset->name(), "");
+  Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", errorCode);
   AppLogMgr::appLogEx(AppLogMgr::eFailure,
-                      formatText(L"Document : %1%, Asset : %2%, Error saving Segment : %3%",
-                                 segment->document()->displayName(), asset, status.toString()),
+                      formatText(L"Document : %1%, Asset : %2%, Error saving %3% : %4%",
+                                 asset->document()->displayName(), asset->name(), what, status.toString()),
                       "_segmentSaver::operator ()");
 }
 }

@@ -3,9 +3,11 @@
 #include "Platform/Base/Status.h"
 
 #include <vector>
+#include <functional>
 
 namespace Qv {
 class Asset;
+class Blob;
 class Document;
 class SaveContext;
 class Segment;
@@ -15,6 +17,9 @@ public:
   explicit SegmentSaver(Document*);     // the assets with changes, into the document's own package
   explicit SegmentSaver(SaveContext*);  // the assets of the context, into its place
   void save(Status&);                   // stops at the first failure; one status for all
+  // The two passes of a save, for a backup. The first calls the entities' hooks, which may change them.
+  void prepare(Status&);
+  void write(Status&);
 
   static bool isToBeSaved(const Asset*);    // by a save of its document
   static bool isPersisted(const Segment*);  // whether packages hold it
@@ -22,14 +27,15 @@ public:
 private:
   void _selectAsset(Asset*);
   void _preSaveEntities();
-  void saveSegments();
-  void saveSegment(std::size_t index);
+  void runPass(Status&, const std::function<void(Status&)>& pass) const;
+  std::vector<Blob*> blobsToWrite() const;
+  void reportFailure(const Asset*, const char* errorCode, const wchar_t* what, const Status&) const;
   bool isCancelled() const;
 
   Document* const m_pDocument = nullptr;
   SaveContext* const m_pSaveContext = nullptr;
+  std::vector<Asset*> m_assets;
   std::vector<Segment*> m_segments;
-  std::vector<Status> m_segmentStatuses;
   bool m_bMultiThread = false;
 };
 }

@@ -37,6 +37,7 @@ public:
   void mergeFrom(ITempStream* pOther);
 
 protected:
+  ZipPackage* package() const { return m_pPackage.get(); }
   ZipPart* part() const { return m_pPart; }
 
 private:

@@ -3,13 +3,18 @@
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Zip/Reader.h"
 #include "Platform/Streams/ZipBlock.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/Zip/Extract.h"
+#include "Platform/Streams/Zip/Spool.h"
 
 #include <cstdio>
 #include <new>
+#include <filesystem>
 
 namespace Qv {
 namespace {
-constexpr unsigned long long largePart = 1ull << 30;
+constexpr unsigned long long smallPart = 1 << 15, largePart = 1ull << 30;
 
 // Some parts honestly unpack to a thousand times their size, so no fixed limit tells a bomb. The system would hand out
 // more memory than it has, and end the process when it is used.
@@ -30,6 +35,41 @@ ZipContent ZipContent::ofEntry(std::shared_ptr<const Zip::Reader> file, const Zi
   content.entry = &entry;
   content.size = entry.size;
   return content;
+}
+
+std::optional<ZipContent> ZipContent::ofFile(const std::wstring& path, const std::function<bool()>& stop) {
+  try {
+    const Zip::File file = Zip::File::openToRead(ToHString(path));
+    ZipContent content;
+    content.size = file.size();
+    if (content.size > smallPart) return Zip::spoolFile(file, stop);
+    content.block = std::make_shared<ZipBlock>(content.size);
+    file.readAt(content.block->bytes(), content.size, 0);
+    return content;
+  } catch (const std::exception&) { return std::nullopt; }
+}
+
+ZipContent ZipContent::detached() const {
+  try {
+    if (file && size > smallPart) return Zip::spoolEntry(*file, *entry);
+    return {nullptr, nullptr, bytes(), size, failed};
+  } catch (const std::exception&) { return *this; }  // better to keep the file than to lose the bytes
+}
+
+bool ZipContent::extractTo(const std::wstring& path) const {
+  std::error_code error;
+  std::filesystem::path target = ToHString(path);
+  if (std::filesystem::is_symlink(target, error)) target = std::filesystem::canonical(target, error);
+  if (target.empty()) return false;
+  const std::filesystem::path aside = target.parent_path() / HStringfromUuid(UuidGenerator::generateRandomUuid());
+  try {
+    Zip::extractToNewFile(*this, aside);
+    std::filesystem::rename(aside, target);
+    return true;
+  } catch (const std::exception&) {
+    std::filesystem::remove(aside, error);
+    return false;
+  }
 }
 
 bool ZipContent::sameAs(const ZipContent& other) const {

@@ -1,6 +1,9 @@
 #pragma once
 // What a part holds: an entry of a package file, or memory. Copies share it; no write changes what a copy shows.
 #include <memory>
+#include <functional>
+#include <optional>
+#include <string>
 
 namespace Qv {
 class ZipBlock;
@@ -17,6 +20,11 @@ struct ZipContent {
   bool failed = false;  // a write found no memory: the bytes are incomplete
 
   static ZipContent ofEntry(std::shared_ptr<const Zip::Reader> file, const Zip::Entry& entry);
+  // The bytes that the file has now; those of a large one take no memory. None when it can't be read, or when `stop`,
+  // which is asked between two pieces, answers true.
+  static std::optional<ZipContent> ofFile(const std::wstring& path, const std::function<bool()>& stop = {});
+  ZipContent detached() const;  // the same bytes, which don't keep a replaced package file on the disk
+  bool extractTo(const std::wstring& path) const;  // a failure, such as a wrong checksum, leaves the path as it was
   bool sameAs(const ZipContent&) const;
   std::shared_ptr<ZipBlock> bytes() const;  // unpacked and checked; throws when they are damaged or find no memory
 };

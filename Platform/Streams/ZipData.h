@@ -61,6 +61,13 @@ public:
     m_byName.erase(child->m_name);
     return true;
   }
+  std::vector<T*> removeAll(const std::vector<std::wstring>& names) {
+    for (const std::wstring& name : names) m_byName.erase(name);
+    const auto gone = std::stable_partition(m_inOrder.begin(), m_inOrder.end(), [&](T* child) { return find(child->m_name); });
+    std::vector<T*> removed(gone, m_inOrder.end());
+    m_inOrder.erase(gone, m_inOrder.end());
+    return removed;
+  }
   bool rename(T* child, const std::wstring& name) {
     if (T* other = find(name)) return other == child;
     std::wstring copy = name;

@@ -4,7 +4,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/Xml.h"
-#include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipBlock.h"
 
 #include <cstring>
@@ -181,17 +180,18 @@ bool ZipFolder::takeOut(ZipPart* part) {
   return m_parts.remove(part);
 }
 
-ZipPart* ZipFolder::createPartFromFile(const std::wstring& filePath, const std::wstring& name) {
-  ZipContent content;
-  try {
-    const Zip::File file = Zip::File::openToRead(ToHString(filePath));
-    content.size = file.size();
-    content.block = std::make_shared<ZipBlock>(content.size);
-    file.readAt(content.block->bytes(), content.size, 0);
-  } catch (const std::exception&) {
-    return nullptr;
+void ZipFolder::deleteParts(const std::vector<std::wstring>& names) {
+  std::vector<std::unique_ptr<ZipPart>> deleted;  // their end may take time: not under the lock
+  std::lock_guard lock(*m_treeMutex);
+  for (ZipPart* part : m_parts.removeAll(names)) {
+    part->m_parent = nullptr;
+    deleted.emplace_back(part);
   }
-  return createPart(name, std::move(content));
+}
+
+ZipPart* ZipFolder::createPartFromFile(const std::wstring& filePath, const std::wstring& name, const std::function<bool()>& stop) {
+  std::optional<ZipContent> content = ZipContent::ofFile(filePath, stop);
+  return content ? createPart(name, std::move(*content)) : nullptr;
 }
 
 ZipPart* ZipFolder::createPart(const std::wstring& name, ZipContent content) {
@@ -204,15 +204,7 @@ ZipPart* ZipFolder::createPart(const std::wstring& name, ZipContent content) {
 
 bool ZipFolder::extractPartToFile(const std::wstring& filePath, const std::wstring& name) const {
   const ZipPart* part = getPart(name);
-  if (!part) return false;
-  try {
-    const ZipContent content = part->content();
-    const auto bytes = content.bytes();  // damaged parts leave an existing file alone
-    Zip::writeFile(ToHString(filePath), bytes ? bytes->bytes() : nullptr, content.size, /*mustBeNew*/ false);
-    return true;
-  } catch (const std::exception&) {
-    return false;
-  }
+  return part && part->content().extractTo(filePath);
 }
 
 // ---- parts that hold texts ----

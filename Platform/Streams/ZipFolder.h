@@ -24,8 +24,11 @@ public:
   ZipPart* getPart(const std::wstring& name) const;
   // An existing part is emptied and refilled: pointers to it stay valid. A null answer leaves all as it was.
   ZipPart* createPart(const std::wstring& name, std::size_t expectedSize, std::size_t growBy);
+  ZipPart* createPart(const std::wstring& name, ZipContent content);  // shares the bytes, also with another package
   bool deletePart(const std::wstring& name);
-  ZipPart* createPartFromFile(const std::wstring& filePath, const std::wstring& name);
+  void deleteParts(const std::vector<std::wstring>& names);  // in one pass
+  // The file is read now. `stop` is asked between two pieces of a large one.
+  ZipPart* createPartFromFile(const std::wstring& filePath, const std::wstring& name, const std::function<bool()>& stop = {});
   bool extractPartToFile(const std::wstring& filePath, const std::wstring& name) const;
   ZipPart* createPartFromXmlDoc(const XMLDocument&, const std::wstring& name);
   bool extractPartToXmlDoc(XMLDocument&, const std::wstring& name) const;
@@ -39,7 +42,6 @@ private:
   ZipFolder(std::shared_ptr<std::mutex> treeMutex, const std::wstring& name) : ZipData(std::move(treeMutex), name) {}
 
   std::unique_ptr<ZipFolder> copyFor(const std::shared_ptr<std::mutex>& treeMutex) const;
-  ZipPart* createPart(const std::wstring& name, ZipContent content);
   ZipPart* createPartFromText(const std::wstring& name, const std::string& text);
   bool extractPartToText(const std::wstring& name, std::string& text) const;
   ZipPart* addPart(const std::wstring& name);  // or the existing one; the caller holds the lock

@@ -14,6 +14,7 @@ class ZipPart final : public ZipData, public IBinaryReadStream, public IBinaryWr
 public:  // both faces share one position
   ~ZipPart() override;
   bool mergeFrom(ZipPart* other);  // appends the other's bytes
+  ZipContent content() const;  // any thread
   bool binaryFormat() const override { return true; }
   bool eof() const override;
   unsigned long long position() const override { return m_position; }
@@ -41,7 +42,6 @@ private:
 
   void refill(std::size_t expectedSize, std::size_t growBy);
   void refill(ZipContent content);
-  ZipContent content() const;                                       // any thread
   void moveToFile(const ZipContent& saved, const ZipContent& now);  // any thread; not if written since it was saved
 
   bool readBytes(void* to, std::size_t count, const char* what) const;

@@ -12,6 +12,7 @@
 #include "DataModel/Transactions/TransactionPacket.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Objects/AddIn.h"
+#include "DataModel/Blob/Blob.h"
 
 namespace Qv {
 namespace {
@@ -81,7 +82,7 @@ DocumentsTest::Counts DocumentsTest::liveObjects() {
           {"segments", Segment::getObjectCount()},         {"entities", Entity::getObjectCount()},
           {"transactions", Transaction::getObjectCount()}, {"global transactions", GlobalTransaction::getObjectCount()},
           {"bulletins", Bulletin::getObjectCount()},       {"packets", TransactionPacket::getObjectCount()},
-          {"transactors", ITransactor::getObjectCount()}};
+          {"transactors", ITransactor::getObjectCount()}, {"blobs", Blob::getObjectCount()}};
 }
 
 AssetType* DocumentsTest::assetType() { return &types().asset; }

@@ -20,6 +20,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/AddIn.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "DataModel/Blob/Impl/BlobHistory.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 
 namespace Qv {
 struct AssetImpl::DeferredEntities {
@@ -33,6 +35,8 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
       m_pAssetType(type),
       m_pAssetSubType(std::move(subType)),
       m_pDocument(document),
+      m_pBlobLists(std::make_unique<BlobLists>()),
+      m_pBlobHistory(std::make_unique<BlobHistory>(asset)),
       m_guid(guid),
       m_name(name),
       m_bSilent(SilentAssetScope::isActive()),
@@ -63,6 +67,8 @@ AssetImpl::~AssetImpl() {
     if (asset->parentAsset() == m_pAsset) asset->impl()->m_pParentAsset = nullptr;
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
+  if (m_pDetachedFolder && !document->isClosing() && !document->hasAssetNamed(m_name)) deleteExternalFilesAfterSave();
+  m_pBlobLists->clear();
   delete m_pDetachedFolder;
 }
 
@@ -133,7 +139,7 @@ std::wstring AssetImpl::toString() const {
       L"Asset name: %1%, type: %2%, sub-type: %3%, segments: %4%, blobs: %5%, locks: %6%, fully initialized: %7%, "
       L"hidden: %8%, migrating: %9%(",
       m_name, m_pAssetType->identifier(), m_pAssetSubType ? m_pAssetSubType->identifier() : "None", m_segments.size(),
-      m_blobs.size(), m_nLockCount, m_bFullyInitialized, m_bHidden, m_bMigrating.load());
+      blobs(), m_nLockCount, m_bFullyInitialized, m_bHidden, m_bMigrating.load());
 }
 
 // Change state

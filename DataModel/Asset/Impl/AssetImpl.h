@@ -11,8 +11,8 @@
 namespace Qv {
 class AddIn;
 class Blob;
-class BlobFolder;
-class CloningStream;
+class BlobHistory;
+class BlobLists;
 class LinkInfo;
 class MigratorTable;
 class SaveContext;
@@ -154,22 +154,21 @@ public:
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
   void setMaxMigratorNumber(const std::string& module, unsigned number) { m_maxMigratorNumbers[module] = number; }
 
-  // Blobs; while a save context is attached they go to the context
-  void _add(Blob*);
-  void _remove(Blob*);
-  void _add(IBlobFolder*);
-  void _addNL(IBlobFolder*);  // the caller holds the lock
-  void _remove(IBlobFolder*);
-  unsigned blobs() const { return static_cast<unsigned>(m_blobs.size()); }
+  // Blobs. While a save context is attached, those that are made and looked up by name are the context's.
+  BlobLists& blobLists() const;
+  BlobLists& ownBlobLists() const { return *m_pBlobLists; }
+  BlobHistory& blobHistory() const { return *m_pBlobHistory; }
+  unsigned blobs() const;
   Blob* blob(unsigned index) const;
   unsigned blobFolders() const;
   IBlobFolder* blobFolder(unsigned index) const;
   IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create);
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
-  void deleteBlobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder);
   void clearBlobFolderZipCaches();
-  void loadBlobFoldersAndParts(Status&);
-  void loadClonedBlobFoldersAndParts(CloningStream*, Status&);
+  void loadBlobFoldersAndParts();
+  // The files of external parts follow the document to its path, or go with a copy of the asset's folder to another.
+  void moveExternalFiles(Status&);
+  void copyExternalFiles(const ZipFolder& copy, const std::wstring& path, Status&) const;
 
   // References to other assets
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
@@ -236,6 +235,8 @@ private:
   void fireDeleting(Event::ETiming);
   void unlinkFromDocument();
   void detachFolder();
+  void sweepBlobs();
+  void deleteExternalFilesAfterSave() const;
   void relinkToDocument();
   XAssetRef* record(XAssetRef*);
   void releaseRef(XAssetRef*);
@@ -255,8 +256,8 @@ private:
   Document* const m_pDocument;
   std::vector<Segment*> m_segments;
   unsigned m_nextAvailableSegmentId = 0;
-  std::vector<Blob*> m_blobs;
-  std::vector<IBlobFolder*> m_blobFolders;
+  const std::unique_ptr<BlobLists> m_pBlobLists;
+  const std::unique_ptr<BlobHistory> m_pBlobHistory;
   const boost::uuids::uuid m_guid;
   boost::uuids::uuid m_revisionGuid;
   std::vector<XAssetRef*> m_refdAssets;  // owned

@@ -9,6 +9,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 
 namespace Qv {
 void AssetImpl::releaseLock() {
@@ -41,13 +42,16 @@ ZipFolder* AssetImpl::packageAssetFolder() const {
 }
 
 void AssetImpl::preSave() {
+  m_pBlobLists->markUnused();
   if (m_bSilent) return;
   AssetEvent event(m_pAsset, Event::eBefore);
   event.immediateFiringOnNonUIThread(true);
   AssetEventSource::get()->fireAssetSaving(&event);
 }
 
-void AssetImpl::removeUnusedBlobsAfterSave(Status&) { clearChange(); }
+void AssetImpl::removeUnusedBlobsAfterSave(Status&) {
+  sweepBlobs();
+ clearChange(); }
 
 void AssetImpl::restoreChange(EChangeType type) {
   if (type == m_changeType) return;

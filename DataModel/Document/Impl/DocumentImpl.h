@@ -164,7 +164,7 @@ public:
   std::wstring uniqueAssetName(const std::wstring& name) const { return m_assetNames.firstFree(name); }
   AssetNames& assetNames() { return m_assetNames; }  // also those of closed assets, whose folders stay in the package
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
-  void zipPackage(std::unique_ptr<ZipPackage> package) { m_pZipPackage = std::move(package); }
+  void zipPackage(std::unique_ptr<ZipPackage>);
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
 
   // What the readers of a package hand over

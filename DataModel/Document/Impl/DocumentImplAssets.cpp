@@ -150,4 +150,9 @@ ZipFolder* DocumentImpl::assetZipFolder(const std::wstring& name, bool create) c
   folder->setName(name);
   return folder;
 }
+
+void DocumentImpl::zipPackage(std::unique_ptr<ZipPackage> package) {
+  m_pZipPackage = std::move(package);
+  for (Asset* const asset : collectAllAssets()) asset->impl()->clearBlobFolderZipCaches();
+}
 }

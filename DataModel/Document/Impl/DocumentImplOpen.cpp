@@ -21,6 +21,8 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/MultiThread/BlobFolderAndPartLoader.h"
+#include "Platform/Base/Time.h"
 
 #include <algorithm>
 
@@ -45,6 +47,8 @@ constexpr Failure empty{"MissingDataInFile", "File %1% could not be opened becau
                         Codes::DATA_MODEL_CORRUPTED_FILE, Codes::DATA_MODEL_BAD_FILE};
 constexpr Failure notLoaded{"LoadFailed", "The file %1% could not be loaded.", Codes::DATA_MODEL_CORRUPTED_FILE,
                             nullptr};
+constexpr Failure blobsNotLoaded{"BlobLoadFailed", "The blob data in file %1% could not be loaded.",
+                                 Codes::DATA_MODEL_CORRUPTED_FILE, Codes::ERROR_LOADING_BLOBFOLDER_AND_PARTS};
 
 void report(const Failure& failure, const std::wstring& name, Status& status) {
   const std::wstring text = formatText(
@@ -165,6 +169,8 @@ void DocumentImpl::readPackage(Status& status) {
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
   DocumentStreamerFactory::get().streamer(m_pDocument)->load(status);
   if (status.isError()) return report(notLoaded, name, status);
+  m_pDocument->loadAllBlobFoldersAndParts(status);
+  if (status.isError()) return report(blobsNotLoaded, name, status);
   if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
   // The file is a copy; each opening of it gives the same identifier when it has a lineage.
   const std::wstring seed = lineageUrl();
@@ -208,5 +214,11 @@ void Document::loadAllPersistedSegments(Status& status) { DocumentImpl::loadAllP
 
 void Document::loadAllPersistedSegments(const std::vector<Document*>& documents, Status& status) {
   DocumentImpl::loadAllPersistedSegments(documents, status);
+}
+
+void Document::loadAllBlobFoldersAndParts(Status& status) {
+  static const UniqueString* const timer = UniqueString::find("DocumentImpl::loadAllBlobFoldersAndParts", true);
+  const Clock clock(timer);
+  BlobFolderAndPartLoader(this).load(status);
 }
 }

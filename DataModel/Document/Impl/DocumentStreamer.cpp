@@ -203,6 +203,7 @@ void DocumentStreamer::doSave(Status& status) {
     if (status.isError()) return;
     asset->impl()->persistedVersion(Document::latestPersistedVersion());
   }
+  for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) asset->impl()->moveExternalFiles(status);
 }
 
 void DocumentStreamer::saveAssetManifest(Asset* asset, Status& status) {

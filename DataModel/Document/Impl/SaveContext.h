@@ -2,6 +2,8 @@
 // Writes assets to another place than their own document's package: a new file, a backup, another document.
 #include "Platform/Objects/ApiObjects.h"
 #include "Platform/Objects/Locks.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Refs/PassiveRef.h"
 
 #include <boost/uuid/uuid.hpp>
 #include <map>
@@ -11,11 +13,10 @@
 
 namespace Qv {
 class Asset;
-class Blob;
 class BlobSerializerTrigger;
 class Document;
 class IBinaryWriteStream;
-class IBlobFolder;
+class ImageSerializer;
 class LinkInfo;
 class LinkMgr;
 class XAssetRef;
@@ -46,14 +47,13 @@ public:
   static const boost::uuids::uuid& guidForSave(const Asset*);  // also for an asset without a context
   bool writeLinks(IBinaryWriteStream*, unsigned version) const;
 
-  // What is made while the context is attached to an asset belongs to the context.
-  void _addBlob(Blob*);
-  void _removeBlob(Blob*);
-  void _addBlobFolder(IBlobFolder*);
-  void _removeBlobFolder(IBlobFolder*);
-  const std::vector<Blob*>& blobs() const { return m_blobs; }
-  IBlobFolder* blobFolder(const Asset*, const std::wstring& name) const;  // any letter case
+  // The blobs and blob folders that are made while the context is attached to an asset belong to the context.
+  BlobLists& blobLists() { return m_blobLists; }
+  std::wstring externalBlobsBase() const { return m_path; }  // the document file that external parts are stored beside
+  virtual const std::wstring& assetName(const Asset*) const;  // under which the asset is written
+  // The entity's part name is about to change; the end of the context puts the present one back. Any thread.
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
+  void cacheImageSerializer(ImageSerializer*);
 
   LockWord& lockWord() { return m_lock; }  // guards the lists of the attached assets
 
@@ -63,14 +63,13 @@ protected:
   SaveContext(const SaveContext&) = delete;
   SaveContext& operator=(const SaveContext&) = delete;
   void _adjustXAssetRefsAndExternalLinks();
-  void _cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
 
   std::vector<Asset*> m_assets;
   std::map<Asset*, std::vector<XAssetRef*>> m_assetToXRefs;
   std::wstring m_path;
-  std::vector<IBlobFolder*> m_blobFolders;
-  std::vector<Blob*> m_blobs;
-  std::map<BlobSerializerTrigger*, std::wstring> m_triggerValues;
+  BlobLists m_blobLists;
+  std::map<PassiveRef<Entity>, std::wstring> m_triggerValues;
+  std::vector<PassiveRef<Entity>> m_imagesWithoutPart;
   LinkMgr* m_pLinkMgr = nullptr;
   LockWord m_triggerLock;
   LockWord m_lock;

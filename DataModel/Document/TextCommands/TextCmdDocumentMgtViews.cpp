@@ -18,6 +18,8 @@
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "DataModel/Blob/Blob.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -54,6 +56,17 @@ std::wstring segmentCounts(const std::vector<Document*>& documents, const std::w
   return formatText(segmentsLine, segments, loaded) + end;
 }
 
+std::wstring blobCounts(const std::vector<Document*>& documents, const std::wstring& blobsLine) {
+  unsigned blobs = 0, loaded = 0;
+  for (const Document* const document : documents)
+    for (unsigned i = 0; i < document->allAssets(); ++i)
+      for (const Blob* const blob : document->allAsset(i)->impl()->ownBlobLists().blobs()) {
+        ++blobs;
+        loaded += blob->loaded();
+      }
+  return formatText(blobsLine, blobs, loaded) + end;
+}
+
 std::wstring assetLines(const Document* document, bool withSegments, bool withIds) {
   std::wstring text;
   for (unsigned i = 0; i < document->allAssets(); ++i) {
@@ -76,7 +89,7 @@ TextCommandResult TextCmdDocumentMgtList::onExecute(const TextCommandParameters&
   const std::vector<Document*> documents = openDocuments();
   std::wstring text;
   if (withSegments)
-    text = L"==== Segments/Blobs Summary ====" + end + segmentCounts(documents, L"Total Segments: %1% (Loaded: %2%)") +
+    text = L"==== Segments/Blobs Summary ====" + end + segmentCounts(documents, L"Total Segments: %1% (Loaded: %2%)") + blobCounts(documents, L"Total Blobs: %1% (Loaded: %2%)") +
            end;
   text += L"Number of documents open in memory: " + std::to_wstring(documents.size()) + end;
   for (Document* const document : documents) {
@@ -85,7 +98,7 @@ TextCommandResult TextCmdDocumentMgtList::onExecute(const TextCommandParameters&
     text += end;
     if (withSegments)
       text +=
-          L"  [Segments/Blobs in this document]" + end + segmentCounts({document}, L"    Segments: %1% (Loaded: %2%)");
+          L"  [Segments/Blobs in this document]" + end + segmentCounts({document}, L"    Segments: %1% (Loaded: %2%)") + blobCounts({document}, L"    Blobs: %1% (Loaded: %2%)");
     if (withSegments || parameters.hasFlag(L"Assets")) text += assetLines(document, withSegments, withIds);
     text += end;
   }

@@ -12,6 +12,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/AddIn.h"
+#include "DataModel/entity/EntityMetaType.h"
 
 #include <algorithm>
 #include <deque>
@@ -198,6 +199,13 @@ void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
   entities.reserve(entities.size() + m_entities.size());
   m_entities.forEach([&](Entity* pEntity) {
     if (!pEntity->isDestroying()) entities.emplace_back(pEntity);  // observers of what it owned may ask
+  });
+}
+
+void SegmentImpl::entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  m_entities.forEach([&](Entity* entity) {
+    if (entity->metaType()->needsPreSaveSegment()) entities.emplace_back(entity);
   });
 }
 

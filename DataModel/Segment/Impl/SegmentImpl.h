@@ -95,6 +95,7 @@ public:
   unsigned int entities() const { return m_entities.size(); }
   void entities(std::vector<StrongRef<Entity>>& entities) const;
   static bool isStorableId(uint64 id) { return id < 1ull << 63; }  // a larger id or counter in a file means damage
+  void entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const;
   uint64 _getAndIncrementNextAvailableId() { return m_nextAvailableId.fetch_add(1, std::memory_order_relaxed); }
   uint64 getHighestId() const { return m_nextAvailableId.load(std::memory_order_relaxed); }
   void _resetNextAvailableId(uint64 id);

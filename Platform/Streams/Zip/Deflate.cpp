@@ -9,12 +9,7 @@
 #include <new>
 
 namespace Qv::Zip {
-namespace {
-constexpr std::size_t roomForPiece = pieceSize + pieceSize / 256 + 512;  // what doesn't shrink grows a little
-constexpr std::size_t worthwhile(std::size_t size) { return size - size / 64; }
-
-// All but the last piece end on a byte boundary. Only this one-shot call: the streaming calls of the ISA-L versions in
-// use have faults.
+// Only this one-shot call: the streaming calls of the ISA-L versions in use have faults.
 std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to) {
   thread_local const Bytes work = std::make_unique_for_overwrite<std::uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
   isal_zstream stream;
@@ -32,6 +27,7 @@ std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, st
   return stream.total_out;
 }
 
+namespace {
 class Packer {
 public:
   Packer(const std::uint8_t* bytes, std::size_t count, Packed& packed) : m_from(bytes), m_count(count), m_to(packed) {
@@ -75,7 +71,7 @@ private:
 };
 }
 
-std::uint32_t checksum(const void* bytes, std::size_t count) { return libdeflate_crc32(0, bytes, count); }
+std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t before) { return libdeflate_crc32(before, bytes, count); }
 
 bool pack(const std::uint8_t* bytes, std::size_t count, Packed& packed) {
   return count > 32 && Packer(bytes, count, packed).run();

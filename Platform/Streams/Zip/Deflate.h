@@ -10,6 +10,8 @@
 
 namespace Qv::Zip {
 constexpr std::size_t pieceSize = 1 << 20;
+constexpr std::size_t roomForPiece = pieceSize + pieceSize / 256 + 512;  // what doesn't shrink grows a little
+constexpr std::size_t worthwhile(std::size_t size) { return size - size / 64; }
 using Bytes = std::unique_ptr<std::uint8_t[]>;
 
 struct Piece {  // as it stands in the directory of a package
@@ -21,7 +23,9 @@ struct Packed {
   std::uint64_t size = 0;
 };
 
-std::uint32_t checksum(const void* bytes, std::size_t count);
+std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t before = 0);
+// Answers the packed size. All but the last piece end on a byte boundary.
+std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to);
 bool pack(const std::uint8_t* bytes, std::size_t count, Packed&);  // false: it doesn't shrink enough to be worth it
 bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count);  // exactly count
 

@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <numeric>
 #include <sys/stat.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace Qv::Zip {
 namespace {
@@ -22,6 +24,19 @@ void makeFolders(const std::string& folder, const std::string& name) {
 }
 }
 
+void extractToNewFile(const ZipContent& content, const std::string& path) {
+  const File file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (!file) throwSystemError("Creating " + path + " failed");
+  try {
+    if (content.failed) throw Error("The part is incomplete");
+    if (content.file && content.file->extract(*content.entry, file)) return;
+    if (const std::shared_ptr<ZipBlock> block = content.bytes()) file.writeAt(block->bytes(), content.size, 0);
+  } catch (...) {
+    ::unlink(path.c_str());  // half a file looks like a whole one
+    throw;
+  }
+}
+
 void extractAll(const Reader& reader, const std::string& folder) {
   std::filesystem::create_directories(folder);
   const std::vector<Entry>& entries = reader.entries();
@@ -34,8 +49,7 @@ void extractAll(const Reader& reader, const std::string& folder) {
   const std::shared_ptr<const Reader> notOwned(std::shared_ptr<void>(), &reader);
   forEachPiece(entries.size(), [&](std::size_t i) {
     if (entries[i].isFolder()) return;
-    const ZipContent content = ZipContent::ofEntry(notOwned, entries[i]);
-    writeFile(folder + "/" + entries[i].name, content.bytes()->bytes(), content.size, /*mustBeNew*/ true);
+    extractToNewFile(ZipContent::ofEntry(notOwned, entries[i]), folder + "/" + entries[i].name);
   });
 }
 }

@@ -53,17 +53,6 @@ void File::writeAt(const void* from, std::size_t count, std::uint64_t at) const 
   }
 }
 
-void writeFile(const std::string& path, const void* bytes, std::size_t count, bool mustBeNew) {
-  const File file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (mustBeNew ? O_EXCL : O_TRUNC), 0666));
-  if (!file) throwSystemError("Creating " + path + " failed");
-  try {
-    file.writeAt(bytes, count, 0);
-  } catch (...) {
-    ::unlink(path.c_str());  // half a file looks like a whole one
-    throw;
-  }
-}
-
 void copyBytes(const File& from, std::uint64_t fromAt, const File& to, std::uint64_t toAt, std::uint64_t count) {
   auto source = static_cast<off_t>(fromAt), target = static_cast<off_t>(toAt);
   while (count) {

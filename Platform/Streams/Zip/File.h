@@ -33,8 +33,6 @@ private:
   int m_descriptor;
 };
 
-void writeFile(const std::string& path, const void* bytes, std::size_t count, bool mustBeNew);
-
 // Copies within the kernel where the file system can.
 void copyBytes(const File& from, std::uint64_t fromAt, const File& to, std::uint64_t toAt, std::uint64_t count);
 }

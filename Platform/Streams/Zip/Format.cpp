@@ -5,8 +5,17 @@
 #include <algorithm>
 #include <string_view>
 #include <unordered_set>
+#include <ctime>
 
 namespace Qv::Zip {
+std::uint32_t dosTime() {
+  const std::time_t now = std::time(nullptr);
+  std::tm time{};
+  ::localtime_r(&now, &time);
+  return static_cast<std::uint32_t>((time.tm_year - 80) << 25 | (time.tm_mon + 1) << 21 | time.tm_mday << 16 |
+                                    time.tm_hour << 11 | time.tm_min << 5 | time.tm_sec / 2);
+}
+
 std::string cleanName(std::string name) {
   std::replace(name.begin(), name.end(), '\\', '/');
   name.erase(0, std::min(name.find_first_not_of('/'), name.size()));

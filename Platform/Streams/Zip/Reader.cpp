@@ -29,6 +29,12 @@ void readExtraFields(Entry& entry, const std::uint8_t* extra, std::size_t size) 
   }
 }
 
+bool piecesFit(const Entry& entry) {
+  std::uint64_t packed = 0;
+  for (const Piece& piece : entry.pieces) packed += piece.packed;
+  return !entry.pieces.empty() && entry.pieces.size() == (entry.size + pieceSize - 1) / pieceSize && packed == entry.packed;
+}
+
 // Moves `next` behind the entry.
 Entry readEntry(const std::uint8_t*& next, const std::uint8_t* end) {
   const auto left = static_cast<std::size_t>(end - next);
@@ -73,6 +79,7 @@ void Reader::noteTime() {
 }
 
 bool Reader::changedByOthers() const {
+  if (m_bSpool) return false;
   struct stat info;
   return ::fstat(m_file.descriptor(), &info) || static_cast<std::uint64_t>(info.st_size) != m_fileSize ||
          info.st_mtim.tv_sec != m_fileTime.tv_sec || info.st_mtim.tv_nsec != m_fileTime.tv_nsec;
@@ -139,6 +146,7 @@ void Reader::checkSizes(const Entry& entry) const {
 // ---- parts ----
 
 std::uint64_t Reader::bytesStart(const Entry& entry) const {
+  if (m_bSpool) return entry.offset;
   std::uint8_t head[partHeadSize];
   m_file.readAt(head, partHeadSize, entry.offset);
   const std::uint64_t at = entry.offset + partHeadSize + get<std::uint16_t>(head + 26) + get<std::uint16_t>(head + 28);
@@ -163,24 +171,44 @@ void Reader::read(const Entry& entry, std::uint8_t* to) const {
 
 // False when there are no pieces, or they don't fit since another tool has rewritten the part: it is read as a whole.
 bool Reader::readPieces(const Entry& entry, std::uint64_t at, std::uint8_t* to) const {
-  if (entry.pieces.empty() || entry.pieces.size() != (entry.size + pieceSize - 1) / pieceSize) return false;
+  if (!piecesFit(entry)) return false;
   std::vector<std::uint64_t> starts{at};
   for (const Piece& piece : entry.pieces) starts.push_back(starts.back() + piece.packed);
-  if (starts.back() != at + entry.packed) return false;
 
   std::atomic<bool> good = true;
   forEachPiece(entry.pieces.size(), [&](std::size_t i) {
-    if (!good) return;
-    const std::size_t packedSize = entry.pieces[i].packed;
-    const std::size_t size = std::min<std::uint64_t>(pieceSize, entry.size - i * pieceSize);
-    const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(packedSize + 2);
-    m_file.readAt(packed.get(), packedSize, starts[i]);
-    packed[packedSize] = 3;  // an empty last block ends the piece
-    packed[packedSize + 1] = 0;
-    std::uint8_t* piece = to + i * pieceSize;
-    if (!unpack(packed.get(), packedSize + 2, piece, size) || checksum(piece, size) != entry.pieces[i].checksum)
-      good = false;
+    if (good && !readPiece(entry, i, starts[i], to + i * pieceSize)) good = false;
   });
   return good;
+}
+
+bool Reader::readPiece(const Entry& entry, std::size_t index, std::uint64_t at, std::uint8_t* to) const {
+  const std::size_t packedSize = entry.pieces[index].packed;
+  const std::size_t size = std::min<std::uint64_t>(pieceSize, entry.size - index * pieceSize);
+  const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(packedSize + 2);
+  m_file.readAt(packed.get(), packedSize, at);
+  packed[packedSize] = 3;  // an empty last block ends the piece
+  packed[packedSize + 1] = 0;
+  return unpack(packed.get(), packedSize + 2, to, size) && checksum(to, size) == entry.pieces[index].checksum;
+}
+
+bool Reader::extract(const Entry& entry, const File& to) const {
+  const bool isStored = entry.method == storedMethod;
+  if ((entry.flags & encryptedFlag) || !(isStored || piecesFit(entry))) return false;
+  const Bytes piece = std::make_unique_for_overwrite<std::uint8_t[]>(std::min<std::uint64_t>(pieceSize, entry.size));
+  std::uint64_t at = bytesStart(entry);
+  std::uint32_t sum = 0;
+  for (std::uint64_t i = 0; i * pieceSize < entry.size; ++i) {
+    const std::size_t size = std::min<std::uint64_t>(pieceSize, entry.size - i * pieceSize);
+    if (isStored)
+      m_file.readAt(piece.get(), size, at);
+    else if (!readPiece(entry, i, at, piece.get()))
+      return false;
+    at += isStored ? size : entry.pieces[i].packed;
+    sum = checksum(piece.get(), size, sum);
+    to.writeAt(piece.get(), size, i * pieceSize);
+  }
+  if (sum != entry.checksum) throw Error("A part is damaged");
+  return true;
 }
 }

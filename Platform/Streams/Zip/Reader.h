@@ -13,6 +13,7 @@ class Reader {
 public:
   explicit Reader(const std::string& path);  // reads the directory; throws when it doesn't fit the file
   Reader(File file, std::vector<Entry> entries, std::uint64_t directoryStart);  // one just written
+  explicit Reader(File spool) : m_file(std::move(spool)), m_bSpool(true) {}  // packed bytes without heads or a directory
 
   const File& file() const { return m_file; }
   const std::vector<Entry>& entries() const { return m_entries; }
@@ -20,6 +21,8 @@ public:
   bool isAt(const std::string& path) const;         // not replaced since
   std::uint64_t bytesStart(const Entry&) const;     // of the packed bytes
   void read(const Entry&, std::uint8_t* to) const;  // unpacks entry.size bytes and checks them
+  // The same into a file, piece by piece. False when the part can only be read as a whole.
+  bool extract(const Entry&, const File& to) const;
 
 private:
   struct Directory {
@@ -29,9 +32,11 @@ private:
   Directory findDirectory() const;
   void readDirectory(const Directory&);
   void checkSizes(const Entry&) const;
+  bool readPiece(const Entry&, std::size_t index, std::uint64_t at, std::uint8_t* to) const;
   bool readPieces(const Entry&, std::uint64_t at, std::uint8_t* to) const;
 
   File m_file;
+  const bool m_bSpool = false;
   std::uint64_t m_fileSize = 0;
   std::timespec m_fileTime{};
   std::uint64_t m_directoryStart = 0;

@@ -1,19 +1,10 @@
 #include "Platform/Streams/Zip/Writer.h"
 
 #include <algorithm>
-#include <ctime>
 #include <sys/file.h>
 
 namespace Qv::Zip {
 namespace {
-std::uint32_t dosTime() {
-  const std::time_t now = std::time(nullptr);
-  std::tm time{};
-  ::localtime_r(&now, &time);
-  return static_cast<std::uint32_t>((time.tm_year - 80) << 25 | (time.tm_mon + 1) << 21 | time.tm_mday << 16 |
-                                    time.tm_hour << 11 | time.tm_min << 5 | time.tm_sec / 2);
-}
-
 std::uint32_t narrow(std::uint64_t value) { return static_cast<std::uint32_t>(std::min<std::uint64_t>(value, max32)); }
 
 std::vector<std::uint8_t> extraFields(const Entry& entry) {
@@ -60,7 +51,7 @@ void Writer::add(std::size_t slot, std::string name, std::shared_ptr<const std::
   entry.method = deflatedMethod;
   entry.packed = packed.size;
   const std::size_t pieces = packed.pieces.size();
-  if (pieces > 1 && pieces * sizeof(Piece) < max16 - 100)
+  if (listsPieces(pieces))
     entry.pieces = packed.pieces;  // else the field can't hold them
   m_sources[slot].packed = std::move(packed);
 }

@@ -1,0 +1,98 @@
+// The blobs of an asset. While a save context is attached, what is made and looked up by name is the context's.
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/BlobPartFolder.h"
+#include "DataModel/Blob/Impl/BlobHistory.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/ZipFolder.h"
+
+namespace Qv {
+namespace {
+// Stops at the first folder for which the step answers false.
+template <class Step>
+bool forEachPartFolder(const BlobLists& lists, Step step) {
+  for (IBlobFolder* const folder : lists.folders())
+    if (BlobPartFolder* const parts = BlobPartFolder::from(folder); parts && parts->zipFolder() && !step(*parts))
+      return false;
+  return true;
+}
+
+void addCarryError(Status& status, const std::wstring& asset, const std::wstring& path) {
+  status.addError(formatText(L"The external files of asset %1% could not be copied for \"%2%\".", asset, path));
+}
+}
+
+BlobLists& AssetImpl::blobLists() const {
+  SaveContext* const context = saveContext();
+  return context ? context->blobLists() : *m_pBlobLists;
+}
+
+unsigned AssetImpl::blobs() const { return m_pBlobLists->blobCount(); }
+Blob* AssetImpl::blob(unsigned index) const { return m_pBlobLists->blob(index); }
+unsigned AssetImpl::blobFolders() const { return static_cast<unsigned>(m_pBlobLists->folders().size()); }
+
+IBlobFolder* AssetImpl::blobFolder(unsigned index) const {
+  const std::vector<IBlobFolder*> folders = m_pBlobLists->folders();
+  return QV_CHECK(index < folders.size(), "nIndex < blobFolders()") ? folders[index] : nullptr;
+}
+
+IBlobFolder* AssetImpl::blobFolder(const std::wstring& name, bool isBlobFolder, bool create) {
+  BlobLists& lists = blobLists();
+  IBlobFolder* const folder = lists.find(m_pAsset, name);
+  if (folder || !create) return folder;
+  ZipFolder* const parent = assetFolder(/*create*/ true);
+  return QV_CHECK(parent, "pAssetFolder") ? lists.findOrMake({m_pAsset}, *parent, name, isBlobFolder) : nullptr;
+}
+
+ZipFolder* AssetImpl::blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create) {
+  ZipFolder* const parent = assetFolder(create);
+  if (!QV_CHECK(parent, "pAssetFolder")) return nullptr;
+  const std::wstring folderName = addSuffix ? BlobLists::zipFolderName(name, isBlobFolder) : name;
+  return create ? parent->createFolder(folderName) : parent->getFolder(folderName);
+}
+
+void AssetImpl::clearBlobFolderZipCaches() {
+  for (IBlobFolder* const folder : m_pBlobLists->folders()) folder->clearZipCaches();
+}
+
+void AssetImpl::loadBlobFoldersAndParts() {
+  if (const ZipFolder* const folder = packageAssetFolder()) m_pBlobLists->load({m_pAsset}, *folder);
+}
+
+// Entities that are not loaded have marked nothing.
+void AssetImpl::sweepBlobs() {
+  if (lacksSegments()) return;
+  m_pBlobHistory->keep(*m_pBlobLists);
+  m_pBlobLists->sweep();
+}
+
+// External files
+
+void AssetImpl::moveExternalFiles(Status& status) {
+  const std::wstring& path = m_pDocument->absolutePath();
+  if (!forEachPartFolder(*m_pBlobLists, [&](BlobPartFolder& folder) { return folder.moveExternalFiles(path); }))
+    addCarryError(status, m_name, path);
+}
+
+void AssetImpl::copyExternalFiles(const ZipFolder& copy, const std::wstring& path, Status& status) const {
+  const auto copyFiles = [&](const BlobPartFolder& folder) {
+    ZipFolder* const copied = copy.getFolder(folder.zipFolder()->getName());
+    return !copied || folder.copyExternalFiles(*copied, path);
+  };
+  if (!forEachPartFolder(*m_pBlobLists, copyFiles)) addCarryError(status, m_name, path);
+}
+
+void AssetImpl::deleteExternalFilesAfterSave() const {
+  forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) {
+    for (const auto& [path, part] : folder.mapBlobParts())
+      if (part->isExternal()) DocumentStreamer::addPendingFileDeletion(m_pDocument, part->externalFilePath());
+    return true;
+  });
+}
+}

@@ -1,0 +1,160 @@
+#include "DataModel/Blob/BlobPart.h"
+
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/Blob.h"
+#include "DataModel/Blob/BlobMgr.h"
+#include "DataModel/Blob/BlobPartFolder.h"
+#include "DataModel/Blob/BlobSerializer.h"
+#include "DataModel/Blob/Impl/BlobSteps.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/ZipFolder.h"
+
+namespace Qv {
+BlobPart* BlobPart::make(BlobPartFolder* folder, const std::wstring& path) {
+  return new BlobPart(folder, path, /*owner*/ false);
+}
+
+BlobPart* BlobPart::make(BlobPartFolder* folder, ZipPart* zipPart) {
+  BlobPart* const part = folder->_add(zipPart->getName(), /*owner*/ false);
+  if (!part) return nullptr;
+  part->m_pZipPart = zipPart;
+  if (part->hasExternalFile()) part->m_recordBase = ExternalRecord::baseOf(part->asset()->document());
+  return part;
+}
+
+const std::wstring& BlobPart::externalSuffix() {
+  static const std::wstring suffix = L".lnk";
+  return suffix;
+}
+
+BlobPart::BlobPart(BlobPartFolder* folder, const std::wstring& path, bool owner)
+    : m_pFolder(folder), m_partPath(path), m_bExternal(path.ends_with(externalSuffix())), m_bOwner(owner) {
+  if (m_bExternal) {
+    m_partPath.resize(path.size() - externalSuffix().size());
+    std::replace(m_partPath.begin(), m_partPath.end(), L'\\', L'/');
+  }
+  m_name = BlobPartFolder::lastElement(m_partPath);
+}
+
+BlobPart::~BlobPart() { 
+  delete m_pBlob;
+  m_pFolder->_remove(this);
+}
+
+// Names
+
+Asset* BlobPart::asset() const { return m_pFolder->asset(); }
+std::wstring BlobPart::zipPartName() const { return m_bExternal ? m_name + externalSuffix() : m_name; }
+
+std::wstring BlobPart::pathWithFolder() const {
+  std::wstring path = m_pFolder->name() + BlobPartFolder::partSuffix() + L"/" + m_partPath;
+  std::replace(path.begin(), path.end(), L'\\', L'/');
+  return path;
+}
+
+std::wstring BlobPart::extension() const {
+  const std::size_t point = m_name.rfind(L'.');
+  return point == std::wstring::npos || m_name == L"." || m_name == L".." ? std::wstring() : m_name.substr(point);
+}
+
+std::string BlobPart::identifier() const { return foldedCase(ToHString(extension())); }
+const BlobSerializer* BlobPart::blobSerializer() const { return BlobMgr::get()->blobSerializer(identifier()); }
+
+std::wstring BlobPart::toString() const {
+  return formatText(L"BlobPart Path: %1%, has Blob: %2%", m_partPath, m_pBlob != nullptr);
+}
+
+// Storage
+
+bool BlobPart::createZipPartFromFile(const std::wstring& sourceFile) {
+  if (!m_pFolder->zipFolder()) return false;
+  if (hasExternalFile()) return storeExternally(sourceFile);
+  ZipPart* const stored = storeBlobFile(asset(), *m_pFolder->zipFolder(), sourceFile, zipPartName());
+  if (stored) m_pZipPart = stored;
+  return stored;
+}
+
+bool BlobPart::storeExternally(const std::wstring& sourceFile) {
+  const SaveContext* const context = asset()->impl()->saveContext();
+  const std::wstring base = context ? context->externalBlobsBase() : ExternalRecord::baseOf(asset()->document());
+  const ExternalRecord record(base, context ? context->assetName(asset()) : asset()->name(), m_name, sourceFile);
+  if (!record.copyIn(sourceFile, base)) return false;
+  DocumentStreamer::removePendingFileDeletion(asset()->document(), record.file(base));
+  m_pZipPart = record.write(*m_pFolder->zipFolder(), zipPartName());
+  m_recordBase = base;
+  return true;
+}
+
+bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
+  const ZipFolder* const folder = m_pFolder->zipFolder();
+  if (!folder) return false;
+  if (!hasExternalFile()) return folder->extractPartToFile(targetFile, zipPartName());
+  const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
+  return record && record->copyOut(m_recordBase, targetFile);
+}
+
+bool BlobPart::shareContent(const BlobPart& other) {
+  if (!other.m_pZipPart || other.hasExternalFile() || hasExternalFile() || !m_pFolder->zipFolder()) return false;
+  m_pZipPart = m_pFolder->zipFolder()->createPart(zipPartName(), other.m_pZipPart->content());
+  return m_pZipPart;
+}
+
+// A record whose file is gone stays as it is.
+bool BlobPart::carryExternalFile(ZipFolder& to, const std::wstring& documentPath) const {
+  if (!hasExternalFile() || m_recordBase == documentPath) return true;
+  const std::optional<ExternalRecord> old = ExternalRecord::read(m_pZipPart);
+  const std::wstring file = old ? old->file(m_recordBase) : std::wstring();
+  if (file.empty()) return true;
+  const ExternalRecord record(documentPath, asset()->name(), m_name, old->sourcePath());
+  return record.copyIn(file, documentPath) && record.write(to, zipPartName());
+}
+
+void BlobPart::deleteFromDisk() {
+  ZipPart* const stored = m_pZipPart;
+  releaseStorage();
+  delete stored;
+}
+
+// The caller takes the zip part out of the package. The saved document needs the external file until it is replaced.
+void BlobPart::releaseStorage() {
+  if (m_bOwner && m_pZipPart && hasExternalFile())
+    DocumentStreamer::addPendingFileDeletion(asset()->document(), externalFilePath());
+  m_pZipPart = nullptr;
+}
+
+void BlobPart::clearZipCache() {
+  if (m_pZipPart) m_pZipPart = m_pFolder->zipFolder() ? m_pFolder->zipFolder()->getPart(zipPartName()) : nullptr;
+}
+
+// Callers delete this file, so only a record that stays in the document's own folder of blobs has a say.
+std::wstring BlobPart::externalFilePath() const {
+  if (!hasExternalFile() || asset()->document()->path().empty()) return {};
+  const std::wstring& base = asset()->document()->absolutePath();
+  const std::optional<ExternalRecord> stored = ExternalRecord::read(m_pZipPart);
+  return (stored && stored->isBeside(base) ? *stored : ExternalRecord(base, asset()->name(), m_name, {})).place(base);
+}
+
+void BlobPart::loadData(Status& status) {
+  if (m_pBlob) return;
+  ScopedStatusMerger loading(status);
+  if (const BlobSerializer* const serializer = blobSerializer())
+    serializer->load(asset(), this, loading);
+  else
+    loading.addError(L"Could not find blob serializer for extension: " + extension());
+  if (loading.isError()) {
+    trackBlobLoadError(asset(), ErrorCodeDefMgr::ERROR_LOADING_BLOBPART);
+    QV_ALERT(blobLoadReport(asset(), L"Error loading BlobPart", loading));
+  } else if (loading.isWarning()) {
+    AppLogMgr::appLogEx(AppLogMgr::eWarning, blobLoadReport(asset(), L"Warning loading BlobPart", loading),
+                        "Qv::BlobPart::loadData");
+  }
+}
+}

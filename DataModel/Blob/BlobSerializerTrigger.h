@@ -1,0 +1,37 @@
+#pragma once
+// The base of the application's entities that own one blob in a blob part. It keeps the path of the part. A derived
+// class calls makeBlobPart from its pre-segment-save and pre-clone-copy hooks, gives the part a blob and marks that used.
+#include "DataModel/entity/Entity.h"
+
+namespace Qv {
+class BlobPart;
+class IBlobFolder;
+
+class BlobSerializerTrigger : public Entity {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  static EntityMetaType* staticMetaType();
+  void* queryMTInterface(const MetaType*) override;
+  std::uint32_t version() const override;
+
+  // Empty in a new or pasted entity, and while its asset is written to another place than its own package.
+  std::wstring partName() const;
+  void partName(const std::wstring& name) { m_partName = name; }
+
+protected:
+  explicit BlobSerializerTrigger(Segment*);
+  BlobSerializerTrigger(Segment*, uint64 id);
+  ~BlobSerializerTrigger() override = 0;
+  EntityMetaType* onMetaType() const override;
+
+  // The entity's part, marked used with its folder: the one it has, also when a save has swept it and an undo has
+  // brought the entity back, or a new one. A copy and a backup always get a new one. Null for a BlobFolder.
+  BlobPart* makeBlobPart(IBlobFolder*, const std::wstring& baseName, const std::wstring& extension, bool external,
+                         bool owner, bool exactName);
+
+private:
+  friend class BlobSerializerTriggerMetaType;
+  std::wstring m_partName;
+};
+}

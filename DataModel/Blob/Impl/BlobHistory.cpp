@@ -1,0 +1,100 @@
+#include "DataModel/Blob/Impl/BlobHistory.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/BlobPartFolder.h"
+#include "DataModel/Blob/ImageSerializer.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Commands/TestFiles.h"
+#include "Platform/Streams/ZipFolder.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+bool hasHistory(const Asset* asset) {
+  const TransactionMgr* const mgr = asset->transactionMgr();
+  return mgr && (mgr->canUndo() || mgr->canRedo() || mgr->hasActiveTransaction());
+}
+}
+
+BlobHistory::Key BlobHistory::keyOf(const std::wstring& folderName, const std::wstring& path) {
+  return {foldedCase(folderName), foldedCase(path.substr(path.find_last_of(L"/\\") + 1))};
+}
+
+void BlobHistory::keep(const BlobLists& lists) {
+  const std::lock_guard lock(m_mutex);
+  const std::vector<std::wstring> namedAnew = std::exchange(m_filesNamedAnew, {});
+  if (!hasHistory(m_pAsset)) {
+    m_parts.clear();
+    m_files.clear();
+    return;
+  }
+  for (IBlobFolder* const folder : lists.folders())
+    if (const BlobPartFolder* const parts = BlobPartFolder::from(folder))
+      for (const auto& [path, part] : parts->mapBlobParts())
+        if (part->isStored() && !(folder->isUsed() && part->isUsed())) keepPart(*part);
+  for (const std::wstring& file : namedAnew)
+    if (NamedFile& named = m_files[file]; named.isNamedAnew) keepFile(file, named);
+}
+
+// The bytes are copied: shared ones would keep the whole replaced package on the disk, one for each save.
+void BlobHistory::keepPart(const BlobPart& part) {
+  std::optional<ZipContent> content;
+  if (!part.isExternal())
+    content = part.m_pZipPart->content().detached();
+  else if (const std::optional<ExternalRecord> record = ExternalRecord::read(part.m_pZipPart))
+    content = ZipContent::ofFile(record->file(part.m_recordBase));
+  if (content) m_parts[keyOf(part.folder()->name(), part.name())] = {*content, part.isExternal(), part.isOwner()};
+}
+
+// An image was set to the file, and removed or set to another before any save had stored it.
+void BlobHistory::keepFile(const std::wstring& file, NamedFile& named) {
+  named.isNamedAnew = false;
+  const std::optional<ZipContent> content = ZipContent::ofFile(file);
+  if (!content) return;
+  named.path = ImageSerializer::newPartName(file);
+  m_parts[keyOf(ImageSerializer::folderName(), named.path)] = {*content};
+}
+
+BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstring& path) {
+  std::unique_lock lock(m_mutex);
+  const auto found = m_parts.find(keyOf(folderName, path));
+  if (found == m_parts.end()) return nullptr;
+  const Kept kept = found->second;
+  lock.unlock();
+  BlobPartFolder* const folder =
+      BlobPartFolder::from(m_pAsset->blobFolder(folderName, /*isBlobFolder*/ false, /*create*/ true));
+  if (!folder || !folder->zipFolder()) return nullptr;
+  BlobPart* const part = folder->makeBlobPart(kept.isExternal ? path + BlobPart::externalSuffix() : path, kept.isOwner);
+  if (!part) return nullptr;
+  if (kept.isExternal) {
+    const TemporaryFile file(L"qvBlob");
+    if (kept.content.extractTo(file)) part->createZipPartFromFile(file);
+  } else {
+    part->m_pZipPart = folder->zipFolder()->createPart(part->zipPartName(), kept.content);
+  }
+  return part;
+}
+
+void BlobHistory::fileNamed(const std::wstring& file) {
+  const std::lock_guard lock(m_mutex);
+  if (!std::exchange(m_files[file].isNamedAnew, true)) m_filesNamedAnew.push_back(file);
+}
+
+void BlobHistory::fileStored(const std::wstring& file, const std::wstring& path) {
+  const std::lock_guard lock(m_mutex);
+  m_files[file] = {path};
+}
+
+std::wstring BlobHistory::partOfFile(const std::wstring& file) const {
+  const std::lock_guard lock(m_mutex);
+  const auto found = m_files.find(file);
+  boost::system::error_code error;
+  if (found == m_files.end() || (found->second.isNamedAnew && boost::filesystem::exists(file, error))) return {};
+  return found->second.path;
+}
+}

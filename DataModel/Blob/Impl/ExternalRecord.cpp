@@ -1,0 +1,131 @@
+#include "DataModel/Blob/Impl/ExternalRecord.h"
+
+#include "DataModel/Document/Document.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/Files.h"
+#include "Platform/Streams/ZipBlock.h"
+#include "Platform/Streams/ZipFolder.h"
+#include "Platform/Streams/ZipNames.h"
+
+#include <boost/algorithm/string/trim.hpp>
+#include <boost/filesystem/operations.hpp>
+#include <cstring>
+
+namespace Qv {
+namespace {
+namespace bfs = boost::filesystem;
+constexpr std::size_t longestRecord = 1 << 16;
+
+bool takeCounted(std::string_view& bytes, std::string_view& text) {
+  std::uint32_t count = 0;
+  if (bytes.size() < sizeof count) return false;
+  std::memcpy(&count, bytes.data(), sizeof count);
+  if (bytes.size() - sizeof count < count) return false;
+  text = bytes.substr(sizeof count, count);
+  bytes.remove_prefix(sizeof count + count);
+  return true;
+}
+
+// An old record stays in the package until its blob is written again, so the document's version doesn't tell the form.
+std::pair<std::string_view, std::string_view> values(std::string_view bytes) {
+  std::string_view rest = bytes, first, second;
+  if (takeCounted(rest, first) && takeCounted(rest, second)) return {first, second};
+  first = bytes.substr(0, bytes.find('\n'));
+  rest = bytes.substr(std::min(first.size() + 1, bytes.size()));
+  return {first, rest.substr(0, rest.find('\n'))};
+}
+
+std::wstring trimmed(std::string_view text) { return ToIString(boost::trim_copy(std::string(text))); }
+
+bool hasFormOfPlace(const std::wstring& place) {
+  const std::size_t slash = place.find(L'/');
+  return slash != std::wstring::npos && slash == place.rfind(L'/') && place.substr(0, slash).ends_with(L".Blobs") &&
+         place.find(L'\0') == std::wstring::npos && !bfs::path(place).filename_is_dot_dot();
+}
+
+bool isInsideFolderOf(const std::wstring& base, const bfs::path& path) {
+  boost::system::error_code error;
+  const bfs::path folder = bfs::canonical(bfs::absolute(base).parent_path(), error);
+  const bfs::path real = error ? bfs::path() : bfs::weakly_canonical(bfs::absolute(path), error);
+  return !error && PathInfo::subDirectoryOf(folder, real);
+}
+
+bool copyBlob(const bfs::path& from, const bfs::path& to) {
+  boost::system::error_code error;
+  if (bfs::equivalent(from, to, error)) return true;
+  if (!copyFileAside(from, to, error)) {
+    AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Exception Copying Blob: %1%", error.message()));
+    return false;
+  }
+  bfs::permissions(to, bfs::add_perms | bfs::owner_write, error);  // the next copy has to replace it
+  return true;
+}
+}
+
+ExternalRecord::ExternalRecord(const std::wstring& base, const std::wstring& assetName, const std::wstring& partName,
+                               std::wstring sourcePath)
+    : m_place(bfs::path(blobsFolder(base)).filename().wstring() + L"/" +
+              ToIString(toEntryName(assetName + L"-" + partName))),
+      m_sourcePath(std::move(sourcePath)) {}
+
+std::optional<ExternalRecord> ExternalRecord::read(const ZipPart* part) {
+  if (!part || part->size() == 0 || part->size() > longestRecord) return std::nullopt;
+  ExternalRecord record;
+  try {
+    const ZipContent content = part->content();
+    const std::shared_ptr<ZipBlock> block = content.bytes();
+    const auto [place, sourcePath] = values({reinterpret_cast<const char*>(block->bytes()), content.size});
+    record.m_place = trimmed(place);
+    record.m_sourcePath = trimmed(sourcePath);
+  } catch (const std::exception&) { return std::nullopt; }
+  if (record.m_place.find(L'/') == std::wstring::npos)
+    std::replace(record.m_place.begin(), record.m_place.end(), L'\\', L'/');
+  return hasFormOfPlace(record.m_place) ? std::optional(record) : std::nullopt;
+}
+
+ZipPart* ExternalRecord::write(ZipFolder& folder, const std::wstring& name) const {
+  ZipPart* const part = folder.createPart(name, 0, 0x20000);
+  Qv::write(part, m_place);
+  Qv::write(part, m_sourcePath);
+  return part;
+}
+
+std::wstring ExternalRecord::baseOf(const Document* document) {
+  if (!document->path().empty()) return document->absolutePath();
+  return (PathInfo::temporaryDirectory() / fromUuid(document->identifier())).wstring();
+}
+
+std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {
+  return bfs::path(base).replace_extension(".Blobs").wstring();
+}
+
+bool ExternalRecord::isBeside(const std::wstring& base) const {
+  return bfs::path(m_place).parent_path() == bfs::path(blobsFolder(base)).filename();
+}
+
+std::wstring ExternalRecord::place(const std::wstring& base) const {
+  return (bfs::path(base).parent_path() / m_place).generic_wstring();
+}
+
+std::wstring ExternalRecord::file(const std::wstring& base) const {
+  const std::wstring path = place(base);
+  boost::system::error_code error;
+  return bfs::is_regular_file(path, error) && isInsideFolderOf(base, path) ? path : std::wstring();
+}
+
+bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base) const {
+  const bfs::path target = place(base);
+  boost::system::error_code error;
+  if (!bfs::is_regular_file(source, error)) return false;
+  bfs::create_directories(target.parent_path(), error);
+  return isInsideFolderOf(base, target) && copyBlob(source, target);
+}
+
+bool ExternalRecord::copyOut(const std::wstring& base, const std::wstring& target) const {
+  const std::wstring source = file(base);
+  return !source.empty() && copyBlob(source, target.empty() ? m_sourcePath : target);
+}
+}

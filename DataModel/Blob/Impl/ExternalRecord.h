@@ -1,0 +1,39 @@
+#pragma once
+// What the package holds of an external blob part. A record is relative to the path of a document file, its base.
+//
+//   record = place wstr ("DOCUMENT.Blobs/ASSET-PART"), path that the file was stored from wstr
+//            in documents of version 3 or lower: the same as two lines of text
+#include <optional>
+#include <string>
+
+namespace Qv {
+class Document;
+class ZipFolder;
+class ZipPart;
+
+class ExternalRecord {
+public:
+  ExternalRecord(const std::wstring& base, const std::wstring& assetName, const std::wstring& partName,
+                 std::wstring sourcePath);
+  static std::optional<ExternalRecord> read(const ZipPart*);  // none for null, damage, or a place of another form
+  ZipPart* write(ZipFolder&, const std::wstring& name) const;
+
+  static std::wstring baseOf(const Document*);  // in the temporary folder while the document has no path
+  static std::wstring blobsFolder(const std::wstring& base);
+
+  const std::wstring& sourcePath() const { return m_sourcePath; }
+  bool isBeside(const std::wstring& base) const;       // in the folder of blobs that has the base's name
+  std::wstring place(const std::wstring& base) const;  // the full path
+  // The same when a file is there, else empty. Empty too when a symbolic link leads out of the base's folder.
+  std::wstring file(const std::wstring& base) const;
+
+  // Both replace their target whole or not at all. An empty target is the path that the file was stored from.
+  bool copyIn(const std::wstring& source, const std::wstring& base) const;
+  bool copyOut(const std::wstring& base, const std::wstring& target) const;
+
+private:
+  ExternalRecord() = default;
+  std::wstring m_place;
+  std::wstring m_sourcePath;
+};
+}
