@@ -1,0 +1,181 @@
+#include "Tests/DataModel/Blob/Blobs.h"
+
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/Blob.h"
+#include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/BlobPartFolder.h"
+#include "DataModel/Blob/BlobSerializer.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/MemberSet/DataModelCallback.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionUtil.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TestFiles.h"
+#include "Platform/Streams/Zip/Reader.h"
+
+#include <fstream>
+#include <random>
+
+namespace Qv {
+namespace {
+std::string bytesOfFile(const std::wstring& path) {
+  std::ifstream file(ToHString(path), std::ios::binary);
+  std::ostringstream bytes;
+  bytes << file.rdbuf();
+  return file ? bytes.str() : "?";
+}
+
+struct NoteBlob : Blob {
+  NoteBlob(Asset* asset, BlobPart* part) : Blob(asset, part) {}
+  bool isDirtyForSave(bool) const override { return !text.empty(); }
+  std::string text;
+};
+
+struct NoteSerializer : BlobSerializer {
+  NoteSerializer() : BlobSerializer(UniqueString::find(".note", true), /*shouldAutoload*/ true) {}
+  Blob* doLoad(Asset* asset, BlobPart* part, Status&) const override { return new NoteBlob(asset, part); }
+  void doSave(Blob* blob, Status& status) const override {
+    const TemporaryFile file(L"note");
+    std::ofstream(ToHString(file)) << std::exchange(static_cast<NoteBlob*>(blob)->text, {});
+    if (!blob->blobPart()->createZipPartFromFile(file)) status.addError(L"The note could not be stored");
+  }
+};
+}
+
+QV_IMPLEMENT_ENTITY_CLASS(Note, BlobSerializerTrigger, "", "0B5C2E52-6E0B-4C0E-8A55-1F7A3D9C4E21", 0)
+
+StrongRefCreator<Note> Note::make(Segment* segment, const std::string& text, bool external) {
+  static const NoteSerializer serializer;
+  auto* const note = new Note(segment);
+  note->m_text = text;
+  note->m_bExternal = external;
+  return created(note);
+}
+
+Note::Note(Segment* segment) : BlobSerializerTrigger(segment) { initializeMemberSetIfNeeded(); }
+Note::Note(Segment* segment, uint64 id) : BlobSerializerTrigger(segment, id) { initializeMemberSetIfNeeded(); }
+
+void Note::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  struct Callback : DataModelCallback {
+    void onPreSegmentSave(Entity* entity) override {
+      static_cast<Note*>(entity)->prepare(entity->asset()->blobFolder(L"Notes", false, true));
+    }
+    void onPostSegmentLoad(Entity* entity) override {
+      static_cast<Note*>(entity)->m_lastPartName = static_cast<Note*>(entity)->partName();
+    }
+  };
+  set->addNewMember("external", &m_bExternal);
+  static Callback callback;
+  callback.performPreSegmentSave();
+  callback.performPostSegmentLoad();
+  staticMetaType()->dataModelCallback(&callback);
+}
+
+void Note::prepare(IBlobFolder* folder) {
+  const bool isCopy = asset()->impl()->saveContext();
+  const std::string text = isCopy && m_text.empty() ? storedText() : m_text;
+  BlobPart* const part = makeBlobPart(folder, L"Note", L"note", m_bExternal, /*owner*/ true, /*exactName*/ false);
+  auto* const blob = part->blob() ? static_cast<NoteBlob*>(part->blob()) : new NoteBlob(asset(), part);
+  blob->text = text;
+  blob->markUsed();
+  if (isCopy) return;
+  m_text.clear();
+  m_lastPartName = partName();
+}
+
+BlobPart* Note::part() const {
+  const BlobPartFolder* const folder = BlobPartFolder::from(asset()->impl()->ownBlobLists().find(asset(), L"Notes"));
+  return folder ? folder->blobPart(m_lastPartName) : nullptr;
+}
+
+std::string Note::storedText() const {
+  const TemporaryFile file(L"note");
+  return part() && part()->extractZipPartToFile(file) ? bytesOfFile(file) : "?";
+}
+
+std::wstring BlobsTest::writeFile(const std::string& name, const std::string& bytes) const {
+  std::ofstream(m_folder.path() / name, std::ios::binary) << bytes;
+  return path(name);
+}
+
+std::string BlobsTest::readFile(const std::wstring& path) { return bytesOfFile(path); }
+
+std::string BlobsTest::randomBytes(std::size_t count, unsigned seed) {
+  std::mt19937 random(seed);
+  std::string bytes(count, '\0');
+  for (char& byte : bytes) byte = static_cast<char>(random());
+  return bytes;
+}
+
+std::vector<std::string> BlobsTest::partsOf(const std::wstring& package, const std::string& containing) {
+  const Zip::Reader reader(ToHString(package));
+  std::vector<std::string> names;
+  for (const Zip::Entry& entry : reader.entries())
+    if (!entry.isFolder() && entry.name.find(containing) != std::string::npos) names.push_back(entry.name);
+  return names;
+}
+
+Segment* BlobsTest::design(const Asset* asset) { return asset->segment(SegmentType::eDesign); }
+
+Document* BlobsTest::open(const std::wstring& path, bool initialize) {
+  Status status;
+  Document* const document = DocumentMgr::get()->open(path, status, nullptr);
+  for (unsigned i = 0; document && initialize && i < document->allAssets(); ++i)
+    document->allAsset(i)->fullyInitializeIfNeeded(status);
+  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  return document;
+}
+
+void BlobsTest::save(Document* document) {
+  Status status;
+  EXPECT_TRUE(document->save(status, nullptr) && status.isOk()) << ToHString(status.toString());
+}
+
+StrongRef<ImageSerializer> BlobsTest::image(const Asset* asset, const std::string& name) {
+  return StrongRef<ImageSerializer>(design(asset)->rootEntity(name));
+}
+
+void BlobsTest::setImage(Asset* asset, const std::string& name, const std::wstring& file) {
+  TransactionUtil::Transactor transaction(asset, "");
+  if (file.empty()) {
+    design(asset)->removeRoot(name);
+  } else {
+    if (!image(asset, name)) design(asset)->addRoot(ImageSerializer::make(design(asset)), name);
+    image(asset, name)->fileName(file, /*recordChange*/ true);
+  }
+  asset->markDirty(/*newRevision*/ true);
+  transaction.commit();
+}
+
+void BlobsTest::addNote(Asset* asset, const std::string& name, const std::string& text, bool external) {
+  TransactionUtil::Transactor transaction(asset, "");
+  design(asset)->addRoot(Note::make(design(asset), text, external), name);
+  asset->markDirty(/*newRevision*/ true);
+  transaction.commit();
+}
+
+BlobsTest::Images BlobsTest::contents(Document* document) {
+  Images images;
+  for (unsigned i = 0; i < document->allAssets(); ++i) {
+    const Asset* const asset = document->allAsset(i);
+    std::vector<std::string> names;
+    design(asset)->rootEntityIds(names);
+    for (const std::string& name : names) {
+      const StrongRef<Entity> entity = design(asset)->rootEntity(name);
+      const std::string key = (asset == document->asset(0u) ? "" : ToHString(asset->name()) + "/") + name;
+      if (const auto* const one = dynamic_cast<ImageSerializer*>(entity.target())) images[key] = readFile(one->fileName());
+      if (const auto* const note = dynamic_cast<Note*>(entity.target())) images[key] = note->storedText();
+    }
+  }
+  return images;
+}
+
+BlobsTest::Images BlobsTest::contents(const std::wstring& path) {
+  Document* const document = open(path);
+  if (!document) return {{"?", "?"}};
+  const Images images = contents(document);
+  EXPECT_TRUE(document->close());
+  return images;
+}
+}

@@ -1,0 +1,51 @@
+#pragma once
+// Documents with images, and an application's own kinds of blob, for tests.
+#include "DataModel/Blob/BlobSerializerTrigger.h"
+#include "DataModel/Blob/ImageSerializer.h"
+#include "Tests/DataModel/Documents.h"
+#include "Tests/TemporaryFolder.h"
+
+namespace Qv {
+// Keeps a text in a part of the folder "Notes", inside the package or beside it.
+class Note : public BlobSerializerTrigger {
+  QV_ENTITY_CLASS(Note)
+
+public:
+  static StrongRefCreator<Note> make(Segment*, const std::string& text, bool external);
+  std::string storedText() const;  // from its part; "?" when that fails
+  BlobPart* part() const;
+  void prepare(IBlobFolder*);
+
+private:
+  explicit Note(Segment*);
+  Note(Segment*, uint64 id);
+  std::wstring onToString() override { return {}; }
+
+  std::string m_text;  // until it is stored
+  std::wstring m_lastPartName;
+  bool m_bExternal = false;
+};
+
+class BlobsTest : public DocumentsTest {
+protected:
+  using Images = std::map<std::string, std::string>;  // "[asset/]root name" and bytes; the first asset goes unnamed
+
+  std::wstring path(const std::string& name) const { return (m_folder.path() / name).wstring(); }
+  std::wstring writeFile(const std::string& name, const std::string& bytes) const;
+  static std::string readFile(const std::wstring& path);  // "?" when there is none
+  static std::string randomBytes(std::size_t count, unsigned seed);
+  static std::vector<std::string> partsOf(const std::wstring& package, const std::string& containing);
+
+  static Segment* design(const Asset*);
+  static Document* open(const std::wstring& path, bool initialize = true);
+  static void save(Document*);
+  // Each in a transaction of its own. An empty file removes the image.
+  static void setImage(Asset*, const std::string& name, const std::wstring& file);
+  static void addNote(Asset*, const std::string& name, const std::string& text, bool external);
+  static StrongRef<ImageSerializer> image(const Asset*, const std::string& name);
+  static Images contents(Document*);                  // of its images and notes
+  static Images contents(const std::wstring& path);  // of a file that isn't open
+
+  const TemporaryFolder m_folder;
+};
+}
