@@ -135,7 +135,6 @@ void AssetImpl::erase(Status& status) {
   makeVisible();
   if (hasItsName()) detachFolder();
   if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) mgr->handleAssetDelete(m_pAsset);
-  if (folder) deleteExternalFilesAfterSave();
   close();
 }
 

@@ -51,8 +51,7 @@ void Writer::add(std::size_t slot, std::string name, std::shared_ptr<const std::
   entry.method = deflatedMethod;
   entry.packed = packed.size;
   const std::size_t pieces = packed.pieces.size();
-  if (listsPieces(pieces))
-    entry.pieces = packed.pieces;  // else the field can't hold them
+  if (listsPieces(pieces)) entry.pieces = packed.pieces;
   m_sources[slot].packed = std::move(packed);
 }
 

@@ -252,7 +252,7 @@ TEST_F(BlobTest, ABlobFolderIsLoadedByTheSerializerOfItsNameAndSweptWhenUnused) 
     folder->loadData(status);
     EXPECT_EQ(readFile(path("sheet")), "cells");
     EXPECT_TRUE(status.isOk() && folder->blob({})->loaded());
-    EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(L"BlobMgt.List", true).message(),
+    EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(L"BlobMgt.List", true).message,
               L"Blobs\r\n===============\r\nBlob Path: , SerializerIdentifier: sheet, ExistsOnDisk: 1\r\n");
     saveAnyway();
     EXPECT_EQ(asset()->impl()->blobs() + asset()->impl()->blobFolders(), 0u);
