@@ -111,6 +111,22 @@ protected:
   }
 };
 
+class TextCmdDocumentSaveAs : public TextCommand {
+public:
+  TextCmdDocumentSaveAs()
+      : TextCommand(L"Document", L"SaveAs",
+                    L"<new path> <session-wide id> [/waitForUpload] Saves the document under a new path") {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    Document* const document = documentOf(parameters, 1);
+    Status status;
+    document->saveAs(parameters[0], status);
+    if (!document->isOnDisk() && !status.isError()) return {1, L"The document was not saved"};
+    return resultOf(status);
+  }
+};
+
 class TextCmdDocumentValidateMaterialsData : public TextCommand {
 public:
   TextCmdDocumentValidateMaterialsData()
@@ -171,6 +187,7 @@ void registerDocumentCommands() {
   static TextCmdDocumentCreate create;
   static TextCmdDocumentOpen open;
   static TextCmdDocumentSave save;
+  static TextCmdDocumentSaveAs saveAs;
   static TextCmdDocumentClose close;
   static TextCmdDocumentValidateMaterialsData validateMaterialsData;
   static TextCmdAssetActivate activate;

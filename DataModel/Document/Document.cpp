@@ -331,6 +331,7 @@ bool Document::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
 bool Document::saveAsLatest(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   return DocumentSaver::save(this, /*asLatest*/ true, status, std::move(reqInfo));
 }
+void Document::saveAs(const std::wstring& path, Status& status) { DocumentSaver::saveAs(this, path, status); }
 bool Document::close() { return m_pImpl->close(); }
 
 // Contexts and read-write chains

@@ -5,6 +5,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
+#include "DataModel/Document/DocumentDataRoot.h"
 
 namespace Qv {
 namespace {
@@ -31,7 +32,9 @@ void registerDocument() {
   static InterfaceRegister document("Qv::Document", &Document::queryInterfaceOrGetInterfaces);
   static InterfaceRegister event("Qv::DocumentEvent", &DocumentEvent::queryInterfaceOrGetInterfaces);
   static DocMgmtServerHandler handler;
+  static InterfaceRegister dataRoot("DocumentDataRoot", &DocumentDataRoot::queryInterfaceOrGetInterfaces);
   DocTransactorEntity::staticMetaType();
+  DocumentDataRoot::staticMetaType();
   registerDocumentMgtCommands();
 }
 }

@@ -15,6 +15,8 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "Platform/Base/Uuid.h"
 
 #include <algorithm>
 #include <list>
@@ -38,6 +40,59 @@ bool DocumentSaver::save(Document* root, bool asLatest, Status& status, std::sha
 
 DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, bool inBackground, bool saveAsLatest)
     : m_bSaveAsLatest(saveAsLatest), m_bInBackground(inBackground) {
+  makeSaveContexts(rootDocs);
+}
+
+void DocumentSaver::saveAs(Document* root, const std::wstring& path, Status& status) {
+  const DocumentImpl::Busy busy(root->impl());
+  DocumentSaver saver({root}, {path}, /*inBackground*/ false);
+  saver.save(status, nullptr);
+  if (!saver.isSaved()) root->impl()->notifySaveFailed(status);
+}
+
+DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::vector<std::wstring>& docPaths,
+                             bool inBackground)
+    : m_bSaveAsLatest(false), m_bInBackground(inBackground) {
+  const AutoSaveDisabler noAutoSave(nullptr);
+  bool areValid = QV_CHECK(rootDocs.size() == docPaths.size());
+  for (std::size_t i = 0; areValid && i < rootDocs.size(); ++i) areValid = moveTo(rootDocs[i], docPaths[i]);
+  if (!areValid) {
+    m_unsavable.addError(StringTable::getLocalizedString("QvDataModel", "DocumentSaver::save",
+                                                         "Document save aborted. Paths provided were probably invalid"));
+    return;
+  }
+  makeSaveContexts(rootDocs);
+  for (std::size_t i = 0; i < m_documents.size(); ++i)  // referenced documents are saved in place
+    m_saveContexts[i]->isSaveAs(std::find(rootDocs.begin(), rootDocs.end(), m_documents[i]) != rootDocs.end());
+}
+
+// An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
+bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
+  const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->document(path);
+  if (path.empty() || (open && open != document)) return false;
+  std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
+  for (Asset* const asset : document->impl()->collectAllAssets()) {
+    if (!DocumentMgr::get()->impl()->isAssetInMemory(asset) || asset->isAddInMissing()) continue;
+    Status loading;
+    runStep(loading, [&] { asset->fullyInitializeIfNeeded(loading); });
+    if (!loading.isError() || asset->segmentsLoaded() || asset->isDirty(/*askAdapter*/ true)) continue;
+    unchanged.emplace_back(asset, asset->revisionGuid());
+    m_unsavable.addWarning(formatText(L"The asset %1% could not be loaded and was saved as it is stored. %2%",
+                                      asset->name(), loading.toString()));
+  }
+  if (!document->path(path)) return false;
+  document->markDirty(/*newVersion*/ true);
+  document->onDisk(false);
+  document->identifier(UuidGenerator::generateRandomUuid(), /*updateRegistry*/ true);
+  for (const auto& [asset, revision] : unchanged) {
+    if (!DocumentMgr::get()->impl()->isAssetInMemory(asset)) continue;
+    asset->clearChange();
+    asset->revisionGuid(revision);
+  }
+  return true;
+}
+
+void DocumentSaver::makeSaveContexts(const std::vector<Document*>& rootDocs) {
   _collectSavableDocuments(rootDocs);
   m_statuses.resize(m_documents.size());
   for (Document* const document : m_documents) {

@@ -14,6 +14,8 @@ class NWReqInfo;
 class DocumentSaver {
 public:
   DocumentSaver(const std::vector<Document*>& rootDocs, bool inBackground, bool saveAsLatest);
+  // A save as. The documents get their paths and new identifiers at once, and keep them when the save fails.
+  DocumentSaver(const std::vector<Document*>& rootDocs, const std::vector<std::wstring>& docPaths, bool inBackground);
   ~DocumentSaver();
   DocumentSaver(const DocumentSaver&) = delete;
   DocumentSaver& operator=(const DocumentSaver&) = delete;
@@ -24,8 +26,11 @@ public:
 
   // One root; receivers are told when it fails.
   static bool save(Document* root, bool asLatest, Status&, std::shared_ptr<NWReqInfo>);
+  static void saveAs(Document* root, const std::wstring& path, Status&);
 
 private:
+  bool moveTo(Document*, const std::wstring& path);
+  void makeSaveContexts(const std::vector<Document*>& rootDocs);
   void _collectSavableDocuments(const std::vector<Document*>& rootDocs);
   void add(Document*);
   void initializeDirtyAssets(Status&) const;
@@ -39,7 +44,7 @@ private:
   std::vector<Document*> m_documents;  // referenced ones before those that reference them
   std::vector<Status> m_statuses;      // of the document of the same index, as are the contexts
   std::vector<std::unique_ptr<DocumentSaveContext>> m_saveContexts;
-  Status m_unsavable;  // why a root with changes can't be saved
+  Status m_unsavable;  // why a root with changes can't be saved, or an asset of it can't be written anew
   bool m_bSaved = false;
   const bool m_bSaveAsLatest;
   const bool m_bInBackground;

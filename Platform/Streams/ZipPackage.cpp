@@ -117,6 +117,11 @@ bool ZipPackage::fileChangedByOthers() const {
   return file && ::access(path.c_str(), F_OK) == 0 && (!file->isAt(path) || file->changedByOthers());
 }
 
+bool ZipPackage::readsFileAt(const std::wstring& path) const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_file && m_file->isAt(ToHString(path)) && !m_file->changedByOthers();
+}
+
 // ---- saving ----
 
 struct ZipPackage::SavedPart {
@@ -195,5 +200,28 @@ void ZipPackage::readFrom(const std::shared_ptr<const Zip::Reader>& file, const 
     for (const ZipFolder* child : folder.m_folders.inOrder()) self(*child, self);
   };
   visit(*m_root, visit);
+}
+
+void ZipPackage::adopt(const ZipPackage& other, const std::vector<std::wstring>& rootParts) {
+  std::unordered_map<std::string_view, const Zip::Entry*> entries;
+  for (const Zip::Entry& entry : other.m_file->entries()) entries.emplace(entry.name, &entry);
+  {
+    std::lock_guard lock(*m_treeMutex);
+    std::vector<SavedPart> parts;
+    collect(*m_root, {}, parts);
+    for (const SavedPart& one : parts) {
+      const auto found = one.content.file == m_file ? entries.find(one.content.entry->name) : entries.end();
+      if (found != entries.end() && found->second->checksum == one.content.entry->checksum && found->second->size == one.content.size)
+        one.part->moveToFile(one.content, ZipContent::ofEntry(other.m_file, *found->second));
+    }
+    m_file = other.m_file;
+    m_onDiskFileCount = other.m_onDiskFileCount;
+  }
+  for (const std::wstring& name : rootParts) {
+    if (const ZipPart* const part = other.m_root->getPart(name))
+      m_root->createPart(name, part->content());
+    else
+      m_root->deletePart(name);
+  }
 }
 }

@@ -163,6 +163,7 @@ public:
   bool hasAssetNamed(const std::wstring& name) const { return m_assetNames.contains(name); }
   std::wstring uniqueAssetName(const std::wstring& name) const { return m_assetNames.firstFree(name); }
   AssetNames& assetNames() { return m_assetNames; }  // also those of closed assets, whose folders stay in the package
+  Segment* docDataSegment();  // as the provider of its type answers; null without one
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage>);
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
@@ -416,6 +417,8 @@ private:
   std::wstring m_lineageId;
   std::wstring m_url;
   Guarded m_guarded;
+  Segment* m_pDocDataSegment = nullptr;
+  unsigned m_nDocDataSegmentID = 0;  // session-wide: a later segment may have the address of one that has closed
   std::shared_ptr<const JSONNode> m_pComponentReferenceData = std::make_shared<const JSONNode>();
   std::set<PassiveRef<Entity>> m_entitiesWithXRefs;
 };

@@ -7,6 +7,8 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/BugAlert.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 
 #include <unordered_set>
 
@@ -154,5 +156,23 @@ ZipFolder* DocumentImpl::assetZipFolder(const std::wstring& name, bool create) c
 void DocumentImpl::zipPackage(std::unique_ptr<ZipPackage> package) {
   m_pZipPackage = std::move(package);
   for (Asset* const asset : collectAllAssets()) asset->impl()->clearBlobFolderZipCaches();
+}
+
+// The provider is called outside the lock, since it will ask the document.
+Segment* DocumentImpl::docDataSegment() {
+  const auto isKnown = [this] {
+    return SegmentImpl::isLiveSegment(m_pDocDataSegment) && m_pDocDataSegment->sessionWideID() == m_nDocDataSegmentID;
+  };
+  ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+  if (isKnown()) return m_pDocDataSegment;
+  lock.release();
+  const auto provider = m_pDocumentType ? m_pDocumentType->docDataSegmentProvider() : nullptr;
+  Segment* const provided = provider ? provider(m_pDocument) : nullptr;
+  lock.acquire(m_lockWord, /*writer*/ true);
+  if (!isKnown()) {
+    m_pDocDataSegment = provided;
+    m_nDocDataSegmentID = provided ? provided->sessionWideID() : 0;
+  }
+  return m_pDocDataSegment;
 }
 }

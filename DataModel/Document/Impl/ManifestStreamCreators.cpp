@@ -5,10 +5,6 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 
 namespace Qv {
-namespace {
-constexpr const wchar_t* propertiesName = L"Properties.dat";
-}
-
 IManifestStreamCreator::~IManifestStreamCreator() = default;
 
 const std::wstring& IManifestStreamCreator::manifestFileName() {
@@ -24,9 +20,9 @@ IBinaryWriteStream* IManifestStreamCreator::create(const std::wstring& name) {
 }
 IBinaryReadStream* IManifestStreamCreator::openManifestStream() { return open(manifestFileName()); }
 IBinaryWriteStream* IManifestStreamCreator::createManifestStream() { return create(manifestFileName()); }
-IBinaryReadStream* IManifestStreamCreator::openPropertyStream() { return open(propertiesName); }
-IBinaryWriteStream* IManifestStreamCreator::createPropertyStream() { return create(propertiesName); }
-IBinaryReadStream* IManifestStreamCreator::openRedirectionsStream() { return open(L"RedirectionsStream.dat"); }
+IBinaryReadStream* IManifestStreamCreator::openPropertyStream() { return open(propertiesFileName); }
+IBinaryWriteStream* IManifestStreamCreator::createPropertyStream() { return create(propertiesFileName); }
+IBinaryReadStream* IManifestStreamCreator::openRedirectionsStream() { return open(redirectionsFileName); }
 
 DocManifestStreamCreator::DocManifestStreamCreator(Document* document)
     : m_pFolder(document->impl()->zipPackage() ? document->impl()->zipPackage()->getRoot() : nullptr) {}

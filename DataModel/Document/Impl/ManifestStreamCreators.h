@@ -20,6 +20,8 @@ public:
   IBinaryWriteStream* createPropertyStream();
   IBinaryReadStream* openRedirectionsStream();
   static const std::wstring& manifestFileName();
+  static constexpr const wchar_t* propertiesFileName = L"Properties.dat";
+  static constexpr const wchar_t* redirectionsFileName = L"RedirectionsStream.dat";
 
 private:
   IBinaryReadStream* open(const std::wstring& name);

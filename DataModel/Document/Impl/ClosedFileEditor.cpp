@@ -1,0 +1,71 @@
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
+
+#include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/ManifestLoaders.h"
+#include "DataModel/Document/Impl/ManifestSavers.h"
+#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/OS.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+ClosedFileEditor::ClosedFileEditor(const std::wstring& path, const Document* opening)
+    : m_path(path), m_pOpening(opening), m_pPackage(ZipPackage::open(path, m_status)) {}
+
+ClosedFileEditor::~ClosedFileEditor() = default;
+
+bool ClosedFileEditor::isWritable(const std::wstring& path) {
+  boost::system::error_code error;
+  return boost::filesystem::exists(path, error) && !OS::platformIsReadOnly(path);
+}
+
+DocumentManifest* ClosedFileEditor::manifest() {
+  if (m_pManifest || !m_pPackage) return m_pManifest.get();
+  const IBinaryReadStream* const stream = DocManifestStreamCreator(m_pPackage->getRoot()).openManifestStream();
+  if (!stream) return nullptr;
+  auto manifest = std::make_unique<DocumentManifest>();
+  catchInto(m_status, L"Got an unknown exception when loading document manifest.", [&] {
+    stream->seek(0);
+    if (DocumentManifestLoader::load(stream, *manifest)) m_pManifest = std::move(manifest);
+  });
+  return m_pManifest.get();
+}
+
+void ClosedFileEditor::setProperties(const std::string& json) {
+  if (!m_pPackage) return;
+  PropertyStreamSaver(DocManifestStreamCreator(m_pPackage->getRoot()).createPropertyStream(), json).save(m_status);
+  m_changedParts.push_back(IManifestStreamCreator::propertiesFileName);
+}
+
+void ClosedFileEditor::removeRedirections() {
+  if (m_pPackage && m_pPackage->getRoot()->deletePart(IManifestStreamCreator::redirectionsFileName))
+    m_changedParts.push_back(IManifestStreamCreator::redirectionsFileName);
+}
+
+bool ClosedFileEditor::commit() {
+  if (!m_pPackage || m_status.isError()) return false;
+  if (std::exchange(m_bManifestChanged, false)) {
+    m_pManifest->m_bHasLinks = !m_pManifest->m_links.empty();
+    DocumentManifestLoader::writeUpdatedLinkInfos(
+        *m_pManifest, DocManifestStreamCreator(m_pPackage->getRoot()).createManifestStream());
+    m_changedParts.push_back(IManifestStreamCreator::manifestFileName());
+  }
+  if (m_changedParts.empty()) return true;
+  const Document* const document = m_pOpening ? m_pOpening : DocumentMgr::get()->document(m_path);
+  ZipPackage* const open = document ? document->impl()->zipPackage() : nullptr;
+  bool isOpenFromIt = false;
+  const bool saved = m_pPackage->save(m_status, [&] {
+    if (!m_pPackage->readsFileAt(m_path)) throw std::runtime_error("Another program has changed the file meanwhile");
+    isOpenFromIt = open && open->readsFileAt(m_path);
+  });
+  if (saved && isOpenFromIt) {
+    AutoSaveGate::pass(document);
+    open->adopt(*m_pPackage, m_changedParts);
+  }
+  m_changedParts.clear();
+  return saved;
+}
+}
