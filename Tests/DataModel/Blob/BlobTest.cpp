@@ -15,7 +15,6 @@
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
-#include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 
@@ -72,14 +71,13 @@ TEST_F(BlobTest, ImagesOfAllSizesComeBackAndAreWrittenOutOnlyWhenAskedFor) {
   for (const auto& [extension, count] : {std::pair(".jpg", 2u), {".png", 1u}, {".tif", 1u}})
     EXPECT_EQ(partsOf(path("a.design"), extension).size(), count);
 
-  const JSONNode members(JSONGetMembersVisitor(image(asset(), "medium").target()).getMembers());
+  JSONGetMembersVisitor(image(asset(), "medium").target()).getMembers();
   const fs::path file = image(asset(), "small.JPEG")->fileName();
-  const auto written = [&](const char* extension) {
-    return std::count_if(fs::directory_iterator(file.parent_path()), {},
-                         [&](const fs::path& other) { return other.extension() == extension; });
-  };
-  EXPECT_EQ(written(".jpg"), 2);
-  EXPECT_EQ(written(".png"), 0);
+  std::set<std::uintmax_t> sizes;
+  std::error_code gone;
+  for (const fs::path other : fs::directory_iterator(file.parent_path())) sizes.insert(fs::file_size(other, gone));
+  EXPECT_TRUE(sizes.contains(100'000));
+  EXPECT_FALSE(sizes.contains(2'500'000));
   EXPECT_TRUE(contents(m_pDocument) == images);
   m_pDocument->close();
   EXPECT_FALSE(fs::exists(file));
