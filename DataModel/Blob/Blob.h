@@ -31,12 +31,12 @@ public:
   virtual bool isDirtyForAutoSave(bool choosing) const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  Asset* asset() const;                                                 // not for a blob of a cloning stream
-  Document* document() const;                                           // null for a blob of a cloning stream
-  CloningStream* cloningStream() const { return m_pCloningStream; }     // null for a blob of an asset
-  BlobFolder* blobFolder() const { return m_pBlobFolder; }              // null for a blob in a part
-  BlobPart* blobPart() const { return m_pBlobPart; }                    // null for a blob in a folder
-  void blobPart(BlobPart*);                                             // for a blob that has none
+  Asset* asset() const;                                                   // not for a blob of a cloning stream
+  Document* document() const;                                             // null for a blob of a cloning stream
+  CloningStream* cloningStream() const { return m_pCloningStream; }       // null for a blob of an asset
+  BlobFolder* blobFolder() const { return m_pBlobFolder; }                // null for a blob in a part
+  BlobPart* blobPart() const { return m_pBlobPart; }                      // null for a blob in a folder
+  void blobPart(BlobPart*);                                               // for a blob that has none
   const BlobSerializer* blobSerializer() const { return m_pSerializer; }  // null when none is registered
   bool existsOnDisk() const;
 

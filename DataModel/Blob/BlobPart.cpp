@@ -44,7 +44,7 @@ BlobPart::BlobPart(BlobPartFolder* folder, const std::wstring& path, bool owner)
   m_name = BlobPartFolder::lastElement(m_partPath);
 }
 
-BlobPart::~BlobPart() { 
+BlobPart::~BlobPart() {
   delete m_pBlob;
   m_pFolder->_remove(this);
 }

@@ -16,7 +16,8 @@ class ZipPart;
 
 class BlobPart {
 public:
-  // A part that its folder doesn't list; destroy it before the folder goes. A path that ends in ".lnk" makes it external.
+  // A part that its folder doesn't list; destroy it before the folder goes. A path that ends in ".lnk" makes it
+  // external.
   static BlobPart* make(BlobPartFolder*, const std::wstring& path);
   // A stored part, which the folder lists and owns. Null when the folder has a part of that name.
   static BlobPart* make(BlobPartFolder*, ZipPart*);

@@ -81,7 +81,8 @@ BlobPart* BlobPartFolder::_add(const std::wstring& path, bool owner) {
 // Two parts with one last element would share a part of the package.
 BlobPart* BlobPartFolder::_addNL(const std::wstring& path, bool owner) {
   const bool isExternal = path.ends_with(BlobPart::externalSuffix());
-  const std::wstring name = lastElement(path.substr(0, path.size() - (isExternal ? BlobPart::externalSuffix().size() : 0)));
+  const std::wstring name =
+      lastElement(path.substr(0, path.size() - (isExternal ? BlobPart::externalSuffix().size() : 0)));
   const auto [place, isNew] = m_partsByName.try_emplace(foldedCase(name));
   if (!isNew) return nullptr;
   place->second = new BlobPart(this, path, owner);

@@ -1,6 +1,7 @@
 #pragma once
 // The base of the application's entities that own one blob in a blob part. It keeps the path of the part. A derived
-// class calls makeBlobPart from its pre-segment-save and pre-clone-copy hooks, gives the part a blob and marks that used.
+// class calls makeBlobPart from its pre-segment-save and pre-clone-copy hooks, gives the part a blob and marks that
+// used.
 #include "DataModel/entity/Entity.h"
 
 namespace Qv {

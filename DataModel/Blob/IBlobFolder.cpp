@@ -9,7 +9,11 @@
 
 namespace Qv {
 IBlobFolder::IBlobFolder(Asset* asset, ZipFolder* zipFolder, const std::wstring& name)
-    : m_pAsset(asset), m_lists(asset->impl()->blobLists()), m_pZipFolder(zipFolder), m_name(name), m_bOnDisk(zipFolder) {}
+    : m_pAsset(asset),
+      m_lists(asset->impl()->blobLists()),
+      m_pZipFolder(zipFolder),
+      m_name(name),
+      m_bOnDisk(zipFolder) {}
 
 IBlobFolder::IBlobFolder(CloningStream* stream, ZipFolder* zipFolder, const std::wstring& name)
     : m_pCloningStream(stream),

@@ -5,9 +5,9 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 
-#include <sys/stat.h>
 #include <boost/filesystem/operations.hpp>
 #include <chrono>
+#include <sys/stat.h>
 
 namespace Qv {
 namespace {

@@ -16,14 +16,15 @@ public:
   static ImageBlob* make(Asset*, BlobPart*, const BlobSerializer*);
   ~ImageBlob() override;
 
-  // The file that stands for the blob; empty until somebody has set it. A stored image is written out at the first call.
+  // The file that stands for the blob; empty until somebody has set it. A stored image is written out at the first
+  // call.
   const std::wstring& fileName() const;
   void fileName(const std::wstring&);  // the next save stores that file
 
 private:
   friend class ImageBlobSerializer;
   friend class ImageSerializer;
-  struct FileStamp {  // a file with the same stamp has the same bytes
+  struct FileStamp {                                               // a file with the same stamp has the same bytes
     static std::optional<FileStamp> of(const std::wstring& path);  // none: there is no such file
     bool operator==(const FileStamp&) const = default;
     std::uint64_t device, inode, size;

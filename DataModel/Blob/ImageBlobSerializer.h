@@ -11,8 +11,8 @@ public:
 protected:
   Blob* doLoad(Asset*, BlobFolder*, Status&) const override { return nullptr; }
   Blob* doLoad(Asset*, BlobPart*, Status&) const override;  // reads nothing yet
-  // A file that is unchanged is not stored again. When it is missing the part keeps what it holds; when that is nothing,
-  // the status gets a warning.
+  // A file that is unchanged is not stored again. When it is missing the part keeps what it holds; when that is
+  // nothing, the status gets a warning.
   void doSave(Blob*, Status&) const override;
 };
 

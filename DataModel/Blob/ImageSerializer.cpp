@@ -94,7 +94,8 @@ std::wstring ImageSerializer::newPartName(const std::wstring& file) {
 
 BlobPart* ImageSerializer::ownPart() const {
   if (m_partName.empty() || !segment() || !asset()) return nullptr;
-  const BlobPartFolder* const folder = BlobPartFolder::from(asset()->impl()->ownBlobLists().find(asset(), folderName()));
+  const BlobPartFolder* const folder =
+      BlobPartFolder::from(asset()->impl()->ownBlobLists().find(asset(), folderName()));
   return folder ? folder->blobPart(m_partName) : nullptr;
 }
 

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Blob/Blob.h"
 #include "DataModel/Cloning/CloneLoadVisitor.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloneSaveVisitor.h"
@@ -13,9 +14,8 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Commands/UnitTest.h"
-#include "Platform/Streams/ZipPart.h"
-#include "DataModel/Blob/Blob.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "Platform/Streams/ZipPart.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #pragma once
 // The copied entities of one segment, from a copy to the last of its pastes.
+#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Stream/ITempStream.h"
-#include "DataModel/Blob/Impl/BlobLists.h"
 
 #include <map>
 #include <string>

@@ -3,9 +3,9 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentDataRoot.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
-#include "DataModel/Document/DocumentDataRoot.h"
 
 namespace Qv {
 namespace {

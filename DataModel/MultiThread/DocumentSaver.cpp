@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocumentSaveVisitor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -14,9 +15,8 @@
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Events/OptionGroups.h"
-#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
 #include <list>
@@ -57,8 +57,8 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
   bool areValid = QV_CHECK(rootDocs.size() == docPaths.size());
   for (std::size_t i = 0; areValid && i < rootDocs.size(); ++i) areValid = moveTo(rootDocs[i], docPaths[i]);
   if (!areValid) {
-    m_unsavable.addError(StringTable::getLocalizedString("QvDataModel", "DocumentSaver::save",
-                                                         "Document save aborted. Paths provided were probably invalid"));
+    m_unsavable.addError(StringTable::getLocalizedString(
+        "QvDataModel", "DocumentSaver::save", "Document save aborted. Paths provided were probably invalid"));
     return;
   }
   makeSaveContexts(rootDocs);

@@ -2,7 +2,9 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentEvents.h"
@@ -16,8 +18,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/Tasks.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Blob/Impl/BlobLists.h"
 
 #include <algorithm>
 #include <iterator>

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Blob/Blob.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
@@ -20,7 +21,6 @@
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Events/OptionGroups.h"
-#include "DataModel/Blob/Blob.h"
 
 #include <atomic>
 

@@ -2,8 +2,8 @@
 // Writes the segments and blobs of the assets of one save, side by side when the options allow it.
 #include "Platform/Base/Status.h"
 
-#include <vector>
 #include <functional>
+#include <vector>
 
 namespace Qv {
 class Asset;

@@ -20,7 +20,9 @@ template <class Operation>
 bool runFileOperation(const char* scope, const std::wstring& otherFailure, Operation operation) {
   try {
     return operation();
-  } catch (const bfs::filesystem_error& e) { AppLogMgr::appLogEx(AppLogMgr::eFailure, e.what(), scope); } catch (...) {
+  } catch (const bfs::filesystem_error& e) {
+    AppLogMgr::appLogEx(AppLogMgr::eFailure, e.what(), scope);
+  } catch (...) {
     AppLogMgr::appLogEx(AppLogMgr::eFailure, otherFailure, scope);
   }
   QV_ALERT("false");
@@ -54,7 +56,8 @@ bool copyFile(bfs::path from, bfs::path to, bool overwrite) {
   const auto text = [&](const wchar_t* pattern) { return formatText(pattern, from.wstring(), to.wstring()); };
   return runFileOperation("Qv::Utility::copyFile", text(L"Failed while copying file from %1% to %2%"), [&] {
     if (!overwrite && bfs::exists(to)) {
-      AppLogMgr::appLog(AppLogMgr::eTrace, text(L"File not copied from %1% to %2% as it already exist at that location"));
+      AppLogMgr::appLog(AppLogMgr::eTrace,
+                        text(L"File not copied from %1% to %2% as it already exist at that location"));
       return true;
     }
     boost::system::error_code error;
@@ -89,7 +92,9 @@ std::string readPropertiesStream(const std::wstring& packagePath, Status& status
   std::string text;
   try {
     if (!stream || read(stream, text)) return text;
-  } catch (const std::exception&) { text.clear(); }
+  } catch (const std::exception&) {
+    text.clear();
+  }
   status.addError(L"Failed to read Properties Stream.");
   return text;
 }

@@ -1,16 +1,16 @@
 #include "Platform/Streams/ZipContent.h"
 
-#include "Platform/Streams/StreamEnd.h"
-#include "Platform/Streams/Zip/Reader.h"
-#include "Platform/Streams/ZipBlock.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/Zip/Extract.h"
+#include "Platform/Streams/Zip/Reader.h"
 #include "Platform/Streams/Zip/Spool.h"
+#include "Platform/Streams/ZipBlock.h"
 
 #include <cstdio>
-#include <new>
 #include <filesystem>
+#include <new>
 
 namespace Qv {
 namespace {
@@ -46,14 +46,18 @@ std::optional<ZipContent> ZipContent::ofFile(const std::wstring& path, const std
     content.block = std::make_shared<ZipBlock>(content.size);
     file.readAt(content.block->bytes(), content.size, 0);
     return content;
-  } catch (const std::exception&) { return std::nullopt; }
+  } catch (const std::exception&) {
+    return std::nullopt;
+  }
 }
 
 ZipContent ZipContent::detached() const {
   try {
     if (file && size > smallPart) return Zip::spoolEntry(*file, *entry);
     return {nullptr, nullptr, bytes(), size, failed};
-  } catch (const std::exception&) { return *this; }  // better to keep the file than to lose the bytes
+  } catch (const std::exception&) {
+    return *this;
+  }  // better to keep the file than to lose the bytes
 }
 
 bool ZipContent::extractTo(const std::wstring& path) const {

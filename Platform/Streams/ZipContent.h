@@ -1,7 +1,7 @@
 #pragma once
 // What a part holds: an entry of a package file, or memory. Copies share it; no write changes what a copy shows.
-#include <memory>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 

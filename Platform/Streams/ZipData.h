@@ -63,7 +63,8 @@ public:
   }
   std::vector<T*> removeAll(const std::vector<std::wstring>& names) {
     for (const std::wstring& name : names) m_byName.erase(name);
-    const auto gone = std::stable_partition(m_inOrder.begin(), m_inOrder.end(), [&](T* child) { return find(child->m_name); });
+    const auto gone =
+        std::stable_partition(m_inOrder.begin(), m_inOrder.end(), [&](T* child) { return find(child->m_name); });
     std::vector<T*> removed(gone, m_inOrder.end());
     m_inOrder.erase(gone, m_inOrder.end());
     return removed;

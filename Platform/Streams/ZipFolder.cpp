@@ -189,7 +189,8 @@ void ZipFolder::deleteParts(const std::vector<std::wstring>& names) {
   }
 }
 
-ZipPart* ZipFolder::createPartFromFile(const std::wstring& filePath, const std::wstring& name, const std::function<bool()>& stop) {
+ZipPart* ZipFolder::createPartFromFile(const std::wstring& filePath, const std::wstring& name,
+                                       const std::function<bool()>& stop) {
   std::optional<ZipContent> content = ZipContent::ofFile(filePath, stop);
   return content ? createPart(name, std::move(*content)) : nullptr;
 }

@@ -28,7 +28,8 @@ public:
   bool deletePart(const std::wstring& name);
   void deleteParts(const std::vector<std::wstring>& names);  // in one pass
   // The file is read now. `stop` is asked between two pieces of a large one.
-  ZipPart* createPartFromFile(const std::wstring& filePath, const std::wstring& name, const std::function<bool()>& stop = {});
+  ZipPart* createPartFromFile(const std::wstring& filePath, const std::wstring& name,
+                              const std::function<bool()>& stop = {});
   bool extractPartToFile(const std::wstring& filePath, const std::wstring& name) const;
   ZipPart* createPartFromXmlDoc(const XMLDocument&, const std::wstring& name);
   bool extractPartToXmlDoc(XMLDocument&, const std::wstring& name) const;

@@ -211,7 +211,8 @@ void ZipPackage::adopt(const ZipPackage& other, const std::vector<std::wstring>&
     collect(*m_root, {}, parts);
     for (const SavedPart& one : parts) {
       const auto found = one.content.file == m_file ? entries.find(one.content.entry->name) : entries.end();
-      if (found != entries.end() && found->second->checksum == one.content.entry->checksum && found->second->size == one.content.size)
+      if (found != entries.end() && found->second->checksum == one.content.entry->checksum &&
+          found->second->size == one.content.size)
         one.part->moveToFile(one.content, ZipContent::ofEntry(other.m_file, *found->second));
     }
     m_file = other.m_file;

@@ -14,7 +14,7 @@ class ZipPart final : public ZipData, public IBinaryReadStream, public IBinaryWr
 public:  // both faces share one position
   ~ZipPart() override;
   bool mergeFrom(ZipPart* other);  // appends the other's bytes
-  ZipContent content() const;  // any thread
+  ZipContent content() const;      // any thread
   bool binaryFormat() const override { return true; }
   bool eof() const override;
   unsigned long long position() const override { return m_position; }

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Blob/Blob.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -12,7 +13,6 @@
 #include "DataModel/Transactions/TransactionPacket.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Objects/AddIn.h"
-#include "DataModel/Blob/Blob.h"
 
 namespace Qv {
 namespace {
@@ -82,7 +82,7 @@ DocumentsTest::Counts DocumentsTest::liveObjects() {
           {"segments", Segment::getObjectCount()},         {"entities", Entity::getObjectCount()},
           {"transactions", Transaction::getObjectCount()}, {"global transactions", GlobalTransaction::getObjectCount()},
           {"bulletins", Bulletin::getObjectCount()},       {"packets", TransactionPacket::getObjectCount()},
-          {"transactors", ITransactor::getObjectCount()}, {"blobs", Blob::getObjectCount()}};
+          {"transactors", ITransactor::getObjectCount()},  {"blobs", Blob::getObjectCount()}};
 }
 
 AssetType* DocumentsTest::assetType() { return &types().asset; }

@@ -6,6 +6,8 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/SilentAssetScope.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Blob/Impl/BlobHistory.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -20,8 +22,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/AddIn.h"
 #include "Platform/Streams/ZipPackage.h"
-#include "DataModel/Blob/Impl/BlobHistory.h"
-#include "DataModel/Blob/Impl/BlobLists.h"
 
 namespace Qv {
 struct AssetImpl::DeferredEntities {

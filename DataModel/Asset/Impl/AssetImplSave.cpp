@@ -2,6 +2,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
@@ -9,7 +10,6 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
-#include "DataModel/Blob/Impl/BlobLists.h"
 
 namespace Qv {
 void AssetImpl::releaseLock() {
@@ -51,7 +51,8 @@ void AssetImpl::preSave() {
 
 void AssetImpl::removeUnusedBlobsAfterSave(Status&) {
   sweepBlobs();
- clearChange(); }
+  clearChange();
+}
 
 void AssetImpl::restoreChange(EChangeType type) {
   if (type == m_changeType) return;

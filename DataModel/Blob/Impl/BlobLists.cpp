@@ -126,7 +126,8 @@ IBlobFolder* BlobLists::findOrMake(Owner owner, ZipFolder& parent, const std::ws
   const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_foldersByName.find({owner.asset, foldedCase(name)});
   if (found != m_foldersByName.end()) return found->second;
-  return makeFolder(owner, parent.createFolder(zipFolderName(name, isBlobFolder)), {name, isBlobFolder}, /*lock*/ false);
+  return makeFolder(owner, parent.createFolder(zipFolderName(name, isBlobFolder)), {name, isBlobFolder},
+                    /*lock*/ false);
 }
 
 // Loading and saving

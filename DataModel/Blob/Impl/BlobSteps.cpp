@@ -11,8 +11,7 @@
 namespace Qv {
 ZipPart* storeBlobFile(const Asset* asset, ZipFolder& folder, const std::wstring& file, const std::wstring& partName) {
   const bool isBackup = asset && asset->isAutoSaving();
-  return folder.createPartFromFile(
-      file, partName, [isBackup] { return isBackup && AutoSaveGate::isCancelling(); });
+  return folder.createPartFromFile(file, partName, [isBackup] { return isBackup && AutoSaveGate::isCancelling(); });
 }
 
 void trackBlobLoadError(const Asset* asset, const char* errorCode) {

@@ -80,7 +80,9 @@ std::optional<ExternalRecord> ExternalRecord::read(const ZipPart* part) {
     const auto [place, sourcePath] = values({reinterpret_cast<const char*>(block->bytes()), content.size});
     record.m_place = trimmed(place);
     record.m_sourcePath = trimmed(sourcePath);
-  } catch (const std::exception&) { return std::nullopt; }
+  } catch (const std::exception&) {
+    return std::nullopt;
+  }
   if (record.m_place.find(L'/') == std::wstring::npos)
     std::replace(record.m_place.begin(), record.m_place.end(), L'\\', L'/');
   return hasFormOfPlace(record.m_place) ? std::optional(record) : std::nullopt;

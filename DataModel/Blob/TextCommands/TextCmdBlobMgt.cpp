@@ -18,16 +18,22 @@ TextCommandResult resultFor(const Asset* asset, const std::wstring& text) {
 }
 
 // Only applications have kinds of blob that could be made from nothing, so Create and Delete just look for the asset.
-TextCmdBlobMgtCreate::TextCmdBlobMgtCreate() : TextCommand(L"BlobMgt", L"Create", L"Create a blob in the current asset") {}
+TextCmdBlobMgtCreate::TextCmdBlobMgtCreate()
+    : TextCommand(L"BlobMgt", L"Create", L"Create a blob in the current asset") {}
 
-TextCommandResult TextCmdBlobMgtCreate::onExecute(const TextCommandParameters&) { return resultFor(currentAsset(), L""); }
+TextCommandResult TextCmdBlobMgtCreate::onExecute(const TextCommandParameters&) {
+  return resultFor(currentAsset(), L"");
+}
 
 TextCmdBlobMgtDelete::TextCmdBlobMgtDelete()
     : TextCommand(L"BlobMgt", L"Delete", L"<BlobName> Delete a blob from the current asset") {}
 
-TextCommandResult TextCmdBlobMgtDelete::onExecute(const TextCommandParameters&) { return resultFor(currentAsset(), L""); }
+TextCommandResult TextCmdBlobMgtDelete::onExecute(const TextCommandParameters&) {
+  return resultFor(currentAsset(), L"");
+}
 
-TextCmdBlobMgtList::TextCmdBlobMgtList() : TextCommand(L"BlobMgt", L"List", L"List all the blobs in the current asset") {}
+TextCmdBlobMgtList::TextCmdBlobMgtList()
+    : TextCommand(L"BlobMgt", L"List", L"List all the blobs in the current asset") {}
 
 TextCommandResult TextCmdBlobMgtList::onExecute(const TextCommandParameters&) {
   const Asset* const asset = currentAsset();

@@ -163,7 +163,7 @@ public:
   bool hasAssetNamed(const std::wstring& name) const { return m_assetNames.contains(name); }
   std::wstring uniqueAssetName(const std::wstring& name) const { return m_assetNames.firstFree(name); }
   AssetNames& assetNames() { return m_assetNames; }  // also those of closed assets, whose folders stay in the package
-  Segment* docDataSegment();  // as the provider of its type answers; null without one
+  Segment* docDataSegment();                         // as the provider of its type answers; null without one
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage>);
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;

@@ -4,11 +4,11 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
-#include "Platform/Base/BugAlert.h"
-#include "DataModel/Document/DocumentType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "Platform/Base/BugAlert.h"
 
 #include <unordered_set>
 

@@ -10,19 +10,19 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/MultiThread/BlobFolderAndPartLoader.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/Time.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/MultiThread/BlobFolderAndPartLoader.h"
-#include "Platform/Base/Time.h"
 
 #include <algorithm>
 

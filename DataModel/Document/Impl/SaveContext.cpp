@@ -2,13 +2,13 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/BlobSerializerTrigger.h"
+#include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/BugAlert.h"
-#include "DataModel/Blob/BlobSerializerTrigger.h"
-#include "DataModel/Blob/ImageSerializer.h"
 
 #include <algorithm>
 

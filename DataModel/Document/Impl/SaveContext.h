@@ -1,9 +1,9 @@
 #pragma once
 // Writes assets to another place than their own document's package: a new file, a backup, another document.
-#include "Platform/Objects/ApiObjects.h"
-#include "Platform/Objects/Locks.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Refs/PassiveRef.h"
+#include "Platform/Objects/ApiObjects.h"
+#include "Platform/Objects/Locks.h"
 
 #include <boost/uuid/uuid.hpp>
 #include <map>
@@ -49,7 +49,7 @@ public:
 
   // The blobs and blob folders that are made while the context is attached to an asset belong to the context.
   BlobLists& blobLists() { return m_blobLists; }
-  std::wstring externalBlobsBase() const { return m_path; }  // the document file that external parts are stored beside
+  std::wstring externalBlobsBase() const { return m_path; }   // the document file that external parts are stored beside
   virtual const std::wstring& assetName(const Asset*) const;  // under which the asset is written
   // The entity's part name is about to change; the end of the context puts the present one back. Any thread.
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);

@@ -2,6 +2,8 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/Blob.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -18,8 +20,6 @@
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
-#include "DataModel/Blob/Blob.h"
-#include "DataModel/Blob/Impl/BlobLists.h"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -89,16 +89,17 @@ TextCommandResult TextCmdDocumentMgtList::onExecute(const TextCommandParameters&
   const std::vector<Document*> documents = openDocuments();
   std::wstring text;
   if (withSegments)
-    text = L"==== Segments/Blobs Summary ====" + end + segmentCounts(documents, L"Total Segments: %1% (Loaded: %2%)") + blobCounts(documents, L"Total Blobs: %1% (Loaded: %2%)") +
-           end;
+    text = L"==== Segments/Blobs Summary ====" + end + segmentCounts(documents, L"Total Segments: %1% (Loaded: %2%)") +
+           blobCounts(documents, L"Total Blobs: %1% (Loaded: %2%)") + end;
   text += L"Number of documents open in memory: " + std::to_wstring(documents.size()) + end;
   for (Document* const document : documents) {
     text += title(document, parameters.hasFlag(L"v"));
     if (withIds) text += formatText(L" guid: %1%", fromUuid(document->identifier()));
     text += end;
     if (withSegments)
-      text +=
-          L"  [Segments/Blobs in this document]" + end + segmentCounts({document}, L"    Segments: %1% (Loaded: %2%)") + blobCounts({document}, L"    Blobs: %1% (Loaded: %2%)");
+      text += L"  [Segments/Blobs in this document]" + end +
+              segmentCounts({document}, L"    Segments: %1% (Loaded: %2%)") +
+              blobCounts({document}, L"    Blobs: %1% (Loaded: %2%)");
     if (withSegments || parameters.hasFlag(L"Assets")) text += assetLines(document, withSegments, withIds);
     text += end;
   }

@@ -6,13 +6,13 @@
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/SegmentAdapter.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntityBulletin.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/AddIn.h"
-#include "DataModel/entity/EntityMetaType.h"
 
 #include <algorithm>
 #include <deque>

@@ -71,7 +71,9 @@ private:
 };
 }
 
-std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t before) { return libdeflate_crc32(before, bytes, count); }
+std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t before) {
+  return libdeflate_crc32(before, bytes, count);
+}
 
 bool pack(const std::uint8_t* bytes, std::size_t count, Packed& packed) {
   return count > 32 && Packer(bytes, count, packed).run();

@@ -4,10 +4,10 @@
 #include "Platform/Streams/ZipContent.h"
 
 #include <cerrno>
+#include <fcntl.h>
 #include <filesystem>
 #include <numeric>
 #include <sys/stat.h>
-#include <fcntl.h>
 #include <unistd.h>
 
 namespace Qv::Zip {

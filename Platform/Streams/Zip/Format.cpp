@@ -3,9 +3,9 @@
 #include "Platform/Streams/Zip/File.h"
 
 #include <algorithm>
+#include <ctime>
 #include <string_view>
 #include <unordered_set>
-#include <ctime>
 
 namespace Qv::Zip {
 std::uint32_t dosTime() {

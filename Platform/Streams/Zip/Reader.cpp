@@ -32,7 +32,8 @@ void readExtraFields(Entry& entry, const std::uint8_t* extra, std::size_t size) 
 bool piecesFit(const Entry& entry) {
   std::uint64_t packed = 0;
   for (const Piece& piece : entry.pieces) packed += piece.packed;
-  return !entry.pieces.empty() && entry.pieces.size() == (entry.size + pieceSize - 1) / pieceSize && packed == entry.packed;
+  return !entry.pieces.empty() && entry.pieces.size() == (entry.size + pieceSize - 1) / pieceSize &&
+         packed == entry.packed;
 }
 
 // Moves `next` behind the entry.

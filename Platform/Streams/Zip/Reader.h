@@ -13,7 +13,8 @@ class Reader {
 public:
   explicit Reader(const std::string& path);  // reads the directory; throws when it doesn't fit the file
   Reader(File file, std::vector<Entry> entries, std::uint64_t directoryStart);  // one just written
-  explicit Reader(File spool) : m_file(std::move(spool)), m_bSpool(true) {}  // packed bytes without heads or a directory
+  explicit Reader(File spool)
+      : m_file(std::move(spool)), m_bSpool(true) {}  // packed bytes without heads or a directory
 
   const File& file() const { return m_file; }
   const std::vector<Entry>& entries() const { return m_entries; }

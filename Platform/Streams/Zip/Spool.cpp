@@ -3,12 +3,12 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Streams/Zip/Reader.h"
 
-#include <fcntl.h>
-#include <unistd.h>
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <fcntl.h>
 #include <mutex>
+#include <unistd.h>
 
 namespace Qv::Zip {
 namespace {

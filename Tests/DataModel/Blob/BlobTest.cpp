@@ -1,6 +1,5 @@
-#include "DataModel/Blob/Blob.h"
-
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/Blob.h"
 #include "DataModel/Blob/BlobFolder.h"
 #include "DataModel/Blob/BlobMgr.h"
 #include "DataModel/Blob/BlobPart.h"
@@ -75,7 +74,8 @@ TEST_F(BlobTest, ImagesOfAllSizesComeBackAndAreWrittenOutOnlyWhenAskedFor) {
   const fs::path file = image(asset(), "small.JPEG")->fileName();
   std::set<std::uintmax_t> sizes;
   std::error_code gone;
-  for (const fs::path other : fs::directory_iterator(file.parent_path())) sizes.insert(fs::file_size(other, gone));
+  for (const fs::directory_entry& other : fs::directory_iterator(file.parent_path()))
+    sizes.insert(fs::file_size(other, gone));
   EXPECT_TRUE(sizes.contains(100'000));
   EXPECT_FALSE(sizes.contains(2'500'000));
   EXPECT_TRUE(contents(m_pDocument) == images);
@@ -116,7 +116,8 @@ TEST_F(BlobTest, WhatCannotBeStoredIsAWarningThatNamesTheFile) {
   Status status;
   EXPECT_TRUE(m_pDocument->save(status, nullptr));
   EXPECT_TRUE(status.isWarning());
-  for (const wchar_t* name : {L"missing.png", L"other.bmp"}) EXPECT_NE(status.toString().find(name), std::wstring::npos);
+  for (const wchar_t* name : {L"missing.png", L"other.bmp"})
+    EXPECT_NE(status.toString().find(name), std::wstring::npos);
   writeFile("missing.png", "late");
   setImage(asset(), "other", {});
   save(m_pDocument);
@@ -207,7 +208,8 @@ TEST_F(BlobTest, ARecordReachesOnlyFilesInAFolderOfBlobs) {
                                                        {"y.Blobs/secret", "?"},
                                                        {(elsewhere.path() / "secret").string(), "?"}};
   for (const auto& [place, expected] : cases) {
-    ZipPart* const record = folder->zipFolder()->createPartFromFile(writeFile("record", place + "\nsource\n"), L"p.lnk");
+    ZipPart* const record =
+        folder->zipFolder()->createPartFromFile(writeFile("record", place + "\nsource\n"), L"p.lnk");
     BlobPart* const part = BlobPart::make(folder, record);
     part->extractZipPartToFile(path("out"));
     EXPECT_EQ(readFile(path("out")), expected) << place;

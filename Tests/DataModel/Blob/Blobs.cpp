@@ -164,7 +164,8 @@ BlobsTest::Images BlobsTest::contents(Document* document) {
     for (const std::string& name : names) {
       const StrongRef<Entity> entity = design(asset)->rootEntity(name);
       const std::string key = (asset == document->asset(0u) ? "" : ToHString(asset->name()) + "/") + name;
-      if (const auto* const one = dynamic_cast<ImageSerializer*>(entity.target())) images[key] = readFile(one->fileName());
+      if (const auto* const one = dynamic_cast<ImageSerializer*>(entity.target()))
+        images[key] = readFile(one->fileName());
       if (const auto* const note = dynamic_cast<Note*>(entity.target())) images[key] = note->storedText();
     }
   }

@@ -43,7 +43,7 @@ protected:
   static void setImage(Asset*, const std::string& name, const std::wstring& file);
   static void addNote(Asset*, const std::string& name, const std::string& text, bool external);
   static StrongRef<ImageSerializer> image(const Asset*, const std::string& name);
-  static Images contents(Document*);                  // of its images and notes
+  static Images contents(Document*);                 // of its images and notes
   static Images contents(const std::wstring& path);  // of a file that isn't open
 
   const TemporaryFolder m_folder;

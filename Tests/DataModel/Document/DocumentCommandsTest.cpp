@@ -50,7 +50,8 @@ TEST_F(DocumentCommandsTest, OpenSaveAndClose) {
           {L"DumpDocTxnEntity", 0, L""},
           {L"DumpDocHierarchy", 0, L"Number of documents open in memory: 0"},
           {L"List /Segments", 0,
-           L"==== Segments/Blobs Summary ====\nTotal Segments: 0 (Loaded: 0)\nTotal Blobs: 0 (Loaded: 0)\n\nNumber of documents open in memory: "
+           L"==== Segments/Blobs Summary ====\nTotal Segments: 0 (Loaded: 0)\nTotal Blobs: 0 (Loaded: 0)\n\nNumber of "
+           L"documents open in memory: "
            L"0\n"},
           {L"Create Nothing", 1, L"No matching asset type found"},
           {L"Create DesignAssetType", 0, L""},
