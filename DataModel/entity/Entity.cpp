@@ -5,6 +5,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Selection/LogicalSelection.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
@@ -98,6 +99,7 @@ void Entity::dropObservers() {
 }
 
 void Entity::nullSegment() {
+  if (m_bSelected) LogicalSelection::retireAll(this);
   QV_CHECK(m_pSegment->impl()->isClosing());
   QV_CHECK(metaType()->identifier() &&
            metaType()->identifier()->name() != _DNGH("7A424A2A-352D-4091-B1F7-247794F5F001"));
@@ -299,6 +301,7 @@ void Entity::destroy() {
     pEntity->beforeChange();
     ++ending;
     if (!pEntity->m_pSegment) {
+      if (pEntity->m_bSelected) LogicalSelection::retireAll(pEntity);
       delete pEntity;
     } else if (pEntity->canDelete()) {
       pEntity->transactDelete();
@@ -350,6 +353,7 @@ void Entity::transactDelete() {
     endSubscriptions(transact);  // somebody may have held it since, and used it
   else
     preDeletion(transact);
+  if (m_bSelected) LogicalSelection::retireAll(this);
 
   if (!QV_CHECK(unique())) {  // a hook has kept a reference: the entity lives on, and its last release comes here again
     if (m_pBulletin && !isReplaying) m_pBulletin->action(pFormerBulletin ? formerAction : Bulletin::eModify);
@@ -364,6 +368,11 @@ void Entity::transactDelete() {
 void Entity::preDeletion(DataChange::ETransact transact) {
   setScheduledForDeletion();
   transact = withPreview(transact, transactionMgr());
+  if (m_bSelected) {
+    const bool isPreviewTakenBack =
+        DataChange::test(transact, DataChange::ePreview) && DataChange::test(transact, DataChange::eReplay);
+    LogicalSelection::invalidate(this, /*dontAllowRevalidate*/ isPreviewTakenBack);
+  }
   firePreDeletion(transact);
   const Asset* const pAsset = asset();
   if (!pAsset || !pAsset->isLeaked())

@@ -174,6 +174,7 @@ private:
   friend class EntityObservers;
   friend class EntitySubjects;
   friend class EntityTxnStream;
+  friend class LogicalSelection;
   friend class SegmentImpl;
   template <class T>
   friend class ConcreteEntityMetaType;
@@ -214,7 +215,8 @@ private:
   std::uint32_t m_scheduledForDeletion = 0;  // the number of the replay that did it, or liveDeletion
   bool m_bCreating = false;
   bool m_bDestroying = false;
-  bool m_bAddinMissing = false;
+  bool m_bSelected = false;  // a selection has named it at some time; only then are selections looked for
+  bool m_bAddinMissing : 1 = false;
   bool m_bMigrating : 1 = false;
   bool m_bHeldByTransactor : 1 = false;
   bool m_bRoot : 1 = false;  // the segment keeps names for it

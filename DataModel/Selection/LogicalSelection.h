@@ -1,0 +1,158 @@
+#pragma once
+// The selection of an object path.
+//
+// A path holds addresses and keeps nothing alive, so a selection follows the end of each entity on it, whether that
+// comes by a deletion, an undo, an abort or a close:
+//  1. Before the entity's pre-deletion event its selections are invalidated, and the application's sites hear of it.
+//  2. Those whose leaf it is are retired, as its observers: they leave the registry and their paths are emptied.
+//  3. Just before it is freed all others are retired, so that a new entity at the same address revives none of them.
+// An undo makes new objects. The library never revalidates by itself: the application selects anew.
+#include "DataModel/Selection/Selection.h"
+#include "DataModel/entity/IEntityObserver.h"
+#include "Platform/Graph/Geometry.h"
+#include "Platform/Objects/ApiObjects.h"
+#include "Platform/Objects/ObjectPath.h"
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <string>
+
+namespace Qv {
+class ILogicalSelectionSource;
+class IPhysicalMaterialProvider;
+class IVisualMaterialProvider;
+class Measurable;
+struct SelectionLink;
+class SelectionSessionBase;
+class SnapPoint;
+
+class LogicalSelection : public Selection, public INonTxdEntityObserver, public Jf::imp::IJoinface {
+public:
+  // A selection remembers the hit by which it was selected, and the latest one.
+  enum EHitInfoType : std::uint32_t { eSelection = 0, eLatest = 1 };
+  using Creator = std::function<StrongRef<LogicalSelection>(ILogicalSelectionSource*, const ObjectPath&, Object*)>;
+
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+
+  // The interned selection that the path's source makes, or that the creator makes in its place. Null when the path has
+  // no source, when that makes none, and when the selection would name an entity that is deleted and only still held.
+  static StrongRef<LogicalSelection> make(const ObjectPath& path);
+  static StrongRef<LogicalSelection> make(const ObjectPath& path, const Creator& creator, Object* context);
+
+  const ObjectPath& logicalPath() const;  // empty while the selection is invalid
+  const ObjectPath& possiblyInvalidLogicalPath() const { return m_logicalPath; }  // empty once it is retired
+  bool isPopCacheable() const override { return true; }
+  bool isPopUseCache() const override { return true; }
+
+  // Validity. The static functions do nothing while a parallel computation is on, and alert what a handler throws.
+  void invalidate();
+  // All selections that name the object anywhere on their path, but for groups: of these, the members are invalidated.
+  static void invalidate(Object* object, bool dontAllowRevalidate);
+  // The selections with exactly this leaf.
+  static void invalidate(Object* leaf, unsigned int clientType, std::uint64_t qualifier, bool dontAllowRevalidate);
+  // For objects that stayed alive. Nothing happens while an entity of the path is deleted and only still held.
+  void revalidate();
+  virtual void revalidateOnLeafBecomeValid();
+  static void revalidateAll();
+  // Retires all selections that hold the object's address, also during a parallel computation. Entities call this before
+  // they are freed, and so should the application's own objects that lie on paths.
+  static void retireAll(const Object* object);
+
+  // Hits. Asking for the point or the transform of a hit that was never set gets a nominal one from the source.
+  void hitInfo(const TqGePoint3d& localPoint, const TqGeMatrix3d& localToWorld, EHitInfoType type);
+  void nominalHitInfo(const TqGePoint3d& localPoint, const TqGeMatrix3d& localToWorld, EHitInfoType type);
+  bool hasHitInfo(EHitInfoType type) const { return m_pHits && hit(type).isSet; }
+  bool isHitInfoNominal(EHitInfoType type) const { return m_pHits && hit(type).isNominal; }
+  virtual const TqGePoint3d& localHitPoint(EHitInfoType type) const;
+  const TqGeMatrix3d& localToWorldTransform(EHitInfoType type) const;
+  void populateNominalHitInfoIfNeeded(EHitInfoType type) const;
+  void makeHitInfoNominal(EHitInfoType type);
+  TqGePoint3d nominalLocalHitPoint() const;  // stores nothing
+  // Takes over the other's hit. This selection must have none of that type, or a nominal one.
+  void acceptHitInfo(const StrongRef<LogicalSelection>& other, EHitInfoType type);
+  void promoteLatestHitInfoToSelection();
+  std::wstring hitInfoString(bool world, EHitInfoType type) const;
+  std::wstring hitInfosString(bool world) const;
+
+  // What the application's subclasses tell of the selected thing. False leaves the output as it was.
+  std::wstring typeName() const { return onTypeName(); }
+  std::wstring userName() const { return onUserName(); }
+  std::wstring userNamePlural() const { return onUserNamePlural(); }
+  virtual void getResilientSelections(std::vector<StrongRef<Selection>>& /*selections*/) {}
+  virtual IPhysicalMaterialProvider* physicalMaterialProvider() { return nullptr; }
+  virtual IVisualMaterialProvider* visualMaterialProvider() { return nullptr; }
+  virtual bool isSnappable() const { return true; }
+  std::unique_ptr<const Measurable> measurable() const;  // null when the selection cannot be measured
+  bool calculateBounds(BBox& bounds) const { return onCalculateBounds(bounds); }
+  bool providesPoint(TqGePoint3d& point) const { return onProvidesPoint(point); }
+  bool providesPlane(TqGePlane& plane) const { return onProvidesPlane(plane); }
+  bool providesLine(TqGeLine3d& line) const { return onProvidesLine(line); }
+  bool providesNormal(TqGeVector3d& normal) const { return onProvidesNormal(normal); }
+  bool providesSnapPoints(std::vector<SnapPoint>& points) const { return onProvidesSnapPoints(points); }
+  bool providesTransformForTriad(TqGeMatrix3d& transform) const { return onProvidesTransformForTriad(transform); }
+
+  // The selection owns its session. Setting another one hands the former back to the caller.
+  SelectionSessionBase* selectionSession() const { return m_pSelectionSession; }
+  void selectionSession(SelectionSessionBase* session) { m_pSelectionSession = session; }
+  bool reorientTriad() const { return m_bReorientTriad; }
+  void setReorientTriad(bool reorient) { m_bReorientTriad = reorient; }
+
+protected:
+  // The selection also ends with the further entity, which is for a subclass that points to one outside the path.
+  explicit LogicalSelection(const ObjectPath& path, Entity* furtherEntity = nullptr);
+  ~LogicalSelection() override;
+  void onPreDelete() override;  // also runs when the selection is retired
+  const UniqueString* onSelectionType() const override { return interfaceId(); }
+  int onCompare(const StrongRef<Selection>& other) const override;
+  StrongRef<Selection> onPop() override;
+  void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) override;
+  bool compareWithoutCLientTypeAndQualifier(const StrongRef<Selection>& other) const;
+
+  virtual std::wstring onUserName() const { return onTypeName(); }
+  virtual std::wstring onTypeName() const;
+  virtual std::wstring onUserNamePlural() const;
+  virtual Measurable* onMakeMeasurable() const { return nullptr; }  // a new object, which the caller owns
+  virtual bool onCalculateBounds(BBox&) const { return false; }
+  virtual bool onProvidesPoint(TqGePoint3d&) const { return false; }
+  virtual bool onProvidesPlane(TqGePlane&) const { return false; }
+  virtual bool onProvidesLine(TqGeLine3d&) const { return false; }
+  virtual bool onProvidesNormal(TqGeVector3d&) const { return false; }
+  virtual bool onProvidesSnapPoints(std::vector<SnapPoint>&) const { return false; }
+  virtual bool onProvidesTransformForTriad(TqGeMatrix3d&) const { return false; }
+
+private:
+  friend class SelectionChangeEvent;
+  friend class SelectionPopCache;
+  struct Hit {
+    TqGePoint3d localPoint;
+    TqGeMatrix3d localToWorld;
+    bool isSet = false;
+    bool isNominal = false;
+  };
+  using Maker = std::function<StrongRef<LogicalSelection>(const ObjectPath&)>;
+
+  const char* factoryId() const override;
+  void destroy() final;
+  static ILogicalSelectionSource* findLogicalSelectionSource(const ObjectPath& path);
+  static StrongRef<LogicalSelection> makeParent(ObjectPath path, const Maker& maker);
+  void watch(Object* object);
+  void stopWatching();
+  bool namesDeletedEntity() const;
+  bool namesEntityIn(const void* container) const;  // a segment, an asset or a document
+  void invalidateIrrevocably(bool dontAllowRevalidate);
+  void retire();
+  Hit& hit(EHitInfoType type) const;
+  bool findNominalHit(Hit& found) const;
+
+  ObjectPath m_logicalPath;
+  std::vector<SelectionLink> m_links;                   // in the SelectionIndex, one for each object that is named
+  mutable std::unique_ptr<std::array<Hit, 2>> m_pHits;  // made at their first use
+  SelectionSessionBase* m_pSelectionSession = nullptr;
+  bool m_bParentPathValid = true;
+  bool m_bDontAllowRevalidate = false;
+  bool m_bObservingLeaf = false;
+  bool m_bReorientTriad = false;
+};
+}

@@ -1,0 +1,26 @@
+#pragma once
+#include "DataModel/Selection/Selection.h"
+
+namespace Qv {
+class SelectionFilterContext;
+
+// One rule for what a picked candidate becomes: itself, another selection such as an ancestor, or nothing.
+class SelectionFilter : public Object {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+
+  // Null without a context or a candidate, and when the filter is disabled and the context heeds that. The sites of the
+  // SelectionFilterEventSource may veto or replace the result. A result other than the candidate takes over the
+  // candidate's latest hit, unless it has a real one of its own.
+  StrongRef<Selection> filter(const StrongRef<Selection>& selection, const SelectionFilterContext* context) const;
+  bool isEnabled() const { return onIsEnabled(); }
+
+protected:
+  SelectionFilter() = default;
+  ~SelectionFilter() override;
+  virtual StrongRef<Selection> onFilter(const StrongRef<Selection>& selection,
+                                        const SelectionFilterContext* context) const = 0;
+  virtual bool onIsEnabled() const { return true; }
+};
+}

@@ -1,0 +1,10 @@
+#include "DataModel/Selection/SelectionFilterContext.h"
+
+namespace Qv {
+// The application's class derives from Selection, but is only declared here.
+void SelectionFilterContext::areaSelectionPickResultBeforeFiltering(
+    const std::vector<StrongRef<Scene::SceneSelection>>& picked) {
+  m_areaPickResult.clear();
+  for (const StrongRefBase& selection : picked) m_areaPickResult.emplace_back(static_cast<Selection*>(selection.get()));
+}
+}
