@@ -19,6 +19,9 @@ struct Load {
     registerBlob();
     registerOffline();
     registerUtility();
+    registerRequest();
+    registerSelection();
+    registerCapabilities();
   }
 } const load;
 }

@@ -18,4 +18,7 @@ void registerDocument();
 void registerBlob();
 void registerOffline();
 void registerUtility();
+void registerRequest();
+void registerSelection();
+void registerCapabilities();
 }

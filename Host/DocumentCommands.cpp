@@ -5,6 +5,7 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Request/OpenDocumentRequest.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Utility/TextCommandUtility.h"
@@ -30,6 +31,8 @@ void makeCurrent(Document* document) {
   TextCommandsContext& context = TextCommandsContext::get();
   context.setCurrentObject(UniqueString::find("document", true), document, -1);
   context.setCurrentObject(UniqueString::find("asset", true), document->activeAsset(), -1);
+  const Asset* const asset = document->activeAsset();
+  context.setCurrentObject(UniqueString::find("segment", true), asset ? asset->segment(SegmentType::eDesign) : nullptr, -1);
 }
 
 std::wstring assetTypes() {
@@ -67,7 +70,9 @@ protected:
     if (parameters.parameters() == 0) return {1, L"No path specified on command line"};
     const bool wasOpen = DocumentMgr::get()->document(parameters[0]) != nullptr;
     Status status;
-    Document* const document = DocumentMgr::get()->open(parameters[0], status, nullptr);
+    OpenDocumentRequest request(parameters[0], /*withUI*/ true);
+    request.execute(status);
+    Document* const document = request.document();
     if (!document) return {1, status.toString()};
     if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
     if (status.isError()) {

@@ -1,0 +1,37 @@
+#pragma once
+// How the requests that are made within a scope mark their assets. For the thread that edits the documents.
+#include "DataModel/Request/ChangeType.h"
+
+#include <optional>
+
+namespace Qv {
+// Of several that live, the first one counts. Without any, requests make their assets dirty.
+class CurrentChangeBehavior {
+public:
+  explicit CurrentChangeBehavior(EChangeType type = EChangeType::eDirty);
+  ~CurrentChangeBehavior();
+  CurrentChangeBehavior(const CurrentChangeBehavior&) = delete;
+  CurrentChangeBehavior& operator=(const CurrentChangeBehavior&) = delete;
+
+  static CurrentChangeBehavior* get() { return s_pCurrent; }  // null when there is none
+  EChangeType type() const { return m_type; }
+  void type(EChangeType type) { m_type = type; }
+
+private:
+  static CurrentChangeBehavior* s_pCurrent;
+  EChangeType m_type;
+};
+
+// Changes the type of the current behaviour, if there is one. It cannot make a behaviour dirty that is not: that one
+// smudges instead. The type eClean is refused.
+class ScopedChangeBehavior {
+public:
+  explicit ScopedChangeBehavior(EChangeType type);
+  ~ScopedChangeBehavior();
+  ScopedChangeBehavior(const ScopedChangeBehavior&) = delete;
+  ScopedChangeBehavior& operator=(const ScopedChangeBehavior&) = default;
+
+private:
+  std::optional<EChangeType> m_savedType;
+};
+}

@@ -1,0 +1,125 @@
+#pragma once
+#include "DataModel/Request/ChangeType.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Objects/Object.h"
+
+#include <list>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Asset;
+
+// An edit of one or more assets, to be run by the RequestProcessor. A change of entities marks no asset by itself, and a
+// save writes only marked assets: the request's entries say which assets are marked afterwards, and how. A request can
+// be run several times, and is disposed of with destroy().
+class Request : public Object {
+public:
+  Request(const Request&) = delete;
+  Request& operator=(const Request&) = delete;
+  void destroy();  // with the follow-ups that it still owns
+
+  // The entries. The assets are not owned. An entry of the type eClean marks nothing.
+  Asset* asset() const { return m_entries.empty() ? nullptr : m_entries.front().asset; }
+  unsigned int assets() const { return static_cast<unsigned int>(m_entries.size()); }
+  Asset* assetAt(unsigned int index) const { return m_entries.at(index).asset; }
+  EChangeType changeType(unsigned int index) const { return m_entries.at(index).type; }
+  bool smudgesAt(unsigned int index) const { return changeType(index) == EChangeType::eSmudge; }
+  // A request whose first entry smudges runs without any question to the document-management handlers.
+  bool smudges() const { return !m_entries.empty() && smudgesAt(0); }
+  void smudges(bool smudge) { updateChangeType(smudge ? EChangeType::eSmudge : EChangeType::eDirty); }
+  void updateChangeType(EChangeType type);  // of all entries
+  void smudgeAsset(Asset* asset);           // when it has an entry
+  void addAsset(Asset* asset);              // with the type of the CurrentChangeBehavior
+  void addAsset(Asset* asset, EChangeType type);  // an asset that has an entry only gets the new type
+  void removeAsset(Asset* asset);
+  // Whether the first asset is being edited in place in the document of the second.
+  bool isEIPRequest() const;
+
+  // Follow-ups are owned by this request. They run after its steps, unless those fail, and are then deleted. Those that
+  // a failed run has queued are deleted when the next run begins.
+  void queueRequest(Request* followUp);
+  const std::list<Request*>& queuedRequests() const { return m_queuedRequests; }
+  void clearQueuedRequests();
+
+  bool validateInput(Status& status) { return onValidateInput(status); }
+  // Stops nothing by itself: the subclass and the receivers of the event decide what it means.
+  void cancel();
+  std::wstring toString() const { return onToString(); }
+  // False runs the request without revision ids of configurations.
+  bool configurationModifyRequest() const { return m_bConfigurationModifyRequest; }
+  void configurationModifyRequest(bool modifies) { m_bConfigurationModifyRequest = modifies; }
+
+  // The last run. The processor calls the setters.
+  const Status& status() const { return m_status; }
+  void status(const Status& status) { m_status = status; }
+  bool isPreview() const { return m_bPreview; }
+  void isPreview(bool preview) { m_bPreview = preview; }
+  bool hasExecutedAtLeastOnce() const { return m_bExecutedAtLeastOnce; }
+  void hasExecutedAtLeastOnce(bool executed) { m_bExecutedAtLeastOnce = executed; }
+  bool exceptionThrown() const { return m_bExceptionThrown; }  // by any of the three steps
+  void exceptionThrown(bool thrown) { m_bExceptionThrown = thrown; }
+  bool preExecuteCalled() const { return m_bPreExecuteCalled; }
+  bool executeCalled() const { return m_bExecuteCalled; }
+  bool postExecuteCalled() const { return m_bPostExecuteCalled; }
+  bool wasCancelled() const { return m_bCancelled; }
+
+  // To test how callers cope with failures. A run makes six checks, at the start and the end of each step; the check
+  // with this number, counted over all requests from now on, fails. Each call disarms the other countdown.
+  static void countdownToBadStatus(unsigned int checks);
+  static void countdownToException(unsigned int checks);
+  static unsigned int c_countdownToBadStatus;
+  static unsigned int c_countdownToException;
+
+protected:
+  // An asset that is being edited in place gets a second entry, which smudges the asset of its context.
+  explicit Request(Asset* asset);
+  ~Request() override;
+
+  // A warning or an error from the first step skips the other two. The third runs also when the second has failed.
+  virtual void onPreExecute(Status&) {}
+  virtual void onExecute(Status& status) = 0;  // the base has a body
+  virtual void onPostExecute(Status&) {}
+  virtual void onCancel() {}
+  virtual void onPreDelete() {}
+  virtual std::wstring onToString() const;
+  virtual bool onValidateInput(Status&) { return true; }
+
+private:
+  friend class RequestEvent;
+  friend class RequestProcessor;
+  struct Entry {
+    Asset* asset;
+    EChangeType type;
+  };
+  std::vector<Entry>::iterator entryOf(const Asset* asset);
+  void beginRun();
+  void endRun() { m_bRunning = false; }
+  void preExecute(Status& status);
+  void execute(Status& status);
+  void postExecute(Status& status);
+  bool handleCountdowns(Status& status) const;  // true: the check has put an error into the status
+  Request* takeQueuedRequest();                 // the first; null when there is none
+
+  std::vector<Entry> m_entries;
+  std::list<Request*> m_queuedRequests;
+  std::vector<Request*> m_queuedByRun;  // those of them that the steps have queued
+  Status m_status;
+  std::shared_ptr<bool> m_pLifeToken;  // made for the first event that is queued
+  bool m_bRunning = false;
+  bool m_bPreview = false;
+  bool m_bExecutedAtLeastOnce = false;
+  bool m_bPreExecuteCalled = false;
+  bool m_bExecuteCalled = false;
+  bool m_bPostExecuteCalled = false;
+  bool m_bExceptionThrown = false;
+  bool m_bCancelled = false;
+  bool m_bConfigurationModifyRequest = true;
+};
+
+struct RequestDeleter {
+  void operator()(Request* request) const { request->destroy(); }
+};
+using RequestPtr = std::unique_ptr<Request, RequestDeleter>;
+}

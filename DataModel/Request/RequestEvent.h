@@ -1,0 +1,54 @@
+#pragma once
+// The events that tell the application of the steps of each request.
+#include "Platform/Events/Event.h"
+
+#include <memory>
+#include <optional>
+
+namespace Qv {
+class DocumentEvent;
+class Request;
+
+// An event that another thread has queued is dropped when its request is gone before the delivery.
+class RequestEvent : public Event {
+public:
+  explicit RequestEvent(Request* request) : Event(eNone, false), m_pRequest(request) {}
+  RequestEvent(const RequestEvent& other);
+  RequestEvent& operator=(const RequestEvent& other);
+  bool isValid() const override { return !m_lifeOfRequest || !m_lifeOfRequest->expired(); }
+  Request* request() const { return m_pRequest; }
+
+private:
+  std::optional<std::weak_ptr<bool>> lifeOfRequest() const;
+
+  Request* m_pRequest;
+  std::optional<std::weak_ptr<bool>> m_lifeOfRequest;  // only in copies; the original does not outlive the request
+};
+
+class RequestEventSite : public EventSite {
+protected:
+  RequestEventSite() = default;
+  virtual void newDocumentAdded(DocumentEvent*) {}  // fired by the application only
+  // These come after the request's own hook of the same name.
+  virtual void onPreExecute(RequestEvent*) {}
+  virtual void onPostExecute(RequestEvent*) {}
+  virtual void onCancel(RequestEvent*) {}
+
+private:
+  friend class RequestEventSource;
+};
+
+class RequestEventSource : public EventSource {
+public:
+  static RequestEventSource* get();
+  void subscribe(RequestEventSite* site) { EventSource::subscribe(site, nullptr); }
+  void unsubscribe(RequestEventSite* site) { EventSource::unsubscribe(site, nullptr); }
+  void firePreExecute(RequestEvent* event);
+  void firePostExecute(RequestEvent* event);
+  void fireCancel(RequestEvent* event);
+  void fireNewDocumentAdded(DocumentEvent* event);
+
+protected:
+  RequestEventSource() : EventSource("RequestEventSource", false) {}
+};
+}

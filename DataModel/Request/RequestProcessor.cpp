@@ -1,0 +1,133 @@
+#include "DataModel/Request/RequestProcessor.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Request/Request.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/ConfigControllers.h"
+#include "DataModel/Utility/IConfigMemberUtil.h"
+#include "DataModel/Utility/IConfigRulesUtil.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Objects/Operations.h"
+
+namespace Qv {
+namespace {
+std::wstring requestText(const std::string& key, const std::string& defaultText) {
+  return StringTable::getLocalizedString("QvDataModel", key, defaultText);
+}
+
+// Null also for an asset that has been closed: the application is called between any two looks.
+Asset* openAssetAt(const Request& request, unsigned int index) {
+  Asset* const asset = index < request.assets() ? request.assetAt(index) : nullptr;
+  return AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && !asset->isLeaked() ? asset : nullptr;
+}
+
+bool isEditPermitted(const Request& request, bool preview, Status& status) {
+  if (request.smudges()) return true;
+  IDocMgmtHandler::Documents documents;
+  for (unsigned int i = 0; i < request.assets(); ++i)
+    if (const Asset* const asset = openAssetAt(request, i)) documents.insert(asset->document());
+  if (IDocMgmtHandler::notifyEditingReadOnlyDocuments(documents, L"") == IDocMgmtHandler::eCancel) {
+    status.addError(requestText("processChangeRequest", "Document edit was canceled ..."));
+    return false;
+  }
+  if (preview) return true;
+  for (unsigned int i = 0; i < request.assets(); ++i) {
+    Asset* const asset = openAssetAt(request, i);
+    if (asset && !asset->canMarkDirty()) {
+      status.addError(requestText("editAssetIsForbidden", "Asset cannot be edited"));
+      return false;
+    }
+  }
+  return true;
+}
+
+// False when the step has thrown.
+template <class Step>
+bool runGuardedStep(Status& outcome, Step step) {
+  try {
+    step();
+    return true;
+  } catch (const std::exception& e) {
+    outcome.add(StatusCode::makeError(e));
+  } catch (...) {
+    outcome.addError(requestText("UnknowExceptionThrown", "Internal error"));
+  }
+  return false;
+}
+
+// The configuration utilities may tell the user themselves; the status then counts as reported.
+void mergeOutcome(Status& outcome, Status& status) {
+  IConfigRulesUtil* const rules = IConfigRulesUtil::get();
+  const bool isHandled = rules->hasViolatedRulesAspects() && rules->handleViolatedRulesAspects(outcome);
+  status += outcome;
+  if (IConfigMemberUtil::get()->isGenerationCancellationStatus(status) || isHandled) status.reported(true);
+}
+
+// Nothing records the changes of an asset that is not transacting, so it counts as changed.
+void markChangedAssets(const Request& request) {
+  for (unsigned int i = 0; i < request.assets(); ++i) {
+    Asset* const asset = openAssetAt(request, i);
+    if (!asset || request.changeType(i) == EChangeType::eClean) continue;
+    if (!asset->isTransacting() || asset->transactionMgr()->isChanged())
+      asset->markChange(request.changeType(i), /*newRevision*/ true);
+  }
+}
+}
+
+void RequestProcessor::processChangeRequest(Request* request, bool preview, Status& status) {
+  const Asset* const asset = request ? openAssetAt(*request, 0) : nullptr;
+  if (!asset) {
+    status.addError(requestText("processChangeRequestInvalidRequest", "Invalid request"));
+    return;
+  }
+  const AutoSaveDisabler noAutoSave(asset->document(), /*globalCommand*/ false);
+  const ConfigRevIdController revisionIds(/*disable*/ !request->configurationModifyRequest());
+  OperationContextSetter operation(
+      OperationContext::eChangeRequest,
+      requestText("lclzChangeRequestProcess", "processChangeRequest: first asset is ") + asset->name(), request);
+  operation.finishedNormally(false);
+  if (!isEditPermitted(*request, preview, status)) return;
+
+  request->isPreview(preview);
+  Status outcome;
+  if (!runSteps(*request, outcome)) {
+    status.addError(requestText("processChangeRequestInvalidRequestAfterExecute", "Invalid request"));
+    return;
+  }
+  mergeOutcome(outcome, status);
+  if (!status.isError()) runFollowUps(*request, preview, status);
+  if (!preview && !outcome.isError()) markChangedAssets(*request);
+  operation.finishedNormally(!request->exceptionThrown());
+}
+
+// False when the steps have taken the request's asset away; nothing is stored in the request then.
+bool RequestProcessor::runSteps(Request& request, Status& outcome) {
+  request.beginRun();
+  bool isExecuted = false;
+  bool hasThrown = !runGuardedStep(outcome, [&] {
+    request.preExecute(outcome);
+    isExecuted = outcome.isOk();
+    if (isExecuted) request.execute(outcome);
+  });
+  const bool hasAsset = request.asset() != nullptr;
+  if (hasAsset && isExecuted && !runGuardedStep(outcome, [&] { request.postExecute(outcome); })) hasThrown = true;
+  request.endRun();
+  if (!hasAsset) return false;
+  request.status(outcome);
+  request.exceptionThrown(hasThrown);
+  request.hasExecutedAtLeastOnce(true);
+  return true;
+}
+
+// A follow-up may queue further ones with this request, or clear its queue.
+void RequestProcessor::runFollowUps(Request& request, bool preview, Status& status) {
+  std::vector<RequestPtr> followUps;
+  while (Request* const followUp = request.takeQueuedRequest()) {
+    followUps.emplace_back(followUp);
+    processChangeRequest(followUp, preview, status);
+  }
+}
+}

@@ -1,0 +1,79 @@
+#include "DataModel/Request/TransactedRequestProcessor.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Request/Request.h"
+#include "DataModel/Request/RequestProcessor.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Strings.h"
+
+namespace Qv {
+TransactedRequestProcessor::TransactedRequestProcessor(Asset* asset, const std::string& name) : m_pAsset(asset) {
+  m_bOwnsTransaction = hasTransactionMgr();
+  if (m_bOwnsTransaction) TransactionUtil::startTransaction(asset, name);
+}
+
+TransactedRequestProcessor::TransactedRequestProcessor(const TransactedRequestProcessor& other)
+    : m_pAsset(other.m_pAsset), m_status(other.m_status), m_bInterrupted(other.m_bInterrupted) {}
+
+TransactedRequestProcessor::~TransactedRequestProcessor() {
+  if (!m_bOwnsTransaction || !hasTransactionMgr() || !m_pAsset->transactionMgr()->hasActiveTransaction()) return;
+  const bool hasSucceeded = m_status.isOk() && !m_bInterrupted && std::uncaught_exceptions() <= m_nExceptionsAtStart;
+  catchAndAlert([&] {
+    if (hasSucceeded)
+      TransactionUtil::commitTransaction(m_pAsset);
+    else
+      TransactionUtil::abortTransaction(m_pAsset, /*restart*/ false);
+  });
+}
+
+// The asset may have been closed. One that a request has only marked for deletion still leads to the transaction.
+bool TransactedRequestProcessor::hasTransactionMgr() const {
+  if (!AssetUtil::isValidAsset(m_pAsset, /*inUseOnly*/ false)) return false;
+  const TransactionMgr* const mgr = m_pAsset->transactionMgr();
+  return mgr && mgr->currentTransaction();
+}
+
+bool TransactedRequestProcessor::execute(Request* request) {
+  Status dropped;
+  return execute(request, dropped);
+}
+
+bool TransactedRequestProcessor::execute(Request* request, Status& status) {
+  if (!m_status.isOk() || m_bInterrupted) return false;
+  try {
+    runRequests(request, status);
+  } catch (...) {
+    m_bInterrupted = true;  // half an edit must not be committed, even when the caller catches this
+    throw;
+  }
+  m_status += status;
+  return m_status.isOk() && !m_bInterrupted;
+}
+
+void TransactedRequestProcessor::runRequests(Request* request, Status& status) {
+  std::vector<Request*> requests{request};
+  onPreExecuteRequest(requests);
+  for (Request* const next : requests) {
+    if (next && (!onPreExecutePerRequest(next, status) || status.isError())) break;
+    RequestProcessor::processChangeRequest(next, /*preview*/ false, status);
+    if (next) onPostExecutePerRequest(next, status);
+    if (status.isError()) break;
+  }
+  onPostExecute(status);
+}
+
+bool TransactedRequestProcessor::onPreExecutePerRequest(Request* request, Status& status) {
+  if (request->validateInput(status)) return true;
+  if (!status.isError())
+    status.addError(
+        StringTable::getLocalizedString("QvDataModel", "RequestValidateInputError", "Some input argument is invalid."));
+  return false;
+}
+
+void TransactedRequestProcessor::onPostExecute(Status& status) {
+  if (status.isWarning()) status.clear();
+}
+}

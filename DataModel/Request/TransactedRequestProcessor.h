@@ -1,0 +1,43 @@
+#pragma once
+#include "Platform/Base/Status.h"
+
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Asset;
+class Request;
+
+// Runs requests in one transaction of the asset's document. Its end commits the transaction when all of them have
+// succeeded, and aborts it when one has failed or an exception leaves the scope. Requests that change several documents
+// need a GlobalTransaction of the caller around the processor.
+class TransactedRequestProcessor {
+public:
+  TransactedRequestProcessor(Asset* asset, const std::string& name);
+  TransactedRequestProcessor(const TransactedRequestProcessor& other);  // a copy starts and ends no transaction
+  TransactedRequestProcessor& operator=(const TransactedRequestProcessor&) = delete;
+  virtual ~TransactedRequestProcessor();
+
+  // Checks the request's input and runs it; it stays the caller's. False when it has failed, and without running it
+  // when an earlier one has.
+  bool execute(Request* request);
+  bool execute(Request* request, Status& status);
+
+protected:
+  Asset* getAsset() const { return m_pAsset; }
+  virtual void onPreExecuteRequest(std::vector<Request*>& /*requests*/) {}  // may change the list, which holds one
+  virtual bool onPreExecutePerRequest(Request* request, Status& status);    // false stops; the base checks the input
+  virtual void onPostExecutePerRequest(Request*, Status&) {}
+  virtual void onPostExecute(Status& status);  // the base clears warnings, which would otherwise abort the transaction
+
+private:
+  void runRequests(Request* request, Status& status);
+  bool hasTransactionMgr() const;
+
+  Asset* const m_pAsset;
+  Status m_status;  // of all requests so far
+  bool m_bOwnsTransaction = false;
+  bool m_bInterrupted = false;  // an exception has left execute
+  const int m_nExceptionsAtStart = std::uncaught_exceptions();
+};
+}
