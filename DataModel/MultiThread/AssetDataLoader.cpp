@@ -4,6 +4,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
@@ -85,11 +86,14 @@ void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, boo
   const Clock clock(timer);
   const auto hasWork = [](const Asset* asset) { return asset->impl()->hasDueMigrator(/*delayed*/ false); };
   if (!multiThreaded || std::count_if(loaded.begin(), loaded.end(), hasWork) < 2) {
-    for (auto asset = loaded.begin(); asset != loaded.end() && !status.isError(); ++asset)
+    for (auto asset = loaded.begin(); asset != loaded.end() && !status.isError(); ++asset) {
+      const Utility::ValidateDereferenceDuringAssetLoad guard(/*enable*/ true, *asset);
       (*asset)->impl()->runAssetMigrators(/*delayed*/ false, status);
+    }
     return;
   }
   std::vector<Status> statuses(loaded.size());
+  const ParallelComputingOpScopedLock parallel;
   parallelFor(IndexRange(0, loaded.size()), "_assetMigrator", [&](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i)
       loaded[i]->impl()->runAssetMigrators(/*delayed*/ false, statuses[i]);
@@ -98,7 +102,10 @@ void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, boo
 }
 
 void AssetDataLoader::finishLoad(Status& status) {
-  for (const Asset* const asset : m_assets) asset->impl()->runDelayedMigrators(status);
+  for (Asset* const asset : m_assets) {
+    const Utility::ValidateDereferenceDuringAssetLoad guard(/*enable*/ true, asset);
+    asset->impl()->runDelayedMigrators(status);
+  }
   for (const Asset* const asset : m_assets)
     if (!asset->impl()->isLoadingOrMigrating() && !asset->document()->impl()->needsMigration())
       asset->impl()->dropMigrators();

@@ -8,6 +8,7 @@
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentEvents.h"
+#include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/Visitor/SetMapVisitorWithLambda.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
@@ -28,6 +29,7 @@
 namespace Qv {
 namespace {
 void postLoad(Entity* pEntity, Status& status) {
+  const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, pEntity);
   catchInto(status, L"Got an unknown exception when doing post loading segment.",
             [&] { pEntity->metaType()->postLoadSegment(pEntity); });
 }
@@ -99,8 +101,10 @@ void SegmentDataLoader::releaseLoadedData() {
 void SegmentDataLoader::processSegmentMigrate(Status& status) const {
   static const UniqueString* const timer = UniqueString::find("Qv::SegmentDataLoader::processSegmentMigrate", true);
   const Clock clock(timer);
-  for (auto segment = m_segments.begin(); segment != m_segments.end() && !status.isError(); ++segment)
+  for (auto segment = m_segments.begin(); segment != m_segments.end() && !status.isError(); ++segment) {
+    const Utility::ValidateDereferenceDuringSegmentLoad guard(/*enable*/ true, *segment);
     (*segment)->impl()->segmentMigrateIfNeed(status);
+  }
 }
 
 void SegmentDataLoader::loadSegment(Segment* pSegment, Status& status) {
@@ -122,10 +126,12 @@ void SegmentDataLoader::loadSegments(Status& status) const {
       blobs.load(i - m_segments.size(), itemStatus);
   };
   if (!m_bMultiThreaded || count < 2) {
+    const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, nullptr);
     for (std::size_t i = 0; i < count && !status.isError(); ++i) loadItem(i, status);
     return;
   }
   std::vector<Status> statuses(count);
+  const ParallelComputingOpScopedLock parallel;
   parallelFor(IndexRange(0, count), "_segmentDataLoader", [&](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
       loadItem(i, statuses[i]);
@@ -208,6 +214,7 @@ void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& en
     return;
   }
   std::vector<Status> statuses(entities.size());
+  const ParallelComputingOpScopedLock parallel;
   parallelFor(IndexRange(0, entities.size()), "postSegmentLoad", [&](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
       postLoad(entities[i].target(), statuses[i]);

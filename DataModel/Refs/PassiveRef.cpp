@@ -6,6 +6,7 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
@@ -109,7 +110,11 @@ Entity* PassiveRefBase::findTarget() const {
   return nullptr;
 }
 
-Entity* PassiveRefBase::getTargetAndValidateDereference() const { return getTarget(); }
+Entity* PassiveRefBase::getTargetAndValidateDereference() const {
+  Entity* const target = getTarget();
+  Utility::DereferenceGuard::validateDereferenceImpl(target, /*checkMigration*/ false);
+  return target;
+}
 
 bool PassiveRefBase::isSegmentValid() const {
   if (SegmentImpl::isLiveSegment(m_pSegment)) return true;

@@ -5,10 +5,12 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/Tasks.h"
+#include "Platform/Objects/InterfaceOf.h"
 
 #include <atomic>
 
@@ -82,8 +84,14 @@ void StrongRefBase::setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink,
                    : nullptr);
 }
 
-RefCounted* StrongRefBase::resolve(bool) const {
-  if (!m_pXSegRef) return m_pTarget;
+RefCounted* StrongRefBase::resolveAndValidate() const {
+  const bool wasPending = m_pXSegRef != nullptr;
+  RefCounted* const target = get();
+  Utility::DereferenceGuard::validateDereferenceImpl(interfaceOf<Entity>(target), /*checkMigration*/ wasPending);
+  return target;
+}
+
+RefCounted* StrongRefBase::resolve() const {
   if (AutoSaveGate::isAnythingLent()) return resolveBesideBackup();
   if (m_pTarget) {
     deleteXSegRef();

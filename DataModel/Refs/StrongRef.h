@@ -25,7 +25,10 @@ class XSegEntityRef;
 class StrongRefBase {
 public:
   // The target; null also while it is pending and not in memory.
-  RefCounted* get(bool validate = false) const { return m_pXSegRef || validate ? resolve(validate) : m_pTarget; }
+  RefCounted* get(bool validate = false) const {
+    if (validate) return resolveAndValidate();
+    return m_pXSegRef ? resolve() : m_pTarget;
+  }
   RefCounted* getTarget(bool validate = false) const { return get(validate); }
   bool isNull() const { return !get(); }
   bool isNotNull() const { return get() != nullptr; }
@@ -99,7 +102,8 @@ private:
     StrongRefTracking::handleTarget(pTarget);
     pTarget->decRef();
   }
-  RefCounted* resolve(bool validate) const;
+  RefCounted* resolve() const;  // of a pending reference
+  RefCounted* resolveAndValidate() const;
   RefCounted* resolveBesideBackup() const;
   static int _order(const StrongRefBase& a, const StrongRefBase& b);
   void setXSegRef(XSegEntityRef* pRef);

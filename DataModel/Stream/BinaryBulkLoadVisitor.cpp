@@ -4,6 +4,7 @@
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
+#include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
@@ -165,6 +166,7 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
 }
 
 void BinaryBulkLoadVisitor::startEntity(Entity* pEntity) {
+  const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, pEntity);
   const std::size_t index = visitorContext().currentIndexes().front();
   m_pRecords->moveTo(m_pRecords->places.empty() ? index : m_pRecords->places[index],
                      segment()->impl()->entityPositions(), *m_pReader);

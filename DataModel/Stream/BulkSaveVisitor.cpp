@@ -27,6 +27,7 @@ BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment, IVisitable* pEntity) : Visit
   followStrongRefs(false);
 }
 
+BulkSaveVisitor::BulkSaveVisitor() { followStrongRefs(false); }
 BulkSaveVisitor::~BulkSaveVisitor() = default;
 
 // Named values can refer to entities of other segments, which those segments write themselves.

@@ -11,12 +11,16 @@ public:
   XmlBulkSaveVisitor(Segment* pSegment, IXmlWriteStream* pStream);
   void save(Status& status);
 
-private:
+protected:
+  XmlBulkSaveVisitor() { stream(&m_stream); }  // for entities that the subclass names, into a document of its own
+  XmlBulkStream& xmlStream() { return m_stream; }
+
   using BulkSaveVisitor::onVisit;
   VisitorResult onVisit(Member* pMember, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
 
+private:
   XmlBulkStream m_stream;
 };
 }

@@ -8,6 +8,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/ValidationXml.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
@@ -193,5 +194,10 @@ std::vector<Document*> UnitTestUtils::documentsToClose() const {
     if (std::find(documents.begin(), documents.end(), asset->document()) == documents.end())
       documents.push_back(asset->document());
   return documents;
+}
+
+void UnitTestUtils::saveEntitiesValidationXml(const std::vector<Entity*>& entities, const std::wstring& path,
+                                              Status& status) {
+  writeValidationXml(entities, path, status);
 }
 }

@@ -8,7 +8,9 @@
 namespace Qv {
 class Asset;
 class Document;
+class Entity;
 class Manager;
+class Status;
 template <class T>
 class StrongRef;
 class UnitTest;
@@ -58,6 +60,9 @@ public:
   void changeSampleData(Asset*);
   void getDataInAsset(const Asset*, StrongRef<Manager>& manager1, StrongRef<Manager>& manager2,
                       StrongRef<Worker>& worker1, StrongRef<Worker>& worker2, StrongRef<Worker>& worker3);
+
+  // Writes a file that depends only on the contents of the entities; see ValidationXml.h.
+  static void saveEntitiesValidationXml(const std::vector<Entity*>& entities, const std::wstring& path, Status& status);
 
 private:
   static bool succeeds(const std::wstring& line);

@@ -1,0 +1,52 @@
+#pragma once
+// Guards that find faults in the order of loading. The loaders put them around the application's hooks. While one is
+// active, a validating dereference (StrongRefBase::get(true), PassiveRefBase::getTargetAndValidateDereference) alerts
+// when its target is not loaded yet, or is in the middle of a migration other than the guard's own.
+//
+// The guards nest, concern only their thread, and do nothing while the option multiThreadLoad is on.
+#include <cstdint>
+
+namespace Qv {
+class Asset;
+class Entity;
+class Segment;
+}
+
+namespace Qv::Utility {
+class DereferenceGuard {
+public:
+  DereferenceGuard(const DereferenceGuard&) = delete;
+  DereferenceGuard& operator=(const DereferenceGuard&) = delete;
+  // For the references. Migrations are looked at only for a reference that has just been resolved.
+  static void validateDereferenceImpl(const Entity* target, bool checkMigration);
+
+protected:
+  struct State {
+    bool duringAssetLoad = false, duringSegmentLoad = false, duringEntityLoad = false;
+    const Asset* asset = nullptr;
+    const Segment* segment = nullptr;
+    const Entity* entity = nullptr;
+    std::uint64_t idThreshold = 0;  // entities from this id on were made during the load, and always pass
+  };
+  DereferenceGuard();
+  ~DereferenceGuard();
+  State* state() const { return m_pState; }  // null when the guard does nothing
+
+private:
+  static constinit thread_local State s_state;
+  State* const m_pState;
+  State m_former;
+};
+
+// The object is the one being loaded, and may be null.
+struct ValidateDereferenceDuringAssetLoad : DereferenceGuard {
+  ValidateDereferenceDuringAssetLoad(bool enable, Asset* asset);
+};
+struct ValidateDereferenceDuringSegmentLoad : DereferenceGuard {
+  ValidateDereferenceDuringSegmentLoad(bool enable, Segment* segment);
+};
+// Every target passes unless a guard of this kind has been given an entity.
+struct ValidateDereferenceDuringEntityLoad : DereferenceGuard {
+  ValidateDereferenceDuringEntityLoad(bool enable, Entity* entity);
+};
+}

@@ -1,0 +1,53 @@
+#include "DataModel/Utility/ValidationXml.h"
+
+#include "DataModel/Stream/XmlBulkSaveVisitor.h"
+#include "DataModel/entity/Entity.h"
+
+namespace Qv {
+namespace {
+// The indexes of the meta types are stripped anyway. So the segments' records are left alone: a running migration reads
+// the stored versions from them.
+class ValidationXMLVisitor : public XmlBulkSaveVisitor {
+public:
+  explicit ValidationXMLVisitor(const std::vector<Entity*>& entities) {
+    for (Entity* const entity : entities)
+      if (entity && entity->segment()) visitable(Entity::extractIVisitable(entity));
+    followPassiveRefs(false);
+  }
+
+  XMLDocument& write(Status& status) {
+    XMLDocument& document = xmlStream().document();
+    document.setRoot(document.createNode(L"Entities"));
+    if (!getVisitables().empty()) visit();
+    status += visitorStatus();
+    return document;
+  }
+
+private:
+  using XmlBulkSaveVisitor::onVisit;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override {
+    segment(entity->segment());
+    xmlStream().segment(entity->segment());
+    return XmlBulkSaveVisitor::onVisit(entity, returnPass);
+  }
+};
+
+void stripNumbers(XMLNode node) {
+  node.removeAttribute(XmlBulkStream::entityIdAttr());
+  node.removeAttribute(XmlBulkStream::metaTypeAttr());
+  unsigned int numbered = node[XmlBulkStream::elementsAttr()].asUint32();
+  if (node.key() == XmlBulkStream::nestedMemberKey()) numbered = std::max(numbered, 2u);
+  for (unsigned int i = 0; i < numbered; ++i) node.removeAttribute(L"M" + std::to_wstring(i));
+  if (node.key() == XmlBulkStream::subjectKey()) node.removeAttribute(XmlBulkStream::valueAttr());
+  for (const XMLNode& child : node.getChildren()) stripNumbers(child);
+}
+}
+
+void writeValidationXml(const std::vector<Entity*>& entities, const std::wstring& path, Status& status) {
+  ValidationXMLVisitor visitor(entities);
+  XMLDocument& document = visitor.write(status);
+  if (visitor.visitorStatus().isError()) return;
+  stripNumbers(document.root());
+  document.save(path, status);
+}
+}
