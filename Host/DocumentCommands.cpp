@@ -32,7 +32,8 @@ void makeCurrent(Document* document) {
   context.setCurrentObject(UniqueString::find("document", true), document, -1);
   context.setCurrentObject(UniqueString::find("asset", true), document->activeAsset(), -1);
   const Asset* const asset = document->activeAsset();
-  context.setCurrentObject(UniqueString::find("segment", true), asset ? asset->segment(SegmentType::eDesign) : nullptr, -1);
+  context.setCurrentObject(UniqueString::find("segment", true), asset ? asset->segment(SegmentType::eDesign) : nullptr,
+                           -1);
 }
 
 std::wstring assetTypes() {

@@ -57,7 +57,8 @@ public:
   bool canPaste(const Paths& sources, const ObjectPath& sink, bool first, bool second) const {
     return onCanPaste(sources, sink, first, second);
   }
-  Request* providePasteRequest(const Paths& sources, const ObjectPath& sink, bool first, bool second, bool third) const {
+  Request* providePasteRequest(const Paths& sources, const ObjectPath& sink, bool first, bool second,
+                               bool third) const {
     return onProvidePasteRequest(sources, sink, first, second, third);
   }
   bool canReorder(const Paths& sources, const ObjectPath& sink) const { return onCanReorder(sources, sink); }

@@ -9,7 +9,8 @@ namespace Qv {
 class RenameRequest : public Request {
 public:
   // The caller owns the result. The target of a path is its leaf.
-  static RenameRequest* make(Asset* asset, const std::vector<ObjectPath>& paths, const std::vector<std::wstring>& names);
+  static RenameRequest* make(Asset* asset, const std::vector<ObjectPath>& paths,
+                             const std::vector<std::wstring>& names);
   static RenameRequest* make(Asset* asset, std::vector<DataModel::IRenameTarget*> targets,
                              const std::vector<std::wstring>& names);
 

@@ -11,9 +11,9 @@
 namespace Qv {
 class Asset;
 
-// An edit of one or more assets, to be run by the RequestProcessor. A change of entities marks no asset by itself, and a
-// save writes only marked assets: the request's entries say which assets are marked afterwards, and how. A request can
-// be run several times, and is disposed of with destroy().
+// An edit of one or more assets, to be run by the RequestProcessor. A change of entities marks no asset by itself, and
+// a save writes only marked assets: the request's entries say which assets are marked afterwards, and how. A request
+// can be run several times, and is disposed of with destroy().
 class Request : public Object {
 public:
   Request(const Request&) = delete;
@@ -29,9 +29,9 @@ public:
   // A request whose first entry smudges runs without any question to the document-management handlers.
   bool smudges() const { return !m_entries.empty() && smudgesAt(0); }
   void smudges(bool smudge) { updateChangeType(smudge ? EChangeType::eSmudge : EChangeType::eDirty); }
-  void updateChangeType(EChangeType type);  // of all entries
-  void smudgeAsset(Asset* asset);           // when it has an entry
-  void addAsset(Asset* asset);              // with the type of the CurrentChangeBehavior
+  void updateChangeType(EChangeType type);        // of all entries
+  void smudgeAsset(Asset* asset);                 // when it has an entry
+  void addAsset(Asset* asset);                    // with the type of the CurrentChangeBehavior
   void addAsset(Asset* asset, EChangeType type);  // an asset that has an entry only gets the new type
   void removeAsset(Asset* asset);
   // Whether the first asset is being edited in place in the document of the second.

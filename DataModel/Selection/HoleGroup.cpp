@@ -15,7 +15,8 @@ void HoleGroup::addHolesToGroup(const std::vector<std::vector<ObjectPath>>& hole
   } else if (m_type == Hole::eByPosition) {
     addPositions(holeFaces);
     for (std::size_t i = 0; i < holeFaces.size(); ++i)
-      for (const ObjectPath& face : holeFaces[i]) addHole(Hole(face, holeFaces[i], normals[i], tops[i], segmentHeights));
+      for (const ObjectPath& face : holeFaces[i])
+        addHole(Hole(face, holeFaces[i], normals[i], tops[i], segmentHeights));
   }
 }
 

@@ -13,8 +13,8 @@ public:
   explicit HoleGroup(const std::vector<HoleFaceType>& holeFaceTypes) : m_faceTypes(holeFaceTypes) {}
   virtual ~HoleGroup() = default;
 
-  // The first three lists have an entry for each hole; nothing is added when their lengths differ. All these holes share
-  // the heights. A group of the type eByPosition gets one Hole for each face.
+  // The first three lists have an entry for each hole; nothing is added when their lengths differ. All these holes
+  // share the heights. A group of the type eByPosition gets one Hole for each face.
   void addHolesToGroup(const std::vector<std::vector<ObjectPath>>& holeFaces, const std::vector<TqGeVector3d>& normals,
                        const std::vector<TqGePoint3d>& tops, const std::vector<double>& segmentHeights);
   bool contains(const ObjectPath& face) const { return matchingFaces(face) != nullptr; }

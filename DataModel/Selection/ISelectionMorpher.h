@@ -2,8 +2,8 @@
 #include "DataModel/Selection/Selection.h"
 
 namespace Qv {
-// Attaches a morphed selection to a selection, and takes it back when asked or when that selection ends. It must outlive
-// the selections that it has morphed.
+// Attaches a morphed selection to a selection, and takes it back when asked or when that selection ends. It must
+// outlive the selections that it has morphed.
 class ISelectionMorpher {
 public:
   explicit ISelectionMorpher(bool delayedMorphing) : m_bDelayedMorphing(delayedMorphing) {}

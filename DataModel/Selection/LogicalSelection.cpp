@@ -297,7 +297,8 @@ std::wstring LogicalSelection::hitInfoString(bool world, EHitInfoType type) cons
   const TqGePoint3d& point = localHitPoint(type);
   const TqGeMatrix3d& localToWorld = hit(type).localToWorld;
   if (world)
-    return text + formatText(L", WorldHitPoint %1%", Utility::debugString(Utility::transformToWorld(point, localToWorld)));
+    return text +
+           formatText(L", WorldHitPoint %1%", Utility::debugString(Utility::transformToWorld(point, localToWorld)));
   return text + formatText(L", LocalHitPoint %1%", Utility::debugString(point)) +
          formatText(L", LocalToWorldTransform %1%", Utility::debugString(localToWorld));
 }

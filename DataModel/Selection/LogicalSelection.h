@@ -56,8 +56,8 @@ public:
   void revalidate();
   virtual void revalidateOnLeafBecomeValid();
   static void revalidateAll();
-  // Retires all selections that hold the object's address, also during a parallel computation. Entities call this before
-  // they are freed, and so should the application's own objects that lie on paths.
+  // Retires all selections that hold the object's address, also during a parallel computation. Entities call this
+  // before they are freed, and so should the application's own objects that lie on paths.
   static void retireAll(const Object* object);
 
   // Hits. Asking for the point or the transform of a hit that was never set gets a nominal one from the source.

@@ -15,7 +15,8 @@
 namespace Qv {
 void registerSelection() {
   registerInterfaces<ISelectionMorpher, ISelectionObserver, Selection, LogicalSelection, GroupSelection,
-                     DerivedEntitySelection, ILogicalSelectionSource, ILogicalSelectionTransform, SelectionSessionBase>();
+                     DerivedEntitySelection, ILogicalSelectionSource, ILogicalSelectionTransform,
+                     SelectionSessionBase>();
   registerInterfaces<SelectionFilter, DerivedEntitySelectionFilter, EnumerableSelectionFilter,
                      SwitchableSelectionFilter>();
   registerInterfaces<IMeasurableCurve, IMeasurablePoint, IMeasurableSurface, Measurable>();

@@ -49,7 +49,7 @@ public:
   bool isRetired() const { return m_bRetired; }
 
   // Ancestors
-  StrongRef<Selection> pop();                               // the selection of the parent; null at the top
+  StrongRef<Selection> pop();                                // the selection of the parent; null at the top
   StrongRef<Selection> findParent(const SelectionSet* set);  // the nearest ancestor that is a member, or null
   // The first member below this logical selection. The search ends, with null, at a member on another branch.
   StrongRef<Selection> findChild(const SelectionSet* set);

@@ -4,7 +4,9 @@
 
 namespace Qv {
 namespace {
-bool isCacheable(const Selection* selection) { return selection && selection->isValid() && selection->isPopCacheable(); }
+bool isCacheable(const Selection* selection) {
+  return selection && selection->isValid() && selection->isPopCacheable();
+}
 }
 
 StrongRef<Selection> SelectionPopCache::pop(const StrongRef<Selection>& selection) {

@@ -41,9 +41,9 @@ public:
   std::size_t size() const { return m_members.size(); }
   bool empty() const { return m_members.empty(); }
   const std::list<StrongRef<Selection>>& selections() const { return m_members; }
-  void selections(Selections& members) const;  // appends
+  void selections(Selections& members) const;                                                           // appends
   StrongRef<Selection> first(const std::function<bool(const StrongRef<Selection>&)>& predicate) const;  // or null
-  bool operator==(const SelectionSet& other) const;  // in any order
+  bool operator==(const SelectionSet& other) const;                                                     // in any order
 
   // Single changes. Adding a member does nothing, whatever the flag says; removing one that is none is an alert.
   void add(const StrongRef<Selection>& selection, bool skipMembershipTest);

@@ -14,7 +14,7 @@ public:
   bool needVisitedCheck() const override { return false; }
 
 protected:
-  BulkSaveVisitor();  // for entities that the subclass names
+  BulkSaveVisitor();                            // for entities that the subclass names
   explicit BulkSaveVisitor(Segment* pSegment);  // for all entities that the segment's roots reach, by ascending id
   BulkSaveVisitor(Segment* pSegment, IVisitable* pEntity);  // for one
   ~BulkSaveVisitor() override;

@@ -54,7 +54,8 @@ bool matchLoadedTarget(const PassiveRef<Entity>& ref, const Asset& asset, Strong
   if (!own || own->guid() != asset.guid() || !isSameDesign(*own->document(), *asset.document())) return false;
   const StrongRef<Entity> found = entityInAsset(asset, segment->id(), ref.getEntityId());
   if (!found) return true;
-  if (!QV_CHECK(target, L"Utility::matchEntityInAsset : Ref has null target.") || target->metaType() == found->metaType())
+  if (!QV_CHECK(target, L"Utility::matchEntityInAsset : Ref has null target.") ||
+      target->metaType() == found->metaType())
     match = found;
   return true;
 }

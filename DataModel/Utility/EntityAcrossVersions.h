@@ -35,6 +35,6 @@ bool matchEntityInAsset(const PassiveRef<Entity>& ref, const Asset* asset, Stron
 Segment* findNewSegment(const PassiveRef<Entity>& ref, const Asset* asset);
 // Makes the reference pending: it then describes its target as the source segment would store it.
 void passivatePassiveRef(PassiveRef<Entity>& ref, Segment* source);
-bool isEntityLoaded(PassiveRef<Entity> ref);  // false also for the id 0
+bool isEntityLoaded(PassiveRef<Entity> ref);                                    // false also for the id 0
 std::optional<boost::uuids::uuid> getAssetGuid(const PassiveRef<Entity>& ref);  // without loading the target
 }

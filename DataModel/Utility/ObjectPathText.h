@@ -21,7 +21,8 @@ std::string getPathTextFromObjectPath(const ObjectPath& path);
 bool getObjectPathFromPathText(Segment* segment, const std::string& text, ObjectPath& path);
 
 // Reads one decimal id from bytes in which each id is followed by idEnd(), and steps past that. No digit gives 0.
-std::uint64_t str2id(std::vector<unsigned char>::const_iterator& position, std::vector<unsigned char>::const_iterator end);
+std::uint64_t str2id(std::vector<unsigned char>::const_iterator& position,
+                     std::vector<unsigned char>::const_iterator end);
 unsigned char idEnd();
 
 // The ids of the application's translation framework. It registers the two functors at start-up; without them the

@@ -35,7 +35,8 @@ TextCommandResult TextCmdPInterfacesSupportsUserName::onExecute(const TextComman
 }
 
 TextCmdPInterfacesGetUserName::TextCmdPInterfacesGetUserName()
-    : TextCommand(L"PInterfaces", L"GetUserName", L"<entity_ref> the user name from an entity that supports user name") {}
+    : TextCommand(L"PInterfaces", L"GetUserName",
+                  L"<entity_ref> the user name from an entity that supports user name") {}
 
 TextCommandResult TextCmdPInterfacesGetUserName::onExecute(const TextCommandParameters& parameters) {
   const StrongRef<Entity> entity = namedEntity(parameters);
@@ -57,7 +58,8 @@ TextCommandResult TextCmdPInterfacesSupportsRenameTarget::onExecute(const TextCo
 
 TextCmdPInterfacesRename::TextCmdPInterfacesRename()
     : TextCommand(L"PInterfaces", L"Rename",
-                  L"<entity_ref> <new_name> renames an entity that supports rename, making the name unique if needed") {}
+                  L"<entity_ref> <new_name> renames an entity that supports rename, making the name unique if needed") {
+}
 
 TextCommandResult TextCmdPInterfacesRename::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 1) return {1, L"No new name parameter"};

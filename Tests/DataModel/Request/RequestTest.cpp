@@ -1,0 +1,309 @@
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Request/ChangeBehavior.h"
+#include "DataModel/Request/IPasteRequest.h"
+#include "DataModel/Request/OpenDocumentRequest.h"
+#include "DataModel/Request/Request.h"
+#include "DataModel/Request/RequestEvent.h"
+#include "DataModel/Request/RequestProcessor.h"
+#include "DataModel/Transactions/Transaction.h"
+#include "DataModel/Transactions/TransactionUtil.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Platform/Objects/InterfaceOf.h"
+#include "Tests/DataModel/Selection/ShapesTest.h"
+
+#include <thread>
+
+namespace Qv::Shapes {
+namespace {
+struct ScriptedRequest : Request {
+  using Step = std::function<void(Status&)>;
+  explicit ScriptedRequest(Asset* asset) : Request(asset) {}
+  void onPreExecute(Status& status) override { pre(status); }
+  void onExecute(Status& status) override { body(status); }
+  void onPostExecute(Status& status) override { post(status); }
+  bool onValidateInput(Status& status) override { return validate(status); }
+  Step pre = [](Status&) {}, body = pre, post = pre;
+  std::function<bool(Status&)> validate = [](Status&) { return true; };
+};
+
+// The document holds the saved shape "old".
+class RequestTest : public ShapesTest {
+protected:
+  RequestTest() { save(); }
+  GenericRequest::Body renameTo(const wchar_t* name) {
+    return [this, name](Status&) { shape->rename(name); };
+  }
+  std::string history() const {
+    const Transaction* const session = asset->transactionMgr()->sessionTransaction();
+    EXPECT_EQ(asset->transactionMgr()->currentTransaction(), session);
+    return formatText("%1% done, %2% undone", session->doneChanges().size(), session->undoneChanges().size());
+  }
+  std::string process(Request* request, bool preview = false) {
+    TransactionUtil::Transactor transaction(asset, "Edit");
+    Status status;
+    RequestProcessor::processChangeRequest(request, preview, status);
+    if (!status.isError()) transaction.commit();
+    return ToHString(status.toString());
+  }
+  Shape* const shape = add(nullptr, L"old");
+};
+
+TEST_F(RequestTest, AFailureAtAnyCheckLeavesNoTrace) {
+  add(nullptr, L"undone");
+  undo();
+  save();
+  const std::string before = history();
+  for (const bool throws : {false, true})
+    for (int check = 1; check <= 6; ++check) {
+      const std::wstring line = formatText(L"Request.Error %1% %2%", throws ? L"/Exception" : L"", check);
+      SCOPED_TRACE(ToHString(line));
+      ASSERT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(line).code, 0);
+      const RequestPtr request(RenameRequest::make(asset, {shape->path()}, {L"new"}));
+      {
+        TransactedRequestProcessor processor(asset, "Rename");
+        Status status;
+        EXPECT_FALSE(processor.execute(request.get(), status));
+        EXPECT_EQ(status.toString(), throws ? L"Exception thrown to test behavior" : L"Bad status to test behavior");
+        EXPECT_EQ(tree(), check < 4 ? "old" : "new");
+        EXPECT_FALSE(processor.execute(GenericRequest::make(asset, [](Status&) { FAIL(); }).get()));
+      }
+      EXPECT_EQ(request->exceptionThrown(), throws);
+      EXPECT_EQ(request->postExecuteCalled(), check > 2);
+      EXPECT_EQ(tree(), "old");
+      EXPECT_EQ(history(), before);
+      EXPECT_FALSE(asset->isDirty(false));
+    }
+  redo();
+  EXPECT_EQ(tree(), "old undone");
+}
+
+TEST_F(RequestTest, TheCommandSaysWhereItWillFail) {
+  const auto answer = [](const wchar_t* line) { return TextCommandMgr::get()->executeCommandWithoutOutput(line); };
+  EXPECT_EQ(answer(L"Request.Error /Exception 1").message,
+            L"An exception will be thrown at the start of preExecute in request 1 to run");
+  EXPECT_EQ(answer(L"Request.Error 10").message,
+            L"A bad Status will be returned  at the end of Execute in request 2 to run");
+  for (const wchar_t* const line : {L"Request.Error", L"Request.Error 0", L"Request.Error -5", L"Request.Error x"})
+    EXPECT_EQ(answer(line).code, 1);
+  EXPECT_TRUE(edit(renameTo(L"first")));
+  EXPECT_FALSE(edit(renameTo(L"second")));
+  EXPECT_EQ(tree(), "first");
+}
+
+TEST_F(RequestTest, WhatIsMarked) {
+  using enum EChangeType;
+  const struct {
+    const char* name;
+    EChangeType before, entry;
+    bool changes, preview, isTransacting;
+    EChangeType after;
+  } cases[] = {{"an edit", eClean, eDirty, true, false, true, eDirty},
+               {"a smudge", eClean, eSmudge, true, false, true, eSmudge},
+               {"no change", eSmudge, eDirty, false, false, true, eSmudge},
+               {"a preview", eClean, eDirty, true, true, true, eClean},
+               {"unsaved work stays dirty", eDirty, eClean, true, false, true, eDirty},
+               {"nothing is recorded", eClean, eDirty, true, false, false, eDirty}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    if (!c.isTransacting) asset->stopTransacting();
+    asset->clearChange();
+    asset->markChange(c.before, /*newRevision*/ false);
+    const CurrentChangeBehavior behavior(c.entry);
+    const RequestPtr request = GenericRequest::make(
+        asset, c.changes ? renameTo(L"new") : [](Status&) {});
+    request->addAsset(nullptr);
+    EXPECT_EQ(process(request.get(), c.preview), "");
+    EXPECT_EQ(asset->changeType(), c.after);
+  }
+}
+
+TEST_F(RequestTest, HandlersMayRefuseAllButSmudges) {
+  struct Handler : IDocMgmtHandler {
+    EDocMgmtOpCode onEditingReadOnlyDocuments(const Documents&, const std::wstring&) override { return editing; }
+    EDocMgmtOpCode onAssetDirtyFirstTime(Asset*) override { return eCancel; }
+    EDocMgmtOpCode editing = eCancel;
+  } handler;
+  std::filesystem::permissions(filePath(), std::filesystem::perms::owner_read);
+  document->updateReadOnlyFlag();
+  const RequestPtr request = GenericRequest::make(asset, renameTo(L"new"));
+  EXPECT_EQ(process(request.get()), "Document edit was canceled ...");
+  handler.editing = IDocMgmtHandler::eProceed;
+  EXPECT_EQ(process(request.get()), "Asset cannot be edited");
+  EXPECT_FALSE(request->preExecuteCalled());
+  EXPECT_EQ(process(request.get(), /*preview*/ true), "");
+  handler.editing = IDocMgmtHandler::eCancel;
+  document->allowEditsToReadOnly(false);
+  request->smudges(true);
+  EXPECT_EQ(process(request.get()), "");
+}
+
+TEST_F(RequestTest, FollowUpsRunOnceAfterASuccess) {
+  std::string log;
+  const auto logging = [&](const char* name, bool fails) {
+    return new GenericRequest(asset, [&log, name, fails](Status& status) {
+      log += name;
+      if (fails) status.addError(L"Failed");
+    });
+  };
+  auto* const request = new ScriptedRequest(asset);
+  const RequestPtr owner(request);
+  request->queueRequest(logging("early ", false));
+  request->body = [&](Status&) {
+    request->queueRequest(logging("failing ", true));
+    request->queueRequest(logging("last", false));
+  };
+  request->post = [](Status&) { throw 1; };
+  EXPECT_EQ(process(request), "Internal error");
+  EXPECT_EQ(request->toString(), L"Preview: 0, hasExecutedAtLeastOnce: 1, Success: 0");
+  request->post = [&](Status&) { log += "post "; };
+  EXPECT_EQ(process(request), "Failed");
+  EXPECT_EQ(log, "post early failing last");
+  EXPECT_TRUE(request->queuedRequests().empty());
+}
+
+TEST_F(RequestTest, OnlyWholeEditsAreCommitted) {
+  const auto warn = [](Status& status) { status.addWarning(L"Careful"); };
+  const struct {
+    const char* name;
+    std::function<void(ScriptedRequest&)> arrange;
+    const wchar_t* status;
+    const char* tree;
+  } cases[] = {
+      {"a warning of the edit", [&](ScriptedRequest& r) { r.post = warn; }, L"", "second"},
+      {"a warning before it", [&](ScriptedRequest& r) { r.pre = warn; }, L"", "first"},
+      {"bad input", [&](ScriptedRequest& r) { r.validate = [&](Status& status) { return warn(status), false; }; },
+       L"Careful\r\nSome input argument is invalid.", "old"},
+      {"an exception that the caller catches",
+       [](ScriptedRequest& r) { r.validate = [](Status&) -> bool { throw 1; }; }, L"", "old"},
+      {"no asset", [&](ScriptedRequest& r) { r.removeAsset(asset); }, L"Invalid request", "old"},
+      {"the asset is lost", [&](ScriptedRequest& r) { r.pre = [&](Status&) { r.removeAsset(asset); }; },
+       L"Invalid request", "old"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    edit(renameTo(L"old"));
+    auto* const request = new ScriptedRequest(asset);
+    const RequestPtr owner(request);
+    request->body = renameTo(L"second");
+    c.arrange(*request);
+    Status status;
+    {
+      TransactedRequestProcessor processor(asset, "Edit");
+      processor.execute(GenericRequest::make(asset, renameTo(L"first")).get());
+      try {
+        processor.execute(request, status);
+      } catch (int) {}
+    }
+    EXPECT_EQ(status.toString(), c.status);
+    EXPECT_EQ(tree(), c.tree);
+  }
+
+  const std::string before = history();
+  try {
+    TransactedRequestProcessor processor(asset, "Edit");
+    processor.execute(GenericRequest::make(asset, renameTo(L"half")).get());
+    EXPECT_FALSE(TransactedRequestProcessor(processor).execute(nullptr));
+    EXPECT_EQ(tree(), "half");
+    throw 1;
+  } catch (int) {}
+  EXPECT_EQ(tree(), "old");
+  EXPECT_EQ(history(), before);
+}
+
+TEST_F(RequestTest, ClosedAssetsArePassedOver) {
+  Document* const other = createDocument();
+  Asset* const closing = other->activeAsset();
+  const RequestPtr request = GenericRequest::make(asset, [&](Status&) {
+    shape->rename(L"new");
+    EXPECT_TRUE(other->close());
+  });
+  request->addAsset(closing);
+  TransactedRequestProcessor outliving(closing, "Edit");
+  EXPECT_TRUE(run(request));
+  EXPECT_TRUE(asset->isDirty(false));
+  request->removeAsset(asset);
+  EXPECT_FALSE(outliving.execute(request.get()));
+}
+
+TEST_F(RequestTest, SitesHearOfTheStepsOfLivingRequests) {
+  struct Site : RequestEventSite {
+    void onPreExecute(RequestEvent* event) override { log += event->request()->executeCalled() ? "late " : "pre "; }
+    void onPostExecute(RequestEvent*) override { log += "post "; }
+    void onCancel(RequestEvent* event) override { log += event->request()->wasCancelled() ? "cancel " : ""; }
+    std::string log;
+  } site;
+  RequestEventSource::get()->subscribe(&site);
+  const RequestPtr request = GenericRequest::make(asset, renameTo(L"new"));
+  run(request);
+  request->cancel();
+  EXPECT_EQ(std::exchange(site.log, {}), "pre post cancel ");
+
+  request->queueRequest(new GenericRequest(asset, renameTo(L"follow-up")));
+  std::thread([&] {
+    const TransactionUtil::TxnMgrThreadScope owner(asset->transactionMgr());
+    run(request);
+  }).join();
+  EXPECT_EQ(site.log, "");
+  DelayedEventMgr::get()->fireEvents();
+  EXPECT_EQ(site.log, "late post ");
+  RequestEventSource::get()->unsubscribe(&site);
+}
+
+TEST_F(RequestTest, AScopeCannotMakeABehaviourDirty) {
+  const auto typeOfNewRequest = [&] { return GenericRequest::make(asset, renameTo(L""))->changeType(0); };
+  const CurrentChangeBehavior outer(EChangeType::eClean);
+  {
+    const CurrentChangeBehavior inner;
+    const ScopedChangeBehavior scope(EChangeType::eDirty);
+    EXPECT_EQ(typeOfNewRequest(), EChangeType::eSmudge);
+  }
+  EXPECT_EQ(typeOfNewRequest(), EChangeType::eClean);
+}
+
+TEST_F(RequestTest, RenamingPassesOverWhatCannotBeRenamed) {
+  Shape* const fixed = add(nullptr, L"Fixed");
+  EXPECT_TRUE(run(RequestPtr(RenameRequest::make(asset, {shape->path(), fixed->path()}, {L"one"}))));
+  EXPECT_EQ(tree(), "old Fixed");
+  const std::vector<DataModel::IRenameTarget*> targets{nullptr, fixed, shape};
+  EXPECT_TRUE(run(RequestPtr(RenameRequest::make(asset, targets, {L"a", L"b", L"c"}))));
+  saveAndReopen();
+  EXPECT_EQ(tree(), "c Fixed");
+}
+
+TEST_F(RequestTest, APasteWalksItsPaths) {
+  struct Paste : IPasteRequest {
+    Paste(Asset* asset, const ObjectPath& path) : IPasteRequest(asset, {path, path}, {}, false, false) {}
+    void onPrePastePaths() override { log += "["; }
+    void onPrePastePath(const ObjectPath&) override { log += "("; }
+    void onPastePath(const ObjectPath& path) override { log += std::to_string(path.size()); }
+    void onPostPastePath(const ObjectPath&) override { log += ")"; }
+    void onPostPastePaths() override { log += "]"; }
+    std::string log;
+  };
+  const RequestPtr request(new Paste(asset, shape->path()));
+  EXPECT_TRUE(run(request));
+  EXPECT_EQ(static_cast<Paste*>(interfaceOf<IPasteRequest>(request.get()))->log, "[(1)(1)]");
+}
+
+TEST_F(RequestTest, AnOpenedDocumentIsAnnounced) {
+  struct Site : DocumentEventSite {
+    void documentFullyOpened(DocumentEvent* event) override { opened.push_back(event->document()); }
+    std::vector<Document*> opened;
+  } site;
+  ASSERT_TRUE(document->close());
+  DocumentEventSource::get()->subscribe(&site);
+  OpenDocumentRequest missing(filePath() + L".not", /*withUI*/ true), request(filePath(), /*withUI*/ true);
+  Status failure, status;
+  {
+    const Alerts ofTheFailedOpen;
+    missing.execute(failure);
+  }
+  request.execute(status);
+  DocumentEventSource::get()->unsubscribe(&site);
+  EXPECT_EQ(failure.getLastTopLevelStatusCode().message(), L"document open failed");
+  EXPECT_TRUE(!missing.document() && request.document() && status.isOk());
+  EXPECT_EQ(site.opened, std::vector<Document*>{request.document()});
+}
+}
+}

@@ -1,0 +1,57 @@
+#include "DataModel/Utility/EntityAcrossVersions.h"
+#include "Tests/DataModel/Selection/ShapesTest.h"
+
+namespace Qv::Shapes {
+namespace {
+using EntityAcrossVersionsTest = ShapesTest;
+using Utility::EntityAcrossVersions;
+
+TEST_F(EntityAcrossVersionsTest, AnEntityIsFoundAgainAfterAReload) {
+  const EntityAcrossVersions first(add(nullptr, L"first"));
+  Shape* const shape = add(nullptr, L"shape");
+  const uint64 id = shape->id();
+  const EntityAcrossVersions value(shape), empty(static_cast<Entity*>(nullptr));
+  PassiveRef<Entity> pending(shape);
+  EXPECT_TRUE(Utility::isEntityLoaded(pending));
+  Utility::passivatePassiveRef(pending, createDocument()->activeAsset()->segment(SegmentType::eDesign));
+  EXPECT_TRUE(pending.isXSeg());
+  const boost::uuids::uuid guid = asset->guid();
+  save();
+  ASSERT_TRUE(document->close());
+  EXPECT_TRUE(empty < first && first < value && empty == EntityAcrossVersions(PassiveRef<Entity>()));
+  EXPECT_EQ(Utility::getAssetGuid(pending), guid);
+  EXPECT_FALSE(Utility::getAssetGuid({}) || Utility::isEntityLoaded(pending));
+
+  Status status;
+  use(DocumentMgr::get()->open(filePath(), status, nullptr));
+  EXPECT_FALSE(value.refresh(asset->segment(SegmentType::eZOR)) || empty.refresh(segment));
+  ASSERT_TRUE(value.refresh(segment));
+  EXPECT_EQ(segment->entity(id), value.entity());
+  EXPECT_EQ(Utility::findNewSegment(pending, asset), segment);
+  StrongRef<Entity> match;
+  bool sameAsset = false;
+  EXPECT_FALSE(Utility::matchEntityInAsset(pending, createDocument()->activeAsset(), match, sameAsset));
+  EXPECT_TRUE(Utility::matchEntityInAsset(pending, asset, match, sameAsset));
+  EXPECT_EQ(match, value.entity());
+}
+
+TEST_F(EntityAcrossVersionsTest, AnEntityIsMatchedInAnotherVersionOfItsDocument) {
+  Shape* const shared = add(nullptr, L"shared");
+  save();
+  const auto older = folder.path() / "older.design";
+  std::filesystem::copy_file(filePath(), older);
+  Shape* const later = add(nullptr, L"later");
+  Status status;
+  Asset* const olderAsset = DocumentMgr::get()->open(older.wstring(), status, nullptr)->activeAsset();
+  olderAsset->fullyInitializeIfNeeded(status);
+  StrongRef<Entity> match;
+  bool sameAsset = true;
+  EXPECT_TRUE(Utility::matchEntityInAsset(later, olderAsset, match, sameAsset));
+  EXPECT_FALSE(match || sameAsset);
+  EXPECT_TRUE(Utility::matchEntityInAsset(shared, olderAsset, match, sameAsset));
+  EXPECT_TRUE(match && match->asset() == olderAsset && match->id() == shared->id());
+  EXPECT_TRUE(Utility::matchEntityInAsset(shared, asset, match, sameAsset));
+  EXPECT_TRUE(sameAsset && match.target() == shared);
+}
+}
+}
