@@ -4,7 +4,9 @@
 
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/TemplatizedFunctions.h"
+#include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Stream/JSONGetStream.h"
 #include "DataModel/Stream/JSONSetStream.h"
 #include "DataModel/Stream/XmlBulkStream.h"
@@ -70,14 +72,25 @@ std::uint64_t fewestBytes(MemberMetaType* pMeta, const TemplatizedFunctions* pFu
   }
 }
 
-// A damaged count must not take memory.
-void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* pStream,
+// Whether a value that takes no byte for certain may really take none.
+bool mayStoreNothing(MemberMetaType* meta, const VisitorContext& context) {
+  return !meta || !meta->isValueType() || context.isMigrating() || static_cast<ValueMetaType*>(meta)->mayStoreNothing();
+}
+
+// A damaged count must not take memory. The size of a struct is not known, and it may hold collections of itself; but
+// each element at each level has at least one byte of its own, so all of them together are no more than the bytes.
+void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* stream,
                 const VisitorContext& context) {
   const NestedTypeInfo& nested = *functions.nestedTypeInfo();
   const std::uint64_t bytes = fewestBytes(nested.valueMetaType, nested.valueTemplatizedFunctions, context);
-  const std::uint64_t left = pStream->size() - pStream->position();
-  if (bytes ? count > left / bytes : count > std::max(left, maxElementsWithoutBytes))
+  if (bytes != 0 && count > (stream->size() - stream->position()) / bytes)
     throwCorruptFile("Read more elements than there are bytes");
+  if (context.isUndoRedoOrAbort() || functions.fixedArraySize() != 0) return;
+  const std::uint64_t elements = context.countElements(count);
+  if (elements <= stream->size()) return;
+  const bool mayBeEmpty = bytes == 0 && mayStoreNothing(nested.valueMetaType, context);
+  if (!mayBeEmpty || count > maxElementsWithoutBytes) throwCorruptFile("Read more elements than there are bytes");
+  context.countElements(-count);
 }
 
 // Nor may it leave an array other than its owner believes.
@@ -86,11 +99,9 @@ void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, cons
     if (count > 1) throwCorruptFile("Read more than one element for a pointer");
   } else if (functions.fixedArraySize() != 0) {
     if (count != functions.fixedArraySize()) throwCorruptFile("Read another number of elements than the array has");
-  } else if (!functions.countId().empty() && count != 0) {  // 0: the array was not there, whatever its count
-    // Members are read in the order of their ids, so the count may still be to come.
-    const Member* const pMember = std::get<1>(MemberMetaType::currentTarget(context));
-    if (pMember && functions.countId() < pMember->id() && count != functions.arraySize(context))
-      throwCorruptFile("Read another number of elements than the count member has");
+  } else if (!functions.countId().empty() && count != functions.arraySize(context)) {
+    if (count != 0) throwCorruptFile("Read another number of elements than the count member has");
+    if (!context.isUndoRedoOrAbort()) functions.clearCount(context);  // the array was null, whatever its count
   }
 }
 

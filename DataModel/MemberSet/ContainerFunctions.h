@@ -192,7 +192,13 @@ struct SetFunctions : StorageFunctions<C> {
     C& container = *static_cast<C*>(p);
     Staging elements;
     elements.reserve(container.size());
-    for (auto& element : container) elements.push_back({std::move(changeable(element))});
+    while (!container.empty()) {
+      auto node = container.extract(container.begin());
+      if constexpr (std::is_same_v<typename C::key_type, typename C::value_type>)
+        elements.push_back({std::move(node.value())});
+      else
+        elements.push_back({{std::move(node.key()), std::move(node.mapped())}});
+    }
     fill(container, elements);
   }
   static void deleteStaging(void* p) { delete static_cast<Staging*>(p); }
@@ -231,10 +237,6 @@ private:
       return element;
     else
       return element.first;
-  }
-  template <class E>
-  static auto& changeable(E& element) {
-    return *const_cast<decltype(Staged::value)*>(reinterpret_cast<const decltype(Staged::value)*>(&element));
   }
   // Of elements with one key the first stays, unless the container takes several. Stored elements mostly come in order,
   // which makes the end the right place. Hashed ones put the newest before the others with its key.

@@ -12,6 +12,8 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 
+#include <algorithm>
+
 namespace Qv {
 namespace {
 constexpr std::uint64_t someRidiculousOffset = 0x10000;
@@ -165,6 +167,13 @@ MemberSet::Step MemberSet::makeStep(Member* pMember) {
   if (pMeta->isIntrinsic()) kind = static_cast<IntrinsicMetaTypeBase*>(pMeta)->intrinsic();
   return {pMember, pMember->offsetToData(), pMember->offsetToImpl(), kind,
           CollectionMetaTypeBase::isPlain(pMeta, pFunctions)};
+}
+
+bool MemberSet::storesBytes() const {
+  return std::any_of(m_walks[0].begin(), m_walks[0].end(), [](const Step& step) {
+    MemberMetaType* const meta = step.pMember->meta();
+    return !meta->isValueType() || !static_cast<ValueMetaType*>(meta)->mayStoreNothing();
+  });
 }
 
 void MemberSet::prepareWalks() {

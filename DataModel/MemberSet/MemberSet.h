@@ -77,6 +77,7 @@ public:
   void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
   void visitDirectly(Visitor* pVisitor, const VisitorContext& context, void* pObject);  // for the visitor
   bool isPlain() const { return m_bPlain; }  // holds neither references nor value structs
+  bool storesBytes() const;                  // for certain; of a set that is ready
   void* identity() override { return this; }
   EType type() const override { return eMemberSet; }
 

@@ -7,8 +7,12 @@
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/PairMetaType.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
+#include "Platform/Base/BugAlert.h"
 
+#include <bit>
 #include <concepts>
+#include <tuple>
+#include <type_traits>
 #include <typeinfo>
 
 namespace Qv {
@@ -38,6 +42,30 @@ struct MemberType<T*> : PlainMemberType {  // stored as an address, for what sta
   };
 QV_INTRINSICS(X)
 #undef X
+
+// Enumerations and all other integers, such as std::int64_t and std::size_t, are stored as the intrinsic of their size
+// and sign.
+template <class T>
+requires std::is_integral_v<T>
+struct MemberType<T> : PlainMemberType {
+  static MemberMetaType* meta() {
+    if constexpr (std::is_signed_v<T>)
+      return metaOfSameSize<char, short, int, long long>();
+    else
+      return metaOfSameSize<unsigned char, unsigned short, unsigned int, unsigned long long>();
+  }
+
+private:
+  template <class... Intrinsics>
+  static MemberMetaType* metaOfSameSize() {
+    static_assert(sizeof(T) <= sizeof(long long));
+    return IntrinsicMetaType<std::tuple_element_t<std::bit_width(sizeof(T)) - 1, std::tuple<Intrinsics...>>>::get();
+  }
+};
+template <class T>
+requires std::is_enum_v<T>
+struct MemberType<T> : MemberType<std::underlying_type_t<T>> {
+};
 
 template <class T>
 struct ReferenceMemberType {
@@ -137,10 +165,20 @@ Member* MemberSet::addNewMember(const std::string& id, T* pField, const std::str
   return pMember;
 }
 
-// A pointer to an array made by new[] whose length is the unsigned member countId, and which the class deletes. Give
-// the count an id that sorts before the array's: members are read in that order.
+// A field of the implementation object that the class keeps in `impl`.
+template <class T, class Impl>
+Member* addImplMember(MemberSet* set, const std::string& id, T* field, std::unique_ptr<Impl>& impl) {
+  static_assert(sizeof impl == sizeof(void*), "the member set reads the pointer in its place");
+  return set->addNewMember(id, field, {}, reinterpret_cast<void**>(&impl));
+}
+
+// A pointer to an array made by new[] whose length is the unsigned member countId, and which the class deletes. Members
+// are read in the order of their ids, so the count's id has to sort before the array's; otherwise the array is refused
+// with an alert, and only listed. An array that is null is read back with the count 0.
 template <class T>
 Member* addVariableArray(MemberSet* pSet, const std::string& id, T** ppField, const std::string& countId) {
+  if (!QV_CHECK(countId < id, "The id of a count must sort before the id of its array: " + id))
+    return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(), nullptr, nullptr);
   TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
   pFunctions->countId(countId);
   return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(), CollectionMetaTypeVariableArray::Get(),

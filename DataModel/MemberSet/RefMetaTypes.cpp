@@ -3,11 +3,13 @@
 //   ref = hasTarget bool, [hasTarget: entityId u64, [V==3: metaName str], isCrossAsset bool, place]
 #include "DataModel/MemberSet/RefMetaTypes.h"
 
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/MemberSet/RefXml.h"
+#include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -127,6 +129,15 @@ void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* st
   persister.write(isDropped ? nullptr : segment, target.id, stream, context);
 }
 
+// The save looks afterwards whether the target's own segment has written it.
+void noteForeignRef(const Target& target, const VisitorContext& context) {
+  if (!target.pSegment || context.isUndoRedoOrAbort() || context.isCloning()) return;
+  const Entity* const owner = context.currentEntity();
+  if (owner && owner->asset() && !owner->asset()->impl()->saveContext())
+    owner->segment()->impl()->writtenForeignRefs().push_back(
+        {owner->id(), context.currentMember(), target.pSegment, target.id});
+}
+
 // ---- reading ----
 
 TargetTest targetTest(const VisitorContext& context) {
@@ -147,6 +158,8 @@ Entity* ofDeclaredClass(Entity* pTarget, const VisitorContext& context) {
 void setTarget(StrongRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext& context) {
   if (pSegment != context.segment() && !pSegment->isBulkLoaded()) {
     ref.setTarget(pSegment, id);
+    SegmentDataLoader* const loader = context.segment()->impl()->segmentDataLoader();
+    if (loader && context.currentEntity()) loader->addOwnerOfPendingRef(context.currentEntity());
     return ref.acceptsTarget(targetTest(context));
   }
   Entity* pTarget = pSegment->impl()->_entity(id);
@@ -156,10 +169,14 @@ void setTarget(StrongRefBase& ref, Segment* pSegment, uint64 id, const VisitorCo
 
 // An undo may bring the entity back later.
 void setTarget(PassiveRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext& context) {
-  if (pSegment == context.segment() && !context.isUndoRedoOrAbort())
-    ref.setTarget(ofDeclaredClass(pSegment->impl()->_entity(id), context));
-  else
-    ref.setTarget(pSegment, id);
+  if (context.isUndoRedoOrAbort()) return ref.setTarget(pSegment, id);
+  if (pSegment == context.segment()) return ref.setTarget(ofDeclaredClass(pSegment->impl()->_entity(id), context));
+  ref.setTarget(pSegment, id);
+  if (pSegment->isBulkLoaded()) {
+    if (ref && !ofDeclaredClass(ref.getTarget(), context)) ref.setNull();
+  } else if (const TargetTest test = targetTest(context)) {
+    pSegment->impl()->addUncheckedRef({context.currentEntity(), id, test});
+  }
 }
 
 void clear(StrongRefBase& ref) { ref.reset(); }
@@ -174,7 +191,7 @@ void setTarget(Ref& ref, const RefPlace& place, uint64 id, const VisitorContext&
   else
     ref.setTarget(context.segment(), place.documentGuid, place.documentUrn, place.assetGuid, place.segmentId, id,
                   place.metaTypeName);
-  if constexpr (isStrong<Ref>) ref.acceptsTarget(targetTest(context));
+  ref.acceptsTarget(targetTest(context));
 }
 
 template <class Ref>
@@ -265,6 +282,7 @@ void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* pStream, const Vis
 template <class Ref>
 void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
   const Target target = targetOf(*static_cast<const Ref*>(p), context.segment());
+  if (isStrong<Ref> && target.pSegment != context.segment()) noteForeignRef(target, context);
   if (context.isCloning())
     writeCopiedTarget(target, isStrong<Ref>, binary(pStream), context);
   else if (IBinaryWriteStream* const pBinary = binary(pStream))

@@ -13,11 +13,22 @@ NestedTypeInfo::~NestedTypeInfo() {
   delete keyTemplatizedFunctions;
 }
 
+namespace {
+std::uint32_t* countMember(const std::string& id, const VisitorContext& context) {
+  const auto* const set = static_cast<MemberSet*>(context.lastVisited(IVisitable::eMemberSet));
+  const Member* const count = QV_CHECK(set, "pVisitableAS != NULL") ? set->member(id) : nullptr;
+  return QV_CHECK(count, "pCount") ? static_cast<std::uint32_t*>(const_cast<void*>(count->data(context))) : nullptr;
+}
+}
+
+void TemplatizedFunctions::clearCount(Context context) const {
+  if (std::uint32_t* const count = countMember(m_countId, context)) *count = 0;
+}
+
 std::uint32_t TemplatizedFunctions::arraySize(Context context) const {
   if (!m_countId.empty()) {
-    auto* const pVisitableAS = static_cast<MemberSet*>(context.lastVisited(IVisitable::eMemberSet));
-    const Member* const pCount = QV_CHECK(pVisitableAS != NULL) ? pVisitableAS->member(m_countId) : nullptr;
-    return QV_CHECK(pCount) ? *static_cast<const std::uint32_t*>(pCount->data(context)) : 0;
+    const std::uint32_t* const count = countMember(m_countId, context);
+    return count ? *count : 0;
   }
   if (!m_bPrivatePointer) return m_fixedArraySize;
   IVisitable* const pVisitableAttr = context.currentTarget();

@@ -65,6 +65,7 @@ public:
   const Callbacks& callbacks() const { return m_callbacks; }
   // The elements of a fixed array, of the count member, or behind an owned pointer.
   std::uint32_t arraySize(Context context) const;
+  void clearCount(Context context) const;  // sets the count member of a counted array to 0
 
   std::uint64_t templatizedSize(Context context) const;
   void* templatizedConstruct(void* p, Context context) const;

@@ -94,6 +94,16 @@ void ValueMetaType::visitStoredMemberSets(void* value, Visitor* visitor, const V
 
 // Loading and saving
 
+bool ValueMetaType::mayStoreNothing() {
+  void* const prototype = construct();
+  if (!prototype) return true;
+  initializeMemberSetIfNeeded(prototype, VisitorContext());
+  destruct(prototype);
+  for (const MemberSet* set = memberSet(); set && !visitsItself(); set = set->base())
+    if (set->storesBytes()) return false;
+  return true;
+}
+
 bool ValueMetaType::isPlain() const {
   const MemberSet* pSet = memberSet();
   while (pSet && pSet->isReady() && pSet->isPlain()) pSet = pSet->base();
@@ -136,6 +146,7 @@ void ValueMetaType::onLoad(void* p, const IReadStreamBase* pStream, const Visito
 // Inside a set or map a pasted value is still to move, so it gets no hook.
 void ValueMetaType::doPostLoad(void* p, const VisitorContext& context) {
   onPostLoad(p, context);
+  if (hasCallbacks()) registerForLaterHooks(p, context);
   if (!context.isCloning() || context.visitingSetOrMapMetaType() || !needsPostClonePaste()) return;
   static_cast<CloningStream*>(context.tempStream())->addPostClonePasteCallback(p, this, context.segment(), false);
 }
@@ -143,9 +154,7 @@ void ValueMetaType::doPostLoad(void* p, const VisitorContext& context) {
 void ValueMetaType::onPostLoad(void* p, const VisitorContext& context) {
   if (!hasCallbacks()) return;
   if (ValueMetaType* const pBase = baseType()) pBase->onPostLoad(p, context);
-  if (!m_pCallback) return;
-  m_pCallback->postLoad(p, storedVersion(p, context), context);
-  registerForLaterHooks(p, context);
+  if (m_pCallback) m_pCallback->postLoad(p, storedVersion(p, context), context);
 }
 
 void ValueMetaType::onPreSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
@@ -176,7 +185,7 @@ void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context
   if (pOwner) pLoader->keepOwner(pOwner);
   if (!context.visitingSetOrMapMetaType()) return pLoader->addValueInstanceCallback(p, this, pSegment);
   // Inside a set or map the value is still to move.
-  const Member* const pMember = context.currentMember();
+  const Member* const pMember = context.setOrMapMember();
   if (QV_CHECK(pOwner) && QV_CHECK(pMember))
     pLoader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(pOwner), pMember->id());
 }

@@ -19,7 +19,8 @@ class Segment;
 class ValueMetaType : public MemberMetaType, public ClassMetaType<ValueMetaType> {
 public:
   const std::string& className() const { return m_className; }
-  bool isPlain() const;  // holds neither references nor other structs, as far as is known
+  bool isPlain() const;    // holds neither references nor other structs, as far as is known
+  bool mayStoreNothing();  // a value may take no byte in a stream
   // Fills the set with the members that p shows, the first time only. For the constructors of the struct.
   void initializeMemberSetIfNeeded(void* p);
   void migratingMemberSetIfNeeded(void* p, std::uint32_t version, const VisitorContext& context);

@@ -5,11 +5,14 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/Refs/WrongTargetRemover.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentEvents.h"
 #include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/Visitor/SetMapVisitorWithLambda.h"
+#include "DataModel/Visitor/StrongRefsVisitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
@@ -84,6 +87,7 @@ void SegmentDataLoader::load(Status& status) {
     for (const Segment* const segment : m_segments) segment->impl()->prepareSegmentMigrators();
     fire(&SegmentEventSource::firePreSegmentLoad, Event::eBefore);
     loadSegments(loading);
+    if (!loading.isError()) settleReferences();
     if (!loading.isError()) fireEntitiesRead();
     if (!loading.isError()) processCallbacks(loading);
     if (!loading.isError()) processSegmentMigrate(loading);
@@ -141,6 +145,19 @@ void SegmentDataLoader::loadSegments(Status& status) const {
   for (const Status& one : statuses) status += one;
 }
 
+// References that were read before the segment of their target was there. Whichever thread was faster, strong ones own
+// their targets from now on, and no reference names an entity of a wrong class.
+void SegmentDataLoader::settleReferences() {
+  StrongRefsVisitor visitor;
+  for (const StrongRef<Entity>& owner : take(&Pending::ownersOfPendingRefs))
+    for (const StrongRefBase* const ref : visitor.refsOf(owner.target())) ref->get();
+  for (Segment* const segment : m_segments)
+    for (const SegmentImpl::UncheckedRef& ref : segment->impl()->takeUncheckedRefs())
+      if (Entity* const target = segment->impl()->_entity(ref.targetId);
+          target && ref.owner && !ref.acceptsTarget(target))
+        WrongTargetRemover(ref.owner.target()).visit();
+}
+
 // What others refer to comes first: assets by their references, then segments against the order of the asset's type.
 void SegmentDataLoader::fireEntitiesRead() const {
   std::unordered_map<const Asset*, std::size_t> assetPlaces;
@@ -184,7 +201,7 @@ void SegmentDataLoader::processCallbacks(Status& status) {
     if (status.isError()) return;
   }
   for (auto values = take(&Pending::values); !values.empty(); values = take(&Pending::values)) {
-    sortOnce(values, [](const Value& value) { return value.pValue; });
+    sortOnce(values, [](const Value& value) { return std::pair(value.pValue, value.pType); });
     const bool isDone =
         catchInto(status, L"Got an unknown exception when doing post loading segment for value instances.", [&] {
           for (const Value& value : values) value.pType->postLoadSegment(value.pValue, value.pSegment);
@@ -231,8 +248,10 @@ void SegmentDataLoader::processMember(const MemberOfEntity& member) {
       [](void* p, MemberMetaType* pMeta, const VisitorContext& context) {
         return pMeta->postProcess(p, context), true;
       },
-      [](void* p, ValueMetaType* pType, const VisitorContext& context) {
-        return pType->postLoadSegment(p, context.segment()), true;
+      [&](void* value, ValueMetaType* type, const VisitorContext& context) {
+        const Member* const holder = context.setOrMapMember();  // values outside of sets and maps have had their hook
+        if (holder && holder->id() == member.memberId) type->postLoadSegment(value, context.segment());
+        return true;
       });
   visitor.followStrongRefs(false);
   visitor.followPassiveRefs(false);

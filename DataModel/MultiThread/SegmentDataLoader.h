@@ -33,6 +33,10 @@ public:
     auto& owners = m_pending.local().owners;
     if (owners.empty() || owners.back().target() != pOwner) owners.emplace_back(pOwner);
   }
+  void addOwnerOfPendingRef(Entity* owner) {
+    auto& owners = m_pending.local().ownersOfPendingRefs;
+    if (owners.empty() || owners.back().target() != owner) owners.emplace_back(owner);
+  }
   // A value in a set or map has no lasting address yet; it is found again through its owner and the member.
   void addValueInstanceCallbackInSetMap(void*, ValueMetaType* pType, const PassiveRef<Entity>& owner,
                                         const std::string& memberId) {
@@ -58,10 +62,12 @@ private:
     std::vector<Value> values;
     std::vector<MemberOfEntity> members;
     std::vector<StrongRef<Entity>> owners;  // of the values and members
+    std::vector<StrongRef<Entity>> ownersOfPendingRefs;
   };
   class Attachment;
   void loadSegments(Status& status) const;
   static void loadSegment(Segment* pSegment, Status& status);
+  void settleReferences();
   void fireEntitiesRead() const;
   void processSegmentMigrate(Status& status) const;
   template <class Item>

@@ -9,6 +9,7 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
+#include "DataModel/MemberSet/Member.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentationFFManager.h"
 #include "DataModel/Utility/DataModelUtil.h"
@@ -23,6 +24,7 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <atomic>
+#include <unordered_set>
 
 namespace Qv {
 namespace {
@@ -88,6 +90,7 @@ void SegmentSaver::save(Status& status) {
   ScopedStatusMerger saving(status);
   prepare(saving);
   if (!saving.isError()) write(saving);
+  if (m_pDocument && !saving.isError()) reportLostTargets();
 }
 
 void SegmentSaver::prepare(Status& status) {
@@ -131,6 +134,20 @@ void SegmentSaver::runPass(Status& status, const std::function<void(Status&)>& p
                                     : formatText(L"Error saving Document : %1%", ownStatus.toString()),
                         "Qv::SegmentSaver::save");
   status += ownStatus;
+}
+
+// A segment writes what its own roots reach. An entity that is owned only from another segment is gone after the next
+// open.
+void SegmentSaver::reportLostTargets() const {
+  const std::unordered_set<const Segment*> saved(m_segments.begin(), m_segments.end());
+  for (const Segment* const segment : m_segments)
+    for (const SegmentImpl::ForeignRef& ref : std::exchange(segment->impl()->writtenForeignRefs(), {}))
+      if (saved.contains(ref.targetSegment) && !ref.targetSegment->impl()->isPersisted(ref.targetId))
+        QV_ALERT(
+            formatText(L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "
+                       L"not saved: no root of its own segment reaches it",
+                       ref.ownerId, segment->userName(), ref.member ? ref.member->id() : std::string(), ref.targetId,
+                       ref.targetSegment->userName()));
 }
 
 bool SegmentSaver::isCancelled() const {

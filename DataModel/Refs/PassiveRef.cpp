@@ -127,6 +127,10 @@ bool PassiveRefBase::isTargetLoaded() const {
   return !m_pSegment || m_entityId == nullId || !SegmentImpl::isLiveSegment(m_pSegment) || m_pSegment->isBulkLoaded();
 }
 
+void PassiveRefBase::acceptsTarget(bool (*test)(Entity*)) {
+  if (m_pXSegRef) m_pXSegRef->acceptsTarget(test);
+}
+
 bool PassiveRefBase::isUptoDate() const { return !m_pXSegRef || m_pXSegRef->isUptoDate(); }
 
 void PassiveRefBase::loadTarget(Status& status) {

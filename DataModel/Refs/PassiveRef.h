@@ -37,6 +37,7 @@ public:
   bool isTargetLoaded() const;
   bool isUptoDate() const;
   void loadTarget(Status& status);
+  void acceptsTarget(bool (*test)(Entity*));  // as for strong references
 
   // What is known of the target without loading it.
   boost::uuids::uuid getTargetAssetGuid() const;

@@ -166,6 +166,7 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
 }
 
 void BinaryBulkLoadVisitor::startEntity(Entity* pEntity) {
+  context().startRecord();
   const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, pEntity);
   const std::size_t index = visitorContext().currentIndexes().front();
   m_pRecords->moveTo(m_pRecords->places.empty() ? index : m_pRecords->places[index],

@@ -16,7 +16,6 @@
 
 namespace Qv {
 namespace {
-constexpr uint64 denseIds = 1ull << 32;  // above, an id is not one of a row but an odd one
 constexpr uint64 idsInPage = 4096;
 
 bool isBefore(const StrongRef<Entity>& a, const StrongRef<Entity>& b) { return a->id() < b->id(); }
@@ -51,9 +50,9 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   m_leakedEntities.clear();
   m_reachableEntitiesTraversed.clear();
   m_leakedEntitiesTraversed.clear();
-  m_seen.clear();
-  m_reached.clear();
-  m_others.clear();
+  m_seen = m_reached = {};
+  // Far larger ids than there are entities lie too far apart for bits.
+  m_firstIdWithoutBit = segment() ? idsInPage * (segment()->impl()->entities() + uint64(256)) : 0;
   visitables({});
   for (IVisitable* pStart : m_starts) follow(static_cast<Entity*>(pStart->identity()));
   followStrongRefs(false);
@@ -69,9 +68,9 @@ void ReachableEntitiesVisitor::collect(bool withLeaked) {
   const SegmentImpl& segment = *this->segment()->impl();
   std::vector<StrongRef<Entity>> reached;
   reached.reserve(getVisitables().size() + m_reachableEntities.size());
-  for (std::size_t page = 0; page < m_reached.size(); ++page)
-    for (std::size_t i = 0; i < m_reached[page].size(); ++i)
-      for (std::uint64_t bits = m_reached[page][i]; bits != 0; bits &= bits - 1)
+  for (std::size_t page = 0; page < m_reached.pages.size(); ++page)
+    for (std::size_t i = 0; i < m_reached.pages[page].size(); ++i)
+      for (std::uint64_t bits = m_reached.pages[page][i]; bits != 0; bits &= bits - 1)
         reached.emplace_back(segment._entity(page * idsInPage + i * 64 + std::countr_zero(bits)));
   std::move(m_reachableEntities.begin(), m_reachableEntities.end(), std::back_inserter(reached));
   m_reachableEntities = std::move(reached);
@@ -82,12 +81,16 @@ void ReachableEntitiesVisitor::collect(bool withLeaked) {
     if (enter(m_reached, rEntity.target())) m_leakedEntities.push_back(rEntity);
 }
 
+bool ReachableEntitiesVisitor::hasBit(const Entity* entity) const {
+  return entity->segment() == segment() && entity->id() < m_firstIdWithoutBit;
+}
+
 // False: it was in the set already.
 bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* pEntity) {
   const uint64 id = pEntity->id();
-  if (pEntity->segment() != segment() || id >= denseIds) return m_others.emplace(&set, pEntity).second;
-  if (id / idsInPage >= set.size()) set.resize(id / idsInPage + 1);
-  std::vector<std::uint64_t>& page = set[id / idsInPage];
+  if (!hasBit(pEntity)) return set.withoutBit.insert(pEntity).second;
+  if (id / idsInPage >= set.pages.size()) set.pages.resize(id / idsInPage + 1);
+  std::vector<std::uint64_t>& page = set.pages[id / idsInPage];
   if (page.empty()) page.resize(idsInPage / 64);
   std::uint64_t& word = page[id % idsInPage / 64];
   const std::uint64_t bit = 1ull << (id % 64);
@@ -96,8 +99,7 @@ bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* pEntity) {
 
 void ReachableEntitiesVisitor::record(Entity* pEntity) {
   if (isLeftOut(pEntity)) return;
-  const std::size_t others = m_others.size();
-  if (enter(m_reached, pEntity) && m_others.size() != others) m_reachableEntities.emplace_back(pEntity);
+  if (enter(m_reached, pEntity) && !hasBit(pEntity)) m_reachableEntities.emplace_back(pEntity);
 }
 
 void ReachableEntitiesVisitor::follow(Entity* pEntity) {

@@ -42,7 +42,11 @@ private:
   void onStrongRef(StrongRefBase* pRef) override;
   bool onValueStruct(ValueMetaType* pType) override;
   // A bit for each entity of the segment, in pages that are made at their first use: a walk may find few of many.
-  using IdSet = std::vector<std::vector<std::uint64_t>>;
+  struct IdSet {
+    std::vector<std::vector<std::uint64_t>> pages;
+    std::set<const Entity*> withoutBit;
+  };
+  bool hasBit(const Entity* entity) const;
   bool isLeftOut(const Entity* entity) const;
   bool enter(IdSet& set, const Entity* pEntity);
   void follow(Entity* pEntity);
@@ -58,7 +62,7 @@ private:
   const CloneManager* m_pCloneManager = nullptr;  // null unless the walk is for a copy
   std::vector<IVisitable*> m_starts;
   IdSet m_seen, m_reached;
-  std::set<std::pair<const IdSet*, const Entity*>> m_others;  // members of the two sets that have no bit
+  std::uint64_t m_firstIdWithoutBit = 0;
   ValueMetaType* m_pLastValueType = nullptr;
 };
 }

@@ -21,25 +21,19 @@ SetMapVisitorWithLambda::SetMapVisitorWithLambda(const PassiveRef<Entity>& entit
   segment(pEntity->segment());
 }
 
-bool SetMapVisitorWithLambda::isWanted(const MemberMetaType* pMeta) const {
-  return pMeta && MetaType::isBaseOrSame(m_pValueType, pMeta);
-}
-
-VisitorResult SetMapVisitorWithLambda::onVisit(Member* pMember, bool returnPass) {
-  if (pMember->id() != m_memberId) return {};
-  m_nInSetMap += returnPass ? -1 : 1;
-  QV_CHECK(m_nInSetMap == (returnPass ? 0 : 1), returnPass ? "m_nInSetMap == 0" : "m_nInSetMap == 1");
-  MemberMetaType* const pMeta = pMember->meta();
-  const bool isCollection = pMeta && pMeta->isCollection();
-  void* const pData = pMember->realAddress(visitorContext());
-  if (!returnPass && !isCollection && isWanted(pMeta)) m_valueCallback(pData, m_pValueType, visitorContext());
-  if (returnPass && isCollection) m_collectionCallback(pData, pMeta, visitorContext());
+VisitorResult SetMapVisitorWithLambda::onVisit(Member* member, bool returnPass) {
+  const bool isTheMember = member->id() == m_memberId;
+  if (isTheMember) m_nInSetMap += returnPass ? -1 : 1;
+  MemberMetaType* const meta = member->meta();
+  void* const data = member->realAddress(visitorContext());
+  if (!returnPass && m_nInSetMap != 0 && meta == m_pValueType) m_valueCallback(data, m_pValueType, visitorContext());
+  if (returnPass && isTheMember && meta && meta->isCollection()) m_collectionCallback(data, meta, visitorContext());
   return {};
 }
 
-VisitorResult SetMapVisitorWithLambda::onVisit(NestedMember* pNested, bool returnPass) {
-  if (!returnPass && m_nInSetMap != 0 && pNested->meta() && pNested->meta()->isValueType() && isWanted(pNested->meta()))
-    m_valueCallback(pNested->data(), m_pValueType, visitorContext());
+VisitorResult SetMapVisitorWithLambda::onVisit(NestedMember* nested, bool returnPass) {
+  if (!returnPass && m_nInSetMap != 0 && nested->meta() == m_pValueType)
+    m_valueCallback(nested->data(), m_pValueType, visitorContext());
   return {};
 }
 }

@@ -24,13 +24,12 @@ private:
   VisitorResult onVisit(Member* pMember, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity*, bool) override { return {}; }
-  bool isWanted(const MemberMetaType* pMeta) const;
 
   PassiveRef<Entity> m_entity;
   std::string m_memberId;
   ValueMetaType* m_pValueType;
   CollectionCallback m_collectionCallback;
   ValueCallback m_valueCallback;
-  int m_nInSetMap = 0;  // 1 inside the member
+  int m_nInSetMap = 0;  // not 0 inside the member
 };
 }

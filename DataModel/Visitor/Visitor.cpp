@@ -131,6 +131,7 @@ void Visitor::visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMet
 }
 
 void Visitor::visitDirectly(MemberSet* pSet, void* pObject) {
+  if (OS::platformStackNearlyFull()) throw Exception(L"The values of an entity are nested too deeply.");
   m_visitorContext.enter(pSet);
   pSet->visitDirectly(this, m_visitorContext, pObject);
   m_visitorContext.leave();

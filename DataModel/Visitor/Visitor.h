@@ -24,6 +24,12 @@ class StrongRefBase;
 class ValueHolder;
 class ValueMetaType;
 
+// There are two ways through the members of an object. A visit takes every node through visit() and onVisit(): dumps,
+// XML, JSON and all visitors of applications go that way. The direct way takes a member set's prepared steps and calls
+// no onVisit below the member set: the binary streams (readsDirectlyFrom, writesDirectlyTo) and the searches for strong
+// references (findsStrongRefs) go that way, several times as fast. Both call the same operations of the member types,
+// and the persistence trace switches the binary streams to visits.
+//
 // No exception leaves a walk: it ends up in the status, and an error in the status stops the descent. The virtual
 // functions stand in the order of their slots.
 class Visitor {

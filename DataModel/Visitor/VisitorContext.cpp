@@ -1,6 +1,8 @@
 #include "DataModel/Visitor/VisitorContext.h"
 
+#include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Segment.h"
@@ -40,6 +42,21 @@ Entity* VisitorContext::currentEntity() const {
 Member* VisitorContext::currentMember() const {
   const bool isAtMember = m_pCurrentTarget && m_pCurrentTarget->type() == IVisitable::eMember;
   return static_cast<Member*>(isAtMember ? m_pCurrentTarget : lastVisited(IVisitable::eMember));
+}
+
+Member* VisitorContext::setOrMapMember() const {
+  Member* member = nullptr;
+  for (IVisitable* const node : m_currentPath) {
+    const MemberMetaType* meta = nullptr;
+    if (node->type() == IVisitable::eMember) {
+      member = static_cast<Member*>(node);
+      meta = member->meta();
+    } else if (node->type() == IVisitable::eNestedMember) {
+      meta = static_cast<NestedMember*>(node)->meta();
+    }
+    if (meta && meta->isCollection() && static_cast<const CollectionMetaTypeBase*>(meta)->isSetOrMap()) return member;
+  }
+  return nullptr;
 }
 
 // Addresses

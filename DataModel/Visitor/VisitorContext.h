@@ -33,6 +33,7 @@ public:
   IVisitable* lastVisited(unsigned int mask) const;                            // the innermost ancestor of these kinds
   Entity* currentEntity() const;                                               // the visit is inside it; null: none
   Member* currentMember() const;                                               // the visit is at or inside it
+  Member* setOrMapMember() const;  // the one that holds the outermost set or map around the visit; null: there is none
   bool onReturnPass() const { return m_bOnReturnPass; }
   bool hasVisited(IVisitable* pNode) const { return m_visitedSet.count(pNode) != 0; }
 
@@ -103,6 +104,10 @@ public:
     ++m_refs[strong];
     m_refBytes[strong] += bytes;
   }
+
+  // The elements of all collections that were read since the record began.
+  void startRecord() { m_nElements = 0; }
+  std::uint64_t countElements(std::uint64_t more) const { return m_nElements += more; }
 
   RefPlaces& refPlaces() const;  // for references into other assets
 
@@ -190,6 +195,7 @@ private:
   mutable unsigned int m_visitingEntitySubjectsIndex = 0;
   mutable std::vector<Staging> m_staging;
   mutable std::uint64_t m_refs[2] = {}, m_refBytes[2] = {};
+  mutable std::uint64_t m_nElements = 0;
   mutable std::unique_ptr<RefPlaces> m_pRefPlaces;
 };
 }

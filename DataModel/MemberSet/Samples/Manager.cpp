@@ -47,11 +47,10 @@ Manager::Manager(const DummyInternalClass& prototype) : Employee(prototype) {}
 Manager::~Manager() = default;
 
 void Manager::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  auto** const ppData = reinterpret_cast<void**>(&m_pData);
-  pSet->addNewMember(s_salary, &m_pData->salary, {}, ppData);
-  pSet->addNewMember(s_dept, &m_pData->dept, {}, ppData);
-  pSet->addNewMember(s_manages, &m_pData->manages, {}, ppData)->set(Member::eRefToTransientAllowed);
-  pSet->addNewMember(s_groups, &m_pData->groups, {}, ppData);
+  addImplMember(pSet, s_salary, &m_pData->salary, m_pData);
+  addImplMember(pSet, s_dept, &m_pData->dept, m_pData);
+  addImplMember(pSet, s_manages, &m_pData->manages, m_pData)->set(Member::eRefToTransientAllowed);
+  addImplMember(pSet, s_groups, &m_pData->groups, m_pData);
 }
 
 MemberSet* Manager::memberSet() const { return staticMetaType()->memberSet(); }

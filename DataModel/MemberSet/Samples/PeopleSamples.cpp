@@ -51,7 +51,7 @@ void makeEmployees(Segment* pSegment) {
       Worker::make(pSegment, L"Jack", "Jack_ssn", true, 30, Date(2, 2, 2002), 0.7f, L"Senior Software Engineer", helen);
   Worker::make(pSegment, L"Karl", "Karl_ssn", true, 35, Date(3, 3, 2003), 0.8f, L"Principle, Software Engineer",
                george);
-  ian->title(4);
+  ian->title(Person::ETitle(4));
   jack->title(Person::eNone);
   helen->title(Person::eDoctor);
   jack->vacationDays({Date(1, 1, 2011), Date(12, 25, 2011)});

@@ -76,7 +76,7 @@ unsigned short& Person::ageToChange() {
   return m_age;
 }
 
-void Person::title(unsigned int title) {
+void Person::title(ETitle title) {
   const EntityChange change(this);
   m_title = title;
 }

@@ -27,8 +27,8 @@ public:
   unsigned short age() const { return m_age; }
   void age(unsigned short age);
   unsigned short& ageToChange();
-  unsigned int title() const { return m_title; }
-  void title(unsigned int title);
+  ETitle title() const { return m_title; }
+  void title(ETitle title);
   const Address& address() const { return m_address; }
   void address(const Address& address);
   const std::vector<unsigned short>& childAges() const { return m_childAges; }
@@ -69,7 +69,7 @@ private:
   std::string m_ssn;
   bool m_isMale = false;
   unsigned short m_age = 0;
-  unsigned int m_title = eNone;
+  ETitle m_title = eNone;
   Address m_address;
   std::vector<unsigned short> m_childAges;
   unsigned short m_parentAges[2] = {0, 0};

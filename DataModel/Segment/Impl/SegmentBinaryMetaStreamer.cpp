@@ -46,8 +46,6 @@ T get(const IBinaryReadStream* pStream) {
   return value;
 }
 
-constexpr uint64 noEntityId = ~0ull;
-
 // A count, and that many groups of numbers.
 std::vector<uint64> getList(const IBinaryReadStream* pStream, unsigned int groupSize) {
   const uint64 count = uint64(get<unsigned int>(pStream)) * groupSize;
@@ -163,7 +161,7 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
   const unsigned int version = m_segment.persistedVersion();
   if (version >= 2) {
     const auto nextId = get<uint64>(m_pReadStream);
-    if (nextId == noEntityId) throwCorrupt("next entity id");
+    if (!SegmentImpl::isStorableId(nextId)) throwCorrupt("next entity id");
     m_segment._resetNextAvailableId(nextId);
     m_segment.updatePersistedHighestId(nextId);
   }
@@ -254,7 +252,8 @@ void SegmentBinaryMetaStreamer::readPositions() {
   for (const auto set : {&SegmentImpl::setEntityPosition, &SegmentImpl::setCommonDataPosition}) {
     const std::vector<uint64> list = getList(m_pReadStream, 2);
     for (std::size_t i = 0; i < list.size(); i += 2) {
-      if (list[i] == noEntityId || (i != 0 && list[i] <= list[i - 2])) throwCorrupt("positions of entities");
+      if (!SegmentImpl::isStorableId(list[i]) || (i != 0 && list[i] <= list[i - 2]))
+        throwCorrupt("positions of entities");
       (m_segment.*set)(list[i], list[i + 1]);
     }
   }

@@ -1,5 +1,6 @@
 #pragma once
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/Impl/EntityTable.h"
 #include "DataModel/Segment/Impl/MetaTypeRecord.h"
 #include "DataModel/Segment/Impl/XSegRefTable.h"
@@ -18,6 +19,7 @@
 namespace Qv {
 class MigrationHelperTable;
 class MigratorTable;
+class Member;
 class SegmentDataLoader;
 class SegmentTestor;
 class ValueMetaType;
@@ -182,6 +184,26 @@ public:
   void unregisterMigrationHelper(void* instance, MetaType* metaType);
   void clearMigrationHelpers();
 
+  // Passive references of other segments that were read before this one was loaded. Their targets' classes are tested
+  // when it is.
+  struct UncheckedRef {
+    PassiveRef<Entity> owner;
+    uint64 targetId;
+    bool (*acceptsTarget)(Entity*);
+  };
+  void addUncheckedRef(UncheckedRef ref);  // on any thread
+  std::vector<UncheckedRef> takeUncheckedRefs();
+
+  // Strong references into other segments that the last save of the document has written.
+  struct ForeignRef {
+    uint64 ownerId;
+    const Member* member;  // null for a named value
+    Segment* targetSegment;
+    uint64 targetId;
+  };
+  std::vector<ForeignRef>& writtenForeignRefs() { return m_writtenForeignRefs; }
+  bool isPersisted(uint64 entityId) const;  // the streams in the package hold the entity
+
   // Loading and saving
   void loadMeta(Status& status);  // data that can't be read is an exception as well
   void loadBulk(Status& status);  // after a failure the segment has no entities
@@ -259,11 +281,13 @@ private:
   Roots m_roots;
   std::unordered_map<uint64, std::vector<std::string>> m_rootNames;  // by entity id, in byte order
   std::vector<StrongRef<Entity>> m_heldEntities;
+  std::vector<UncheckedRef> m_uncheckedRefs;
 
   // Written only by the one thread that saves or loads the segment
   std::vector<MetaTypeRecord> m_persistedMetaTypes;
   bool m_bStoresOlderTypes = false;
   std::unordered_map<const UniqueString*, unsigned int> m_persistedMetaTypeIndices;
+  std::vector<ForeignRef> m_writtenForeignRefs;
   Positions m_entityIdToPosition;
   Positions m_commonDataPositions;
   std::vector<boost::uuids::uuid> m_previousSavedVersions;

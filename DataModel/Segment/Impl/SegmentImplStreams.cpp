@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Impl/SegmentXmlMetaStreamer.h"
@@ -24,6 +25,8 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/ZipPackage.h"
+
+#include <algorithm>
 
 namespace Qv {
 // Records, positions and cross-segment references tell what the own package holds. A save makes new ones; when it fails
@@ -156,7 +159,23 @@ void SegmentImpl::unloadBulk() {
     releaseEntities();
 }
 
+void SegmentImpl::addUncheckedRef(UncheckedRef ref) {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  m_uncheckedRefs.push_back(std::move(ref));
+}
+
+std::vector<SegmentImpl::UncheckedRef> SegmentImpl::takeUncheckedRefs() {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  return std::exchange(m_uncheckedRefs, {});
+}
+
 // ---- saving ----
+
+bool SegmentImpl::isPersisted(uint64 entityId) const {
+  return std::any_of(m_persistedMetaTypes.begin(), m_persistedMetaTypes.end(), [&](const MetaTypeRecord& record) {
+    return std::binary_search(record.entityIds.begin(), record.entityIds.end(), entityId);
+  });
+}
 
 void SegmentImpl::save(Status& status) {
   AutoSaveGate::pass(nullptr);
@@ -167,7 +186,11 @@ void SegmentImpl::save(Status& status) {
   m_lastSavedSoftwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   updatePersistedHighestId(getHighestId());
   m_xSegRefTable.resetUsed();
-  isBinary() ? saveBinary(status) : saveXml(status);
+  m_writtenForeignRefs.clear();
+  if (isBinary())
+    saveBinary(status);
+  else
+    saveXml(status);
   if (m_pSegmentTestor) return m_pSegmentTestor->save(status);
   if (m_pAsset->isAutoSaving() && !status.isError()) m_backedUpHighestId = getHighestId();
   if (m_pAsset->impl()->saveContext() || status.isError()) return;

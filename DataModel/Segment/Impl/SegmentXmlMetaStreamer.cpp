@@ -101,6 +101,7 @@ void SegmentXmlMetaStreamer::load(Status& status) {
   readMetaTypes(node.child(Names::persistedMetaTypeRecordsKey()));
   m_segment.xSegRefTable().xSegRefItems({});  // references tell their place themselves
   const uint64 nextId = get(node, Names::highestIdAttr()).asUint64();
+  if (!SegmentImpl::isStorableId(nextId)) throwCorrupt("next entity id");
   m_segment._resetNextAvailableId(nextId);
   m_segment.updatePersistedHighestId(nextId);
 }

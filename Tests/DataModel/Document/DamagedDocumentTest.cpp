@@ -1,8 +1,10 @@
 // Files whose package is sound but whose contents lie, at random: an error that leaves nothing, or a document that can
 // be saved and opened again.
 #include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
 #include "Platform/Base/Text.h"
@@ -67,9 +69,15 @@ void DamagedDocumentTest::makeFile(bool isBinary) {
     PeopleSamples::makeEmployees(design);
     PeopleSamples::makeSimplePersons(design);
     PeopleSamples::makeOneOfEach(zor);
-    const StrongRef<SimplePerson> larry = design->rootEntity("larry");
-    larry->bestFriend(asset == first ? second->segment(SegmentType::eDesign)->rootEntity("mike")
-                                     : zor->rootEntity("simplePerson"));
+    const auto makeManager = [](Segment* segment, const char* name) {
+      const StrongRef<Manager> manager =
+          Manager::make(segment, L"M", "1", true, 50, Date(1, 1, 2000), 1, L"D", nullptr);
+      segment->addRoot(manager, name);
+      return manager;
+    };
+    const StrongRef<Manager> near = makeManager(design, "near");
+    near->addManages(makeManager(zor, "far"));
+    if (asset == first) near->addGroups(StrongRef<Manager>(second->segment(SegmentType::eDesign)->rootEntity("near")));
   }
   Status status;
   document->path(path(L"good.design"));
@@ -181,6 +189,22 @@ void DamagedDocumentTest::damage(ZipFolder* root) {
   }
 }
 
+// Reads what the segment holds through the classes of its entities, as an application does.
+std::size_t use(const Segment* segment) {
+  std::vector<StrongRef<Entity>> entities;
+  segment->entities(entities);
+  std::size_t sum = 0;
+  for (const StrongRef<Entity>& entity : entities) {
+    if (const StrongRef<Person> person = entity)
+      for (unsigned i = 0; i < person->arrayCount(); ++i) sum += static_cast<std::size_t>(person->arrayData()[i] != 0);
+    if (const StrongRef<Employee> employee = entity; employee && employee->managedBy())
+      sum += employee->managedBy()->dept().size();
+    if (const StrongRef<Manager> manager = entity)
+      for (const StrongRef<Employee>& managed : manager->manages()) sum += managed ? managed->name().size() : 0;
+  }
+  return sum;
+}
+
 std::string DamagedDocumentTest::contents(const Document* document) {
   std::string text;
   for (unsigned i = 0; i < document->allAssets(); ++i) {
@@ -191,6 +215,7 @@ std::string DamagedDocumentTest::contents(const Document* document) {
     for (unsigned j = 0; j < asset->segments(); ++j)
       if (Segment* const segment = asset->segment(j); !segment->isTransient())
         text += "\n  " + segment->userName() + " " + std::to_string(segment->entities()) + " " +
+                std::to_string(use(segment)) + " " +
                 std::to_string(SegmentSnapshot(segment, SegmentSnapshot::eTraversal).checksum());
     text += "\n";
   }

@@ -39,11 +39,12 @@ struct Everything {
   char i8 = 0;
   short i16 = 0;
   int i32 = 0;
-  int64 i64 = 0;
+  std::int64_t i64 = 0;
   unsigned char u8 = 0;
   unsigned short u16 = 0;
   unsigned int u32 = 0;
-  uint64 u64 = 0;
+  std::size_t u64 = 0;
+  enum class Kind : std::int8_t { eLow = -3, eHigh } kind = Kind::eLow;
   float f = 0;
   double d = 0;
   std::string narrow;
@@ -92,6 +93,7 @@ struct Everything {
     X(u16)
     X(u32)
     X(u64)
+    X(kind)
     X(f)
     X(d)
     X(narrow)
@@ -313,6 +315,15 @@ struct Owner {
   void initializeMemberSet(std::uint32_t, MemberSet* pSet) { addPrivatePointer(pSet, "pInner", &pInner); }
 };
 
+struct Tree {
+  std::vector<Tree> kids;
+  static ConcreteValueMetaType<Tree>* s_metaType() {
+    static ConcreteValueMetaType<Tree> type("MemberTypesTest.Tree", 0, "Tree");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("kids", &kids); }
+};
+
 std::string u32(std::initializer_list<unsigned int> values) {
   return {reinterpret_cast<const char*>(values.begin()), values.size() * sizeof(unsigned int)};
 }
@@ -325,6 +336,19 @@ TEST_F(MemberTypesTest, StructsThatCanMigrate) {
   const ValueMetaType& type = *TangentPointData::s_metaType();
   EXPECT_EQ(type.memberSet(~0u)->size(), 3u);
   EXPECT_EQ(type.memberSet(7), nullptr);  // no migration has asked for that version
+}
+
+TEST_F(MemberTypesTest, NestedStructsTakeNeitherTheStackNorTheMemory) {
+  for (const auto& [levels, count] : {std::pair(400000, 1u), {60, 0x100000u}, {50000, 100000u}}) {
+    std::string bytes;
+    for (int i = 0; i < levels; ++i) bytes += u32({count});
+    Tree tree;
+    EXPECT_TRUE(read(tree, bytes, eDirect).isError());
+    EXPECT_TRUE(count == 1 || tree.kids.empty() || tree.kids[0].kids.empty() || tree.kids[0].kids[0].kids.empty());
+  }
+  One<int*> counted;
+  EXPECT_TRUE(read(counted, u32({7, 0}), eDirect).isOk());
+  EXPECT_EQ(counted.size, 0u);
 }
 
 TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {

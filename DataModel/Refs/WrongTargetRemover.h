@@ -1,0 +1,18 @@
+#pragma once
+// Clears the passive references of an entity that name an entity of another class than their members declare, with an
+// alert. Only a damaged file holds such references.
+#include "DataModel/Visitor/Visitor.h"
+
+namespace Qv {
+class WrongTargetRemover : public Visitor {
+public:
+  explicit WrongTargetRemover(Entity* owner);
+  ~WrongTargetRemover() override = default;
+
+private:
+  VisitorResult onVisit(NestedMember* member, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity*, bool) override { return {}; }
+};
+}
