@@ -1,47 +1,414 @@
 #include "DataModel/Links/LinkInfo.h"
 
-#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/Impl/LinkIndex.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkResolverMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Offline/OfflineFileCache.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/IConfigMemberUtil.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Commands/UnitTest.h"
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Graph/GraphServices.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <mutex>
 
 namespace Qv {
 namespace {
+constexpr std::chrono::seconds longestVersionWait{20};
+
+// Hardly any link is ever waited for, so all of them share one condition.
+struct VersionAnswers {
+  std::mutex mutex;
+  std::condition_variable arrived;
+};
+
+VersionAnswers& versionAnswers() {
+  static VersionAnswers& answers = *new VersionAnswers;
+  return answers;
+}
+
 template <class Attributes>
-auto find(Attributes& attributes, const std::string& key) {
-  QV_CHECK(!key.empty());
+auto findAttribute(Attributes& attributes, const std::string& key) {
   return std::find_if(attributes.begin(), attributes.end(), [&](const auto& one) { return one.first == key; });
 }
 }
 
+// Construction
+
+LinkInfo::LinkInfo(const std::wstring& name, const std::wstring& fromPath, const std::wstring& toPath, ELinkType type,
+                   const std::string& regionId)
+    : m_linkType(type), m_name(name), m_fromPath(fromPath), m_toPath(toPath), m_regionId(regionId) {}
+
+LinkInfo::LinkInfo(const std::wstring& name, const std::wstring& fromPath, const std::wstring& toPath, ELinkType type,
+                   bool nonVelkornDocLink, const std::string& regionId)
+    : LinkInfo(name, fromPath, toPath, type, regionId) {
+  m_pathType = EPathType::eNoPath;
+  m_bNonVelkornDocLink = nonVelkornDocLink;
+}
+
+LinkInfo::LinkInfo(const std::wstring& fromPath, const std::wstring& toPath, const std::wstring& resolvedToPath,
+                   EPathType pathType, const std::string& regionId)
+    : LinkInfo(L"", fromPath, toPath, ELinkType::eUnknown, regionId) {
+  m_pathType = pathType;
+  init(nullptr, resolvedToPath);
+}
+
+LinkInfo::LinkInfo(const std::wstring& versionUrn, const std::wstring& resolvedToPath, const std::string& regionId)
+    : LinkInfo(nullptr, L"", versionUrn, resolvedToPath, ELinkType::eUnknown, /*persistent*/ false, regionId) {
+  QV_CHECK(resolvedToPath.empty() || LinkUtility::fileExists(resolvedToPath),
+           "boost::filesystem::exists(resolvedToPath)");
+  QV_CHECK(m_cloudVersionNumber > 0);
+}
+
+LinkInfo::LinkInfo(LinkMgr* manager, const std::wstring& name, const std::wstring& toPath,
+                   const std::wstring& resolvedToPath, ELinkType type, EPathType pathType, bool persistent,
+                   const std::string& regionId)
+    : LinkInfo(name, L"", toPath, type, regionId) {
+  m_pathType = pathType;
+  m_bPersistent = persistent;
+  init(manager, resolvedToPath);
+}
+
+LinkInfo::LinkInfo(LinkMgr* manager, const std::wstring& name, const std::wstring& versionUrn,
+                   const std::wstring& resolvedToPath, ELinkType type, bool persistent, const std::string& regionId)
+    : LinkInfo(name, L"", L"", type, regionId) {
+  m_bPersistent = persistent;
+  this->versionUrn(versionUrn);
+  init(manager, resolvedToPath);
+}
+
+LinkInfo::LinkInfo(LinkMgr* manager, const std::wstring& name, Document* target, ELinkType type, EPathType pathType,
+                   bool persistent, const std::string& regionId)
+    : LinkInfo(name, L"", LinkUtility::originalPathOf(target), type, regionId) {
+  QV_CHECK(pathType == EPathType::eCloudFileItem, "ePathType == LinkMgmtType::EPathType::eCloudFileItem");
+  m_pathType = pathType;
+  m_bPersistent = persistent;
+  versionUrn(target->url());
+  lineageId(target->lineageId());
+  LinkIndex::setTarget(*this, target);
+  init(manager, LinkUtility::filePathOf(target));
+}
+
+LinkInfo::~LinkInfo() { LinkIndex::forget(*this); }
+
+// The stored path of a local link is left alone: what is open at the resolved path may belong to another project.
+void LinkInfo::init(LinkMgr* manager, const std::wstring& resolvedToPath) {
+  if (manager && m_fromPath.empty()) m_fromPath = manager->sourceDocPath();
+  m_resolvedToPath = resolvedToPath;
+  if (manager) LinkIndex::setManager(*this, manager);
+  if (!resolvedToPath.empty()) {
+    const Document* target = m_pToDocument;
+    if (LinkUtility::fileExists(resolvedToPath) || (target && target->isConfigMember()))
+      DocumentMetaDataMgr::get()->initLinkInfoFromDisk(resolvedToPath, *this);
+    if (!target && (toPath().empty() || m_pathType == EPathType::eCloudFileItem))
+      target = DocumentMgr::get()->document(resolvedToPath);
+    if (target) designFilePath(LinkUtility::originalPathOf(target));
+  }
+  const Document* const source = manager ? manager->document() : nullptr;
+  if (m_bPersistent && source && !source->impl()->flags().openedFromArchive)
+    QV_CHECK(!LinkUtility::isReferencedFilePath(toPath()));
+}
+
+std::shared_ptr<LinkInfo> LinkInfo::getSharedPtrToSelf() {
+  if (std::shared_ptr<LinkInfo> self = weak_from_this().lock()) return self;
+  return {std::shared_ptr<void>(), this};  // It owns nothing, since the link is a plain object.
+}
+
+void LinkInfo::linkType(ELinkType type) {
+  if (type == m_linkType) return;
+  const LinkMgr* const manager = m_pLinkMgr;
+  if (const Document* const source = manager && type < m_linkType ? manager->document() : nullptr) {
+    const TransactionMgr* const transactions = source->transactionMgr();
+    if (!transactions || !transactions->isDoingUndoRedoOrAbort()) {
+      QV_CHECK(Qv::Test::TestMgr::testing());
+      return;
+    }
+  }
+  m_linkType = type;
+  removeAttribute(LinkUtility::IndirectLinkAttribute);
+  removeAttribute(LinkUtility::PersistCloudLinkAttribute);
+}
+
+// The link may have become an indirect one, or have ceased to be one.
+void LinkInfo::kindChanged() const {
+  if (const LinkMgr* const manager = m_pLinkMgr) manager->impl()->indirectLinksChanged();
+}
+
+// Paths
+
+void LinkInfo::toPath(const std::wstring& path) {
+  QV_CHECK(!m_bPersistent || !LinkUtility::isReferencedFilePath(path),
+           "!m_bPersistent || LinkUtility::isReferencedFilePath(toPath) == false");
+  designFilePath(path);
+}
+
+std::wstring LinkInfo::fullToPath() const {
+  const std::shared_lock lock(m_mutex);
+  boost::filesystem::path full;
+  if (m_pathType == EPathType::eRelative && PathInfo::getFullPathTo(m_fromPath, m_toPath, full))
+    return full.generic_wstring();
+  return m_toPath;
+}
+
+void LinkInfo::storePath(const std::wstring& original) {
+  const std::lock_guard lock(m_mutex);
+  boost::filesystem::path relative;
+  const bool isRelative =
+      m_pathType == EPathType::eRelative && PathInfo::getRelativePathTo(m_fromPath, original, relative);
+  m_toPath = isRelative ? relative.generic_wstring() : original;
+}
+
+void LinkInfo::rebase(const std::wstring& base) {
+  const std::wstring original = fullToPath();
+  fromPath(base);
+  storePath(original);
+}
+
+void LinkInfo::resolvedToPath(const std::wstring& path) {
+  bool isNew;
+  {
+    const std::lock_guard lock(m_mutex);
+    isNew = path != m_resolvedToPath || m_bResolvedPathIsHint;
+    m_resolvedToPath = path;
+    m_bResolvedPathIsHint = false;
+  }
+  m_status = path.empty() && (isNew || !m_pToDocument) ? ELinkStatus::eUnresolved : ELinkStatus::eFullyResolved;
+  if (!isNew) return;
+  LinkIndex::setTarget(*this, nullptr);
+  toDocument();
+}
+
+std::wstring LinkInfo::resolvedToPath_downloadIfNeeded() {
+  if (m_status == ELinkStatus::eUnknown && !toDocument()) {
+    std::wstring path;
+    EPathType type = m_pathType;
+    if (LinkResolverMgr::get()->getFullPath(getSharedPtrToSelf(), path, type) && !path.empty())
+      resolvedToPath(path);
+    else
+      m_status = ELinkStatus::eUnresolved;
+  }
+  return resolvedToPath();
+}
+
+std::uint64_t LinkInfo::resolvedToPathHash() const { return LinkUtility::filePathHash(resolvedToPath()); }
+
+// The open target
+
 Document* LinkInfo::toDocument() const {
-  return m_resolvedToPath.empty() ? nullptr : DocumentMgr::get()->documentByPathHash(m_resolvedToPathHash);
+  if (Document* const target = m_pToDocument) return target;
+  if (m_status == ELinkStatus::eUnresolved || read(m_bResolvedPathIsHint)) return nullptr;
+  Document* const target = DocumentMgr::get()->impl()->documentAt(resolvedToPath());
+  if (!target || !LinkIndex::setTargetIfOpen(const_cast<LinkInfo&>(*this), target)) return nullptr;
+  m_status = ELinkStatus::eFullyResolved;
+  return target;
+}
+
+void LinkInfo::toDocument(const Document* target) {
+  const bool isOpen = target && !target->isClosing();
+  LinkIndex::setTarget(*this, isOpen ? const_cast<Document*>(target) : nullptr);
+  m_status = isOpen ? ELinkStatus::eFullyResolved : ELinkStatus::eUnknown;
+}
+
+void LinkInfo::pointAt(const Document* target) {
+  std::wstring path = LinkUtility::filePathOf(target);
+  {
+    const std::lock_guard lock(m_mutex);
+    m_resolvedToPath = std::move(path);
+    m_bResolvedPathIsHint = false;
+  }
+  toDocument(target);
+}
+
+Document* LinkInfo::resolveToDocument() {
+  if (Document* const target = toDocument()) return target;
+  const Document* target = read(m_bResolvedPathIsHint) ? nullptr : DocumentMgr::get()->document(resolvedToPath());
+  // A local file and its copies elsewhere share a lineage, so only that of a cloud link tells the document.
+  if (!target && m_pathType == EPathType::eCloudFileItem && !lineageId().empty()) {
+    std::vector<Document*> versions;
+    DocumentMgr::get()->documentsByLineage(lineageId(), &versions, /*includeOpening*/ false,
+                                           /*skipOpenedForReference*/ false);
+    if (versions.size() == 1) target = versions.front();
+  }
+  if (target) pointAt(target);
+  return m_pToDocument;
+}
+
+// Versions
+
+EOutOfDateType LinkInfo::getOODState() {
+  const IOfflineFileStatus* const offline = IOfflineFileStatus::instance();
+  if (!offline) return EOutOfDateType::eUpToDate;
+  const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+  const std::wstring path = resolvedToPath();
+  const unsigned localVersion = toDocument() || LinkUtility::fileExists(path) ? metaData->localFileVersion(path) : ~0u;
+  if (VersionPluginsService::get()->isOutOfDate(ToHString(lineageId()), static_cast<unsigned>(cloudFileVersion()),
+                                                localVersion) == EOutOfDateType::eOutOfDate)
+    return EOutOfDateType::eOutOfDate;
+  if (Utility::isConfigVersionsOnDemandEnabled() && metaData->isConfigMember(path)) {
+    const bool online = offline->offlineStatus() != IOfflineFileStatus::eOffline;
+    const auto [isUpToDate, number, flag] = IConfigMemberUtil::get()->isConfigMemberOOD(path, online);
+    if (!isUpToDate) return EOutOfDateType::eOutOfDate;
+  }
+  std::unique_lock lock(versionAnswers().mutex);
+  const bool isAnswered =
+      versionAnswers().arrived.wait_for(lock, longestVersionWait, [this] { return m_bLatestVersionReady.load(); });
+  lock.unlock();
+  if (!QV_CHECK(isAnswered,
+                "Aborting wait in LinkInfo::isLatestVersion(). This might happen because of network issue. If Problem "
+                "persist report!!"))
+    AppLogMgr::appLog(AppLogMgr::eFailure, "Aborting wait in LinkInfo::isLatestVersion()");
+  return m_bLatestVersion ? EOutOfDateType::eUpToDate : EOutOfDateType::eOutOfDate;
+}
+
+bool LinkInfo::isLatestVersion() { return getOODState() != EOutOfDateType::eOutOfDate; }
+
+void LinkInfo::isLatestVersion(bool latest) {
+  m_bLatestVersion = latest;
+  if (m_bLatestVersionReady.exchange(true)) return;
+  const std::lock_guard lock(versionAnswers().mutex);
+  versionAnswers().arrived.notify_all();
+}
+
+void LinkInfo::isLatestVersionReady(bool ready) {
+  if (ready)
+    isLatestVersion(m_bLatestVersion);
+  else
+    m_bLatestVersionReady = false;
+}
+
+bool LinkInfo::linkedFileModified() { return LinkResolverMgr::get()->linkedFileModified(getSharedPtrToSelf()); }
+void LinkInfo::updateLinkToLatestVersion() { LinkResolverMgr::get()->updateLinkToLatestVersion(getSharedPtrToSelf()); }
+
+// Attributes
+
+std::size_t LinkInfo::numAttributes() const {
+  const std::shared_lock lock(m_mutex);
+  return m_attributeVec.size();
+}
+
+std::string LinkInfo::attributeKey(std::size_t index) const {
+  const Attributes all = attributes();
+  return QV_CHECK(index < all.size(), "index < m_attributeVec.size()") ? all[index].first : std::string();
+}
+
+std::wstring LinkInfo::attributeValue(std::size_t index) const {
+  const Attributes all = attributes();
+  return QV_CHECK(index < all.size(), "index < m_attributeVec.size()") ? all[index].second : std::wstring();
 }
 
 std::wstring LinkInfo::attributeValue(const std::string& key) const {
+  QV_CHECK(!key.empty());
   const std::shared_lock lock(m_mutex);
-  const auto found = find(m_attributeVec, key);
+  const auto found = findAttribute(m_attributeVec, key);
   return found == m_attributeVec.end() ? std::wstring() : found->second;
 }
 
 bool LinkInfo::attributeExists(const std::string& key) const {
+  QV_CHECK(!key.empty());
   const std::shared_lock lock(m_mutex);
-  return find(m_attributeVec, key) != m_attributeVec.end();
+  return findAttribute(m_attributeVec, key) != m_attributeVec.end();
 }
 
 void LinkInfo::addAttribute(const std::string& key, const std::wstring& value) {
-  const std::unique_lock lock(m_mutex);
-  const auto found = find(m_attributeVec, key);
+  QV_CHECK(!key.empty());
+  const std::lock_guard lock(m_mutex);
+  const auto found = findAttribute(m_attributeVec, key);
   if (found == m_attributeVec.end())
     m_attributeVec.emplace_back(key, value);
   else
     found->second = value;
+  if (key == LinkUtility::IndirectLinkAttribute) kindChanged();
 }
 
 void LinkInfo::removeAttribute(const std::string& key) {
-  const std::unique_lock lock(m_mutex);
-  const auto found = find(m_attributeVec, key);
-  if (found != m_attributeVec.end()) m_attributeVec.erase(found);
+  QV_CHECK(!key.empty());
+  const std::lock_guard lock(m_mutex);
+  const auto found = findAttribute(m_attributeVec, key);
+  if (found == m_attributeVec.end()) return;
+  m_attributeVec.erase(found);
+  kindChanged();
+}
+
+void LinkInfo::removeAttribute(std::size_t index) {
+  std::unique_lock lock(m_mutex);
+  const bool exists = index < m_attributeVec.size();
+  if (exists) m_attributeVec.erase(m_attributeVec.begin() + static_cast<std::ptrdiff_t>(index));
+  lock.unlock();
+  if (QV_CHECK(exists, "index < m_attributeVec.size()")) kindChanged();
+}
+
+std::wstring LinkInfo::lineageId() {
+  const std::wstring urn = lineageUrn();
+  if (urn.empty()) return attributeValue("LineageId");
+  lineageId(urn);
+  return urn;
+}
+
+void LinkInfo::versionUrn(const std::wstring& url) {
+  if (url == versionUrn()) return;
+  QV_CHECK(url.empty() || foldedCase(url).find(L"version") != std::wstring::npos,
+           "url.empty() || boost::icontains(url, _DNGH(\"version\")) == true");
+  if (const Document* const target = m_pToDocument; target && target->url() != url)
+    LinkIndex::setTarget(*this, nullptr);
+  addAttribute("URL", url);
+  takeVersionNumber(url);
+}
+
+void LinkInfo::takeVersionNumber(const std::wstring& versionUrn) {
+  m_cloudVersionNumber = 0;
+  if (versionUrn.empty()) return;
+  try {
+    m_cloudVersionNumber = static_cast<int>(LinkUtility::versionNumFromVersionURI(ToHString(versionUrn)));
+  } catch (const std::logic_error&) {
+    AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Failed to extract version from uri: %1%", versionUrn));
+  }
+}
+
+boost::uuids::uuid LinkInfo::linkedAssetGUID() const {
+  const std::wstring text = attributeValue("linkedAssetGUID");
+  return isValidUUID(text) ? fromString(text) : boost::uuids::uuid();
+}
+
+void LinkInfo::setLinkedAssetGUID(const boost::uuids::uuid& guid) { addAttribute("linkedAssetGUID", fromUuid(guid)); }
+
+void LinkInfo::setLinkedConfigRowId(const std::wstring& id) {
+  if (id.empty())
+    removeAttribute(LinkedToConfigurationAttribute);
+  else
+    addAttribute(LinkedToConfigurationAttribute, id);
+}
+
+std::wstring LinkInfo::linkedFactoryLineageUrl() {
+  std::wstring url = attributeValue(LinkedFactoryLineageUrlAttribute);
+  if (!url.empty() || !isLinkedToConfiguration()) return url;
+  if (!IConfigMemberUtil::get()->getLinkedFactoryLineageUrl(this, url)) return {};
+  setLinkedFactoryLineageUrl(url);
+  return url;
+}
+
+void LinkInfo::setLinkedFactoryLineageUrl(const std::wstring& url) {
+  if (url.empty()) return removeAttribute(LinkedFactoryLineageUrlAttribute);
+  addAttribute(LinkedFactoryLineageUrlAttribute, url);
+  removeAttribute(OldLinkedFactoryLineageIdAttribute);
+}
+
+void LinkInfo::resetLinkedFactoryLineageUrl() {
+  const std::wstring url = attributeValue(LinkedFactoryLineageUrlAttribute);
+  if (url.empty()) return;
+  addAttribute(OldLinkedFactoryLineageIdAttribute, L"OldFactoryLineageId_" + url.substr(url.rfind(L':') + 1));
+  removeAttribute(LinkedFactoryLineageUrlAttribute);
 }
 }

@@ -1,17 +1,96 @@
 #pragma once
-// Paths and names that links are made of.
+// Paths, copies, identifiers and descriptions of links.
+//
+// With the option `referenceSpecificVersion` a referenced file, the original, is opened from a copy:
+//   D/_XRef_/N                  the shared copy of D/N; a cloud file's name ends in "_LV" and its local version
+//   D/_XRef_/C/N                the copy that is edited in the context C
+//   D/_XRef_/Computed/H/N       the result that was computed for a graph node of the hash H
+//   T/_XRef_/N, T/H/_XRef_/N    in the temporary folder T, when the original is read-only or no copy can lie beside it
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string>
+#include <utility>
 
 namespace Qv {
+class Document;
+class DocumentNode;
+class LinkInfo;
+
 class LinkUtility {
 public:
-  static std::uint64_t filePathHash(const std::wstring& path);  // the same for any letter case; 0 for an empty path
-  // Copies of referenced files lie in the folder "_XRef_", some in a folder below it: a context's, or "Computed"/hash.
-  static bool isReferencedFilePath(const std::wstring& path);
+  static constexpr const wchar_t* xRefFolderName = L"_XRef_";
+  static constexpr const wchar_t* ComputedFolderName = L"Computed";
+  static constexpr const wchar_t* FfolderName = L"F";
+  static constexpr const wchar_t* xRefPrefix_LocalV = L"_LV";
+  static constexpr const wchar_t* contextFolderNameDefault = L"";
+  static constexpr const char* DocDisplayNameAttribute = "toDocDisplayName";
+  static constexpr const char* IndirectLinkAttribute = "Internal_IndirectLinkType";
+  static constexpr const char* PersistCloudLinkAttribute = "CreateCloudLink";
+  static constexpr const char* RecoverCDLinkAttribute = "Recovery_RecoverCD";
+
+  // Paths (LinkUtility.cpp)
+  static std::uint64_t filePathHash(const std::wstring& path);  // The same for any letter case; 0 for an empty path.
+  static std::wstring trimmedPath(const std::wstring& path);    // In the cloud cache: what follows the folder "F".
+  static std::wstring absolutePath(const std::wstring& path);   // From the current folder, without "." and "..".
+  static std::wstring fileName(const std::wstring& path);       // What follows the last "/" or "\".
+  static bool fileExists(const std::wstring& path);
+  static bool isSameFile(const std::wstring& a, const std::wstring& b);  // Equal paths are, also without a file.
+  // The absolute paths of an open document's own file and of the original that it stands for; empty without a path.
+  static std::wstring filePathOf(const Document*);
+  static std::wstring originalPathOf(const Document*);
+  static bool isReferencedFilePath(const std::wstring& path);  // Whether it is the path of a copy.
   static bool isReferencedFilePath(const std::wstring& path, bool& computed);
-  static std::wstring getContextFolderFilePath(const std::wstring& path);  // the context folder's name, or empty
-  static std::uint32_t versionNumFromVersionURI(const std::string& uri);   // throws when it doesn't end in a version
-  static std::wstring trimmedPath(const std::wstring& path);  // in the cloud cache: what follows the folder "F"
+  static std::wstring getContextFolderFilePath(const std::wstring& path);  // The context folder's name, or empty.
+  static std::wstring originalFilePath(const std::wstring& path);          // Of a copy; other paths stay as they are.
+
+  // Copies (LinkUtilityCopies.cpp). No symbolic link is followed at "_XRef_" or below it.
+  // The file to open for a reference to the path: its copy, which is brought up to date unless it is open. False, with
+  // the result untouched, when there is no such file or no copy can be made.
+  static bool redirectFileForReference(const std::wstring& path, std::wstring& result,
+                                       const std::wstring& contextFolderName);
+  static std::wstring expectedFileForReference(const std::wstring& path);  // The same, without writing anything.
+  // Makes a shared copy that could not be read once more. False when it is no such copy or equals its original.
+  static bool repairCopy(const std::wstring& original, const std::wstring& copy);
+  // These three make the folder of the copy that they name. The first throws when that fails; the others answer empty.
+  static std::wstring xRefFilePath(const std::wstring& path);
+  static std::wstring getLocalFileVersion(const std::wstring& path, bool cloud, const std::wstring& contextFolderName);
+  static std::wstring getXrefFileByLocalVersion(const std::wstring& path, int localVersion,
+                                                const std::wstring& contextFolderName, bool cloud);
+  // The path of a node's computed copy, and whether this call made its folder.
+  static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
+  static std::optional<std::wstring> redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>&);
+
+  // Cloud identifiers (LinkUtilityUris.cpp). A lineage URI names a design, a version URI one of its versions.
+  static bool isLineageURI(const std::string& uri);
+  static bool isVersionURI(const std::string& uri);
+  static bool isLineageURIOrVersionURI(const std::string& uri);
+  static std::string lineageURItoVersionURI(const std::string& uri, const int& version);
+  static std::wstring versionURItoLineageURI(const std::wstring& uri);
+  static std::string versionURItoLineageURI(const std::string& uri);
+  static std::uint32_t versionNumFromVersionURI(const std::string& uri);  // Throws when it doesn't end in a version.
+  // What precedes the first "=", and the number after the last one. False, with both cleared, without such a number.
+  static bool getVersionStrAndNumber(const std::string& text, std::string& versionText, std::uint32_t& number);
+  static std::wstring getDisplayNameWithVersion(const std::shared_ptr<LinkInfo>&);
+  static std::wstring getDisplayNameWithoutVersion(const std::shared_ptr<LinkInfo>&);
+
+  // Kinds and states of links (LinkUtilityKinds.cpp). Each answers false for a null link.
+  static bool isECADLink(const std::shared_ptr<LinkInfo>&);
+  static bool isEIPBackReferenceLink(const std::shared_ptr<LinkInfo>&);
+  // An indirect link leads to a document further down, which entities refer to but no asset references directly.
+  static bool isIndirectLink(const std::shared_ptr<LinkInfo>&);
+  static bool isRecoveryCDLink(const std::shared_ptr<LinkInfo>&);
+  static bool isBUComputeNeededForOAL(const std::shared_ptr<LinkInfo>&);
+  static std::string strBUComputeNeeded_OAL() { return "BUComputeNeeded_OAL"; }
+  static bool isTargetDocumentLatest(const std::shared_ptr<LinkInfo>&);
+  static bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>&);
+  // Whether any link of the target document, or of the documents below it, is out of date.
+  static bool isSourceDocIndirectlyOOD(const std::shared_ptr<LinkInfo>&, bool includeTransient);
+
+  // Descriptions (Impl/LinkDump.cpp). With a file path the links are read from that file, not from the document.
+  static std::wstring dumpLinkInfo(const std::shared_ptr<LinkInfo>&, bool verbose, bool withAttributes,
+                                   bool includeTransient);
+  static std::wstring dumpDocDirectLinksInfo(const Document*, bool topLevel, bool verbose, bool withAttributes,
+                                             bool includeTransient, const std::wstring& filePath);
 };
 }

@@ -1,101 +1,327 @@
-// links = n u32, link{n}, in the order of their names. Readers take any order.
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 
-#include "DataModel/Document/Document.h"
-#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Links/Impl/LinkIndex.h"
+#include "DataModel/Links/Impl/LinkUpdater.h"
 #include "DataModel/Links/LinkInfo.h"
-#include "DataModel/Links/LinkPersistence.h"
-#include "DataModel/MemberSet/ScopedLock.h"
-#include "DataModel/Stream/XmlManifestStream.h"
+#include "DataModel/Links/LinkMgrEventSource.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Status.h"
-#include "Platform/Graph/Cloud.h"
-#include "Platform/Streams/Streams.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace Qv {
 namespace {
-// What precedes the version in the URN of one version of a design; empty when it names none.
-std::wstring withoutVersion(const std::wstring& urn) {
-  const auto version = urn.find(L"version=");
-  return version == std::wstring::npos ? std::wstring() : urn.substr(0, version);
+// These builds wrote link names that do not agree with those in the assets.
+bool linksNeedRepair(const Document* document) {
+  if (PersistenceOptionGroup::repairModeOn()) return true;
+  const SoftwareVersion::VersionInfo version(document ? document->lastSavedSoftwareVersion() : 0);
+  return version.majorNumber() == 2 && version.minorNumber() == 0 && version.buildNumber() >= 5278 &&
+         version.buildNumber() <= 5357;
+}
+
+bool usesLinkName(const Asset* asset, const std::wstring& name) {
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)
+    if (asset->xAssetRef(i)->linkName() == name) return true;
+  for (unsigned i = 0; i < asset->segments(); ++i)
+    for (const auto& [key, item] : asset->segment(i)->impl()->xSegRefTable().xSegRefItems())
+      if (item.linkName() == name) return true;
+  return false;
+}
+
+void renameLinkInAsset(Asset* asset, const std::wstring& name, const std::wstring& newName) {
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)
+    if (XAssetRef* const record = asset->xAssetRef(i); record->linkName() == name) record->linkName(newName);
+  for (unsigned i = 0; i < asset->segments(); ++i) asset->segment(i)->impl()->xSegRefTable().renameLink(name, newName);
+  asset->markSmudge();
 }
 }
 
-std::shared_ptr<LinkInfo> LinkMgrImpl::linkInfo(const std::wstring& name) const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  const auto found = m_links.find(name);
-  return found == m_links.end() ? nullptr : found->second;
+LinkMgr* LinkMgrImpl::get(SaveContext* context) {
+  static std::mutex making;
+  const std::lock_guard lock(making);
+  if (!context->linkMgr()) context->linkMgr(new LinkMgr(nullptr, context));
+  return context->linkMgr();
 }
 
-std::shared_ptr<LinkInfo> LinkMgrImpl::linkInfo(const Document* target) const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  const auto found = std::find_if(m_links.begin(), m_links.end(),
-                                  [&](const auto& link) { return link.second->toDocument() == target; });
-  return found == m_links.end() ? nullptr : found->second;
+LinkMgr* LinkMgrImpl::get(const Segment* segment) {
+  if (SaveContext* const context = segment->asset() ? segment->asset()->impl()->saveContext() : nullptr)
+    return get(context);
+  return segment->document() ? LinkMgr::get(segment->document()) : nullptr;
 }
 
-unsigned LinkMgrImpl::numLinks() const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  return static_cast<unsigned>(m_links.size());
+LinkMgrImpl::LinkMgrImpl(LinkMgr* manager, Document* document, SaveContext* context)
+    : m_pLinkMgr(manager),
+      m_pDocument(document),
+      m_pSaveContext(context),
+      m_bRepairModeOn1(linksNeedRepair(document)),
+      m_bRepairModeOn2(m_bRepairModeOn1.load()) {}
+
+LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
+
+std::wstring LinkMgrImpl::sourceDocPath() const {
+  return m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->path()) : LinkUtility::originalPathOf(m_pDocument);
 }
 
-bool LinkMgrImpl::removeLink(const std::wstring& name, bool removeAll) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-  const auto found = m_links.find(name);
-  if (found == m_links.end()) return false;
-  LinkInfo& link = *found->second;
-  if (link.m_useCount > 0) --link.m_useCount;
-  if (removeAll || link.m_useCount == 0) m_links.erase(found);
+void LinkMgrImpl::rebase() {
+  const std::wstring base = sourceDocPath();
+  for (const Links& links : {allLinkInfos(), allTransientLinkInfos()})
+    for (const auto& [name, link] : links) link->rebase(base);
+}
+
+// The two maps
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::find(const Links& links, const std::wstring& name) const {
+  const std::shared_lock lock(m_lock);
+  const auto found = links.find(name);
+  return found == links.end() ? nullptr : found->second;
+}
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::insert(Links& links, const LinkPtr& link) {
+  LinkUpdater::listenToDocuments();
+  const std::wstring name = link->name();
+  const std::lock_guard lock(m_lock);
+  if (LinkUtility::isIndirectLink(link)) indirectLinksChanged();
+  return links.emplace(name, link).first->second;
+}
+
+bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll) {
+  LinkPtr link;  // It ends after the lock.
+  const std::lock_guard lock(m_lock);
+  const auto found = links.find(name);
+  if (found == links.end()) return false;
+  link = found->second;
+  if (!removeAll && link->m_useCount > 0) --link->m_useCount;
+  if (!removeAll && link->m_useCount > 0) return true;
+  links.erase(found);
+  if (LinkUtility::isIndirectLink(link)) indirectLinksChanged();
   return true;
 }
 
-std::map<std::wstring, std::shared_ptr<LinkInfo>> LinkMgrImpl::sortedLinks() const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  return {m_links.begin(), m_links.end()};
+bool LinkMgrImpl::holds(const LinkPtr& link) const { return link && find(m_links, link->name()) == link; }
+
+unsigned LinkMgrImpl::numLinks() const {
+  const std::shared_lock lock(m_lock);
+  return static_cast<unsigned>(m_links.size());
 }
 
-void LinkMgrImpl::save(IBinaryWriteStream* stream, unsigned version) const {
-  const auto links = sortedLinks();
-  stream->write(static_cast<unsigned>(links.size()));
-  for (const auto& [name, link] : links) Link::save(link, stream, version);
+unsigned LinkMgrImpl::numTransientLinks() const {
+  const std::shared_lock lock(m_lock);
+  return static_cast<unsigned>(m_transientLinks.size());
 }
 
-void LinkMgrImpl::load(const IBinaryReadStream* stream, unsigned version, Status&) {
-  const DocumentType* const type = m_pDocument->documentType();
-  const std::string typeId = type ? type->identifier() : std::string();
-  const std::string region = ICloudBrowserUtilities::get()->regionId(m_pDocument->path());
-  unsigned count = 0;
-  for (stream->read(count); count > 0; --count) addLoaded(Link::load(stream, typeId, version), region);
+LinkMgrImpl::Links LinkMgrImpl::allLinkInfos() const {
+  const std::shared_lock lock(m_lock);
+  return m_links;
 }
 
-void LinkMgrImpl::save(const XMLNode& links) const {
-  for (const auto& [name, link] : sortedLinks())
-    Link::save(link, XMLNode(links).appendChild(XmlManifestStream::linkKey().narrow()));
+LinkMgrImpl::Links LinkMgrImpl::allTransientLinkInfos() const {
+  const std::shared_lock lock(m_lock);
+  return m_transientLinks;
 }
 
-void LinkMgrImpl::load(const XMLNode& links, Status&) {
-  for (const XMLNode& node : links.getChildren()) {
-    const std::shared_ptr<LinkInfo> link = Link::load(node);
-    addLoaded(link, ICloudBrowserUtilities::get()->regionId(link->fromPath()));
+std::wstring LinkMgrImpl::toString() const {
+  std::wstring text = formatText(L"Dumping link infos in document: %1%\n",
+                                 m_pDocument ? m_pDocument->displayName() : m_pSaveContext->path());
+  const auto add = [&](const Links& links, const wchar_t* head, const wchar_t* label) {
+    text += formatText(std::wstring(head), links.size());
+    unsigned number = 0;
+    for (const auto& [name, link] : links) text += formatText(std::wstring(label), number++) + link->toString();
+  };
+  add(allLinkInfos(), L"Number of persistent links: %1%\n", L"Link %1%: ");
+  add(allTransientLinkInfos(), L"Number of transient links: %1%\n", L"Transient Link %1%: ");
+  return text;
+}
+
+// Lookups
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::linkInfo(const std::wstring& name) {
+  if (name.empty()) return nullptr;
+  const LinkPtr link = find(m_links, name);
+  return link || !m_bRepairModeOn1 ? link : findForRepair(name);
+}
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::findForRepair(const std::wstring& name) {
+  if (transientLinkInfo(name)) return nullptr;
+  const std::wstring wanted = foldedCase(name);
+  for (const auto& [storedName, link] : allLinkInfos()) {
+    if (wanted.find(foldedCase(storedName)) != std::wstring::npos) {
+      rename(link, name);
+      return link;
+    }
+    if (link->attributeValue("AlternateLinkName") == name) return link;
+  }
+  return nullptr;
+}
+
+std::vector<LinkMgrImpl::LinkPtr> LinkMgrImpl::linksTo(const Links& links, const Document* target) const {
+  std::vector<LinkPtr> found;
+  for (const std::wstring& name : LinkIndex::linkNames(m_pLinkMgr, target))
+    if (LinkPtr link = find(links, name); link && link->m_pToDocument == target) found.push_back(std::move(link));
+  return found;
+}
+
+// For a persistent link that had no open target so far.
+bool LinkMgrImpl::isTargetOf(LinkInfo& link, const Document* target) const {
+  if (const Document* const open = link.toDocument()) return open == target;
+  if (link.toPath().empty() && (target->path().empty() || target->isRecoveredFile()))
+    return target->localFileVersion() == 0 && target->url().empty() && target->lineageId() == link.lineageId();
+  if (link.linkType() != ELinkType::eAuxiliary && link.linkType() != ELinkType::eDerived) {
+    link.resolvedToPath_downloadIfNeeded();
+    if (const Document* const open = link.toDocument()) return open == target;
+  }
+  if (!m_bRepairModeOn2 || link.lineageUrn().empty() || link.lineageUrn() != target->lineageUrl()) return false;
+  link.pointAt(target);
+  return true;
+}
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::linkInfo(const Document* target) const {
+  if (!target || target == m_pDocument) return nullptr;
+  if (const std::vector<LinkPtr> known = linksTo(m_links, target); !known.empty()) return known.front();
+  for (const LinkPtr& link : linksTo(m_links, nullptr))
+    if (isTargetOf(*link, target)) return link;
+  return nullptr;
+}
+
+LinkMgrImpl::LinkPtr LinkMgrImpl::transientLinkInfo(const Document* target) const {
+  if (!target) return nullptr;
+  if (const std::vector<LinkPtr> known = linksTo(m_transientLinks, target); !known.empty()) return known.front();
+  for (const LinkPtr& link : linksTo(m_transientLinks, nullptr)) {
+    if (link->resolvedToPath().empty() && link->lineageId() == fromUuid(target->identifier())) link->pointAt(target);
+    if (link->toDocument() == target) return link;
+  }
+  return nullptr;
+}
+
+std::wstring LinkMgrImpl::getLinkName(const Document* target) const {
+  const LinkPtr link = linkInfo(target);
+  return link ? link->name() : fromUuid(UuidGenerator::generateRandomUuid());
+}
+
+std::wstring LinkMgrImpl::getOldLinkName(const Document* source, const Document* target, bool useVersion) {
+  return fromUuid(source->identifier()) + L"_" + fromUuid(useVersion ? target->currentVersion() : target->identifier());
+}
+
+std::wstring LinkMgrImpl::getOldLinkName(const Document* document, bool useVersion) {
+  if (!useVersion) return fromUuid(document->identifier());
+  return document->url().empty() ? fromUuid(document->currentVersion()) : document->url();
+}
+
+std::wstring LinkMgrImpl::getOldLinkName(const Segment* source, const Segment* target, bool useVersion) {
+  return target->document() ? getOldLinkName(source->document(), target->document(), useVersion) : std::wstring();
+}
+
+bool LinkMgrImpl::isLinkedDocumentLatest(const Document* target) const {
+  if (target == m_pDocument) return true;
+  const LinkPtr link = linkInfo(target);
+  return link && link->isLatestVersion();
+}
+
+// Renaming
+
+// The assets store the name too, so the next save has to write them. They are loaded first, since streams in XML name
+// the link in each reference.
+void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newName) {
+  const std::wstring name = link->name();
+  if (name == newName || !QV_CHECK(holds(link), "itr != m_links.end()") || !QV_CHECK(!newName.empty())) return;
+  const LinkPtr namesake = find(m_links, newName);
+  if (namesake && !QV_CHECK(leadToSameFile(*namesake, *link), L"The link name " + newName + L" is taken")) return;
+  if (!m_pDocument) return rename(link, newName);
+  const DocumentImpl::Busy busy(m_pDocument->impl());
+  std::vector<Asset*> users = m_pDocument->impl()->collectAllAssets();
+  std::erase_if(users, [&](const Asset* asset) { return !usesLinkName(asset, name); });
+  Status status;
+  for (Asset* const asset : users) asset->fullyInitializeIfNeeded(status);
+  if (!QV_CHECK(!status.isError(), status.toString())) return;
+  for (Asset* const asset : users) asset->markDirty(/*newRevision*/ true);
+  rename(link, newName);
+}
+
+// A link that has the new name already stays, and takes over the uses.
+void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
+  const std::wstring name = link->name();
+  {
+    const std::lock_guard lock(m_lock);
+    if (m_links.erase(name) == 0) return;
+    link->write(link->m_name, newName);
+    const auto [holder, isNew] = m_links.emplace(newName, link);
+    if (!isNew) holder->second->m_useCount += link->m_useCount;
+    indirectLinksChanged();
+  }
+  if (m_pDocument)
+    for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) renameLinkInAsset(asset, name, newName);
+  LinkMgrEvent event(link, newName, Event::eAfter);
+  event.immediateFiringOnNonUIThread(true);
+  LinkMgrEventSource::get()->fireLinkNameChanged(&event);
+}
+
+// Indirect links
+
+LinkMgrImpl::LinkList LinkMgrImpl::indirectLinks() {
+  if (!m_bIndirectLinksChanged.exchange(false)) return m_pIndirectLinks;
+  std::vector<LinkPtr> links;
+  for (const auto& [name, link] : allLinkInfos())
+    if (LinkUtility::isIndirectLink(link)) links.push_back(link);
+  std::sort(links.begin(), links.end());
+  m_pIndirectLinks = links.empty() ? nullptr : std::make_shared<const std::vector<LinkPtr>>(std::move(links));
+  return m_pIndirectLinks;
+}
+
+void LinkMgrImpl::restoreIndirectLinks(const LinkList& wanted) {
+  if (!wanted || wanted == indirectLinks()) return;
+  for (const LinkPtr& link : *wanted) {
+    if (holds(link) || !LinkUtility::isIndirectLink(link)) continue;
+    link->rebase(sourceDocPath());
+    link->m_useCount = 1;
+    insert(m_links, link);
   }
 }
 
-void LinkMgrImpl::addLoaded(const std::shared_ptr<LinkInfo>& link, const std::string& region) {
-  link->m_pLinkMgr = m_pLinkMgr;
-  link->m_fromPath = m_pDocument->path();
-  link->m_regionId = region;
-  if (doesDocumentLinkToItself(*link))
-    QV_ALERT("false && \"Document links to itself, might be a legacy file!\"");
-  else
-    m_links.emplace(link->name(), link);
+// A link that a save has written since stays while a segment names it: the next save may not write that segment anew.
+void LinkMgrImpl::removeIndirectLinksNotIn(const LinkList& wanted) {
+  const LinkList present = indirectLinks();
+  if (!present || present == wanted) return;
+  const std::set<std::wstring> used = namesUsedBySegments();
+  for (const LinkPtr& link : *present)
+    if (!(wanted && std::binary_search(wanted->begin(), wanted->end(), link)) && !used.contains(link->name()))
+      removeLink(link->name(), /*removeAll*/ true);
 }
 
-bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {
-  const std::wstring lineage = link.lineageUrn();
-  if (!lineage.empty()) return lineage == m_pDocument->lineageUrl();
-  const std::wstring target = withoutVersion(link.versionUrn());
-  return !target.empty() && target == withoutVersion(m_pDocument->url());
+// A link whose target is not open may still be needed, so only an open target can show that it is stale.
+void LinkMgrImpl::removeUnusedIndirectLinks() {
+  std::vector<LinkPtr> indirect;
+  for (const auto& [name, link] : allLinkInfos())
+    if (LinkUtility::isIndirectLink(link)) indirect.push_back(link);
+  if (indirect.empty()) return;
+  const std::set<std::wstring> used = namesUsedBySegments();
+  const auto children = AssetDependencyMgr::get().refdDocumentsAll(m_pDocument);
+  for (const LinkPtr& link : indirect) {
+    const Document* const target = link->toDocument();
+    if (!used.contains(link->name()) || (target && !children.contains(target)))
+      removeLink(link->name(), /*removeAll*/ true);
+  }
+}
+
+std::set<std::wstring> LinkMgrImpl::namesUsedBySegments() const {
+  std::set<std::wstring> names;
+  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets())
+    for (unsigned i = 0; i < asset->segments(); ++i)
+      for (const auto& [key, item] : asset->segment(i)->impl()->xSegRefTable().xSegRefItems())
+        if (item.isUsed()) names.insert(item.linkName());
+  return names;
 }
 }

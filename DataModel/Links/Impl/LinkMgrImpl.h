@@ -1,40 +1,126 @@
 #pragma once
+// The lock guards the two maps and nothing else: resolvers, files, events and waits all stay outside it.
 #include "DataModel/Links/LinkMgr.h"
-#include "Platform/Objects/Locks.h"
 
-#include <map>
+#include <atomic>
+#include <shared_mutex>
 
 namespace Qv {
+class Asset;
 class IBinaryReadStream;
 class IBinaryWriteStream;
-class Status;
+class Segment;
 class XMLNode;
 
 class LinkMgrImpl {
 public:
-  LinkMgrImpl(Document* document, LinkMgr* linkMgr) : m_pLinkMgr(linkMgr), m_pDocument(document) {}
+  using ELinkType = LinkMgmtType::ELinkType;
+  using EPathType = LinkMgmtType::EPathType;
+  using LinkPtr = std::shared_ptr<LinkInfo>;
+  using Links = LinkMgr::Links;
+
+  static LinkMgr* get(SaveContext*);    // Made on first use; the context owns it.
+  static LinkMgr* get(const Segment*);  // That of the save context of its asset; without one, that of its document.
+  LinkMgrImpl(LinkMgr*, Document*, SaveContext*);
+  ~LinkMgrImpl();
+
   Document* document() const { return m_pDocument; }
+  SaveContext* saveContext() const { return m_pSaveContext; }
+  std::wstring sourceDocPath() const;
+  bool repairModeOn1() const { return m_bRepairModeOn1; }
+  void repairModeOn1(bool on) { m_bRepairModeOn1 = on; }
+  bool repairModeOn2() const { return m_bRepairModeOn2; }
+  void repairModeOn2(bool on) { m_bRepairModeOn2 = on; }
 
-  std::shared_ptr<LinkInfo> linkInfo(const std::wstring& name) const;
-  std::shared_ptr<LinkInfo> linkInfo(const Document* target) const;
-  const LinkMgr::Links& allLinkInfos() const { return m_links; }
+  // Making links (LinkMgrImplCreate.cpp)
+  LinkPtr createLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType, bool addUse,
+                     bool persistent);
+  LinkPtr createLink(const std::wstring& name, const Document* target, ELinkType, EPathType, bool addUse,
+                     bool persistent);
+  LinkPtr createLink(const std::wstring& name, const std::wstring& versionUrn, const std::wstring& resolvedPath,
+                     ELinkType, bool addUse, bool persistent);
+  LinkPtr findOrCreateLink(const Document* target, ELinkType, EPathType, bool persistent);
+  // The link by which a stream names the target's document: the one that exists, else a new auxiliary one. Its
+  // persistent form is an indirect link.
+  LinkPtr findOrCreateAuxiliaryLink(const Document* source, const Document* target, bool persistent);
+  // A persistent link to a file that nobody has looked for. A link that has the name already is answered as it is.
+  LinkPtr createUnresolvedLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType, bool addUse);
+  // A persistent link with all that a link of another manager has, leading to the same file from this manager's base.
+  // It touches no file, so it serves missing targets too. A link that has the name already is answered as it is.
+  LinkPtr copyLink(const LinkInfo&, bool addUse);
+  LinkPtr updateLink(const std::wstring& name, const std::wstring& path, ELinkType, EPathType);
+  LinkPtr updateLink(const std::wstring& name, const std::wstring& versionUrn, const std::wstring& resolvedPath,
+                     ELinkType);
+
+  // Lookups
+  LinkPtr linkInfo(const std::wstring& name);
+  LinkPtr linkInfo(const Document* target) const;
+  LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
+  LinkPtr transientLinkInfo(const Document* target) const;
+  bool holds(const LinkPtr&) const;  // Whether it is one of the persistent links.
+  std::wstring getLinkName(const Document* target) const;
+  // The names that older files gave their links.
+  static std::wstring getOldLinkName(const Document* source, const Document* target, bool useVersion);
+  static std::wstring getOldLinkName(const Document*, bool useVersion);
+  static std::wstring getOldLinkName(const Segment* source, const Segment* target, bool useVersion);
+  bool isLinkedDocumentLatest(const Document* target) const;
+  bool hasLinks() const { return numLinks() != 0; }
   unsigned numLinks() const;
-  bool removeLink(const std::wstring& name, bool removeAll);
+  unsigned numTransientLinks() const;
+  Links allLinkInfos() const;
+  Links allTransientLinkInfos() const;
+  std::wstring toString() const;
 
-  // The list in a document manifest of that version
+  // Changes
+  void updateLinkName(const LinkPtr&, const std::wstring& newName);
+  bool removeLink(const std::wstring& name, bool removeAll) { return remove(m_links, name, removeAll); }
+  bool removeTransientLink(const std::wstring& name, bool removeAll) {
+    return remove(m_transientLinks, name, removeAll);
+  }
+  void rebase();  // After the document has got another path.
+
+  // The indirect links, for the document's history. The list is shared until one of them changes; null means none.
+  using LinkList = std::shared_ptr<const std::vector<LinkPtr>>;
+  LinkList indirectLinks();
+  void restoreIndirectLinks(const LinkList&);
+  void removeIndirectLinksNotIn(const LinkList&);
+  void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
+
+  // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
   void save(IBinaryWriteStream*, unsigned version) const;
-  void load(const IBinaryReadStream*, unsigned version, Status&);  // while nobody else knows the document
+  void load(const IBinaryReadStream*, unsigned version, Status&);
   void save(const XMLNode& links) const;
   void load(const XMLNode& links, Status&);
+  void resolveLinks(Status&);
+  static std::tuple<bool, bool> readLinksFromDisk(const std::wstring& path, std::vector<LinkPtr>& links);
+  static bool readVersionGuidFromDisk(const std::wstring& path, std::wstring& guid);
+  bool updateLinksOnDisk(bool checkDocument);
 
 private:
-  std::map<std::wstring, std::shared_ptr<LinkInfo>> sortedLinks() const;
-  void addLoaded(const std::shared_ptr<LinkInfo>&, const std::string& region);
+  LinkPtr find(const Links&, const std::wstring& name) const;
+  LinkPtr findForRepair(const std::wstring& name);
+  std::vector<LinkPtr> linksTo(const Links&, const Document* target) const;  // Null: those without an open target.
+  bool isTargetOf(LinkInfo&, const Document*) const;
+  LinkPtr insert(Links&, const LinkPtr&);  // Answers the link that has the name afterwards.
+  bool remove(Links&, const std::wstring& name, bool removeAll);
+  void rename(const LinkPtr&, const std::wstring& newName);
+  LinkPtr createLocalLink(const std::wstring& name, const std::wstring& path, const Document* target, ELinkType,
+                          EPathType, bool addUse, bool persistent);
+  LinkPtr addOrReuse(const LinkPtr& wanted, const Document* target, bool addUse);
+  void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
   bool doesDocumentLinkToItself(const LinkInfo&) const;
+  static void expectTarget(LinkInfo&);
 
   LinkMgr* const m_pLinkMgr;
-  LinkMgr::Links m_links;
   Document* const m_pDocument;
-  mutable LockWord m_lock;  // guards the links
+  SaveContext* const m_pSaveContext;
+  std::atomic<bool> m_bRepairModeOn1;
+  std::atomic<bool> m_bRepairModeOn2;
+  std::atomic<bool> m_bIndirectLinksChanged = false;
+  LinkList m_pIndirectLinks;  // Only the thread of the document's transactions uses it.
+
+  mutable std::shared_mutex m_lock;
+  Links m_links;
+  Links m_transientLinks;
 };
 }

@@ -1,0 +1,30 @@
+#pragma once
+// Which links have a document as their open target, and which belong to a manager. Through it a link never outlives its
+// knowledge of either, and what happens to a document costs only as much as there are links to it.
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace Qv {
+class Document;
+class LinkInfo;
+class LinkMgr;
+
+class LinkIndex {
+public:
+  static void setManager(LinkInfo&, LinkMgr*);
+  static void setTarget(LinkInfo&, Document*);
+  static bool setTargetIfOpen(LinkInfo&, Document*);  // For a document that another thread may have closed meanwhile.
+  static void forget(LinkInfo&);
+  static void forget(const Document*);  // Its links lose their target, and their status becomes unknown.
+  static void forget(const LinkMgr*);
+
+  // The names, in order, of the manager's links to the document; for null, of those without an open target.
+  static std::vector<std::wstring> linkNames(const LinkMgr*, const Document* target);
+  // The function runs under the index's lock. It may use the link's fields, but not its target or its manager.
+  static void forEachLinkTo(const Document*, const std::function<void(LinkInfo&)>&);
+
+private:
+  static void refile(LinkInfo&, LinkMgr*, Document*);
+};
+}

@@ -1,0 +1,218 @@
+// The links of a document in its manifest, and the files that they lead to.
+//
+// links = n u32, link{n}, in the order of their names. Readers take any order.
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/ManifestLoaders.h"
+#include "DataModel/Links/Impl/LinkIndex.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/Impl/LocalPathLinkResolver.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkPersistence.h"
+#include "DataModel/Links/LinkResolverMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Stream/XmlManifestStream.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Graph/Cloud.h"
+#include "Platform/Streams/Streams.h"
+#include "Platform/Streams/ZipPackage.h"
+
+#include <climits>
+#include <cwchar>
+
+namespace Qv {
+namespace {
+// What precedes the version in the URN of one version of a design; empty when it names none.
+std::wstring urnWithoutVersion(const std::wstring& urn) {
+  const auto version = urn.find(L"version=");
+  return version == std::wstring::npos ? std::wstring() : urn.substr(0, version);
+}
+
+// The folder of the file, or for a copy the folder that holds its "_XRef_".
+boost::filesystem::path rootOfCopies(const std::wstring& path) {
+  boost::filesystem::path root = boost::filesystem::path(path).parent_path();
+  const auto lastName = [&] { return foldedCase(root.filename().wstring()); };
+  if (foldedCase(root.wstring()).find(L"_xref_") == std::wstring::npos) return root;
+  if (lastName() != L"_xref_") root = root.parent_path();
+  if (lastName().find(L"computed") != std::wstring::npos) root = root.parent_path();
+  return lastName() == L"_xref_" ? root.parent_path() : root;
+}
+
+// Paths outside the document's own tree are those of another machine's cache: only their file names are kept.
+void dropForeignCloudPaths(LinkInfo& link) {
+  if (link.versionUrn().empty()) return;
+  const boost::filesystem::path root = rootOfCopies(link.fromPath());
+  const boost::filesystem::path folder = boost::filesystem::path(link.toPath()).parent_path();
+  const std::wstring recovery = foldedCase(CRASH_RECOVERY_LOCATION);
+  if (recovery.find(foldedCase(root.generic_wstring())) != std::wstring::npos ||
+      PathInfo::twoPathsEqual(root, folder) || PathInfo::subDirectoryOf(root, folder))
+    return;
+  link.toPath(LinkUtility::fileName(link.toPath()));
+  const LinkMgmtType::ELinkStatus status = link.status();
+  link.resolvedToPath(LinkUtility::fileName(link.resolvedToPath()));
+  link.status(status);
+}
+
+void reportUnresolved(const LinkInfo& link, Status& status) {
+  using Services::ApplicationEditionService;
+  const auto* const edition = Services::ServiceMgr::get()->getActiveService(ApplicationEditionService::getType());
+  const std::wstring text =
+      formatText(StringTable::getLocalizedString("QvDataModel", "ErrorResolving",
+                                                 "The referenced design can't be found at this time. \nIf this problem "
+                                                 "persists, please contact %1% support."),
+                 edition ? edition->productNameWithVersion() : std::string("Orvida"));
+  const auto make = [&](const std::wstring& message) {
+    return link.linkType() == LinkMgmtType::ELinkType::eRequired ? StatusCode::makeError(message)
+                                                                 : StatusCode::makeWarning(message);
+  };
+  status.add(make(text).add(make(formatText(L"Could not find referenced document: %1%", link.fullToPath()))));
+}
+
+void resolveFollowedLink(const std::shared_ptr<LinkInfo>& link, Status& status) {
+  std::wstring path;
+  const bool isResolved = (link->isLinkedToConfiguration() && Utility::openAsLatestEnabled()) ||
+                          LinkResolverMgr::get()->canBeResolved(link, path);
+  link->status(isResolved ? LinkMgmtType::ELinkStatus::eFullyResolved : LinkMgmtType::ELinkStatus::eUnresolved);
+  if (!isResolved) reportUnresolved(*link, status);
+}
+
+void completeDerivedCloudLink(LinkInfo& link) {
+  const std::wstring path = link.resolvedToPath();
+  if (link.versionUrn().empty() && !path.empty()) {
+    link.versionUrn(DocumentMetaDataMgr::get()->versionUri(path));
+    const std::wstring text = DocumentMetaDataMgr::get()->fileVersion(path);
+    wchar_t* end = nullptr;
+    const long number = std::wcstol(text.c_str(), &end, 10);
+    if (end != text.c_str() && number >= INT_MIN && number <= INT_MAX)
+      link.cloudFileVersion(static_cast<int>(number));
+    else
+      AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Failed to extract version from uri: %1%", path));
+  }
+  link.lineageUrn(LinkUtility::versionURItoLineageURI(link.versionUrn()));
+}
+
+enum class ManifestOnDisk { eNoPackage, eUnreadable, eRead };
+
+ManifestOnDisk readManifestOnDisk(const std::wstring& path, DocumentManifest& manifest) {
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path, status);
+  if (!package) return ManifestOnDisk::eNoPackage;
+  const ZipPart* const part = package->getRoot()->getPart(L"Manifest.dat");
+  try {
+    return part && DocumentManifestLoader::load(part, manifest) ? ManifestOnDisk::eRead : ManifestOnDisk::eUnreadable;
+  } catch (const std::exception&) { return ManifestOnDisk::eUnreadable; }
+}
+}
+
+// The list in a manifest
+
+void LinkMgrImpl::save(IBinaryWriteStream* stream, unsigned version) const {
+  const Links links = allLinkInfos();
+  stream->write(static_cast<unsigned>(links.size()));
+  for (const auto& [name, link] : links) Link::save(link, stream, version);
+}
+
+void LinkMgrImpl::load(const IBinaryReadStream* stream, unsigned version, Status&) {
+  const DocumentType* const type = m_pDocument->documentType();
+  const std::string typeId = type ? type->identifier() : std::string();
+  const std::string region = ICloudBrowserUtilities::get()->regionId(m_pDocument->path());
+  const std::wstring base = sourceDocPath();
+  unsigned count = 0;
+  for (stream->read(count); count > 0; --count) addLoaded(Link::load(stream, typeId, version), base, region);
+}
+
+void LinkMgrImpl::save(const XMLNode& links) const {
+  for (const auto& [name, link] : allLinkInfos())
+    Link::save(link, XMLNode(links).appendChild(XmlManifestStream::linkKey().narrow()));
+}
+
+void LinkMgrImpl::load(const XMLNode& links, Status&) {
+  const std::wstring base = sourceDocPath();
+  for (const XMLNode& node : links.getChildren()) {
+    const LinkPtr link = Link::load(node);
+    addLoaded(link, base, ICloudBrowserUtilities::get()->regionId(link->fromPath()));
+  }
+}
+
+void LinkMgrImpl::addLoaded(const LinkPtr& link, const std::wstring& base, const std::string& region) {
+  if (!QV_CHECK(!doesDocumentLinkToItself(*link), "false && \"Document links to itself, might be a legacy file!\""))
+    return;
+  link->fromPath(base);
+  link->regionId(region);
+  LinkIndex::setManager(*link, m_pLinkMgr);
+  insert(m_links, link);
+}
+
+bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {
+  const std::wstring lineage = link.lineageUrn();
+  if (!lineage.empty()) return lineage == m_pDocument->lineageUrl();
+  const std::wstring target = urnWithoutVersion(link.versionUrn());
+  return !target.empty() && target == urnWithoutVersion(m_pDocument->url());
+}
+
+// Resolving
+
+void LinkMgrImpl::resolveLinks(Status& status) {
+  for (const auto& [name, link] : allLinkInfos()) {
+    const bool isCloud = link->pathType() == EPathType::eCloudFileItem;
+    if (isCloud) dropForeignCloudPaths(*link);
+    if (link->linkType() == ELinkType::eRequired || link->linkType() == ELinkType::eAssociative)
+      resolveFollowedLink(link, status);
+    else if (!isCloud)
+      expectTarget(*link);
+    else if (link->linkType() == ELinkType::eDerived && !link->nonOrvidaCADFile())
+      completeDerivedCloudLink(*link);
+  }
+}
+
+// The open does not follow such a link, but it has to know its target when another link or a later use opens that.
+void LinkMgrImpl::expectTarget(LinkInfo& link) {
+  const std::wstring original = LocalPathLinkResolver::findOriginal(link, link.pathType());
+  if (original.empty() || link.m_pToDocument) return;
+  link.write(link.m_resolvedToPath, LinkUtility::expectedFileForReference(original));
+  link.write(link.m_bResolvedPathIsHint, false);
+}
+
+// Files that are not open as documents
+
+std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, std::vector<LinkPtr>& links) {
+  DocumentManifest manifest;
+  const ManifestOnDisk outcome = readManifestOnDisk(path, manifest);
+  if (outcome != ManifestOnDisk::eRead) return {false, outcome == ManifestOnDisk::eNoPackage};
+  const std::wstring base = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
+  for (const LinkPtr& link : manifest.m_links) {
+    link->fromPath(base);  // The file may have moved since it was written.
+    links.push_back(link);
+  }
+  return {true, true};
+}
+
+bool LinkMgrImpl::readVersionGuidFromDisk(const std::wstring& path, std::wstring& guid) {
+  DocumentManifest manifest;
+  if (readManifestOnDisk(path, manifest) != ManifestOnDisk::eRead) return false;
+  guid = fromUuid(manifest.m_versionGuid);
+  return true;
+}
+
+bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
+  if (!m_pDocument || (checkDocument && !DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ false)))
+    return false;
+  if (!m_pDocument->isOnDisk() || m_pDocument->isDirty(/*askAdapters*/ false) || m_pDocument->documentSaving())
+    return false;
+  const AutoSaveDisabler noAutoSave(m_pDocument);
+  return EDIT_ON_DISK;
+}
+}

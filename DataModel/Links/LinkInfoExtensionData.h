@@ -1,0 +1,27 @@
+#pragma once
+// What travels with a link through the application's interface, as a JSON object: "docId", "linkType" and "pathType".
+#include "DataModel/Links/LinkMgmtType.h"
+#include "Platform/Streams/Json.h"
+
+#include <string>
+
+namespace Qv {
+class LinkInfoExtensionData {
+public:
+  static constexpr const char* LinkInfoExtensionDataTypeId = "6B881DD0-3B71-40CF-B713-07D5C11C54DA";
+
+  LinkInfoExtensionData(unsigned targetDocSessionId, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+  explicit LinkInfoExtensionData(const std::string& text) : m_node(text) {}
+
+  bool isValid() const { return m_node.isValid(); }
+  LinkMgmtType::ELinkType linkType() const;  // Both types are unknown when the object lacks them.
+  LinkMgmtType::EPathType pathType() const;
+  unsigned targetDocSessionId() const;  // Throws when "docId" is missing or no number.
+  std::string stringify() const { return m_node.stringify(/*indented*/ false); }
+
+private:
+  int number(const char* key) const;
+
+  JSONNode m_node;
+};
+}

@@ -1,0 +1,253 @@
+// The copies that references are opened from. A received project may bring "_XRef_", or anything in it, as a symbolic
+// link that leads anywhere, so only real folders are written into, and a link at a copy's name is replaced.
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Platform/Graph/Graph.h"
+#include "Platform/Streams/Files.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <map>
+#include <mutex>
+
+namespace Qv {
+namespace {
+using CopyPath = boost::filesystem::path;
+
+boost::filesystem::file_type ownFileType(const CopyPath& path) {
+  boost::system::error_code error;
+  return boost::filesystem::symlink_status(path, error).type();
+}
+
+// Whether the path is a real folder afterwards.
+bool makeRealFolder(const CopyPath& folder) {
+  if (ownFileType(folder) == boost::filesystem::directory_file) return true;
+  boost::system::error_code error;
+  boost::filesystem::create_directory(folder, error);
+  return ownFileType(folder) == boost::filesystem::directory_file;
+}
+
+bool canHoldCopies(const CopyPath& base) {
+  const CopyPath folder = base / LinkUtility::xRefFolderName;
+  switch (ownFileType(folder)) {
+    case boost::filesystem::directory_file: return isWritableFolder(folder);
+    case boost::filesystem::file_not_found: return isWritableFolder(base.empty() ? "." : base);
+    default: return false;
+  }
+}
+
+// The first original of a name that the process meets has it for itself in the temporary folder.
+CopyPath temporaryBase(const CopyPath& original) {
+  static std::mutex mutex;
+  static auto& folders = *new std::map<CopyPath, CopyPath>;
+  const CopyPath base = PathInfo::temporaryDirectory(/*create*/ true);
+  const std::lock_guard lock(mutex);
+  if (folders.emplace(original.filename(), original.parent_path()).first->second == original.parent_path()) return base;
+  return base / std::to_string(std::hash<std::string>()(original.parent_path().string()));
+}
+
+// The folder that holds the "_XRef_" of the original's copies.
+CopyPath baseOfCopies(const CopyPath& original, bool cloud) {
+  const bool staysBeside = (cloud || !OS::platformIsReadOnly(original.wstring())) && canHoldCopies(original.parent_path());
+  return staysBeside ? original.parent_path() : temporaryBase(original);
+}
+
+// Empty when it cannot be made.
+CopyPath makeCopyFolder(const CopyPath& base, const std::wstring& context) {
+  const CopyPath folder = base / LinkUtility::xRefFolderName;
+  if (!makeRealFolder(folder) && !(makeRealFolder(base) && makeRealFolder(folder))) return {};
+  if (context.empty()) return folder;
+  return makeRealFolder(folder / context) ? folder / context : CopyPath();
+}
+
+std::wstring localVersionName(std::wstring name, int version) {
+  const std::size_t dot = name.rfind(L'.');
+  if (dot != std::wstring::npos && version >= 0)
+    name.insert(dot, formatText(L"%1%%2%", LinkUtility::xRefPrefix_LocalV, version));
+  return name;
+}
+
+int localVersionOf(const std::wstring& path) {
+  return static_cast<int>(DocumentMetaDataMgr::get()->localFileVersion(path));
+}
+
+std::wstring nameOfCopy(const CopyPath& original, bool cloud) {
+  const std::wstring name = original.filename().wstring();
+  return cloud ? localVersionName(name, localVersionOf(original.wstring())) : name;
+}
+
+std::wstring inCopyFolder(const CopyPath& folder, const std::wstring& name) {
+  return folder.empty() ? std::wstring() : (folder / name).generic_wstring();
+}
+
+bool isCopyUpToDate(const CopyPath& original, const CopyPath& copy, bool cloud) {
+  if (cloud)
+    return ownFileType(copy) == boost::filesystem::regular_file &&
+           localVersionOf(original.wstring()) == localVersionOf(copy.wstring());
+  // In the temporary folder another process may have left the copy of another file of that name.
+  const bool isBeside = copy.parent_path().parent_path() == original.parent_path();
+  return hasSizeAndTimeOf(copy, original) && (isBeside || haveSameBytes(copy, original));
+}
+
+void refreshMetaDataCopy(const std::wstring& original, const std::wstring& copy) {
+  DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+  const std::wstring from = metaData->metaDataFilePath(original);
+  if (!LinkUtility::fileExists(from)) return;
+  const std::wstring to = metaData->metaDataFilePath(copy);
+  try {
+    if (ownFileType(to) == boost::filesystem::symlink_file) boost::filesystem::remove(to);
+    if (!LinkUtility::fileExists(to) || boost::filesystem::last_write_time(to) < boost::filesystem::last_write_time(from))
+      metaData->copyMetaDataFile(from, to);
+  } catch (const std::exception& exception) { AppLogMgr::appLog(AppLogMgr::eWarning, exception.what()); }
+}
+
+// The path of the copy below the base, which is up to date or open then; empty when that failed.
+std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cloud) {
+  const std::wstring copy = inCopyFolder(makeCopyFolder(base, L""), nameOfCopy(original, cloud));
+  if (copy.empty()) return copy;
+  if (!isCopyUpToDate(original, copy, cloud)) {
+    if (ownFileType(copy) == boost::filesystem::regular_file && DocumentMgr::get()->document(copy)) return copy;
+    boost::system::error_code error;
+    if (!copyFileKeepingTime(original, copy, error)) return {};
+  }
+  refreshMetaDataCopy(original.wstring(), copy);
+  return copy;
+}
+
+const Document* findOpenCloudCopy(const std::wstring& path, const std::wstring& context) {
+  const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+  const std::wstring version = metaData->versionUri(path);
+  std::vector<Document*> documents;
+  DocumentMgr::get()->documentsByLineage(metaData->lineageId(path), &documents, /*includeOpening*/ false,
+                                         /*skipOpenedForReference*/ false);
+  for (const Document* const document : documents)
+    if (document->contextFolderName() == context &&
+        (version.empty() ? localVersionOf(document->path()) == localVersionOf(path) : document->url() == version))
+      return document;
+  return nullptr;
+}
+
+bool isOpenedInPlace(const std::wstring& path) {
+  return !PersistenceOptionGroup::referenceSpecificVersion() || LinkUtility::isReferencedFilePath(path);
+}
+}
+
+// Shared copies
+
+bool LinkUtility::redirectFileForReference(const std::wstring& path, std::wstring& result,
+                                           const std::wstring& contextFolderName) {
+  if (isOpenedInPlace(path)) {
+    result = path;
+    return true;
+  }
+  const CopyPath original = absolutePath(path);
+  boost::system::error_code error;
+  if (!boost::filesystem::is_regular_file(original, error)) return false;
+  const bool cloud = DocumentMetaDataMgr::get()->isCloudFile(path);
+  if (const Document* const open =
+          cloud && !contextFolderName.empty() ? findOpenCloudCopy(path, contextFolderName) : nullptr) {
+    result = open->path();
+    return true;
+  }
+  std::wstring copy = refreshCopy(original, baseOfCopies(original, cloud), cloud);
+  if (copy.empty()) copy = refreshCopy(original, temporaryBase(original), cloud);
+  if (copy.empty()) return false;
+  result = std::move(copy);
+  return true;
+}
+
+std::wstring LinkUtility::expectedFileForReference(const std::wstring& path) {
+  if (isOpenedInPlace(path)) return path;
+  const CopyPath original = absolutePath(path);
+  const bool cloud = DocumentMetaDataMgr::get()->isCloudFile(path);
+  return inCopyFolder(baseOfCopies(original, cloud) / xRefFolderName, nameOfCopy(original, cloud));
+}
+
+// Copies are not flushed, so a crash of the machine can leave one with the right size and time but the wrong bytes.
+bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& copy) {
+  if (copy == original || copy != expectedFileForReference(original) || haveSameBytes(copy, original)) return false;
+  boost::system::error_code error;
+  return copyFileKeepingTime(original, copy, error);
+}
+
+std::wstring LinkUtility::xRefFilePath(const std::wstring& path) {
+  if (isOpenedInPlace(path)) return path;
+  const CopyPath original(path), folder = original.parent_path() / xRefFolderName;
+  if (!makeRealFolder(folder))
+    throw boost::filesystem::filesystem_error("The folder cannot be made", folder,
+                                              make_error_code(boost::system::errc::not_a_directory));
+  return inCopyFolder(folder, original.filename().wstring());
+}
+
+std::wstring LinkUtility::getLocalFileVersion(const std::wstring& path, bool cloud,
+                                              const std::wstring& contextFolderName) {
+  return inCopyFolder(makeCopyFolder(baseOfCopies(path, cloud), contextFolderName), nameOfCopy(path, cloud));
+}
+
+std::wstring LinkUtility::getXrefFileByLocalVersion(const std::wstring& path, int localVersion,
+                                                    const std::wstring& contextFolderName, bool cloud) {
+  const CopyPath original(path);
+  const std::wstring name = original.filename().wstring();
+  if (!cloud) return inCopyFolder(makeCopyFolder(temporaryBase(original), L""), name);
+  if (contextFolderName.empty())
+    return inCopyFolder(makeCopyFolder(original.parent_path(), L""), localVersionName(name, localVersion));
+  const CopyPath folder = original.parent_path() / xRefFolderName / contextFolderName;
+  if (ownFileType(folder) != boost::filesystem::directory_file) return {};
+  const std::wstring extension = foldedCase(original.extension().wstring());
+  boost::system::error_code error;
+  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    const std::wstring copy = entry->path().generic_wstring();
+    if (foldedCase(entry->path().extension().wstring()).find(extension) != std::wstring::npos &&
+        DocumentMetaDataMgr::get()->designFilePath(copy) == path && localVersionOf(copy) == localVersion)
+      return copy;
+  }
+  return inCopyFolder(folder, localVersionName(name, localVersion));
+}
+
+// Computed copies
+
+std::optional<std::pair<std::wstring, bool>> LinkUtility::getComputedHashFolderPath(
+    const std::shared_ptr<DocumentNode>& node) {
+  const std::uint64_t hash = node->hash();
+  if (!QV_CHECK(hash != 0, "Hash is zero for DocumentNode: " + node->uniqueId())) return std::nullopt;
+  const CopyPath original(node->filePath());
+  const CopyPath folder = original.parent_path() / xRefFolderName / ComputedFolderName / std::to_string(hash);
+  const bool isNew = ownFileType(folder) == boost::filesystem::file_not_found;
+  boost::system::error_code error;
+  boost::filesystem::create_directories(original.parent_path(), error);
+  if (makeCopyFolder(original.parent_path(), ComputedFolderName).empty() || !makeRealFolder(folder)) {
+    AppLogMgr::appLog(AppLogMgr::eFailure, L"Failed to create folder: " + folder.wstring());
+    return std::nullopt;
+  }
+  const std::wstring name = DECODE(original.filename().wstring());
+  return std::pair(inCopyFolder(folder, localVersionName(name, localVersionOf(original.wstring()))), isNew);
+}
+
+std::optional<std::wstring> LinkUtility::redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>& node) {
+  const auto place = getComputedHashFolderPath(node);
+  if (!place) return std::nullopt;
+  const std::wstring original = node->filePath(), copy = place->first;
+  if (!place->second) return copy;
+  boost::system::error_code error;
+  if (fileExists(original) && !copyFileKeepingTime(original, copy, error))
+    AppLogMgr::appLog(AppLogMgr::eFailure,
+                      formatText(L"XRefBUCompute: Failed to copy files for: %1% %2%", copy, error.message()));
+  DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+  const std::wstring from = metaData->metaDataFilePath(original), to = metaData->metaDataFilePath(copy);
+  try {
+    if (fileExists(from) && !fileExists(to)) metaData->copyMetaDataFile(from, to);
+  } catch (const std::exception& exception) {
+    AppLogMgr::appLog(AppLogMgr::eFailure,
+                      formatText(L"XRefBUCompute: Failed to copy meta files for: %1% %2%", copy, exception.what()));
+  }
+  return copy;
+}
+}
