@@ -17,6 +17,7 @@ struct Load {
     registerAsset();
     registerDocument();
     registerBlob();
+    registerLinks();
     registerOffline();
     registerUtility();
     registerRequest();

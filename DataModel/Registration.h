@@ -16,6 +16,7 @@ void registerCloning();
 void registerAsset();
 void registerDocument();
 void registerBlob();
+void registerLinks();
 void registerOffline();
 void registerUtility();
 void registerRequest();

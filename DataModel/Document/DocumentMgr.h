@@ -82,6 +82,8 @@ public:
   // Opening
   Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, std::shared_ptr<RelationshipGraph>);
   Document* open(const std::wstring& path, Status&, std::shared_ptr<RelationshipGraph>);
+  // Opens a file that is to be referenced, from its copy while the option `referenceSpecificVersion` is on. Once an
+  // asset references it, it closes with the last reference.
   Document* openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status&,
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);

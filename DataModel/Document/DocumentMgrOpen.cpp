@@ -7,9 +7,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
-#include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Entity.h"
-#include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -19,6 +17,8 @@
 #include "Platform/Events/Tasks.h"
 
 #include <boost/filesystem/operations.hpp>
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Links/LinkUtility.h"
 
 namespace Qv {
 Document* DocumentMgr::open(const std::wstring& path, Status& status, std::shared_ptr<RelationshipGraph> graph) {
@@ -43,6 +43,34 @@ Document* DocumentMgr::open(const std::wstring& path, bool noUI, bool noGraphics
   return document;
 }
 
+Document* DocumentMgr::openForReference(const std::wstring& path, Status& status, std::shared_ptr<DocumentNode> node) {
+  return openForReference(path, /*noUI*/ false, /*noGraphics*/ false, status, std::move(node));
+}
+
+Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status& status,
+                                        std::shared_ptr<DocumentNode> node) {
+  static const UniqueString* const timer = UniqueString::find("DocumentMgr::openForReference", true);
+  const Clock clock(timer);
+  const GeneralTaskDisabler noTasks;
+  const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
+  std::wstring copy = LinkUtility::absolutePath(path);  // A missing file is reported by the open.
+  if (!LinkUtility::redirectFileForReference(path, copy, LinkUtility::contextFolderNameDefault) &&
+      LinkUtility::fileExists(path)) {
+    status.addError(formatText(L"No copy of %1% can be made for the reference.", original));
+    return nullptr;
+  }
+  bool alreadyOpen = false;
+  Document* const document =
+      m_pImpl->openForReference(LinkUtility::absolutePath(copy), original, noUI, noGraphics, status, alreadyOpen, node);
+  if (document && alreadyOpen) {
+    DocumentEvent event(document, Event::eAfter);
+    DocumentEventSource::get()->fireDocumentSharedForRead(&event);
+  } else if (document) {
+    document->impl()->postOpen();
+  }
+  return document;
+}
+
 // The file is a template: it is opened and becomes a new document, which has no path and an identifier of its own.
 Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) {
   QV_CHECK(!templatePath.empty());
@@ -55,47 +83,49 @@ Document* DocumentMgr::create(const std::wstring& templatePath, Status& status) 
   return document;
 }
 
+Document* DocumentMgrImpl::findForOpen(const std::wstring& path, bool noUI, bool noGraphics,
+                                       const std::shared_ptr<DocumentNode>& node) const {
+  const std::wstring time = DocumentImpl::timeStamp(node);
+  const bool byTime = Utility::openAtTimeEnabled() && (!time.empty() || (node && Utility::openAsLatestEnabled()));
+  Document* const document = byTime ? documentByPathAndTime(path, time) : this->document(path);
+  if (!document) return nullptr;
+  DocumentImpl::Flags& flags = document->impl()->flags();
+  flags.noGraphics = flags.noGraphics && noGraphics;
+  flags.noUI = flags.noUI && noUI;
+  return document;
+}
+
+Document* DocumentMgrImpl::findForReference(const std::wstring& path, Status& status,
+                                            const std::shared_ptr<DocumentNode>& node) const {
+  Document* const document = this->document(path);
+  if (document && node && node->xRefFilePath().empty()) node->xRefFilePath(path);
+  if (!document && Utility::openAsLatestEnabled() && !node && !status.matchingNote("openForReferenceWithoutRG").first)
+    status.add(StatusCode::makeNote(L"openForReference must be called with DocumentNode when OpenAsLatest is enabled",
+                                    "openForReferenceWithoutRG"));
+  return document;
+}
+
 Document* DocumentMgrImpl::open(const std::wstring& path, bool noUI, bool noGraphics, Status& status, bool& alreadyOpen,
                                 const std::shared_ptr<DocumentNode>& node) {
   QV_CHECK(!path.empty());
-  const std::wstring time = DocumentImpl::timeStamp(node);
-  const bool byTime = Utility::openAtTimeEnabled() && (!time.empty() || (node && Utility::openAsLatestEnabled()));
-  Document* document = byTime ? documentByPathAndTime(path, time) : this->document(path);
+  Document* const document = findForOpen(path, noUI, noGraphics, node);
   alreadyOpen = document != nullptr;
-  if (alreadyOpen) {
-    DocumentImpl::Flags& flags = document->impl()->flags();
-    flags.noGraphics = flags.noGraphics && noGraphics;
-    flags.noUI = flags.noUI && noUI;
-    return document;
-  }
-  return openFile(path, path, noUI, noGraphics, status, node, time);
+  return alreadyOpen ? document : openFile(path, path, noUI, noGraphics, status, node, DocumentImpl::timeStamp(node));
 }
 
 Document* DocumentMgrImpl::openForReference(const std::wstring& path, const std::wstring& originalPath, bool noUI,
                                             bool noGraphics, Status& status, bool& alreadyOpen,
                                             const std::shared_ptr<DocumentNode>& node) {
-  Document* const document = this->document(path);
+  Document* const document = findForReference(path, status, node);
   alreadyOpen = document != nullptr;
-  if (alreadyOpen) {
-    if (node && node->xRefFilePath().empty()) node->xRefFilePath(path);
-    return document;
-  }
-  if (Utility::openAsLatestEnabled() && !node && !status.matchingNote("openForReferenceWithoutRG").first)
-    status.add(StatusCode::makeNote(L"openForReference must be called with DocumentNode when OpenAsLatest is enabled",
-                                    "openForReferenceWithoutRG"));
-  return openFile(path, originalPath, noUI, noGraphics, status, node, {});
+  return alreadyOpen ? document : openFile(path, originalPath, noUI, noGraphics, status, node, {});
 }
 
 Document* DocumentMgrImpl::openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI,
                                     bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node,
                                     const std::wstring& time) {
   Document* const document = DocumentImpl::makeByOpen(path, originalPath, noUI, noGraphics, status, node);
-  std::string version;
-  if (document)
-    addDocument(document, &path, /*newIdentity*/ false, time);
-  else if (Utility::isDocumentCompatibilityError(status, version))
-    AppLogMgr::appLog(AppLogMgr::eTrace,
-                      formatText(L"Failed to load \"%1%\" saved in build: %2%", originalPath, version));
+  if (document) addDocument(document, &path, /*newIdentity*/ false, time);
   return document;
 }
 

@@ -259,8 +259,7 @@ EOutOfDateType LinkInfo::getOODState() {
     return EOutOfDateType::eOutOfDate;
   if (Utility::isConfigVersionsOnDemandEnabled() && metaData->isConfigMember(path)) {
     const bool online = offline->offlineStatus() != IOfflineFileStatus::eOffline;
-    const auto [isUpToDate, number, flag] = IConfigMemberUtil::get()->isConfigMemberOOD(path, online);
-    if (!isUpToDate) return EOutOfDateType::eOutOfDate;
+    if (!IConfigMemberUtil::get()->isConfigMemberOOD(path, online).isUpToDate) return EOutOfDateType::eOutOfDate;
   }
   std::unique_lock lock(versionAnswers().mutex);
   const bool isAnswered =

@@ -4,13 +4,10 @@
 // In XML: Link LinkName FromPath ToPath ResolvedToPath LinkType PathType UseCount
 #include "DataModel/Links/LinkPersistence.h"
 
-#include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkInfo.h"
-#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Streams.h"
 
@@ -31,12 +28,6 @@ Enum readEnum(const IBinaryReadStream* stream) {
   stream->read(value);
   return static_cast<Enum>(value);
 }
-
-// In generic form; empty when there is no relative way.
-std::wstring relativePath(const std::wstring& from, const std::wstring& to) {
-  boost::filesystem::path result;
-  return PathInfo::getRelativePathTo(from, to, result) ? result.generic_wstring() : std::wstring();
-}
 }
 
 std::shared_ptr<LinkInfo> Link::load(const IBinaryReadStream* stream, const std::string& documentType,
@@ -49,11 +40,13 @@ std::shared_ptr<LinkInfo> Link::load(const IBinaryReadStream* stream, const std:
   read(stream, link->m_fromPath);
   read(stream, link->m_toPath);
   QV_CHECK(LinkUtility::isReferencedFilePath(link->m_toPath) == false);
-  read(stream, link->m_resolvedToPath);
-  link->m_resolvedToPathHash = LinkUtility::filePathHash(link->m_resolvedToPath);
+  std::wstring resolved;
+  read(stream, resolved);
   link->m_linkType = readEnum<ELinkType>(stream);
   link->m_pathType = readEnum<EPathType>(stream);
-  stream->read(link->m_useCount);
+  unsigned useCount = 0;
+  stream->read(useCount);
+  link->m_useCount = useCount;
   if (hasAttributes(version, link->m_pathType)) {
     read(stream, link->m_timeStamp);
     unsigned count = 0;
@@ -69,43 +62,45 @@ std::shared_ptr<LinkInfo> Link::load(const IBinaryReadStream* stream, const std:
     if (link->attributeValue("DerivedPart") == L"1") {
       link->m_linkType = ELinkType::eDerived;
       link->removeAttribute("DerivedPart");
-    } else if (documentType == "OrvidaDrawingDocType" && !link->attributeExists("Internal_IndirectLinkType") &&
+    } else if (documentType == "OrvidaDrawingDocType" && !link->attributeExists(LinkUtility::IndirectLinkAttribute) &&
                !link->attributeExists("OrvidaDwgToTessaplan")) {
       link->m_linkType = ELinkType::eRequired;
     }
   }
-  link->m_bPersistent = true;
+  finishLoad(*link, resolved);
   return link;
 }
 
-std::wstring Link::completePaths(LinkInfo& link) {
-  QV_CHECK(link.m_bPersistent);
-  const bool isRelative = link.m_pathType == EPathType::eRelative;
-  if (link.m_fromPath.empty() && link.m_pLinkMgr && link.m_pLinkMgr->document()) {
-    link.m_fromPath = link.m_pLinkMgr->document()->path();
-    const std::wstring relative = isRelative ? relativePath(link.m_fromPath, link.m_toPath) : std::wstring();
-    if (!relative.empty()) link.m_toPath = relative;
-  }
-  QV_CHECK(!link.m_bPersistent || LinkUtility::isReferencedFilePath(link.m_toPath) == false);
-  const Document* const target = link.m_resolvedToPath.empty() ? link.toDocument() : nullptr;
-  if (!target) return link.m_resolvedToPath;
-  return isRelative ? relativePath(link.m_fromPath, target->path()) : target->path();
+void Link::finishLoad(LinkInfo& link, const std::wstring& resolvedPath) {
+  link.m_bResolvedPathIsHint = link.m_pathType != EPathType::eCloudFileItem;
+  link.init(nullptr, resolvedPath);
+  link.m_bPersistent = true;
+  link.takeVersionNumber(link.versionUrn());
+}
+
+// A relative link that was given an absolute path is stored relative as soon as there is a way.
+void Link::prepareSave(LinkInfo& link) {
+  QV_CHECK(link.m_bPersistent, "pLink->m_bPersistent");
+  if (link.linkMgr()) link.storePath(link.toPath());
+  QV_CHECK(!link.m_bPersistent || !LinkUtility::isReferencedFilePath(link.toPath()),
+           "!pLink->m_bPersistent || LinkUtility::isReferencedFilePath(pLink->m_toPath) == false");
 }
 
 void Link::save(const std::shared_ptr<LinkInfo>& link, IBinaryWriteStream* stream, unsigned version) {
-  const std::wstring resolved = completePaths(*link);
-  write(stream, link->m_name);
+  prepareSave(*link);
+  write(stream, link->name());
   if (version <= 10) write(stream, std::wstring());
-  write(stream, link->m_fromPath);
-  write(stream, link->m_toPath);
-  write(stream, resolved);
-  stream->write(static_cast<int>(link->m_linkType));
-  stream->write(static_cast<int>(link->m_pathType));
-  stream->write(link->m_useCount);
-  if (!hasAttributes(version, link->m_pathType)) return;
-  write(stream, link->m_timeStamp);
-  stream->write(static_cast<unsigned>(link->m_attributeVec.size()));
-  for (const auto& [key, value] : link->m_attributeVec) {
+  write(stream, link->fromPath());
+  write(stream, link->toPath());
+  write(stream, link->resolvedToPath());
+  stream->write(static_cast<int>(link->linkType()));
+  stream->write(static_cast<int>(link->pathType()));
+  stream->write(link->useCount());
+  if (!hasAttributes(version, link->pathType())) return;
+  write(stream, link->timeStamp());
+  const LinkInfo::Attributes attributes = link->attributes();
+  stream->write(static_cast<unsigned>(attributes.size()));
+  for (const auto& [key, value] : attributes) {
     write(stream, key);
     write(stream, key == targetPointer ? std::wstring() : value);
   }
@@ -116,23 +111,21 @@ std::shared_ptr<LinkInfo> Link::load(const XMLNode& node) {
   link->m_name = node[XmlManifestStream::linkNameAttr()].asStr();
   link->m_fromPath = node[XmlManifestStream::linkFromPathAttr()].asStr();
   link->m_toPath = node[XmlManifestStream::linkToPathAttr()].asStr();
-  link->m_resolvedToPath = node[XmlManifestStream::linkResolvedToPathAttr()].asStr();
-  link->m_resolvedToPathHash = LinkUtility::filePathHash(link->m_resolvedToPath);
   link->m_linkType = static_cast<ELinkType>(node[XmlManifestStream::linkTypeAttr()].asUint32());
   link->m_pathType = static_cast<EPathType>(node[XmlManifestStream::linkPathTypeAttr()].asUint32());
   link->m_useCount = node[XmlManifestStream::linkUseCountAttr()].asUint32();
-  link->m_bPersistent = true;
+  finishLoad(*link, node[XmlManifestStream::linkResolvedToPathAttr()].asStr());
   return link;
 }
 
 void Link::save(const std::shared_ptr<LinkInfo>& link, const XMLNode& node) {
-  const std::wstring resolved = completePaths(*link);
-  node[XmlManifestStream::linkNameAttr()] = link->m_name;
-  node[XmlManifestStream::linkFromPathAttr()] = link->m_fromPath;
-  node[XmlManifestStream::linkToPathAttr()] = link->m_toPath;
-  node[XmlManifestStream::linkResolvedToPathAttr()] = resolved;
-  node[XmlManifestStream::linkTypeAttr()] = static_cast<unsigned>(link->m_linkType);
-  node[XmlManifestStream::linkPathTypeAttr()] = static_cast<unsigned>(link->m_pathType);
-  node[XmlManifestStream::linkUseCountAttr()] = link->m_useCount;
+  prepareSave(*link);
+  node[XmlManifestStream::linkNameAttr()] = link->name();
+  node[XmlManifestStream::linkFromPathAttr()] = link->fromPath();
+  node[XmlManifestStream::linkToPathAttr()] = link->toPath();
+  node[XmlManifestStream::linkResolvedToPathAttr()] = link->resolvedToPath();
+  node[XmlManifestStream::linkTypeAttr()] = static_cast<unsigned>(link->linkType());
+  node[XmlManifestStream::linkPathTypeAttr()] = static_cast<unsigned>(link->pathType());
+  node[XmlManifestStream::linkUseCountAttr()] = link->useCount();
 }
 }

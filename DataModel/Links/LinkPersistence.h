@@ -20,6 +20,7 @@ public:
   static void save(const std::shared_ptr<LinkInfo>&, const XMLNode&);
 
 private:
-  static std::wstring completePaths(LinkInfo&);  // what was left open until the save; gives the resolved path
+  static void finishLoad(LinkInfo&, const std::wstring& resolvedPath);
+  static void prepareSave(LinkInfo&);
 };
 }

@@ -2,13 +2,18 @@
 
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/PathInfo.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include <boost/filesystem/operations.hpp>
+#include <cwchar>
+#include <filesystem>
 
-#include <charconv>
-#include <stdexcept>
 
 namespace Qv {
 namespace {
-constexpr std::wstring_view xRefFolder = L"_XRef_";
+constexpr std::wstring_view xRefFolder = LinkUtility::xRefFolderName;
 
 bool containsIgnoreCase(std::wstring_view text, std::wstring_view part) {
   return std::search(text.begin(), text.end(), part.begin(), part.end(),
@@ -37,7 +42,7 @@ bool LinkUtility::isReferencedFilePath(const std::wstring& path, bool& computed)
   if (containsIgnoreCase(popComponent(rest), xRefFolder)) return true;
   const auto second = popComponent(rest);
   if (containsIgnoreCase(second, xRefFolder)) return true;
-  computed = containsIgnoreCase(second, L"Computed");
+  computed = containsIgnoreCase(second, ComputedFolderName);
   return computed && containsIgnoreCase(popComponent(rest), xRefFolder);
 }
 
@@ -49,17 +54,52 @@ std::wstring LinkUtility::getContextFolderFilePath(const std::wstring& path) {
   return containsIgnoreCase(popComponent(rest), xRefFolder) ? std::wstring(folder) : std::wstring();
 }
 
-std::uint32_t LinkUtility::versionNumFromVersionURI(const std::string& uri) {
-  constexpr std::string_view key = "version=";
-  const std::size_t digits = uri.find_last_not_of("0123456789") + 1;  // 0 for an address of digits alone
-  const bool isVersion = digits > key.size() && digits < uri.size() &&
-                         std::string_view(uri).substr(0, digits).ends_with(key) &&
-                         uri.find_first_of(" \t\n\v\f\r") == uri.npos;
-  if (!isVersion) throw std::invalid_argument("Invalid Version URI.");
-  std::uint32_t number = 0;
-  if (std::from_chars(uri.data() + digits, uri.data() + uri.size(), number).ec != std::errc())
-    throw std::out_of_range("The version number is too large.");
-  return number;
+// A copy of a cloud file has its local version in its name. A name that merely looks like that is left alone.
+std::wstring LinkUtility::originalFilePath(const std::wstring& path) {
+  if (!isReferencedFilePath(path)) return path;
+  const Document* const document = DocumentMgr::get()->document(path);
+  if (document && !document->originalPath().empty() && document->originalPath() != document->path())
+    return document->originalPath();
+  if (!PersistenceOptionGroup::referenceSpecificVersion()) return path;
+  const boost::filesystem::path copy(path);
+  boost::filesystem::path folder = copy.parent_path();
+  if (!equalIgnoreCase(folder.filename().wstring(), xRefFolder)) folder = folder.parent_path();
+  if (!equalIgnoreCase(folder.filename().wstring(), xRefFolder)) return path;
+  const std::wstring uncut = (folder.parent_path() / copy.filename()).generic_wstring();
+  const std::wstring stem = copy.stem().wstring();
+  const std::size_t marker = stem.rfind(xRefPrefix_LocalV), digits = stem.find_last_not_of(L"0123456789") + 1;
+  const bool hasVersion =
+      marker != std::wstring::npos && marker + std::wcslen(xRefPrefix_LocalV) == digits && digits < stem.size();
+  if (!hasVersion || fileExists(uncut)) return uncut;
+  return (folder.parent_path() / (stem.substr(0, marker) + copy.extension().wstring())).generic_wstring();
+}
+
+std::wstring LinkUtility::absolutePath(const std::wstring& path) {
+  const std::wstring absolute = absolutePathOf(path);
+  const bool isPlain = absolute.find(L"/.") == std::wstring::npos && absolute.find(L"//") == std::wstring::npos;
+  return isPlain ? absolute : ToIString(std::filesystem::path(ToHString(absolute)).lexically_normal().string());
+}
+
+std::wstring LinkUtility::fileName(const std::wstring& path) {
+  std::wstring_view rest = path;
+  return std::wstring(popComponent(rest));
+}
+
+bool LinkUtility::fileExists(const std::wstring& path) {
+  boost::system::error_code error;
+  return !path.empty() && boost::filesystem::exists(path, error);
+}
+
+bool LinkUtility::isSameFile(const std::wstring& a, const std::wstring& b) {
+  boost::system::error_code error;
+  return !a.empty() && (a == b || boost::filesystem::equivalent(a, b, error));
+}
+
+std::wstring LinkUtility::filePathOf(const Document* document) { return absolutePath(document->absolutePath()); }
+
+std::wstring LinkUtility::originalPathOf(const Document* document) {
+  const std::wstring& original = document->originalPath();
+  return original.empty() || original == document->path() ? filePathOf(document) : absolutePath(original);
 }
 
 std::uint64_t LinkUtility::filePathHash(const std::wstring& path) {
@@ -86,7 +126,7 @@ std::wstring LinkUtility::trimmedPath(const std::wstring& path) {
   for (std::size_t end = path.size(); end != std::wstring::npos && end > 0;) {
     const auto slash = path.find_last_of(L"/\\", end - 1);
     const auto begin = slash == std::wstring::npos ? 0 : slash + 1;
-    if (path.compare(begin, end - begin, L"F") == 0) return end < path.size() ? path.substr(end + 1) : std::wstring();
+    if (path.compare(begin, end - begin, FfolderName) == 0) return end < path.size() ? path.substr(end + 1) : std::wstring();
     end = slash;
   }
   return path;

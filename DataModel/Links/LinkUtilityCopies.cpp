@@ -17,6 +17,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <map>
 #include <mutex>
+#include "DataModel/Document/DocumentPathDecorator.h"
 
 namespace Qv {
 namespace {
@@ -227,7 +228,7 @@ std::optional<std::pair<std::wstring, bool>> LinkUtility::getComputedHashFolderP
     AppLogMgr::appLog(AppLogMgr::eFailure, L"Failed to create folder: " + folder.wstring());
     return std::nullopt;
   }
-  const std::wstring name = DECODE(original.filename().wstring());
+  const std::wstring name = DocumentPathDecorator::get()->decode(original.filename().wstring());
   return std::pair(inCopyFolder(folder, localVersionName(name, localVersionOf(original.wstring()))), isNew);
 }
 

@@ -29,7 +29,19 @@ std::wstring LinkUtility::versionURItoLineageURI(const std::wstring& uri) {
   return ToIString(versionURItoLineageURI(ToHString(uri)));
 }
 
-VERSIONNUM
+std::uint32_t LinkUtility::versionNumFromVersionURI(const std::string& uri) {
+  constexpr std::string_view key = "version=";
+  const std::size_t digits = uri.find_last_not_of("0123456789") + 1;  // 0 for an address of digits alone
+  const bool isVersion = digits > key.size() && digits < uri.size() &&
+                         std::string_view(uri).substr(0, digits).ends_with(key) &&
+                         uri.find_first_of(" \t\n\v\f\r") == uri.npos;
+  if (!isVersion) throw std::invalid_argument("Invalid Version URI.");
+  std::uint32_t number = 0;
+  if (std::from_chars(uri.data() + digits, uri.data() + uri.size(), number).ec != std::errc())
+    throw std::out_of_range("The version number is too large.");
+  return number;
+}
+
 bool LinkUtility::getVersionStrAndNumber(const std::string& text, std::string& versionText, std::uint32_t& number) {
   const std::size_t last = text.rfind('=');
   std::int32_t value = 0;

@@ -14,7 +14,6 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/LinkInfo.h"
-#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Utility/DataModelUtil.h"
@@ -28,6 +27,7 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 
 namespace Qv {
 namespace {
@@ -72,18 +72,63 @@ public:
   }
 };
 
-// The open document of that identity; the version is told by the urn.
-const Document* findDocument(const RefPlace& place) {
-  if (const Document* const pLinked = place.pLink ? place.pLink->toDocument() : nullptr) return pLinked;
-  const std::vector<Document*> documents = DocumentMgr::get()->documents(place.documentGuid);
-  const auto found = std::find_if(documents.begin(), documents.end(),
-                                  [&](const Document* pDocument) { return pDocument->url() == place.documentUrn; });
-  return found == documents.end() ? nullptr : *found;
+// Whether the references of the asset's document lead to that of the other one.
+bool isBelow(const Asset* asset, const Asset* other) {
+  const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
+  return dependencies.isAssetReferenced(asset, other) ||
+         dependencies.isDocReferenced(asset->document(), other->document());
 }
 
-std::shared_ptr<LinkInfo> findLink(const Document* pFrom, const Document* pTo) {
-  const LinkMgr* const pLinkMgr = LinkMgr::find(pFrom);
-  return pLinkMgr ? pLinkMgr->linkInfo(pTo) : nullptr;
+// An original and its copies share their identity, so only a link or the references of the source tell which one is
+// meant. The link of a reference that is missing leads to none of them.
+const Document* findDocument(const RefPlace& place, const VisitorContext& context) {
+  if (const Document* const linked = place.pLink ? place.pLink->toDocument() : nullptr) return linked;
+  const bool isUndo = context.isUndoRedoOrAbort();
+  if (place.pLink && !isUndo && place.pLink->linkType() != LinkMgmtType::ELinkType::eAuxiliary) return nullptr;
+  const Document* const own = context.segment()->document();
+  const Document* any = nullptr;
+  for (const Document* const document : DocumentMgr::get()->documents(place.documentGuid)) {
+    if (document->url() != place.documentUrn) continue;
+    if (AssetDependencyMgr::get().isInConeOfReference(own, document)) return document;
+    if (!any) any = document;
+  }
+  return isUndo && !place.pLink ? any : nullptr;
+}
+
+// Older files named their links after the documents, and may not know their targets.
+std::shared_ptr<LinkInfo> findLinkByOldName(const LinkMgr& links, const Segment& own, const Segment& target) {
+  for (const std::wstring& name : {LinkMgrImpl::getOldLinkName(target.document(), /*useVersion*/ false),
+                                   LinkMgrImpl::getOldLinkName(&own, &target, /*useVersion*/ true)})
+    if (const std::shared_ptr<LinkInfo> link = links.linkInfo(name); link && !link->toDocument()) {
+      link->pointAt(target.document());
+      return link;
+    }
+  return nullptr;
+}
+
+// Files reach a document further down through an indirect link, undo streams any document through a transient one.
+std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorContext& context) {
+  const Segment& own = *context.segment();
+  Document* const source = own.document();
+  const Document* const document = target.document();
+  if (context.isUndoRedoOrAbort() || context.isCloning()) {
+    if (source == document) return nullptr;
+    LinkMgrImpl* const links = LinkMgr::get(source)->impl();
+    if (context.isCloning() || source->isClosing() || document->isClosing()) return links->linkInfo(document);
+    return links->findOrCreateAuxiliaryLink(source, document, /*persistent*/ false);
+  }
+  if (isSameDocumentForSave(&own, &target)) return nullptr;
+  const LinkMgr* const links = LinkMgrImpl::get(&own);
+  if (std::shared_ptr<LinkInfo> link = links->linkInfo(document)) return link;
+  if (const SaveContext* const saveContext = links->saveContext()) {
+    if (saveContext->dropXAssetRefsOutsideSave()) return nullptr;
+    if (const std::shared_ptr<LinkInfo> link = LinkMgr::get(source)->linkInfo(document))
+      return links->impl()->copyLink(*link, /*addUse*/ false);
+  }
+  if (std::shared_ptr<LinkInfo> link = findLinkByOldName(*links, own, target)) return link;
+  if (source == document || source->isClosing() || document->isClosing() || !isBelow(own.asset(), target.asset()))
+    return nullptr;
+  return links->impl()->findOrCreateAuxiliaryLink(source, document, /*persistent*/ true);
 }
 
 // What is written together with the target's asset may refer to all that the asset has now, else to what its file has.
@@ -138,9 +183,8 @@ RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const Vis
   to.place = placeOf(target, ~0ull, context);
   to.isSameDocument = isSameDocumentForSave(&own, &target);
   if (context.isUndoRedoOrAbort()) return to;
-  to.isDeclared = own.asset()->isAssetRefd(target.asset(), /*directOnly*/ true);
   to.firstLostId = firstLostId(own.asset(), target);
-  if (own.document() == target.document() || to.place.pLink ||
+  if (to.isSameDocument || own.document() == target.document() || to.place.pLink ||
       AssetDependencyMgr::get().isInConeOfReference(own.document(), target.document()))
     return to;
   QV_CHECK(Test::TestMgr::testing());  // nobody would find the target's document again
@@ -156,9 +200,11 @@ bool RefMetaPersister::validateEntity(const Segment& target, uint64 id, const Vi
 }
 
 void RefMetaPersister::validateCrossAsset(const Segment& target, const VisitorContext& context) const {
-  if (outgoing(target, context).isDeclared) return;
   const Asset* const pSource = context.segment()->asset();
   const Asset* const pTarget = target.asset();
+  bool& isDeclared = outgoing(target, context).isDeclared;
+  isDeclared = isDeclared || pSource->isAssetRefd(pTarget, /*directOnly*/ true);
+  if (isDeclared) return;
   QV_CHECK(context.isAutoSaving());
   report(formatText(StringTable::getLocalizedString("QvDataModel", "CrossAssetPersistenceError",
                                                     "The source asset %1% in document %2% has not referenced the "
@@ -192,9 +238,8 @@ void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStre
 }
 
 RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id, const VisitorContext& context) const {
-  const Document* const pOwnDocument = context.segment()->document();
   return {.pSegment = nullptr,
-          .pLink = target.document() == pOwnDocument ? nullptr : findLink(pOwnDocument, target.document()),
+          .pLink = linkToTarget(target, context),
           .documentGuid = target.document()->identifier(),
           .documentUrn = target.document()->url(),
           .assetGuid = assetGuidForSave(*target.asset()),
@@ -259,7 +304,7 @@ const RefPlace& findPlace(uint64 key, bool isSameDocument, const VisitorContext&
   if (!QV_CHECK(isKnown)) return place;
   place.pLink = table.findLink(linkName);
   place.documentGuid = fromString(documentGuid);
-  RefMetaPersister::findSegment(place, isSameDocument ? own.document() : nullptr);
+  RefMetaPersister::findSegment(place, isSameDocument, context);
   return place;
 }
 
@@ -301,13 +346,13 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
   if (!isSameDocument && (isUndo || version > 3)) read(pStream, metaTypeName);
   if (hasKey) place = findPlace(key, isSameDocument, context);
   if (!isSameDocument) readDocument(place, pStream, context);
-  if (!hasKey) findSegment(place, isSameDocument ? own.document() : nullptr);
+  if (!hasKey) findSegment(place, isSameDocument, context);
   place.metaTypeName = metaTypeName;
   return place;
 }
 
-void RefMetaPersister::findSegment(RefPlace& place, const Document* pOwnDocument) {
-  const Document* const pDocument = pOwnDocument ? pOwnDocument : findDocument(place);
+void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context) {
+  const Document* const pDocument = isOwnDocument ? context.segment()->document() : findDocument(place, context);
   const Asset* const pAsset = pDocument ? findAssetByGuid(pDocument, fromString(place.assetGuid)) : nullptr;
   if (!pAsset) return;
   place.pSegment = pAsset->segmentWithId(place.segmentId);

@@ -37,7 +37,7 @@ struct RefPlaces {
     RefPlace place;
     uint64 firstLostId = ~0ull;  // entities from here on won't be in what is written
     bool isSameDocument = false;
-    bool isDeclared = false;    // the own asset references the target's
+    bool isDeclared = false;    // the own asset is known to reference the target's
     std::optional<uint64> key;  // in the segment's table, once it is written
   };
   std::unordered_map<const Segment*, Outgoing> outgoing;
@@ -62,7 +62,7 @@ public:
   // The place as it is told in what is written, and what is in memory of a place that was read.
   RefPlace placeOf(const Segment& target, uint64 id, const VisitorContext& context) const;
   static RefPlace placeOf(const XSegEntityRef& pending);
-  static void findSegment(RefPlace& place, const Document* pOwnDocument);  // null: the target is in another document
+  static void findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context);
 
 protected:
   virtual std::wstring assetGuidForSave(const Asset& asset) const;

@@ -111,7 +111,7 @@ void writeTarget(const Target& target, bool strong, XmlBulkStream* pStream, cons
   } else if (isWritten(target, strong, context)) {
     ref.isOwnSegment = false;
     ref.isOwnAsset = target.pSegment->asset() == pOwn->asset();
-    ref.isOwnDocument = target.pSegment->document() == pOwn->document();
+    ref.isOwnDocument = ref.isOwnAsset || isSameDocumentForSave(pOwn, target.pSegment);
     ref.place = RefMetaPersister::of(context).placeOf(*target.pSegment, target.id, context);
     if (strong && !ref.isOwnAsset) RefXml::verifyCrossAssetRef(*target.pSegment, ref.place.metaTypeName, context);
   } else {

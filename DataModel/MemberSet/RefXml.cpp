@@ -92,7 +92,7 @@ void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& contex
     if (attributes.get(XmlBulkStream::documentUrnAttr(), text)) ref.place.documentUrn = ToIString(text);
   }
   if (!ref.isOwnDocument) attributes.get(XmlBulkStream::entityMetaTypeAttr(), ref.place.metaTypeName);
-  RefMetaPersister::findSegment(ref.place, ref.isOwnDocument ? own.document() : nullptr);
+  RefMetaPersister::findSegment(ref.place, ref.isOwnDocument, context);
 }
 }
 

@@ -4,16 +4,14 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
-#include "DataModel/MultiThread/AssetDataLoader.h"
-#include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
+#include "DataModel/Document/Impl/DocumentNest.h"
+#include "DataModel/Document/TentativeOpen.h"
+#include <unordered_set>
 
-#include <algorithm>
-#include <functional>
 
 namespace Qv {
 DocumentOpener::DocumentOpener(const std::vector<boost::filesystem::path>& resolvedPaths,
@@ -36,56 +34,64 @@ void DocumentOpener::open(Status& status, EOpenOption options, bool checkStatus)
   m_bForceWait = options & eForceWait;
   m_bForceNotUseMT = options & eForceNotUseMT;
   m_bMultiThreaded = !m_bForceNotUseMT && MultiThreadOptionGroup::multiThreadLoad();
-  if (m_bMultiThreaded) {
-    parallelFor(IndexRange(0, m_documents.size()), "_DocumentOpener", [this](const IndexRange& range) {
-      for (std::size_t i = range.begin(); i != range.end(); ++i) openItem(i);
-    });
-  } else {
-    for (std::size_t i = 0; i < m_documents.size(); ++i) openItem(i);
-  }
+  TentativeOpen opened;
+  const std::vector<Document*> documents = openItems();
+  if (m_bWereSegmentsLoaded) loadSegments(documents);
   for (const Status& one : m_documentStatuses) m_status += one;
   if (m_bMultiThreaded && m_bForceWait && !m_status.isError()) announce();
 
   const auto [hasNote, note] = status.matchingNote("openForReferenceXAWithoutRG");
   status = m_status;
   if (hasNote && Utility::openAsLatestEnabled()) status.add(note);
-  if (checkStatus && status.isError()) return closeOpened();
-  m_bHasOpened = true;
-  for (const Document* const document : m_documents)
-    if (document) document->impl()->postOpen();
-}
-
-void DocumentOpener::openItem(std::size_t i) {
-  const std::shared_ptr<DocumentNode> node = m_nodes.empty() ? nullptr : m_nodes[i];
-  if (!m_nodes.empty() && !node) {
-    QV_ALERT(L"Should have valid child node with RG");
+  if (checkStatus && status.isError()) {  // Without its post-open step a document is of no use to whoever finds it open.
+    m_documents.assign(m_documents.size(), nullptr);
     return;
   }
-  const std::wstring path = node ? node->xRefFilePath() : m_filesResolvedPath[i].wstring();
-  if (!QV_CHECK(!path.empty())) return;
-  Status& status = m_documentStatuses[i];
-  DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
-  bool alreadyOpen = false;
-  Document* const document =
-      m_bForReference
-          ? mgr->openForReference(path, node ? node->filePath() : m_filesToPath[i].wstring(), /*noUI*/ false,
-                                  /*noGraphics*/ false, status, alreadyOpen, node)
-          : mgr->open(path, /*noUI*/ false, /*noGraphics*/ false, status, alreadyOpen, node);
-  if (!alreadyOpen) m_documents[i] = document;
-  if (!m_bWereSegmentsLoaded || !document) return;
-  AssetDataLoader loader(document);
-  loader.load(status);
-  loader.finishLoad(status);
+  opened.keep();
+  m_bHasOpened = true;
+  for (const Document* const document : m_needPostOpen)  // The receivers of one may close another.
+    if (DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) document->impl()->postOpen();
 }
 
-// Without its post-open step a document is of no use to whoever finds it open.
-void DocumentOpener::closeOpened() {
-  const auto isOpen = [](const Document* document) {
-    return DocumentMgr::get()->isValid(document, /*acceptOpening*/ false);
-  };
-  for (Document* const document : m_documents)  // one may close others
-    if (isOpen(document) && document->lockCount() == 0) document->close();
-  std::replace_if(m_documents.begin(), m_documents.end(), std::not_fn(isOpen), nullptr);
+// Answers the document of each item, also of those that were open already.
+std::vector<Document*> DocumentOpener::openItems() {
+  DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
+  DocumentNest nest(m_bMultiThreaded);
+  std::vector<Document*> documents(m_documents.size());
+  std::vector<const DocumentNest::File*> roots(m_documents.size());
+  for (std::size_t i = 0; i < roots.size(); ++i) {
+    const std::shared_ptr<DocumentNode> node = m_nodes.empty() ? nullptr : m_nodes[i];
+    if (!QV_CHECK(m_nodes.empty() || node, "Should have valid child node with RG")) continue;
+    const std::wstring path = node ? node->xRefFilePath() : m_filesResolvedPath[i].wstring();
+    if (!QV_CHECK(!path.empty())) continue;
+    documents[i] = m_bForReference ? mgr->findForReference(path, m_documentStatuses[i], node)
+                                   : mgr->findForOpen(path, /*noUI*/ false, /*noGraphics*/ false, node);
+    const std::wstring original = !m_bForReference ? path : node ? node->filePath() : m_filesToPath[i].wstring();
+    if (!documents[i]) roots[i] = &nest.addRoot({path, original, /*noUI*/ false, /*noGraphics*/ false, node});
+  }
+  nest.open();
+
+  std::unordered_set<const Document*> reported;  // Two items may name one file.
+  for (std::size_t i = 0; i < roots.size(); ++i) {
+    if (!roots[i]) continue;
+    const DocumentNest::File& root = *roots[i];
+    m_documentStatuses[i] += root.status;
+    documents[i] = root.document;
+    if (!root.document || !reported.insert(root.document).second) continue;
+    m_documents[i] = root.document;
+    if (root.isRegistered) continue;
+    mgr->addDocument(root.document, &root.request.path, /*newIdentity*/ false,
+                     m_bForReference ? std::wstring() : DocumentImpl::timeStamp(root.request.node));
+    m_needPostOpen.push_back(root.document);
+  }
+  return documents;
+}
+
+// One after the other, since items may share what they reference. The segments of each load side by side.
+void DocumentOpener::loadSegments(const std::vector<Document*>& documents) {
+  for (std::size_t i = 0; i < documents.size(); ++i)
+    if (DocumentMgr::get()->isValid(documents[i], /*acceptOpening*/ false))
+      documents[i]->loadAllPersistedSegments(m_documentStatuses[i]);
 }
 
 void DocumentOpener::announce() const {

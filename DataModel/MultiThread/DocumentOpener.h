@@ -39,8 +39,8 @@ public:
   bool forceNotUseMT() const { return m_bForceNotUseMT; }
 
 private:
-  void openItem(std::size_t i);
-  void closeOpened();
+  std::vector<Document*> openItems();
+  void loadSegments(const std::vector<Document*>&);
   void announce() const;
 
   std::vector<boost::filesystem::path> m_filesResolvedPath;
@@ -48,6 +48,7 @@ private:
   std::vector<std::shared_ptr<DocumentNode>> m_nodes;
   const bool m_bForReference;
   std::vector<Document*> m_documents;
+  std::vector<Document*> m_needPostOpen;  // the others are referenced by an item, and have had that step
   std::vector<Status> m_documentStatuses;
   Status m_status;
   bool m_bMultiThreaded = false;

@@ -8,6 +8,9 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Uuid.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
 
 namespace Qv {
 namespace {
@@ -17,9 +20,8 @@ std::optional<boost::uuids::uuid> physicalChangeGuid(const Asset* asset) {
 }
 }
 
-// A target in another document is reached through a link, which only documents with links have.
-XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType linkType,
-                     LinkMgmtType::EPathType)
+// The link to a target in another document exists already, with a use for this record.
+XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType linkType)
     : m_linkName(linkName),
       m_linkType(linkType),
       m_savedTargetRevisionGuid(target->revisionGuid()),
@@ -30,11 +32,11 @@ XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName,
   this->target(target);
 }
 
-XAssetRef::XAssetRef(Asset* source, Asset* target, const std::shared_ptr<LinkInfo>& link,
+XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName,
                      const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
                      unsigned useCount, LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange)
-    : m_linkName(link ? link->name() : std::wstring()),
-      m_linkType(link ? link->linkType() : linkType),
+    : m_linkName(linkName),
+      m_linkType(linkType),
       m_savedTargetRevisionGuid(savedTargetRevision),
       m_pSource(source),
       m_targetAssetGuid(targetAsset),
@@ -43,8 +45,38 @@ XAssetRef::XAssetRef(Asset* source, Asset* target, const std::shared_ptr<LinkInf
   this->target(target);
 }
 
+XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, LinkMgmtType::ELinkType linkType,
+                     LinkMgmtType::EPathType pathType)
+    : m_linkName(linkName),
+      m_linkType(linkType),
+      m_savedTargetRevisionGuid(original.m_savedTargetRevisionGuid),
+      m_pSource(original.m_pSource),
+      m_pTarget(original.m_pTarget),
+      m_targetAssetGuid(original.m_targetAssetGuid),
+      m_useCount(1),
+      m_savedPhysicalChangeGuid(original.m_savedPhysicalChangeGuid),
+      m_bCopyForSave(true) {
+  SaveContext* const context = m_pSource->impl()->saveContext();
+  if (!QV_CHECK(context) || (m_pTarget && context->bothAssetsSaved(m_pSource, m_pTarget))) return;
+  LinkMgrImpl* const links = LinkMgrImpl::get(context)->impl();
+  const Document* const document = m_pTarget ? m_pTarget->document() : nullptr;
+  const std::shared_ptr<LinkInfo> own = original.link();
+  const std::shared_ptr<LinkInfo> namesake = own ? links->linkInfo(own->name()) : nullptr;
+  // The assets of a save may come from several documents, which may give one name to different links.
+  if (own && (!document || (linkName.empty() && (!namesake || namesake->toDocument() == document)))) {
+    m_linkName = links->copyLink(*own, /*addUse*/ true)->name();
+  } else if (document) {
+    if (m_linkName.empty()) m_linkName = links->getLinkName(document);
+    links->createLink(m_linkName, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true);
+  } else {
+    m_linkName = original.m_linkName;
+  }
+}
+
 XAssetRef::~XAssetRef() {
-  if (m_pSource->impl()->saveContext()) return;
+  if (m_bCopyForSave) return;
+  if (const std::shared_ptr<LinkInfo> own = link(); own && !LinkUtility::isIndirectLink(own))
+    own->linkMgr()->removeLink(own->name(), /*removeAll*/ false);
   if (m_pTarget) AssetDependencyMgr::get().removeDependency(m_pSource, m_pTarget);
   AssetRefEvent event(this, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);  // a queued copy would name this record
@@ -53,6 +85,11 @@ XAssetRef::~XAssetRef() {
   Document* const document = m_pTarget->document();
   m_pTarget->releaseLock(m_lockName);
   if (document != m_pSource->document()) document->releaseLock(m_lockName);
+}
+
+std::shared_ptr<LinkInfo> XAssetRef::link() const {
+  const LinkMgr* const links = m_linkName.empty() ? nullptr : LinkMgr::find(m_pSource->document());
+  return links ? links->linkInfo(m_linkName) : nullptr;
 }
 
 void XAssetRef::decreaseCount() {
@@ -68,7 +105,13 @@ void XAssetRef::target(Asset* target) {
   m_targetAssetGuid = target->guid();
   m_lockName = L"XAssetRef from " + m_pSource->name() + L" " + m_linkName;
   target->addLock(m_lockName);
-  if (target->document() != m_pSource->document()) target->document()->addLock(m_lockName);
+  if (target->document() == m_pSource->document()) return;
+  target->document()->addLock(m_lockName);
+  const std::shared_ptr<LinkInfo> own = link();
+  if (!own) return;
+  own->pointAt(target->document());
+  own->setLinkedAssetGUID(m_targetAssetGuid);
+  m_linkType = own->linkType();
 }
 
 void XAssetRef::updateSavedTargetRevisionGuid() {
@@ -85,5 +128,22 @@ std::optional<bool> XAssetRef::needAuditPhysicalChangeGuid() const {
   if (!m_pTarget) return false;
   const auto guid = physicalChangeGuid(m_pTarget);
   return guid ? std::optional(*guid != m_savedPhysicalChangeGuid) : std::nullopt;
+}
+
+std::wstring XAssetRef::targetDocumentPath() const {
+  const std::shared_ptr<LinkInfo> own = link();
+  if (!own || (m_pTarget && m_pTarget->document()->path().empty())) return {};
+  const std::wstring path = own->resolvedToPath();
+  QV_CHECK(!path.empty() || !own->attributeValue("UnresolvedLinkReasonAndDetails").empty(),
+           "!targetDocPath.empty() || MissingXRefUtil::isMissingXRefLink(pLinkInfo)");
+  return path;
+}
+
+std::wstring XAssetRef::toString() const {
+  const std::wstring text = L"XAssetRef: [Source Asset: " + m_pSource->toString() + L"], [Refd Asset: " +
+                            (m_pTarget ? m_pTarget->toString() : L"Not loaded") + L"]";
+  if (m_linkName.empty()) return text + L", [Intra document reference]";
+  const std::shared_ptr<LinkInfo> own = link();
+  return text + L", [Link Info: " + (own ? own->toString() : L"Not Found for Link Name: " + m_linkName) + L"]";
 }
 }

@@ -19,6 +19,7 @@ public:
   const boost::uuids::uuid& targetAssetGuid() const { return m_targetAssetGuid; }
   const std::wstring& linkName() const { return m_linkName; }  // empty inside one document
   void linkName(const std::wstring& name) { m_linkName = name; }
+  std::shared_ptr<LinkInfo> link() const;  // of that name in the source's document; null when there is none
   LinkMgmtType::ELinkType linkType() const { return m_linkType; }
   unsigned useCount() const { return m_useCount; }
   void useCount(unsigned count) { m_useCount = count; }
@@ -43,16 +44,13 @@ public:
 private:
   friend class AssetImpl;
   friend class SaveContext;
-  XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType,
-            LinkMgmtType::EPathType);
-  XAssetRef(Asset* source, Asset* target, const std::shared_ptr<LinkInfo>&, const boost::uuids::uuid& targetAsset,
+  XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, LinkMgmtType::ELinkType);
+  XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
             const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType,
             const boost::uuids::uuid& savedPhysicalChange);
-  XAssetRef(Asset* source, const std::wstring& versionUrn, const std::wstring& linkName,
-            const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
-            const std::wstring& targetDocumentPath, unsigned useCount, LinkMgmtType::ELinkType, LinkMgmtType::EPathType,
-            LinkMgmtType::ELinkStatus, const boost::uuids::uuid& savedPhysicalChange);
-  XAssetRef(const XAssetRef&, const std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+  // A copy for the save context of the source. It locks nothing. When the context does not write the target too, the
+  // copy's link goes into the context's manager: that of the original with its attributes, or a new one.
+  XAssetRef(const XAssetRef& original, const std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   ~XAssetRef();
   XAssetRef(const XAssetRef&) = delete;
   XAssetRef& operator=(const XAssetRef&) = delete;
@@ -69,5 +67,6 @@ private:
   unsigned m_useCount;
   std::wstring m_lockName;
   boost::uuids::uuid m_savedPhysicalChangeGuid;
+  bool m_bCopyForSave = false;
 };
 }

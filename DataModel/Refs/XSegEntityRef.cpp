@@ -17,8 +17,15 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Json.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/TentativeOpen.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkResolverMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Offline/OfflineFileCache.h"
 
-#include <boost/filesystem/operations.hpp>
 
 namespace Qv {
 namespace {
@@ -28,12 +35,23 @@ constexpr uint64 nullId = PassiveRefBase::nullId;
 // One error that names the file and the document that refers to it.
 void showErrorToUser(const std::wstring& path, const Document* pReferencing, const std::wstring& message,
                      Status& status) {
-  const std::wstring file = boost::filesystem::path(path).filename().wstring();
+  const std::wstring file = LinkUtility::fileName(path);
   const std::wstring document = pReferencing ? Strings::sanitizeName(pReferencing->displayName()) : std::wstring();
   const std::wstring pattern =
       StringTable::getLocalizedString(stringTable, "DelayLoadResolutionError",
                                       "Could not resolve the referenced document: %1%. Referencing document: %2%.");
-  status.addError(formatText(pattern, file, document) + L"\n" + message);
+  std::wstring text = formatText(pattern, file, document) + L"\n" + message;
+  const IOfflineFileStatus* const offline = IOfflineFileStatus::instance();
+  if (offline && offline->offlineStatus() != IOfflineFileStatus::eOnline)
+    text += StringTable::getLocalizedString(stringTable, "DelayLoadResolutionError2",
+                                            " \nPlease switch to online mode before running this command.");
+  status.addError(text);
+}
+
+// Links to local files know no lineage.
+bool mayLeadTo(LinkInfo& link, const Document* document) {
+  const std::wstring lineage = link.lineageId();
+  return lineage.empty() ? LinkMgrImpl::leadsTo(link, document) : lineage == document->lineageId();
 }
 }
 
@@ -149,7 +167,7 @@ bool XSegEntityRef::operator==(const Entity* pEntity) const {
   if (isTargetLoaded()) return const_cast<XSegEntityRef*>(this)->resolve() == pEntity;
   const Segment* const pSegment = pEntity ? pEntity->segment() : nullptr;
   const Asset* const pAsset = pSegment ? pSegment->asset() : nullptr;
-  return pAsset && pEntity->id() == m_targetEntityId && pSegment->id() == m_targetSegmentId &&
+  return pAsset && (!m_pLinkInfo || mayLeadTo(*m_pLinkInfo, pAsset->document())) && pEntity->id() == m_targetEntityId && pSegment->id() == m_targetSegmentId &&
          pEntity->metaType()->identifier()->name() == m_metaTypeId && fromUuid(pAsset->guid()) == targetAssetGuid();
 }
 
@@ -185,9 +203,79 @@ int XSegEntityRef::_order(const XSegEntityRef& lhs, const PassiveRefBase& rhs) {
 // ---- finding and loading the target ----
 
 namespace {
-bool isThere(const std::wstring& path) {
-  boost::system::error_code error;
-  return !path.empty() && boost::filesystem::exists(path, error) && !error;
+struct LoadFailure {
+  const char* key;
+  const char* text;
+};
+constexpr LoadFailure noFileOnDisk{"DelayLoadTargetError_NoFileOnDisk", "Could not find the referenced document"};
+constexpr LoadFailure couldNotOpen{"DelayLoadTargetError_CouldNotOpen", "Could not open the referenced document"};
+constexpr LoadFailure noDocument{"DelayLoadTargetError_CouldNotOpen2", "Could not open the referenced document"};
+constexpr LoadFailure noAsset{"DelayLoadTargetError_NoRefdAsset",
+                              "Could not find the necessary asset in the referenced document"};
+constexpr LoadFailure couldNotLoadAsset{"DelayLoadTargetError_CouldNotLoadAsset",
+                                        "Could not load the asset in the referenced document"};
+constexpr LoadFailure noSegment{"DelayLoadTargetError_NoRefdSeg",
+                                "Could not find the necessary segment in the referenced document"};
+
+void reportLoadFailure(const LoadFailure& failure, const std::wstring& path, const Document* referencing,
+                       Status& status) {
+  showErrorToUser(path, referencing,
+                  StringTable::getLocalizedString(stringTable, std::string(failure.key), std::string(failure.text)),
+                  status);
+}
+
+// A local file that was missing is looked for again, and the copy of one that is not open is brought up to date.
+std::wstring findFileOfLink(const std::shared_ptr<LinkInfo>& link) {
+  if (link->pathType() == LinkMgmtType::EPathType::eCloudFileItem) return link->resolvedToPath_downloadIfNeeded();
+  std::wstring path;
+  return LinkResolverMgr::get()->canBeResolved(link, path) ? path : std::wstring();
+}
+
+Document* openTargetOfLink(const std::shared_ptr<LinkInfo>& link, const Document* referencing, Status& status) {
+  if (Document* const document = link->toDocument()) return document;
+  const std::wstring path = findFileOfLink(link);
+  if (!LinkUtility::fileExists(path)) {
+    reportLoadFailure(noFileOnDisk, link->toPath(), referencing, status);
+    return nullptr;
+  }
+  const std::wstring original =
+      LinkUtility::isReferencedFilePath(path) ? LinkUtility::originalFilePath(LinkMgrImpl::originalOf(*link)) : path;
+  bool alreadyOpen = false;
+  Document* const document = DocumentMgr::get()->impl()->openForReference(
+      path, original, /*noUI*/ false, /*noGraphics*/ false, status, alreadyOpen, /*node*/ nullptr);
+  if (!document) reportLoadFailure(couldNotOpen, path, referencing, status);
+  if (document && !alreadyOpen) document->impl()->postOpen();
+  return document;
+}
+
+// The source's record gets the asset as its target, and so keeps it open. Without a record the source's document does.
+Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
+  const std::shared_ptr<LinkInfo> link = ref.linkInfo();
+  Asset* const source = SegmentImpl::isLiveSegment(ref.sourceSegment()) ? ref.sourceSegment()->asset() : nullptr;
+  Document* const referencing = source ? source->document() : nullptr;
+  const std::uint64_t registrations = DocumentMgr::get()->impl()->registrations();
+  const bool wasUnresolved = link->status() == LinkMgmtType::ELinkStatus::eUnresolved;
+  TentativeOpen opened;
+  Document* const document = openTargetOfLink(link, referencing, status);
+  if (!document) return nullptr;
+  const bool isNew = registrations != DocumentMgr::get()->impl()->registrations();
+  Asset* const asset = document->findInAllAsset(fromString(ref.targetAssetGuid()));
+  if (!asset) {
+    reportLoadFailure(noAsset, document->path(), referencing, status);
+    return nullptr;
+  }
+  XAssetRef* const record = source ? source->impl()->xAssetRef(&ref, asset->guid()) : nullptr;
+  const bool closesCycle = record ? !record->target() && !source->impl()->bindAssetRef(record, asset)
+                                  : source && (isNew || wasUnresolved) && source->impl()->isRefdBy(asset);
+  if (closesCycle) {
+    reportLoadFailure(couldNotOpen, document->path(), referencing, status);
+    LinkMgrImpl::setUnresolved(*link);
+    return nullptr;
+  }
+  if (!record && isNew && referencing) referencing->impl()->holdOpen(document);
+  link->pointAt(document);
+  opened.keep();
+  return asset;
 }
 
 // Of the documents with the uuid, those opened for reference: the one of this version, or made from it.
@@ -210,20 +298,19 @@ Segment* XSegEntityRef::targetSegment(bool find) {
   if (m_pTargetSegment || !find || m_bResolved) return m_pTargetSegment;
   const Document* pDocument = nullptr;
   if (m_pLinkInfo)
-    pDocument =
-        isThere(m_pLinkInfo->resolvedToPath()) ? DocumentMgr::get()->document(m_pLinkInfo->resolvedToPath()) : nullptr;
+    pDocument = m_pLinkInfo->toDocument();
   else if (QV_CHECK(!m_targetDocUuid.is_nil()) && SegmentImpl::isLiveSegment(m_pSourceSegment))
     pDocument = findReferenced(*m_pSourceSegment, m_targetDocUuid, m_targetDocUrn);
   if (!pDocument) return nullptr;
   QV_CHECK(!m_targetAssetGuid.empty());
-  const Asset* const pAsset = pDocument->asset(fromString(m_targetAssetGuid));
+  const Asset* const pAsset = pDocument->findInAllAsset(fromString(m_targetAssetGuid));
   Segment* const segment = pAsset ? pAsset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
   return segment;
 }
 
 bool XSegEntityRef::isUptoDate() {
-  if (isInterDocument()) return false;
+  if (isInterDocument()) return m_pLinkInfo && m_pLinkInfo->isLatestVersion();
   const Segment* const pTarget = m_pSourceSegment ? targetSegment(true) : nullptr;
   const XAssetRef* const pAssetRef = pTarget ? m_pSourceSegment->asset()->xAssetRef(pTarget->asset()) : nullptr;
   return !pAssetRef || pAssetRef->toBeSavedTargetRevisionGuid() == pTarget->asset()->revisionGuid();
@@ -231,35 +318,21 @@ bool XSegEntityRef::isUptoDate() {
 
 void XSegEntityRef::loadTarget(Status& status) {
   if (isTargetLoaded()) return;
-  std::wstring path;
-  const Document* pReferencing = nullptr;
-  const auto report = [&](const char* key, const char* text) {
-    showErrorToUser(path, pReferencing,
-                    StringTable::getLocalizedString(stringTable, std::string(key), std::string(text)), status);
-  };
-
-  if (!targetSegment(true) && m_pLinkInfo) {
-    pReferencing = m_pSourceSegment ? m_pSourceSegment->document() : nullptr;
-    path = m_pLinkInfo->resolvedToPath();
-    if (!isThere(path)) {
-      path = m_pLinkInfo->toPath();
-      return report("DelayLoadTargetError_NoFileOnDisk", "Could not find the referenced document");
-    }
-    const Document* const pDocument = DocumentMgr::get()->document(path);  // others can't be opened for reference yet
-    if (!pDocument) return report("DelayLoadTargetError_CouldNotOpen", "Could not open the referenced document");
-    if (!pDocument->asset(fromString(m_targetAssetGuid)))
-      return report("DelayLoadTargetError_NoRefdAsset",
-                    "Could not find the necessary asset in the referenced document");
-    if (!targetSegment(true))
-      return report("DelayLoadTargetError_NoRefdSeg",
-                    "Could not find the necessary segment in the referenced document");
+  const Document* const referencing =
+      m_pLinkInfo && SegmentImpl::isLiveSegment(m_pSourceSegment) ? m_pSourceSegment->document() : nullptr;
+  Asset* asset = nullptr;
+  if (m_pLinkInfo) {
+    asset = openLinkedAsset(*this, status);
+    if (!asset) return;
+  } else if (const Segment* const segment = targetSegment(/*find*/ true)) {
+    asset = segment->asset();
   }
-  Asset* const pAsset = m_pTargetSegment ? m_pTargetSegment->asset() : nullptr;
-  if (!pAsset) return report("DelayLoadTargetError_CouldNotOpen2", "Could not open the referenced document");
-  path = pAsset->document()->path();
-  pAsset->fullyInitializeIfNeeded(status);
-  if (status.isError())
-    return report("DelayLoadTargetError_CouldNotLoadAsset", "Could not load the asset in the referenced document");
+  if (!asset) return reportLoadFailure(noDocument, L"", referencing, status);
+  const std::wstring path = asset->document()->path();
+  asset->fullyInitializeIfNeeded(status);
+  if (status.isError()) return reportLoadFailure(couldNotLoadAsset, path, referencing, status);
+  if (!m_pTargetSegment && !m_bResolved) m_pTargetSegment = asset->segmentWithId(m_targetSegmentId);
+  if (!m_pTargetSegment && !m_bResolved) return reportLoadFailure(noSegment, path, referencing, status);
   const std::string metaTypeId = m_metaTypeId;
   const Entity* const pTarget = resolve();
   QV_CHECK(!pTarget || metaTypeId.empty() || pTarget->metaType()->name() == metaTypeId ||

@@ -15,6 +15,7 @@
 #include "Platform/Events/Tasks.h"
 
 #include <algorithm>
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 
 namespace Qv {
 struct DocumentState {
@@ -27,7 +28,8 @@ struct DocumentState {
         changeType(document->changeType()),
         changeStamp(document->impl()->changeStamp()),
         composition(document->composition()),
-        transactorEntity(document->impl()->docTransactorEntity()) {}
+        transactorEntity(document->impl()->docTransactorEntity()),
+        indirectLinks(LinkMgr::find(document) ? LinkMgr::find(document)->impl()->indirectLinks() : nullptr) {}
   friend bool operator==(const DocumentState&, const DocumentState&) = default;
 
   bool holds(const Asset* asset) const {
@@ -41,6 +43,7 @@ struct DocumentState {
   std::uint64_t changeStamp;
   eComposition composition;
   PassiveRef<DocTransactorEntity> transactorEntity;
+  LinkMgrImpl::LinkList indirectLinks;
 };
 
 class DMDocumentPacket : public TransactionPacket {
@@ -137,6 +140,15 @@ void restoreTransactorEntity(const Document* document, const DocumentState& stat
   document->impl()->docTransactorEntity(state.transactorEntity.target());
 }
 
+// Links come back before the entities that need them, and go after those.
+void bringBackLinks(Document* document, const DocumentState& state) {
+  if (state.indirectLinks) LinkMgr::get(document)->impl()->restoreIndirectLinks(state.indirectLinks);
+}
+
+void removeOtherLinks(const Document* document, const DocumentState& state) {
+  if (const LinkMgr* const links = LinkMgr::find(document)) links->impl()->removeIndirectLinksNotIn(state.indirectLinks);
+}
+
 DMDocumentPacket* packetOf(const Transaction* transaction) {
   return transaction ? static_cast<DMDocumentPacket*>(transaction->findPacket(DMDocumentPacket::kind())) : nullptr;
 }
@@ -210,6 +222,8 @@ void DMDocumentTransactor::abort() {
   }
   bringBack(packet->start(), now);
   restoreData(mgr()->document(), packet->start());
+  removeOtherLinks(mgr()->document(), packet->start());
+  bringBackLinks(mgr()->document(), packet->start());
   if (packet->isSavedInside()) markDiffering(mgr()->document());
 }
 
@@ -217,6 +231,7 @@ void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const Doc
                                        const DocumentState& to) {
   const Document* document = mgr()->document();
   bringBack(to, DocumentState(document));
+  bringBackLinks(mgr()->document(), to);
   m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp;
 }
 
@@ -234,6 +249,7 @@ void DMDocumentTransactor::postUndo() {
   Document* document = mgr()->document();
   for (const Asset* asset : assetsOnlyIn(DocumentState(document), packet->start())) asset->impl()->setUndone();
   restoreData(document, packet->start());
+  removeOtherLinks(document, packet->start());
   restoreChangeState(document, m_bChangedSince, packet->start());
 }
 
@@ -256,6 +272,7 @@ void DMDocumentTransactor::postRedo() {
     Status status;
     asset->markForDelete(status);
   }
+  removeOtherLinks(document, packet->end());
   restoreChangeState(document, m_bChangedSince, packet->end());
 }
 }

@@ -10,6 +10,10 @@
 #include <cstdio>
 #include <sys/stat.h>
 #include <system_error>
+#include <fcntl.h>
+#include <unistd.h>
+#include <algorithm>
+#include <vector>
 
 namespace Qv {
 // Both kinds of stream on one buffered file. Without an open file every write answers false.
@@ -109,5 +113,58 @@ bool copyFileAside(const boost::filesystem::path& from, const boost::filesystem:
     error.assign(EIO, boost::system::generic_category());
   }
   return !error;
+}
+
+bool copyFileKeepingTime(const boost::filesystem::path& from, const boost::filesystem::path& to,
+                         boost::system::error_code& error) {
+  error.clear();
+  std::string temporary = (to.parent_path() / ".copying-XXXXXX").string();
+  Zip::File target;
+  try {
+    const Zip::File source = Zip::File::openToRead(from.string());
+    struct stat info;
+    if (::fstat(source.descriptor(), &info)) Zip::throwSystemError("Reading failed");
+    target = Zip::File(::mkostemp(temporary.data(), O_CLOEXEC));
+    if (!target) Zip::throwSystemError("Creating a file failed");
+    Zip::copyBytes(source, 0, target, 0, static_cast<std::uint64_t>(info.st_size));
+    const timespec times[] = {info.st_atim, info.st_mtim};
+    if (::fchmod(target.descriptor(), (info.st_mode & 0777) | S_IWUSR) || ::futimens(target.descriptor(), times) ||
+        ::rename(temporary.c_str(), to.c_str()))
+      Zip::throwSystemError("Copying failed");
+  } catch (const std::system_error& exception) {
+    error.assign(exception.code().value(), boost::system::generic_category());
+  } catch (const std::exception&) {
+    error.assign(EIO, boost::system::generic_category());
+  }
+  if (error && target) ::unlink(temporary.c_str());
+  return !error;
+}
+
+bool hasSizeAndTimeOf(const boost::filesystem::path& copy, const boost::filesystem::path& original) {
+  struct stat a, b;
+  return ::lstat(copy.c_str(), &a) == 0 && ::stat(original.c_str(), &b) == 0 && S_ISREG(a.st_mode) &&
+         a.st_size == b.st_size && a.st_mtim.tv_sec == b.st_mtim.tv_sec && a.st_mtim.tv_nsec == b.st_mtim.tv_nsec;
+}
+
+bool haveSameBytes(const boost::filesystem::path& a, const boost::filesystem::path& b) {
+  try {
+    const Zip::File first = Zip::File::openToRead(a.string()), second = Zip::File::openToRead(b.string());
+    const std::uint64_t size = first.size();
+    if (size != second.size()) return false;
+    std::vector<char> ofFirst, ofSecond;
+    for (std::uint64_t at = 0; at < size && ofFirst == ofSecond; at += ofFirst.size()) {
+      ofFirst.resize(std::min<std::uint64_t>(size - at, 1 << 16));
+      ofSecond.resize(ofFirst.size());
+      first.readAt(ofFirst.data(), ofFirst.size(), at);
+      second.readAt(ofSecond.data(), ofSecond.size(), at);
+    }
+    return ofFirst == ofSecond;
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+bool isWritableFolder(const boost::filesystem::path& folder) {
+  return ::faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
 }
 }

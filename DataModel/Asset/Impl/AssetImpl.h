@@ -172,7 +172,7 @@ public:
 
   // References to other assets
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
-  XAssetRef* addAssetRef(Asset* target, const std::shared_ptr<LinkInfo>&, const boost::uuids::uuid& targetAsset,
+  XAssetRef* addAssetRef(Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
                          const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType,
                          const boost::uuids::uuid& savedPhysicalChange);
   XAssetRef* addUnresolvedAssetRef(const std::wstring& versionUrn, const std::wstring& linkName,
@@ -180,6 +180,7 @@ public:
                                    const std::wstring& targetDocumentPath, unsigned useCount, LinkMgmtType::ELinkType,
                                    LinkMgmtType::EPathType, LinkMgmtType::ELinkStatus,
                                    const boost::uuids::uuid& savedPhysicalChange);
+  bool bindAssetRef(XAssetRef*, Asset* target);  // a record without a target; false when that would close a cycle
   bool removeAssetRef(const std::wstring& linkName);
   bool removeAssetRef(const Asset* target);
   bool removeAssetRef(const XAssetRef*, bool force);
@@ -238,6 +239,7 @@ private:
   void sweepBlobs();
   void deleteExternalFilesAfterSave() const;
   void relinkToDocument();
+  XAssetRef* waitingRefTo(const Asset* target) const;
   XAssetRef* record(XAssetRef*);
   void releaseRef(XAssetRef*);
   void resetDocTransactorEntityIfHere();
@@ -261,6 +263,7 @@ private:
   const boost::uuids::uuid m_guid;
   boost::uuids::uuid m_revisionGuid;
   std::vector<XAssetRef*> m_refdAssets;  // owned
+  std::unordered_map<const Asset*, XAssetRef*> m_refsByTarget;
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
   int m_nLockCount = 0;

@@ -12,6 +12,11 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include "DataModel/Asset/Impl/DocumentReferences.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Refs/XSegEntityRef.h"
+#include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
 namespace {
@@ -29,6 +34,24 @@ std::optional<Asset*> nextBelow(const AssetImpl* asset, std::size_t index, bool 
   const XAssetRef* const ref = asset->xAssetRef(refs - 1 - static_cast<unsigned>(index));
   return skipAuxiliary && isSkipped(ref) ? nullptr : ref->target();
 }
+
+// The asset and all that it references, each once.
+std::vector<Asset*> assetsDownFrom(Asset* root) {
+  std::unordered_set<const Asset*> visited;
+  std::vector<Asset*> assets;
+  walkAssets(root, visited, assets, [](const Asset* asset, std::size_t n) {
+    return n < asset->refdAssets() ? std::optional(asset->refdAsset(static_cast<unsigned>(n))) : std::nullopt;
+  });
+  return assets;
+}
+
+bool hasRecordWithLink(const Document* document, const std::wstring& linkName) {
+  if (!LinkMgr::find(document)->linkInfo(linkName)) return false;
+  for (const Asset* const asset : document->impl()->collectAllAssets())
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (asset->xAssetRef(i)->linkName() == linkName) return true;
+  return false;
+}
 }
 
 // Adding
@@ -38,32 +61,95 @@ XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgm
   AutoSaveGate::pass(nullptr);
   if (target == m_pAsset || target->undone() || target->isMarkedForDelete() || isRefdBy(target)) return nullptr;
   XAssetRef* ref = xAssetRef(target);
+  if (!ref) ref = waitingRefTo(target);
   if (ref) {
+    if (!ref->target()) bindAssetRef(ref, target);
     ref->increaseCount();
     return ref;
   }
-  if (!QV_CHECK(target->document() == m_pDocument)) return nullptr;  // there are no links into other documents yet
-  return record(new XAssetRef(m_pAsset, target, linkName, linkType, pathType));
+  const Document* const document = target->document();
+  if (document == m_pDocument) return record(new XAssetRef(m_pAsset, target, linkName, linkType));
+  // The link comes first: the end of a record without one would release the target's last lock, and so close it.
+  QV_CHECK(pathType != LinkMgmtType::EPathType::eCloudFileItem || document->isCloud() ||
+               document->impl()->flags().openedFromArchive,
+           "pTargetDoc->isCloud() || pTargetDoc->impl()->openedFromArchive()");
+  LinkMgr* const links = LinkMgr::get(m_pDocument);
+  const std::wstring name = linkName.empty() ? links->getLinkName(document) : linkName;
+  if (links->createLink(name, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true))
+    return record(new XAssetRef(m_pAsset, target, name, linkType));
+  QV_CHECK(Test::TestMgr::testing(), "false");
+  return nullptr;
 }
 
-// As a file has it. The target may be missing.
-XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::shared_ptr<LinkInfo>& link,
-                                  const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
-                                  unsigned useCount, LinkMgmtType::ELinkType linkType,
-                                  const boost::uuids::uuid& savedPhysicalChange) {
+// The record without a target that stands for that very asset.
+XAssetRef* AssetImpl::waitingRefTo(const Asset* target) const {
+  if (m_refsByTarget.size() == m_refdAssets.size()) return nullptr;
+  const Document* const document = target->document();
+  for (XAssetRef* const ref : m_refdAssets) {
+    if (ref->target() || ref->targetAssetGuid() != target->guid()) continue;
+    const std::shared_ptr<LinkInfo> link = ref->link();
+    if (!link || document == m_pDocument) continue;
+    if (link->versionUrn().empty() ? LinkMgrImpl::leadsTo(*link, document) : link->versionUrn() == document->url())
+      return ref;
+  }
+  return nullptr;
+}
+
+// As a file has it. The target may be missing; one that cannot be taken is left out.
+XAssetRef* AssetImpl::addAssetRef(Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
+                                  const boost::uuids::uuid& savedTargetRevision, unsigned useCount,
+                                  LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange) {
   AutoSaveGate::pass(nullptr);
   if (target) {
     if (!QV_CHECK(target != m_pAsset && !isRefdBy(target))) return nullptr;
     if (XAssetRef* const ref = xAssetRef(target); !QV_CHECK(!ref)) return ref;
   }
-  return record(
-      new XAssetRef(m_pAsset, target, link, targetAsset, savedTargetRevision, useCount, linkType, savedPhysicalChange));
+  return record(new XAssetRef(m_pAsset, target, linkName, targetAsset, savedTargetRevision, useCount, linkType,
+                              savedPhysicalChange));
+}
+
+XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, const std::wstring& linkName,
+                                            const boost::uuids::uuid& targetAsset,
+                                            const boost::uuids::uuid& savedTargetRevision,
+                                            const std::wstring& targetDocumentPath, unsigned useCount,
+                                            LinkMgmtType::ELinkType linkType, LinkMgmtType::EPathType pathType,
+                                            LinkMgmtType::ELinkStatus linkStatus,
+                                            const boost::uuids::uuid& savedPhysicalChange) {
+  AutoSaveGate::pass(nullptr);
+  for (XAssetRef* const ref : m_refdAssets) {
+    if (ref->linkName() != linkName || ref->targetAssetGuid() != targetAsset) continue;
+    ref->increaseCount();
+    return ref;
+  }
+  if (!linkName.empty()) {
+    LinkMgrImpl* const links = LinkMgr::get(m_pDocument)->impl();
+    const bool addUse = hasRecordWithLink(m_pDocument, linkName);  // The first record takes the use that a link has.
+    const std::shared_ptr<LinkInfo> link =
+        pathType == LinkMgmtType::EPathType::eCloudFileItem
+            ? links->createLink(linkName, versionUrn, targetDocumentPath, linkType, addUse, /*persistent*/ true)
+            : links->createUnresolvedLink(linkName, targetDocumentPath, linkType, pathType, addUse);
+    if (!addUse) link->status(linkStatus);
+    link->setLinkedAssetGUID(targetAsset);
+  }
+  return record(new XAssetRef(m_pAsset, nullptr, linkName, targetAsset, savedTargetRevision, useCount, linkType,
+                              savedPhysicalChange));
+}
+
+bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
+  if (ref->target()) return ref->target() == target;
+  if (target->document() == m_pDocument || isRefdBy(target)) return false;
+  AutoSaveGate::pass(nullptr);
+  ref->target(target);
+  const ScopedLock lock(lockWord(), ScopedLock::eWriter, 0, 0);
+  m_refsByTarget.emplace(target, ref);
+  return true;
 }
 
 XAssetRef* AssetImpl::record(XAssetRef* ref) {
   {
     ScopedLock lock(lockWord(), ScopedLock::eWriter, 0, 0);
     m_refdAssets.push_back(ref);
+    if (ref->target()) m_refsByTarget.emplace(ref->target(), ref);
   }
   AssetRefEvent event(ref, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);  // a queued copy could name it after its end
@@ -74,7 +160,8 @@ XAssetRef* AssetImpl::record(XAssetRef* ref) {
 // Releasing
 
 void AssetImpl::releaseRef(XAssetRef* ref) {
-  std::erase(m_refdAssets, ref);
+  m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
+  if (ref->target() && xAssetRef(ref->target()) == ref) m_refsByTarget.erase(ref->target());
   delete ref;
 }
 
@@ -115,9 +202,16 @@ XAssetRef* AssetImpl::xAssetRef(unsigned index) const {
 }
 
 XAssetRef* AssetImpl::xAssetRef(const Asset* target) const {
-  const auto found = std::find_if(m_refdAssets.begin(), m_refdAssets.end(),
-                                  [&](const XAssetRef* ref) { return ref->target() == target; });
-  return found == m_refdAssets.end() ? nullptr : *found;
+  const auto found = m_refsByTarget.find(target);
+  return found == m_refsByTarget.end() ? nullptr : found->second;
+}
+
+XAssetRef* AssetImpl::xAssetRef(const XSegEntityRef* entityRef, const boost::uuids::uuid& targetAsset) const {
+  if (!entityRef) return nullptr;
+  const std::wstring linkName = entityRef->linkInfo() ? entityRef->linkInfo()->name() : std::wstring();
+  for (XAssetRef* const ref : m_refdAssets)
+    if (ref->targetAssetGuid() == targetAsset && ref->linkName() == linkName) return ref;
+  return nullptr;
 }
 
 XAssetRef* AssetImpl::xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const {
@@ -175,9 +269,9 @@ void AssetImpl::collectRefdAssetsAcrossDocuments(std::vector<Asset*>& assets) co
 void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAuxiliary) const {
   std::vector<Asset*> all;
   collectRefdAssets(all, skipAuxiliary);
+  const std::unordered_set<const Asset*> known(assets.begin(), assets.end());
   for (Asset* const asset : all)
-    if (asset->impl()->lacksSegments() && std::find(assets.begin(), assets.end(), asset) == assets.end())
-      assets.push_back(asset);
+    if (asset->impl()->lacksSegments() && !known.contains(asset)) assets.push_back(asset);
 }
 
 // Questions
@@ -185,14 +279,26 @@ void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAu
 // A new reference to an asset that this one is reached from would close a cycle. Across documents any way counts.
 bool AssetImpl::isRefdBy(const Asset* other) const {
   if (other->document() == m_pDocument) return AssetDependencyMgr::get().isAssetReferenced(other, m_pAsset);
-  std::vector<Asset*> reached;
-  other->impl()->collectRefdAssetsAcrossDocuments(reached);
-  return std::find(reached.begin(), reached.end(), m_pAsset) != reached.end();
+  return DocumentReferences::reaches(other->document(), m_pDocument);
 }
 
-// There are no links into other documents yet, by which a document could refer to one.
-bool AssetImpl::isAssetRefd(const Asset* asset, bool directOnly, bool /*byDocument*/) const {
-  return isAssetRefdOnly(asset, directOnly);
+// A document that is opened for reference may lag behind the one that is edited, which is asked too.
+bool AssetImpl::isAssetRefd(const Asset* asset, bool directOnly, bool byDocument) const {
+  const Document* const target = asset->document();
+  const auto references = [&](const Asset* source) {
+    if (source->impl()->isAssetRefdOnly(asset, directOnly)) return true;
+    if (directOnly) return false;
+    const auto below = AssetDependencyMgr::get().refdDocumentsAll(source->document());
+    return std::any_of(below.begin(), below.end(), [&](const Document* document) {
+      return document != source->document() && DocumentReferences::linksTo(document, target);
+    });
+  };
+  if (references(m_pAsset) || (byDocument && DocumentReferences::linksTo(m_pDocument, target))) return true;
+  const Document* const edited = DocumentReferences::editedCounterpart(m_pDocument);
+  if (!edited) return false;
+  if (DocumentReferences::linksTo(edited, target)) return true;
+  const Asset* const counterpart = edited->findInAllAsset(m_guid);
+  return QV_CHECK(counterpart, "pRWAsset") && references(counterpart);
 }
 
 bool AssetImpl::isAssetRefdOnly(const Asset* asset, bool directOnly) const {
@@ -200,8 +306,19 @@ bool AssetImpl::isAssetRefdOnly(const Asset* asset, bool directOnly) const {
 }
 
 bool AssetImpl::needAudit() const {
-  return std::any_of(m_refdAssets.begin(), m_refdAssets.end(), [](const XAssetRef* ref) {
-    return (ref->target() && ref->target()->needAudit()) || ref->needAudit();
-  });
+  for (const Asset* const asset : assetsDownFrom(m_pAsset))
+    for (const XAssetRef* const ref : asset->impl()->m_refdAssets)
+      if (ref->needAudit()) return true;
+  return false;
+}
+
+void AssetImpl::markXAssetRefAsResolved(const Asset* target) {
+  AutoSaveGate::pass(nullptr);
+  for (const Asset* const asset : assetsDownFrom(m_pAsset))
+    for (XAssetRef* const ref : asset->impl()->m_refdAssets) {
+      if (target && ref->target() != target) continue;
+      ref->updateSavedTargetRevisionGuid();
+      ref->updateSavedTargetPhysicalChangeGuid();
+    }
 }
 }

@@ -11,6 +11,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/ROInspectors.h"
@@ -25,6 +26,7 @@
 #include "Platform/Objects/Operations.h"
 
 #include <boost/filesystem/path.hpp>
+#include "DataModel/Links/Impl/LinkIndex.h"
 
 namespace Qv {
 DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::wstring& path)
@@ -53,13 +55,15 @@ DocumentImpl::~DocumentImpl() {
   stopTransacting();  // a document whose open failed is deleted without a close
   DocumentMgr::get()->impl()->removeLeakedDocument(m_pDocument);
   TopLevelDocumentBeingOpened::forget(m_pDocument);
+  TopLevelDocumentBeingReplaced::forget(m_pDocument);
   if (m_bDocumentClosing.exchange(false))
     OperationContext::endOperation(
         OperationContext::eDocumentClosing,
         StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."),
         /*failed*/ false, m_pDocument);
   clearDocumentMigrators();
-  delete m_pLinkMgr;
+  LinkIndex::forget(m_pDocument);
+  delete m_pLinkMgr.load();
 }
 
 // Its lineage id follows while it is the text of the identifier.

@@ -21,6 +21,7 @@ class DocumentSaveContext;
 class IROInspector;
 class LinkMgr;
 class MigratorTable;
+struct Redirections;
 class XMLNode;
 
 class DocumentImpl {
@@ -37,8 +38,15 @@ public:
   // Opening. Another original path makes it a document opened for reference. On failure nothing is left of it.
   static Document* makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
                               Status&, const std::shared_ptr<DocumentNode>&);  // not registered yet
-  void postOpen();                                                             // once it is registered
+  void postOpen(bool isRoot = true);  // once it is registered; false for one that is opened because another refers to it
   static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);         // of a version in the past; else empty
+  // The steps of a DocumentNest. A file is read without its references, and is opening until one of the other three
+  // ends that. After the last two, nothing of the document is left.
+  static Document* readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
+                            Status&, const std::shared_ptr<DocumentNode>&);
+  void finishOpening();
+  void failOpening(Status&, const std::wstring& timeStamp);  // for the reason in the status, to which it adds
+  void discardOpening();                                     // it turned out not to be needed
 
   // Identity and state
   DocumentType* documentType() const { return m_pDocumentType; }
@@ -119,6 +127,9 @@ public:
   void releaseLock(bool closing);  // false: without a wish of its own to close the document
   unsigned lockCount() const { return m_nLockCount; }
   bool close();
+  void holdOpen(Document*);  // locks it until this document has closed
+  // Closes those that nothing else locks, the last first. No other document closes for the loss of their locks.
+  static void closeOnly(const std::vector<Document*>&);
   bool addCloseDelay();  // false: it is closing already
   void removeCloseDelay();
   // While one lives, a close is refused. It is for operations that call the application in other ways than by events
@@ -182,7 +193,10 @@ public:
     if (!m_flags.skipLoadingRefedAssetInfo) m_pendingRefdAssetInfos.push_back(std::move(info));
   }
   std::vector<PendingRefdAssetInfo>& pendingRefdAssetInfos() { return m_pendingRefdAssetInfos; }
-  void _createXAssetRefs();  // once all assets are there
+  void loadRedirectionsStream(const IBinaryReadStream*, Status&);
+  const Redirections* redirections() const { return m_pRedirections.get(); }  // null without any
+  void redirections(std::shared_ptr<const Redirections> redirections) { m_pRedirections = std::move(redirections); }
+  void takeRedirectedIdentity();
   void loadPropertiesData(const IBinaryReadStream*);
   void loadLinks(const IBinaryReadStream*, unsigned version, Status&);  // from whether there are any on
   void loadLinks(const XMLNode& links, Status&);
@@ -338,7 +352,11 @@ private:
   void markSaved();
   bool canChangeForm() const;
   bool notifyOfLinksToSave(Status&) const;  // false: a receiver cancelled the save
-  void notifyOfLoadedLinks() const;
+  void _loadLinks(Status&);
+  void followReplacement();
+  void dropUnregistered();
+  bool closeAlone();
+  void closeReleased();
 
   Document* const m_pDocument;
   DocumentType* m_pDocumentType;
@@ -394,7 +412,9 @@ private:
 
   TransactionMgr* m_pTxnMgr = nullptr;
   DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager
-  LinkMgr* m_pLinkMgr = nullptr;                          // owned
+  std::atomic<LinkMgr*> m_pLinkMgr = nullptr;  // owned
+  std::shared_ptr<const Redirections> m_pRedirections;
+  std::vector<unsigned> m_heldDocuments;  // by session-wide id
   std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;
 
   bool m_bCloud = false;

@@ -24,10 +24,21 @@
 #include <boost/filesystem/operations.hpp>
 #include <chrono>
 #include <thread>
+#include "DataModel/Links/Impl/LinkIndex.h"
 
 namespace Qv {
 namespace {
 constexpr std::chrono::seconds longestCloseDelay{22};
+
+// The documents whose last lock goes during a close. They close after it, since a chain of references may be longer
+// than the stack is deep.
+class ReleasedDocuments {
+public:
+  ReleasedDocuments() { s_pCurrent = this; }
+  ~ReleasedDocuments() { s_pCurrent = nullptr; }
+  static inline constinit thread_local ReleasedDocuments* s_pCurrent = nullptr;
+  std::vector<unsigned> m_sessionWideIds;
+};
 }
 
 void DocumentImpl::releaseLock(bool closing) {
@@ -37,8 +48,16 @@ void DocumentImpl::releaseLock(bool closing) {
   closeIfHeldBack();
 }
 
-// A document that is busy closes with the application's next tasks.
 void DocumentImpl::closeIfHeldBack() {
+  if (m_nLockCount != 0 || !m_bCloseHeldBack) return;
+  if (ReleasedDocuments::s_pCurrent && DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ false))
+    ReleasedDocuments::s_pCurrent->m_sessionWideIds.push_back(m_nSessionWideID);
+  else
+    closeReleased();
+}
+
+// A document that is busy closes with the application's next tasks.
+void DocumentImpl::closeReleased() {
   if (m_nLockCount != 0 || !m_bCloseHeldBack) return;
   if (!isBusy()) {
     close();
@@ -63,7 +82,40 @@ void DocumentImpl::removeCloseDelay() {
   --m_nActiveUses;
 }
 
+void DocumentImpl::holdOpen(Document* document) {
+  document->impl()->addLock();
+  m_heldDocuments.push_back(document->sessionWideID());
+}
+
+void DocumentImpl::closeOnly(const std::vector<Document*>& documents) {
+  std::map<DocumentImpl*, bool> others;  // with whether they were to close anyway
+  const std::set<const Document*> given(documents.begin(), documents.end());
+  for (const Document* const document : documents)
+    for (const Asset* const asset : document->impl()->collectAllAssets())
+      for (unsigned i = 0; i < asset->refdAssets(); ++i)
+        if (const Asset* const target = asset->refdAsset(i); target && !given.contains(target->document()))
+          others.emplace(target->document()->impl(), target->document()->impl()->m_bCloseHeldBack);
+  for (const auto& [other, wasToClose] : others) other->addLock();
+  for (auto document = documents.rbegin(); document != documents.rend(); ++document)
+    if (DocumentMgr::get()->isValid(*document, /*acceptOpening*/ false) && (*document)->lockCount() == 0)
+      (*document)->close();
+  for (const auto& [other, wasToClose] : others) {
+    other->m_bCloseHeldBack = wasToClose;
+    other->releaseLock(/*closing*/ false);
+  }
+}
+
 bool DocumentImpl::close() {
+  if (ReleasedDocuments::s_pCurrent) return closeAlone();
+  ReleasedDocuments released;
+  const bool closed = closeAlone();  // this object may be gone
+  for (std::size_t i = 0; i < released.m_sessionWideIds.size(); ++i)
+    if (const Document* const document = DocumentMgr::get()->documentBySessionWideId(released.m_sessionWideIds[i]))
+      document->impl()->closeReleased();
+  return closed;
+}
+
+bool DocumentImpl::closeAlone() {
   AutoSaveGate::pass(nullptr);
   if (!startClosing()) return false;
   const Irrevocable irrevocable;
@@ -75,6 +127,7 @@ bool DocumentImpl::close() {
   DocumentMgr::get()->impl()->remove(m_pDocument);
   DelayedEventMgr::get()->updateForInvalidEvents();
   if (m_pDocumentType) fireClosed();
+  LinkIndex::forget(m_pDocument);
   if (m_flags.openedFromArchive && !openedForReference()) removeArchiveFolder();
   return finalClose();
 }
@@ -141,7 +194,11 @@ void DocumentImpl::waitForCloseDelays() {
 bool DocumentImpl::finalClose() {
   TextCommandsContext::get().unregisterPointer(m_nSessionWideID);
   stopTransacting();
-  if (!closeAssets()) {
+  const bool closed = closeAssets();
+  for (const unsigned id : std::exchange(m_heldDocuments, {}))
+    if (const Document* const held = DocumentMgr::get()->documentBySessionWideId(id))
+      held->impl()->releaseLock(/*closing*/ true);
+  if (!closed) {
     leaked();
     return false;
   }

@@ -1,12 +1,15 @@
 // What the readers of a package hand over.
-#include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
-#include "Platform/Base/BugAlert.h"
 
 #include <utility>
+#include "DataModel/Links/Impl/Redirections.h"
+#include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/StreamEnd.h"
+#include <cstring>
 
 namespace Qv {
 void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
@@ -31,33 +34,43 @@ void DocumentImpl::loadLinks(const IBinaryReadStream* stream, unsigned version, 
   stream->read(hasLinks);
   LinkMgr* const links = LinkMgr::get(m_pDocument);
   if (hasLinks) links->impl()->load(stream, version, status);
-  notifyOfLoadedLinks();
+  _loadLinks(status);
 }
 
 void DocumentImpl::loadLinks(const XMLNode& links, Status& status) {
   LinkMgr::get(m_pDocument)->impl()->load(links, status);
-  notifyOfLoadedLinks();
+  _loadLinks(status);
 }
 
-void DocumentImpl::notifyOfLoadedLinks() const {
-  for (const Event::ETiming timing : {Event::eBefore, Event::eAfter}) {
+void DocumentImpl::_loadLinks(Status& status) {
+  const auto notify = [this](Event::ETiming timing) {
     DocumentEvent event(m_pDocument, timing);
     event.immediateFiringOnNonUIThread(true);
     DocumentEventSource::get()->fireDocumentLinksLoaded(&event);
-  }
+  };
+  notify(Event::eBefore);
+  linkMgr()->resolveLinks(status);
+  notify(Event::eAfter);
 }
 
-// Those into other documents wait until these are open.
-void DocumentImpl::_createXAssetRefs() {
-  std::vector<PendingRefdAssetInfo> waiting;
-  for (const PendingRefdAssetInfo& info : std::exchange(m_pendingRefdAssetInfos, {})) {
-    if (!info.linkName.empty())
-      waiting.push_back(info);
-    else
-      QV_CHECK(info.source->impl()->addAssetRef(m_pDocument->findInAllAsset(info.targetAsset), /*link*/ nullptr,
-                                                info.targetAsset, info.targetRevision, info.useCount, info.linkType,
-                                                info.physicalChange));
-  }
-  m_pendingRefdAssetInfos = std::move(waiting);
+// length u32, that many bytes of JSON, which end at the first zero
+void DocumentImpl::loadRedirectionsStream(const IBinaryReadStream* stream, Status& status) {
+  unsigned length = 0;
+  if (stream->size() == 0) return;
+  if (!stream->read(length) || length > stream->size() - stream->position()) throwCorrupt("redirections");
+  std::string text(length, '\0');
+  stream->read(text.data(), length);
+  text.resize(std::strlen(text.c_str()));
+  if (!text.empty()) RedirectionsStreamLinkResolver::get()->load(this, text, status);
+}
+
+void DocumentImpl::takeRedirectedIdentity() {
+  if (!m_pRedirections) return;
+  const auto found = m_pRedirections->designs.find(LinkUtility::fileName(m_path));
+  if (found == m_pRedirections->designs.end()) return;
+  const Redirections::Design& design = found->second;
+  setDocumentNameSilently(formatText(L"%1% v%2%", design.displayName, design.fileVersion));
+  lineageUrl(design.lineageUrn);
+  url(design.versionUrn);
 }
 }

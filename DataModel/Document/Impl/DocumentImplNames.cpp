@@ -16,6 +16,7 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <boost/filesystem/path.hpp>
+#include "DataModel/Links/Impl/LinkUpdater.h"
 
 namespace Qv {
 namespace {
@@ -104,6 +105,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
     m_flags.openedFromArchive = false;  // a close would delete the new folder
   m_path = path;
   m_absolutePath = absolute;
+  LinkUpdater::pathChanged(m_pDocument);
   if (m_bNameFromPath && renamed) m_documentName = newName;
   if (!path.empty()) syncFromMetaData(path);
   updateReadOnlyFlag();
@@ -126,6 +128,7 @@ void DocumentImpl::clearPath() {
   m_path.clear();
   m_absolutePath.clear();
   m_originalPath.clear();
+  LinkUpdater::pathChanged(m_pDocument);
   m_bOnDisk = false;
   m_eChangeType = EChangeType::eDirty;
   m_description = Document::defaultDescription();
@@ -137,12 +140,14 @@ void DocumentImpl::originalPath(const std::wstring& path) {
   AutoSaveGate::pass(m_pDocument);
   QV_CHECK(!PersistenceOptionGroup::get()->referenceSpecificVersion() || m_path != path);
   m_originalPath = path;
+  LinkUpdater::pathChanged(m_pDocument);
 }
 
 void DocumentImpl::updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying) {
   AutoSaveGate::pass(m_pDocument);
   QV_CHECK(originalPath != path);
   m_originalPath = originalPath;
+  LinkUpdater::pathChanged(m_pDocument);
   this->path(path, dirtying);
 }
 }

@@ -1,7 +1,6 @@
 // Opening: the manifests of the package are read. Each asset stays half open, without its entities, until it is used.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
-#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -25,6 +24,10 @@
 #include "Platform/Objects/Operations.h"
 
 #include <algorithm>
+#include "DataModel/Document/Impl/DocumentNest.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 
 namespace Qv {
 namespace {
@@ -104,7 +107,15 @@ std::wstring DocumentImpl::timeStamp(const std::shared_ptr<DocumentNode>& node) 
 
 Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI,
                                    bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node) {
-  AutoSaveGate::pass(nullptr);
+  DocumentNest nest(MultiThreadOptionGroup::multiThreadLoad());
+  const DocumentNest::File& root = nest.addRoot({path, originalPath, noUI, noGraphics, node});
+  nest.open();
+  status += root.status;
+  return root.document;
+}
+
+Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI,
+                                 bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node) {
   Status opening;  // the caller hears only of what fails the open
   if (Status reason; !ZipPackage::IsZipPackage(path, &reason)) {
     report(noPackage, path, opening);
@@ -137,11 +148,29 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
     return nullptr;
   }
   if (opening.isWarning()) AppLogMgr::appLogEx(AppLogMgr::eWarning, opening.toString(), scope);
-  QV_CHECK(!document->isDirty(/*askAdapters*/ false));
-  impl->m_bOnDisk = true;
-  impl->m_bDocumentOpening = false;
-  endOpening(document, /*failed*/ false);
   return document;
+}
+
+void DocumentImpl::finishOpening() {
+  QV_CHECK(!isDirty(/*askAdapters*/ false), "!pDocument->isDirty()");
+  m_bOnDisk = true;
+  m_bDocumentOpening = false;
+  endOpening(m_pDocument, /*failed*/ false);
+}
+
+void DocumentImpl::failOpening(Status& status, const std::wstring& timeStamp) {
+  const std::string cause = Codes::get()->errorCode();
+  report(notLoaded, Strings::sanitizeName(displayName()), status);
+  if (!cause.empty()) Codes::get()->setErrorCode(cause);
+  openFailed(status, timeStamp);
+}
+
+void DocumentImpl::discardOpening() {
+  const Irrevocable irrevocable;
+  endOpening(m_pDocument, /*failed*/ true);
+  startClosingOperation();
+  fireClosed();
+  dropUnregistered();
 }
 
 void DocumentImpl::takeOver(const DocumentNode& node) {
@@ -186,6 +215,10 @@ void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStam
   startClosingOperation();
   fireClosed();
   fireOpenFailed(parentFolderUrn(), lineageId(), url(), m_bRecovered, status, timeStamp);
+  dropUnregistered();
+}
+
+void DocumentImpl::dropUnregistered() {
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   mgr->removeOpeningDocument(m_pDocument);
   mgr->removeDocumentTag(m_pDocument);
@@ -194,7 +227,19 @@ void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStam
   finalClose();
 }
 
-void DocumentImpl::postOpen() {
+// The links that led to the document that is being replaced lead to the one that takes its place.
+void DocumentImpl::followReplacement() {
+  const Document* const replaced = TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced();
+  if (!replaced || !linkMgr()) return;
+  const std::set<Document*> opened = TopLevelDocumentBeingOpened::topLevelDocuments();
+  QV_CHECK(opened.size() == 1, "topLevelDocsBeingOpened.size() == 1");
+  if (opened.empty() || *opened.begin() == m_pDocument) return;
+  const LinkMgrImpl* const links = linkMgr()->impl();
+  for (const std::shared_ptr<LinkInfo>& link : {links->linkInfo(replaced), links->transientLinkInfo(replaced)})
+    if (link) link->pointAt(*opened.begin());
+}
+
+void DocumentImpl::postOpen([[maybe_unused]] bool isRoot) {
   const Busy busy(this);
   const std::vector<Asset*> assets = collectAllAssets();
   for (Asset* const asset : assets)  // the receivers of one may erase another
@@ -207,6 +252,7 @@ void DocumentImpl::postOpen() {
     Status status;  // a receiver has used an asset before the others were there; a failure is kept for the next save
     documentMigrateIfNeed(status, /*force*/ true);
   }
+  followReplacement();
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }
 

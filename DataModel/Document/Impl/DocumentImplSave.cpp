@@ -156,15 +156,15 @@ bool DocumentImpl::notifyOfLinksToSave(Status& status) const {
 
 bool DocumentImpl::saveLinks(IBinaryWriteStream* stream, unsigned version, Status& status) {
   if (!notifyOfLinksToSave(status)) return false;
-  const bool hasLinks = m_pLinkMgr && m_pLinkMgr->hasLinks();
+  const bool hasLinks = linkMgr() && linkMgr()->hasLinks();
   stream->write(hasLinks);
-  if (hasLinks) m_pLinkMgr->impl()->save(stream, version);
+  if (hasLinks) linkMgr()->impl()->save(stream, version);
   return true;
 }
 
 bool DocumentImpl::saveLinks(const XMLNode& links, Status& status) {
   if (!notifyOfLinksToSave(status)) return false;
-  if (m_pLinkMgr) m_pLinkMgr->impl()->save(links);
+  if (m_pLinkMgr) linkMgr()->impl()->save(links);
   return true;
 }
 

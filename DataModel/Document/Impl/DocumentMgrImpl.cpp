@@ -79,6 +79,7 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
 
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   m_documents.push_back(document);
+  filed.registration = ++m_nRegistrations;
   filePath(document, filed, key, file);
   m_documentsByUuid.emplace(filed.identifier, document);
   m_documentsByLineageId.emplace(filed.lineageId, document);
@@ -248,6 +249,26 @@ Document* DocumentMgrImpl::document(const std::wstring& path) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   const auto found = m_documentsByFile.find(file);
   return found == m_documentsByFile.end() ? nullptr : found->second;
+}
+
+Document* DocumentMgrImpl::documentAt(const std::wstring& absolutePath) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  if (const auto found = m_documentsByPath.find(absolutePath); found != m_documentsByPath.end()) return found->second;
+  const auto found = m_documentsByFile.find(absolutePath);
+  return found == m_documentsByFile.end() ? nullptr : found->second;
+}
+
+std::wstring DocumentMgrImpl::fileKey(const std::wstring& path) { return fileOf(genericKey(path)); }
+
+std::uint64_t DocumentMgrImpl::registrations() const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_nRegistrations;
+}
+
+std::vector<Document*> DocumentMgrImpl::documentsRegisteredSince(std::uint64_t registrations) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto isOlder = [&](const Document* document) { return m_filed.at(document).registration <= registrations; };
+  return {std::partition_point(m_documents.begin(), m_documents.end(), isOlder), m_documents.end()};
 }
 
 std::vector<Document*> DocumentMgrImpl::documents(const boost::uuids::uuid& identifier) const {

@@ -65,6 +65,10 @@ public:
   unsigned documentCount() const;
   Document* document(unsigned index) const;
   Document* document(const std::wstring& path) const;
+  Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
+  static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
+  std::uint64_t registrations() const;                           // How many there have been so far.
+  std::vector<Document*> documentsRegisteredSince(std::uint64_t registrations) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
   unsigned documentsByLineage(const std::wstring& lineageId, std::vector<Document*>*, bool includeOpening,
@@ -106,6 +110,9 @@ public:
                  const std::shared_ptr<DocumentNode>&);
   Document* openForReference(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
                              Status&, bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
+  // How those two find a document that is open already.
+  Document* findForOpen(const std::wstring& path, bool noUI, bool noGraphics, const std::shared_ptr<DocumentNode>&) const;
+  Document* findForReference(const std::wstring& path, Status&, const std::shared_ptr<DocumentNode>&) const;
 
 private:
   struct Filed {  // under which keys a document can be found
@@ -115,6 +122,7 @@ private:
     boost::uuids::uuid identifier{};
     std::wstring lineageId;
     unsigned sessionWideId = 0;
+    std::uint64_t registration = 0;
   };
 
   Document* openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics, Status&,
@@ -125,6 +133,7 @@ private:
 
   mutable LockWord m_lock;
   std::vector<Document*> m_documents;  // in the order of registration; owned
+  std::uint64_t m_nRegistrations = 0;
   std::unordered_map<const Document*, Filed> m_filed;
   std::set<Document*> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;

@@ -21,6 +21,7 @@
 #include "Platform/Streams/StreamEnd.h"
 
 #include <set>
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 
 namespace Qv {
 namespace {
@@ -58,8 +59,9 @@ void DocumentStreamer::load(Status& status) {
   m_pDocument->impl()->flags().referenceDataUnreadable = !references.isValid();
   if (references.isValid()) m_pDocument->impl()->setComponentReferenceData(references);
   loadProperties();
-  doLoad(status);
-  if (!status.isError()) m_pDocument->impl()->_createXAssetRefs();
+  if (const ZipPart* const part = m_pDocument->impl()->zipPackage()->getRoot()->getPart(L"RedirectionsStream.dat"))
+    m_pDocument->impl()->loadRedirectionsStream(part, status);
+  if (QV_CHECK(!status.isError(), "localStatus.isOk()")) doLoad(status);
 }
 
 void DocumentStreamer::loadProperties() {
@@ -149,6 +151,7 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
   ZipPackage* const package = m_pDocument->impl()->zipPackage();
   doSave(status);
   if (status.isError()) return;
+  if (const LinkMgr* const links = LinkMgr::find(m_pDocument)) links->impl()->removeUnusedIndirectLinks();
   saveDocumentManifest(status);
   if (status.isError()) return;
   const JSONNode& references = *m_pDocument->impl()->componentReferenceData();

@@ -97,6 +97,7 @@ void DocumentManifestLoader::applyTail(Document* to, const DocumentManifest& man
     const bool hadVersion = manifest.m_nPersistedVersion < 14 && document->isCloud();
     document->setDocumentNameSilently(hadVersion ? withoutVersion(manifest.m_documentName) : manifest.m_documentName);
   }
+  document->takeRedirectedIdentity();
   if (!manifest.m_lineageSnapshot.empty()) DocumentMgr::get()->impl()->setDocumentTag(to, manifest.m_lineageSnapshot);
 }
 

@@ -98,7 +98,6 @@ Reference reference(const XAssetRef* ref, const boost::uuids::uuid& target) {
           ref->lastSavedPhysicalChangeGuid()};
 }
 
-// Those that couldn't be followed since the document was opened are kept as they were stored.
 std::vector<Reference> ownReferences(const Asset* asset) {
   std::vector<Reference> references;
   for (unsigned i = 0; i < asset->refdAssets(); ++i) {
@@ -107,10 +106,6 @@ std::vector<Reference> ownReferences(const Asset* asset) {
     ref->updateSavedTargetPhysicalChangeGuid();
     references.push_back(reference(ref, ref->targetAssetGuid()));
   }
-  for (const auto& pending : asset->document()->impl()->pendingRefdAssetInfos())
-    if (pending.source == asset)
-      references.push_back({pending.linkName, pending.targetAsset, pending.targetRevision, pending.useCount,
-                            unsigned(pending.linkType), pending.physicalChange});
   return references;
 }
 

@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include "DataModel/AutoSave/AutoSaveGate.h"
 
 namespace Qv {
 namespace {
@@ -92,6 +93,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::find(const Links& links, const std::wstring& n
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::insert(Links& links, const LinkPtr& link) {
+  AutoSaveGate::pass(nullptr);
   LinkUpdater::listenToDocuments();
   const std::wstring name = link->name();
   const std::lock_guard lock(m_lock);
@@ -100,6 +102,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::insert(Links& links, const LinkPtr& link) {
 }
 
 bool LinkMgrImpl::remove(Links& links, const std::wstring& name, bool removeAll) {
+  AutoSaveGate::pass(nullptr);
   LinkPtr link;  // It ends after the lock.
   const std::lock_guard lock(m_lock);
   const auto found = links.find(name);
@@ -253,6 +256,7 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
 
 // A link that has the new name already stays, and takes over the uses.
 void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
+  AutoSaveGate::pass(nullptr);
   const std::wstring name = link->name();
   {
     const std::lock_guard lock(m_lock);

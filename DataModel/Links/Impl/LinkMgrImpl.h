@@ -4,6 +4,8 @@
 
 #include <atomic>
 #include <shared_mutex>
+#include <mutex>
+#include <set>
 
 namespace Qv {
 class Asset;
@@ -58,6 +60,8 @@ public:
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
   LinkPtr transientLinkInfo(const Document* target) const;
   bool holds(const LinkPtr&) const;  // Whether it is one of the persistent links.
+  static std::wstring originalOf(const LinkInfo&);  // The full path of the file that the link names.
+  static bool leadsTo(const LinkInfo&, const Document*);  // Whether the link names the original of the document.
   std::wstring getLinkName(const Document* target) const;
   // The names that older files gave their links.
   static std::wstring getOldLinkName(const Document* source, const Document* target, bool useVersion);
@@ -77,6 +81,7 @@ public:
   bool removeTransientLink(const std::wstring& name, bool removeAll) {
     return remove(m_transientLinks, name, removeAll);
   }
+  static void setUnresolved(LinkInfo&);  // It loses its target and finds none again, but keeps its paths.
   void rebase();  // After the document has got another path.
 
   // The indirect links, for the document's history. The list is shared until one of them changes; null means none.
@@ -84,6 +89,7 @@ public:
   LinkList indirectLinks();
   void restoreIndirectLinks(const LinkList&);
   void removeIndirectLinksNotIn(const LinkList&);
+  void removeUnusedIndirectLinks();  // After the segments of a save are written.
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
   // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
@@ -104,9 +110,12 @@ private:
   LinkPtr insert(Links&, const LinkPtr&);  // Answers the link that has the name afterwards.
   bool remove(Links&, const std::wstring& name, bool removeAll);
   void rename(const LinkPtr&, const std::wstring& newName);
-  LinkPtr createLocalLink(const std::wstring& name, const std::wstring& path, const Document* target, ELinkType,
-                          EPathType, bool addUse, bool persistent);
+  std::set<std::wstring> namesUsedBySegments() const;
+  static bool leadToSameFile(const LinkInfo&, const LinkInfo&);
+  std::wstring pathToStore(const std::wstring& path, EPathType) const;
+  LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;
   LinkPtr addOrReuse(const LinkPtr& wanted, const Document* target, bool addUse);
+  LinkPtr insertOrUse(const LinkPtr& wanted, bool addUse);
   void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
   bool doesDocumentLinkToItself(const LinkInfo&) const;
   static void expectTarget(LinkInfo&);
@@ -118,6 +127,7 @@ private:
   std::atomic<bool> m_bRepairModeOn2;
   std::atomic<bool> m_bIndirectLinksChanged = false;
   LinkList m_pIndirectLinks;  // Only the thread of the document's transactions uses it.
+  std::mutex m_findOrCreateLock;  // Two workers of a save must not make two links to one document.
 
   mutable std::shared_mutex m_lock;
   Links m_links;

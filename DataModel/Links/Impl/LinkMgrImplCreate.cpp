@@ -17,20 +17,28 @@
 #include <boost/filesystem/path.hpp>
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 #include <mutex>
+#include "DataModel/AutoSave/AutoSaveGate.h"
 
 namespace Qv {
-namespace {
-std::wstring originalOfLink(const LinkInfo& link) {
+std::wstring LinkMgrImpl::originalOf(const LinkInfo& link) {
   if (link.pathType() != LinkMgmtType::EPathType::eNoPath) return link.fullToPath();
   const std::wstring found = LocalPathLinkResolver::findOriginal(link, link.pathType());
   return found.empty() ? link.toPath() : found;
 }
+
+void LinkMgrImpl::setUnresolved(LinkInfo& link) {
+  link.status(LinkMgmtType::ELinkStatus::eUnresolved);
+  LinkIndex::setTarget(link, nullptr);
 }
 
 bool LinkMgrImpl::leadToSameFile(const LinkInfo& a, const LinkInfo& b) {
-  if (LinkUtility::isSameFile(originalOfLink(a), originalOfLink(b))) return true;
+  if (LinkUtility::isSameFile(originalOf(a), originalOf(b))) return true;
   return a.status() == LinkMgmtType::ELinkStatus::eFullyResolved && b.status() == a.status() &&
          LinkUtility::isSameFile(a.resolvedToPath(), b.resolvedToPath());
+}
+
+bool LinkMgrImpl::leadsTo(const LinkInfo& link, const Document* document) {
+  return LinkUtility::isSameFile(originalOf(link), LinkUtility::originalPathOf(document));
 }
 
 // A link stores the original, whatever it is given. A relative link's path leads from the base, another one's from the
@@ -203,6 +211,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
                                              EPathType pathType) {
   const LinkPtr link = linkInfo(name);
   if (!link || link->name() != name) return nullptr;
+  AutoSaveGate::pass(nullptr);
   const std::wstring stored = pathToStore(path, pathType);
   const LinkPtr trial = tryPath(stored, nullptr, pathType);
   if (!trial) return nullptr;
@@ -218,6 +227,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
                                              const std::wstring& resolvedPath, ELinkType type) {
   const LinkPtr link = linkInfo(name);
   if (!link || link->name() != name) return nullptr;
+  AutoSaveGate::pass(nullptr);
   std::wstring path = resolvedPath;
   if (path.empty() && !LinkResolverMgr::get()->canBeResolved(versionUrn, path)) return nullptr;
   const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();

@@ -1,7 +1,8 @@
 // The links of a document in its manifest, and the files that they lead to.
 //
 // links = n u32, link{n}, in the order of their names. Readers take any order.
-#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -32,6 +33,7 @@
 
 #include <climits>
 #include <cwchar>
+#include "DataModel/Document/Impl/DocumentImpl.h"
 
 namespace Qv {
 namespace {
@@ -56,7 +58,7 @@ void dropForeignCloudPaths(LinkInfo& link) {
   if (link.versionUrn().empty()) return;
   const boost::filesystem::path root = rootOfCopies(link.fromPath());
   const boost::filesystem::path folder = boost::filesystem::path(link.toPath()).parent_path();
-  const std::wstring recovery = foldedCase(CRASH_RECOVERY_LOCATION);
+  const std::wstring recovery = foldedCase(AutoSaveOptionsGroup::get()->crashRecoveryLocation());
   if (recovery.find(foldedCase(root.generic_wstring())) != std::wstring::npos ||
       PathInfo::twoPathsEqual(root, folder) || PathInfo::subDirectoryOf(root, folder))
     return;
@@ -213,6 +215,16 @@ bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   if (!m_pDocument->isOnDisk() || m_pDocument->isDirty(/*askAdapters*/ false) || m_pDocument->documentSaving())
     return false;
   const AutoSaveDisabler noAutoSave(m_pDocument);
-  return EDIT_ON_DISK;
+  ZipPackage* const package = m_pDocument->impl()->zipPackage();
+  Status status;
+  const std::unique_ptr<ZipPackage> file = ZipPackage::open(m_pDocument->absolutePath(), status);
+  DocumentManifest manifest;
+  if (!file || !package || readManifestOnDisk(m_pDocument->absolutePath(), manifest) != ManifestOnDisk::eRead)
+    return false;
+  manifest.m_links.clear();
+  for (const auto& [name, link] : allLinkInfos()) manifest.m_links.push_back(link);
+  manifest.m_bHasLinks = !manifest.m_links.empty();
+  ZipPart* const part = file->getRoot()->createPart(L"Manifest.dat", 0, 0x20000);
+  return part && DocumentManifestLoader::writeUpdatedLinkInfos(manifest, part) && file->save(status);
 }
 }

@@ -9,7 +9,7 @@
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkInfo.h"
-#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/BugAlert.h"
@@ -57,8 +57,16 @@ uint64 fullKey(const XSegRefItem& item) {
 }
 
 std::shared_ptr<LinkInfo> XSegRefTable::findLink(const std::wstring& name) const {
-  const LinkMgr* const pLinkMgr = name.empty() ? nullptr : LinkMgr::find(m_pOwner->document());
-  return pLinkMgr ? pLinkMgr->linkInfo(name) : nullptr;
+  const LinkMgr* const links = name.empty() ? nullptr : LinkMgrImpl::get(m_pOwner);
+  if (!links) return nullptr;
+  const std::shared_ptr<LinkInfo> link = links->linkInfo(name);
+  return link ? link : links->transientLinkInfo(name);
+}
+
+void XSegRefTable::renameLink(const std::wstring& name, const std::wstring& newName) {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  for (auto& [key, item] : m_items)
+    if (item.m_linkName == name) item.m_linkName = newName;
 }
 
 // Some items name only the link, which knows the version of its document.
@@ -113,10 +121,11 @@ uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring&
 
 bool XSegRefTable::item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
                         std::wstring& targetAssetGuid, unsigned int& targetSegId) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   const auto found = m_items.find(key);
   if (found == m_items.end()) return false;
-  const XSegRefItem& item = found->second;
+  const XSegRefItem item = found->second;
+  guard.release();  // A lookup in repair mode may rename the link.
   linkName = findLink(item.linkName()) ? item.linkName() : std::wstring();
   targetDocGuid = item.strTargetDocGuid();
   targetDocUrn = item.strTargetDocUrn();

@@ -20,6 +20,7 @@ public:
   const std::wstring& strTargetDocUrn() const { return m_strTargetDocUrn; }
   const std::wstring& strTargetAssetGuid() const { return m_strTargetAssetGuid; }
   unsigned int targetSegId() const { return m_targetSegId; }
+  bool isUsed() const { return m_bUsed; }
   bool operator==(const XSegRefItem& other) const;  // a link stands for its document, whatever version that has
 
 private:
@@ -47,7 +48,9 @@ public:
   // False for an unknown key; the results stay as they were. The name of a link that the document lacks reads as empty.
   bool item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
             std::wstring& targetAssetGuid, unsigned int& targetSegId) const;
-  std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;  // of the own document; null: it has none
+  // Among the links that the segment is read or written with, also the transient ones; null when there is none.
+  std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;
+  void renameLink(const std::wstring& name, const std::wstring& newName);  // the keys stay
   void resetUsed();                                                    // before a save
   void purgeUnused();                                                  // after it
 

@@ -1,0 +1,93 @@
+#include "DataModel/Asset/Impl/DocumentReferences.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+
+#include <unordered_set>
+
+namespace Qv {
+namespace {
+// The document and the open copies of its file. A cloud design may well use an older version of itself.
+std::unordered_set<const Document*> documentsOfSameFile(const Document* document) {
+  std::unordered_set<const Document*> same{document};
+  if (document->isCloud()) return same;
+  for (const Document* const other : DocumentMgr::get()->documents(document->identifier()))
+    if (other != document &&
+        LinkUtility::isSameFile(LinkUtility::originalPathOf(other), LinkUtility::originalPathOf(document)))
+      same.insert(other);
+  return same;
+}
+
+const Document* factoryDocumentOf(const Document* member) {
+  if (const std::wstring path = member->factoryLocalPath(); !path.empty()) return DocumentMgr::get()->document(path);
+  std::vector<Document*> versions;
+  DocumentMgr::get()->documentsByLineage(member->factoryLineageUrl(), &versions, /*includeOpening*/ false,
+                                         /*skipOpenedForReference*/ false);
+  for (const Document* const version : versions)
+    if (version->url() == member->factoryVersionUrl()) return version;
+  return nullptr;
+}
+}
+
+bool DocumentReferences::reaches(const Document* from, const Document* to) {
+  if (to->documentOpening()) return false;  // Its open has found the cycles already.
+  const std::unordered_set<const Document*> wanted = documentsOfSameFile(to);
+  if (wanted.size() == 1 && from != to) {
+    auto referrers = AssetDependencyMgr::get().reffingDocuments(to, /*all*/ false);
+    referrers.erase(to);
+    if (referrers.empty()) return false;
+  }
+  std::unordered_set<const Document*> visited{from};
+  std::vector<const Document*> toVisit{from};
+  while (!toVisit.empty()) {
+    const Document* const document = toVisit.back();
+    toVisit.pop_back();
+    if (wanted.contains(document)) return true;
+    for (const Asset* const asset : document->impl()->collectAllAssets())
+      for (unsigned i = 0; i < asset->refdAssets(); ++i)
+        if (const Asset* const target = asset->refdAsset(i); target && visited.insert(target->document()).second)
+          toVisit.push_back(target->document());
+  }
+  return false;
+}
+
+bool DocumentReferences::linksTo(const Document* source, const Document* target) {
+  if (source == target) return false;
+  if (source->isConfigMember()) {
+    if (const std::wstring path = source->factoryLocalPath(); !path.empty()) return path == target->path();
+    if (source->factoryLineageUrl() == target->lineageId()) return true;
+  }
+  const LinkMgr* const links = LinkMgr::find(source);
+  if (!links || !links->hasLinks()) return false;
+  const std::wstring lineage = DocumentMetaDataMgr::get()->lineageId(target->path());
+  const std::wstring original = LinkUtility::originalPathOf(target);
+  for (const auto& [name, link] : links->allLinkInfos()) {
+    if (link->linkType() == LinkMgmtType::ELinkType::eAuxiliary) continue;
+    if (!lineage.empty() && lineage == link->lineageUrn()) return true;
+    const Document* const linked = link->toDocument();
+    if (linked == target) return true;
+    if (!linked || original.empty()) continue;
+    // Versions of one design may lie in different folders, but two designs may have one file name too.
+    const std::wstring other = LinkUtility::originalPathOf(linked);
+    if (other == original || (linked->lineageId() == target->lineageId() &&
+                              LinkUtility::fileName(other) == LinkUtility::fileName(original)))
+      return true;
+  }
+  return false;
+}
+
+const Document* DocumentReferences::editedCounterpart(const Document* document) {
+  const Document* edited = nullptr;
+  if (document->isConfigMember())
+    edited = factoryDocumentOf(document);
+  else if (document->openedForReference())
+    edited = DocumentMgr::get()->document(document->originalPath());
+  return edited == document ? nullptr : edited;
+}
+}

@@ -1,0 +1,342 @@
+#include "DataModel/Document/Impl/DocumentNest.h"
+
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Parallel.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/FeatureFlags.h"
+
+#include <utility>
+
+namespace Qv {
+namespace {
+template <class... Values>
+std::wstring nestMessage(const char* key, const char* text, const Values&... values) {
+  return formatText(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)), values...);
+}
+
+std::wstring linksToItselfMessage(const Document* document) {
+  return nestMessage("DocumentLinksToItSelf", "The document links to itself, which is incorrect, the document: %1%\n",
+                     Strings::sanitizeName(document->displayName()));
+}
+
+bool opensItsTarget(const LinkInfo& link) {
+  return link.status() != LinkMgmtType::ELinkStatus::eUnresolved &&
+         link.linkType() != LinkMgmtType::ELinkType::eAuxiliary && link.linkType() != LinkMgmtType::ELinkType::eDerived;
+}
+
+// The link counts as resolved, but names no file.
+void reportLinkWithoutFile(const LinkInfo& link, Status& status) {
+  const bool isRequired = link.linkType() == LinkMgmtType::ELinkType::eRequired;
+  if (!isRequired && link.linkType() != LinkMgmtType::ELinkType::eAssociative) return;
+  const std::wstring text =
+      nestMessage(isRequired ? "CouldNotSetReferencedAssetInfo1" : "CouldNotSetReferencedAssetInfo2",
+                  "Could not find referenced document: %1%\n", LinkUtility::fileName(link.designFilePath()));
+  QV_ALERT(text);
+  if (isRequired)
+    status.addError(text);
+  else
+    AppLogMgr::appLog(AppLogMgr::eWarning, text);
+}
+
+// The nodes that a node of a relationship graph has for the links of its document.
+class ChildNodes {
+public:
+  explicit ChildNodes(const std::shared_ptr<DocumentNode>& node) {
+    if (!node || !Utility::openWithRGEnabled()) return;
+    for (const std::shared_ptr<GDX::Relationship>& relationship : node->relationships()) {
+      m_byName.emplace(relationship->name(), relationship->docNode());
+      if (!relationship->lineageId().empty()) m_byLineage.emplace(relationship->lineageId(), relationship->docNode());
+    }
+  }
+
+  std::shared_ptr<DocumentNode> of(LinkInfo& link) const {
+    if (m_byName.empty()) return nullptr;
+    if (const auto found = m_byName.find(link.name()); found != m_byName.end()) return found->second;
+    const auto found = m_byLineage.find(link.lineageId());
+    return found == m_byLineage.end() ? nullptr : found->second;
+  }
+
+private:
+  std::unordered_map<std::wstring, std::shared_ptr<DocumentNode>> m_byName, m_byLineage;
+};
+
+DocumentNest::Request requestFor(LinkInfo& link, const std::shared_ptr<DocumentNode>& node) {
+  if (node && !node->xRefFilePath().empty() && !node->filePath().empty())
+    return {node->xRefFilePath(), node->filePath(), /*noUI*/ false, /*noGraphics*/ false, node};
+  const std::wstring path = link.resolvedToPath_downloadIfNeeded();
+  return {path, LinkUtility::isReferencedFilePath(path) ? LinkMgrImpl::originalOf(link) : path, /*noUI*/ false,
+          /*noGraphics*/ false, node};
+}
+
+// The design has been brought back for a recovered configuration member, which needs no link to it afterwards.
+void recoverConfiguredDesign(Document* member, Document* design) {
+  if (!design->isConfiguredDesign(true) || design->assets() == 0) return;
+  design->impl()->isRecoveredFile(true);
+  Status status;
+  design->asset(0u)->fullyInitializeIfNeeded(status);
+  if (!QV_CHECK(!status.isError(), "Failed to load design asset from Crash Recovered CD document")) return;
+  LinkMgr* const links = LinkMgr::get(member);
+  const std::shared_ptr<LinkInfo> link = links->linkInfo(design);
+  if (QV_CHECK(link, "No Link between Config Member and Configured Document while recovery."))
+    links->removeLink(link->name(), /*removeAll*/ false);
+}
+
+void collectFailures(const DocumentNest::File& root, Status& status) {
+  std::unordered_set<const DocumentNest::File*> visited{&root};
+  std::vector<const DocumentNest::File*> failed{&root};
+  for (std::size_t i = 0; i < failed.size(); ++i)
+    for (const DocumentNest::Reference& reference : failed[i]->references) {
+      const DocumentNest::File* const target = reference.target;
+      if (!target || !visited.insert(target).second) continue;
+      if (target->state == DocumentNest::File::eUnreadable) status += target->status;
+      if (target->state == DocumentNest::File::eFailedBelow) failed.push_back(target);
+    }
+}
+}
+
+const DocumentNest::File& DocumentNest::addRoot(Request request) {
+  const File& root = fileFor(std::move(request), /*mayBeOpen*/ false);
+  m_nRoots = m_files.size();
+  return root;
+}
+
+DocumentNest::File& DocumentNest::fileFor(Request request, bool mayBeOpen) {
+  File*& byPath = m_filesByPath[request.path];
+  if (byPath) return *byPath;
+  const std::wstring key = DocumentMgrImpl::fileKey(request.path);
+  File*& byKey = m_filesByPath[key];
+  if (!byKey) {
+    byKey = &m_files.emplace_back();
+    const DocumentMgrImpl* const registry = DocumentMgr::get()->impl();
+    Document* open = mayBeOpen ? registry->documentAt(request.path) : nullptr;
+    if (mayBeOpen && !open) open = registry->documentAt(key);
+    if (open) {
+      byKey->document = open;
+      byKey->isRegistered = true;
+      byKey->state = File::eConnected;
+      byKey->busy.emplace(open->impl());
+    }
+    byKey->request = std::move(request);
+  }
+  byPath = byKey;
+  return *byKey;
+}
+
+void DocumentNest::open() {
+  AutoSaveGate::pass(nullptr);
+  readFiles(0, m_nRoots);
+  std::set<Document*> roots;
+  for (const File& root : m_files)
+    if (root.document) roots.insert(root.document);
+  const TopLevelDocumentBeingOpened topLevel(roots);
+  const Irrevocable irrevocable;
+  for (std::size_t begin = 0, end = m_nRoots; begin != end; begin = std::exchange(end, m_files.size())) {
+    for (std::size_t i = begin; i != end; ++i) findTargets(m_files[i]);
+    readFiles(end, m_files.size());
+  }
+  spreadFailures();
+  for (std::size_t i = 0; i < m_nRoots; ++i)
+    if (m_files[i].state == File::eRead) connect(m_files[i]);
+  bindUnfollowed();
+  dropUnconnected();
+}
+
+// Reading
+
+void DocumentNest::readFiles(std::size_t begin, std::size_t end) {
+  const auto readRange = [this](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i)
+      if (!m_files[i].isRegistered) read(m_files[i]);
+  };
+  if (m_bParallel && end - begin > 1)
+    parallelFor(IndexRange(begin, end), "_DocumentOpener", readRange);
+  else
+    readRange(IndexRange(begin, end));
+}
+
+void DocumentNest::read(File& file) {
+  const Request& request = file.request;
+  const auto readOnce = [&] {
+    file.status.clear();
+    catchInto(file.status, L"Got an unknown exception when loading document.", [&] {
+      file.document = DocumentImpl::readFile(request.path, request.originalPath, request.noUI, request.noGraphics,
+                                             file.status, request.node);
+    });
+  };
+  readOnce();
+  if (!file.document && LinkUtility::repairCopy(request.originalPath, request.path)) readOnce();
+  if (file.document) {
+    file.busy.emplace(file.document->impl());
+    return;
+  }
+  file.state = File::eUnreadable;
+  if (std::string build; Utility::isDocumentCompatibilityError(file.status, build))
+    AppLogMgr::appLog(AppLogMgr::eTrace,
+                      formatText(L"Failed to load \"%1%\" saved in build: %2%", request.originalPath, build));
+}
+
+void DocumentNest::findTargets(File& file) {
+  if (file.state != File::eRead) return;
+  Document* const document = file.document;
+  const LinkMgr* const links = LinkMgr::get(document);
+  const ChildNodes nodes(file.request.node);
+  const auto follow = [&](Reference& reference, Request request) {
+    if (request.path.empty()) return reportLinkWithoutFile(*reference.link, file.status);
+    reference.target = &fileFor(std::move(request), /*mayBeOpen*/ true);
+    reference.target->referrers.push_back(&file);
+  };
+  for (auto& stored : std::exchange(document->impl()->pendingRefdAssetInfos(), {})) {
+    const std::shared_ptr<LinkInfo> link = links->linkInfo(stored.linkName);
+    Reference& reference = file.references.emplace_back(Reference{std::move(stored), link});
+    if (link && opensItsTarget(*link))
+      catchInto(file.status, L"Got an unknown exception when loading document.",
+                [&] { follow(reference, requestFor(*link, nodes.of(*link))); });
+  }
+  const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+  document->setIsConfigMember(metaData->isConfigMember(document->path()));
+  if (document->isConfigMember() && document->openedForReferenceinXA())
+    for (const auto& [name, link] : links->allLinkInfos())
+      if (const std::wstring path = link->resolvedToPath(); LinkUtility::isRecoveryCDLink(link))
+        follow(file.references.emplace_back(Reference{{}, link}),
+               {path, metaData->designFilePath(path), /*noUI*/ false, /*noGraphics*/ false, nullptr});
+  if (file.status.isError()) file.state = File::eUnreadable;
+}
+
+void DocumentNest::spreadFailures() {
+  std::vector<File*> failed;
+  for (File& file : m_files)
+    if (file.state == File::eUnreadable) failed.push_back(&file);
+  for (std::size_t i = 0; i < failed.size(); ++i)
+    for (File* const referrer : failed[i]->referrers)
+      if (referrer->state == File::eRead) {
+        referrer->state = File::eFailedBelow;
+        failed.push_back(referrer);
+      }
+  for (std::size_t i = 0; i < m_nRoots; ++i)
+    if (m_files[i].state == File::eFailedBelow) collectFailures(m_files[i], m_files[i].status);
+}
+
+// Connecting
+
+// A copy stands for its original. A cloud design may well use an older version of itself.
+bool DocumentNest::isCycle(const File& target) const {
+  if (target.state != File::eRead) return target.state == File::eOnPath;
+  return !target.document->isCloud() && m_originalsOnPath.contains(LinkUtility::originalPathOf(target.document));
+}
+
+void DocumentNest::connect(File& root) {
+  struct Step {
+    File* file;
+    std::size_t next;
+    std::wstring original;
+  };
+  std::vector<Step> path;
+  const auto enter = [&](File& file) {
+    file.state = File::eOnPath;
+    path.push_back({&file, 0, LinkUtility::originalPathOf(file.document)});
+    m_originalsOnPath.insert(path.back().original);
+  };
+  enter(root);
+  while (!path.empty()) {
+    File& file = *path.back().file;
+    if (path.back().next == file.references.size()) {
+      m_originalsOnPath.erase(m_originalsOnPath.find(path.back().original));
+      path.pop_back();
+      bind(file);
+      if (&file != &root) use(file);
+      continue;
+    }
+    Reference& reference = file.references[path.back().next++];
+    File* const target = reference.target;
+    if (!target) continue;
+    if (isCycle(*target)) {
+      root.status.addWarning(linksToItselfMessage(file.document));
+      LinkMgrImpl::setUnresolved(*reference.link);
+      continue;
+    }
+    reference.asset = target->document->findInAllAsset(reference.stored.targetAsset);
+    if (!reference.asset && reference.stored.source) continue;  // Nothing would lock the document.
+    if (target->state == File::eRead)
+      enter(*target);
+    else
+      use(*target);
+  }
+}
+
+void DocumentNest::bind(File& file) {
+  Document* const document = file.document;
+  for (Reference& reference : file.references) {
+    auto& stored = reference.stored;
+    if (!stored.source) {
+      if (reference.target && reference.target->isRegistered) recoverConfiguredDesign(document, reference.target->document);
+      continue;
+    }
+    if (reference.link) {
+      stored.linkName = reference.link->name();
+      stored.linkType = reference.link->linkType();
+    } else {
+      reference.asset = document->findInAllAsset(stored.targetAsset);
+      if (reference.asset && !std::exchange(stored.linkName, {}).empty())
+        AppLogMgr::appLog(AppLogMgr::eWarning, linksToItselfMessage(document));
+    }
+    const bool isMissing = !reference.link || reference.link->status() == LinkMgmtType::ELinkStatus::eUnresolved;
+    if (isMissing && !stored.linkName.empty())
+      AppLogMgr::appLog(AppLogMgr::eWarning,
+                        nestMessage("CouldNotSetReferencedAssetInfo3", "Could not find referenced document\n"));
+    XAssetRef* const record =
+        stored.source->impl()->addAssetRef(reference.asset, stored.linkName, stored.targetAsset, stored.targetRevision,
+                                           stored.useCount, stored.linkType, stored.physicalChange);
+    if (QV_CHECK(record, "pXAssetRef") && !isMissing && !reference.target)
+      m_unfollowed.push_back({stored.source, stored.linkName, stored.targetAsset});
+  }
+  file.state = File::eConnected;
+  document->impl()->finishOpening();
+}
+
+void DocumentNest::use(File& file) const {
+  DocumentEvent event(file.document, Event::eAfter);
+  if (std::exchange(file.isRegistered, true)) return DocumentEventSource::get()->fireDocumentSharedForRead(&event);
+  DocumentMgr::get()->impl()->addDocument(file.document, &file.request.path, /*newIdentity*/ false, /*timeStamp*/ {});
+  if (m_bParallel) DocumentEventSource::get()->fireDocumentOpenedInBackground(&event);
+  catchAndAlert([&] { file.document->impl()->postOpen(/*isRoot*/ false); });
+}
+
+// These open nothing, but take a target that is open anyway. Receivers of events may have removed some meanwhile.
+void DocumentNest::bindUnfollowed() {
+  for (const Unfollowed& one : m_unfollowed) {
+    if (!DocumentMgr::get()->impl()->isAssetInMemory(one.source)) continue;
+    XAssetRef* const record = one.source->xAssetRef(one.targetAsset, one.linkName);
+    const std::shared_ptr<LinkInfo> link = record ? record->link() : nullptr;
+    const Document* const document = link ? link->toDocument() : nullptr;
+    if (Asset* const target = document ? document->findInAllAsset(one.targetAsset) : nullptr)
+      one.source->impl()->bindAssetRef(record, target);
+  }
+}
+
+void DocumentNest::dropUnconnected() {
+  for (auto file = m_files.rbegin(); file != m_files.rend(); ++file) {
+    file->busy.reset();
+    if (!file->document || file->state == File::eConnected) continue;
+    DocumentImpl* const document = std::exchange(file->document, nullptr)->impl();
+    if (file->state == File::eRead)
+      document->discardOpening();
+    else
+      document->failOpening(file->status, DocumentImpl::timeStamp(file->request.node));
+  }
+}
+}
