@@ -11,6 +11,8 @@
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+#include "DataModel/Document/TentativeOpen.h"
+#include "DataModel/entity/NamedValues.h"
 
 namespace Host {
 namespace {
@@ -69,19 +71,18 @@ public:
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
     if (parameters.parameters() == 0) return {1, L"No path specified on command line"};
-    const bool wasOpen = DocumentMgr::get()->document(parameters[0]) != nullptr;
+    TentativeOpen opened;
     Status status;
     OpenDocumentRequest request(parameters[0], /*withUI*/ true);
     request.execute(status);
     Document* const document = request.document();
     if (!document) return {1, status.toString()};
     if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
-    if (status.isError()) {
-      if (!wasOpen) document->close();
-      return {status.exitCode(), status.toString()};
-    }
+    if (status.isError()) return {status.exitCode(), status.toString()};
+    opened.keep();
     makeCurrent(document);
-    return {status.exitCode(), formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()),
+    const std::wstring warnings = status.isWarning() ? L"\n" + status.toString() : L"";
+    return {0, formatText(L"Document %1%: %2%%3%", document->sessionWideID(), document->displayName(), warnings),
             document};
   }
 };
@@ -187,6 +188,57 @@ protected:
     return document ? close(document) : TextCommandResult(1, error);
   }
 };
+
+// The root of the source's design gets one more named value, which refers to the root of the target's.
+void addInstance(Asset* source, const Asset* target) {
+  Segment* const design = source->segment(SegmentType::eDesign);
+  Segment* const targetDesign = target->segment(SegmentType::eDesign);
+  const StrongRef<AssetSettings> part = targetDesign ? AssetSettings::find(targetDesign) : StrongRef<AssetSettings>();
+  if (!design || !part) return;
+  if (!AssetSettings::find(design)) DesignSettings::make(design);
+  const StrongRef<AssetSettings> settings = AssetSettings::find(design);
+  unsigned number = 1;
+  while (settings->getValue<PassiveRef<Entity>>("Instance" + std::to_string(number))) ++number;
+  settings->setValue("Instance" + std::to_string(number), new PassiveRef<Entity>(part.target()));
+}
+
+// Inserts the document at a path into the current one.
+class TextCmdInsertDesign : public TextCommand {
+public:
+  TextCmdInsertDesign(const std::wstring& group, const std::wstring& name, const std::wstring& parameters)
+      : TextCommand(group, name,
+                    parameters + L" <path> [/relative] [/associative] References the design at the path from the "
+                                 L"current document") {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    using namespace LinkMgmtType;
+    if (parameters.parameters() == 0) return {1, L"No path specified on command line"};
+    std::wstring error;
+    Document* const document = Utility::getDefaultDocument(error);
+    if (!document) return {1, error};
+    Asset* const source = document->activeAsset();
+    if (!source) return {1, L"The document has no active asset"};
+    Utility::initializeAsset(source);
+    const std::wstring& path = parameters[parameters.parameters() - 1];
+    TentativeOpen opened;
+    Status status;
+    const Document* const design = DocumentMgr::get()->openForReference(path, status, nullptr);
+    if (!design) return {1, status.toString()};
+    Asset* const target = design->activeAsset();
+    Utility::initializeAsset(target);
+    if (!target || !source->addAssetRef(target,
+                                        parameters.hasFlag(L"associative") ? ELinkType::eAssociative : ELinkType::eRequired,
+                                        parameters.hasFlag(L"relative") ? EPathType::eRelative : EPathType::eAbsolute))
+      return {1, formatText(L"%1% cannot be referenced: it has no saved design, or it leads back to %2%", path,
+                            document->displayName())};
+    opened.keep();
+    addInstance(source, target);
+    Utility::markChanged(source);
+    makeCurrent(document);  // else the design that was opened last would be
+    return {0, status.toString()};
+  }
+};
 }
 
 void registerDocumentCommands() {
@@ -197,6 +249,8 @@ void registerDocumentCommands() {
   static TextCmdDocumentClose close;
   static TextCmdDocumentValidateMaterialsData validateMaterialsData;
   static TextCmdAssetActivate activate;
+  static TextCmdInsertDesign createInstance(L"ActiveComponentData", L"CreateInstance", L"[/XDocument <word>]");
+  static TextCmdInsertDesign importComponent(L"Orvida", L"ImportComponent", L"[/NoMove] [/NoFit]");
   static TextCmdVeClientCommandsCloseDocumentCmd closeDocumentCmd;
 }
 }

@@ -164,6 +164,7 @@ bool Asset::isDirty(bool askAdapter) const { return m_pImpl->isDirty(askAdapter)
 bool Asset::canMarkDirty() { return m_pImpl->canMarkDirty(); }
 bool Asset::needsAutoSave() const { return m_pImpl->needsAutoSave(); }
 bool Asset::needAudit() const { return m_pImpl->needAudit(); }
+void Asset::markXAssetRefAsResolved(const Asset* target) { m_pImpl->markXAssetRefAsResolved(target); }
 bool Asset::isAutoSaving() const { return m_pImpl->isAutoSaving(); }
 bool Asset::isCopyingToDocument() const {
   return m_pImpl->saveContext() && m_pImpl->saveContext()->isCopyingAssetToDocument();
@@ -235,6 +236,9 @@ bool Asset::removeAssetRef(const XAssetRef* ref, bool force) { return m_pImpl->r
 void Asset::clearAssetRefs() { m_pImpl->clearAssetRefs(); }
 XAssetRef* Asset::xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const {
   return m_pImpl->xAssetRef(targetAsset, linkName);
+}
+XAssetRef* Asset::xAssetRef(const XSegEntityRef* ref, const boost::uuids::uuid& targetAsset) const {
+  return m_pImpl->xAssetRef(ref, targetAsset);
 }
 XAssetRef* Asset::xAssetRef(unsigned index) const { return m_pImpl->xAssetRef(index); }
 XAssetRef* Asset::xAssetRef(const Asset* target) const { return m_pImpl->xAssetRef(target); }

@@ -94,9 +94,18 @@ bool AssetUtil::assetSorter(const Asset* a, const Asset* b) {
   return false;
 }
 
+// Only references between the documents of the assets count: those further down close later anyway.
 std::vector<Asset*> AssetUtil::sortedForClose(std::vector<Asset*> assets) {
   std::reverse(assets.begin(), assets.end());  // those without references stay in their order
-  putInOrder(assets, referencedFirst(assets));
+  std::unordered_set<const Document*> documents;
+  for (const Asset* const asset : assets) documents.insert(asset->document());
+  std::unordered_set<const Asset*> visited;
+  std::vector<Asset*> done;
+  for (Asset* const asset : assets)
+    walkAssets(asset, visited, done, [&](const Asset* from, std::size_t n) {
+      return documents.contains(from->document()) ? nthReference(from, n) : std::nullopt;
+    });
+  putInOrder(assets, done);
   return assets;
 }
 
@@ -160,6 +169,16 @@ std::vector<Asset*> AssetUtil::assetsInMemoryWithGuid(const boost::uuids::uuid& 
   DocumentMgr::get()->getAssetsInMemory(assets, inUseOnly);
   std::erase_if(assets, [&](const Asset* asset) { return asset->guid() != guid; });
   return assets;
+}
+
+XAssetRef* AssetUtil::addAssetRef(Asset* asset, const std::wstring& targetDocumentPath, const std::wstring& linkName,
+                                  const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
+                                  const std::wstring& versionUrn, unsigned useCount, LinkMgmtType::ELinkType linkType,
+                                  LinkMgmtType::EPathType pathType, LinkMgmtType::ELinkStatus linkStatus,
+                                  const boost::uuids::uuid& savedPhysicalChange) {
+  return asset->impl()->addUnresolvedAssetRef(versionUrn, linkName, targetAsset, savedTargetRevision,
+                                              targetDocumentPath, useCount, linkType, pathType, linkStatus,
+                                              savedPhysicalChange);
 }
 
 XAssetRef* AssetUtil::addAssetRef(Asset* asset, Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,

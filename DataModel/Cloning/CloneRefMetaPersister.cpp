@@ -95,7 +95,7 @@ RefPlace CloneRefMetaPersister::findOriginal(const Place& place, const VisitorCo
     return found;
   }
   found = place.description;
-  if (!found.isNull()) RefMetaPersister::findSegment(found, nullptr);
+  if (!found.isNull()) RefMetaPersister::findSegment(found, /*isOwnDocument*/ false, context);
   const Segment* const source = sourceOf(context);
   const bool canWait = !place.segment && source && source->document() == context.segment()->document();
   return found.pSegment || canWait ? found : RefPlace();

@@ -83,8 +83,8 @@ bool isBelow(const Asset* asset, const Asset* other) {
 // meant. The link of a reference that is missing leads to none of them.
 const Document* findDocument(const RefPlace& place, const VisitorContext& context) {
   if (const Document* const linked = place.pLink ? place.pLink->toDocument() : nullptr) return linked;
-  const bool isUndo = context.isUndoRedoOrAbort();
-  if (place.pLink && !isUndo && place.pLink->linkType() != LinkMgmtType::ELinkType::eAuxiliary) return nullptr;
+  const bool isOfSession = context.isUndoRedoOrAbort() || context.isCloning();
+  if (place.pLink && !isOfSession && place.pLink->linkType() != LinkMgmtType::ELinkType::eAuxiliary) return nullptr;
   const Document* const own = context.segment()->document();
   const Document* any = nullptr;
   for (const Document* const document : DocumentMgr::get()->documents(place.documentGuid)) {
@@ -92,7 +92,7 @@ const Document* findDocument(const RefPlace& place, const VisitorContext& contex
     if (AssetDependencyMgr::get().isInConeOfReference(own, document)) return document;
     if (!any) any = document;
   }
-  return isUndo && !place.pLink ? any : nullptr;
+  return isOfSession && !place.pLink ? any : nullptr;
 }
 
 // Older files named their links after the documents, and may not know their targets.

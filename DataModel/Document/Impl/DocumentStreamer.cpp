@@ -59,7 +59,7 @@ void DocumentStreamer::load(Status& status) {
   m_pDocument->impl()->flags().referenceDataUnreadable = !references.isValid();
   if (references.isValid()) m_pDocument->impl()->setComponentReferenceData(references);
   loadProperties();
-  if (const ZipPart* const part = m_pDocument->impl()->zipPackage()->getRoot()->getPart(L"RedirectionsStream.dat"))
+  if (const ZipPart* const part = m_pDocument->impl()->zipPackage()->getRoot()->getPart(IManifestStreamCreator::redirectionsFileName))
     m_pDocument->impl()->loadRedirectionsStream(part, status);
   if (QV_CHECK(!status.isError(), "localStatus.isOk()")) doLoad(status);
 }

@@ -7,8 +7,6 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
-#include "DataModel/Document/Impl/DocumentManifest.h"
-#include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
@@ -29,11 +27,10 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Graph/Cloud.h"
 #include "Platform/Streams/Streams.h"
-#include "Platform/Streams/ZipPackage.h"
 
 #include <climits>
 #include <cwchar>
-#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
 
 namespace Qv {
 namespace {
@@ -104,18 +101,6 @@ void completeDerivedCloudLink(LinkInfo& link) {
       AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Failed to extract version from uri: %1%", path));
   }
   link.lineageUrn(LinkUtility::versionURItoLineageURI(link.versionUrn()));
-}
-
-enum class ManifestOnDisk { eNoPackage, eUnreadable, eRead };
-
-ManifestOnDisk readManifestOnDisk(const std::wstring& path, DocumentManifest& manifest) {
-  Status status;
-  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path, status);
-  if (!package) return ManifestOnDisk::eNoPackage;
-  const ZipPart* const part = package->getRoot()->getPart(L"Manifest.dat");
-  try {
-    return part && DocumentManifestLoader::load(part, manifest) ? ManifestOnDisk::eRead : ManifestOnDisk::eUnreadable;
-  } catch (const std::exception&) { return ManifestOnDisk::eUnreadable; }
 }
 }
 
@@ -191,11 +176,11 @@ void LinkMgrImpl::expectTarget(LinkInfo& link) {
 // Files that are not open as documents
 
 std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, std::vector<LinkPtr>& links) {
-  DocumentManifest manifest;
-  const ManifestOnDisk outcome = readManifestOnDisk(path, manifest);
-  if (outcome != ManifestOnDisk::eRead) return {false, outcome == ManifestOnDisk::eNoPackage};
+  ClosedFileEditor file(path);
+  const DocumentManifest* const manifest = file.manifest();
+  if (!manifest) return {false, !file.isOpen()};
   const std::wstring base = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
-  for (const LinkPtr& link : manifest.m_links) {
+  for (const LinkPtr& link : manifest->m_links) {
     link->fromPath(base);  // The file may have moved since it was written.
     links.push_back(link);
   }
@@ -203,10 +188,10 @@ std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, 
 }
 
 bool LinkMgrImpl::readVersionGuidFromDisk(const std::wstring& path, std::wstring& guid) {
-  DocumentManifest manifest;
-  if (readManifestOnDisk(path, manifest) != ManifestOnDisk::eRead) return false;
-  guid = fromUuid(manifest.m_versionGuid);
-  return true;
+  ClosedFileEditor file(path);
+  const DocumentManifest* const manifest = file.manifest();
+  if (manifest) guid = fromUuid(manifest->m_versionGuid);
+  return manifest != nullptr;
 }
 
 bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
@@ -215,16 +200,12 @@ bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   if (!m_pDocument->isOnDisk() || m_pDocument->isDirty(/*askAdapters*/ false) || m_pDocument->documentSaving())
     return false;
   const AutoSaveDisabler noAutoSave(m_pDocument);
-  ZipPackage* const package = m_pDocument->impl()->zipPackage();
-  Status status;
-  const std::unique_ptr<ZipPackage> file = ZipPackage::open(m_pDocument->absolutePath(), status);
-  DocumentManifest manifest;
-  if (!file || !package || readManifestOnDisk(m_pDocument->absolutePath(), manifest) != ManifestOnDisk::eRead)
-    return false;
-  manifest.m_links.clear();
-  for (const auto& [name, link] : allLinkInfos()) manifest.m_links.push_back(link);
-  manifest.m_bHasLinks = !manifest.m_links.empty();
-  ZipPart* const part = file->getRoot()->createPart(L"Manifest.dat", 0, 0x20000);
-  return part && DocumentManifestLoader::writeUpdatedLinkInfos(manifest, part) && file->save(status);
+  ClosedFileEditor editor(m_pDocument->absolutePath(), m_pDocument);
+  DocumentManifest* const manifest = editor.manifest();
+  if (!manifest) return false;
+  manifest->m_links.clear();
+  for (const auto& [name, link] : allLinkInfos()) manifest->m_links.push_back(link);
+  editor.manifestChanged();
+  return editor.commit();
 }
 }
