@@ -5,14 +5,14 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Request/OpenDocumentRequest.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Utility/TextCommandUtility.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
-#include "DataModel/Document/TentativeOpen.h"
-#include "DataModel/entity/NamedValues.h"
 
 namespace Host {
 namespace {
@@ -207,8 +207,9 @@ class TextCmdInsertDesign : public TextCommand {
 public:
   TextCmdInsertDesign(const std::wstring& group, const std::wstring& name, const std::wstring& parameters)
       : TextCommand(group, name,
-                    parameters + L" <path> [/relative] [/associative] References the design at the path from the "
-                                 L"current document") {}
+                    parameters +
+                        L" <path> [/relative] [/associative] References the design at the path from the "
+                        L"current document") {}
 
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
@@ -227,9 +228,9 @@ protected:
     if (!design) return {1, status.toString()};
     Asset* const target = design->activeAsset();
     Utility::initializeAsset(target);
-    if (!target || !source->addAssetRef(target,
-                                        parameters.hasFlag(L"associative") ? ELinkType::eAssociative : ELinkType::eRequired,
-                                        parameters.hasFlag(L"relative") ? EPathType::eRelative : EPathType::eAbsolute))
+    if (!target || !source->addAssetRef(
+                       target, parameters.hasFlag(L"associative") ? ELinkType::eAssociative : ELinkType::eRequired,
+                       parameters.hasFlag(L"relative") ? EPathType::eRelative : EPathType::eAbsolute))
       return {1, formatText(L"%1% cannot be referenced: it has no saved design, or it leads back to %2%", path,
                             document->displayName())};
     opened.keep();

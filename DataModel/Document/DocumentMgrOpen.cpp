@@ -2,11 +2,13 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentManifest.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -17,8 +19,6 @@
 #include "Platform/Events/Tasks.h"
 
 #include <boost/filesystem/operations.hpp>
-#include "DataModel/Document/Events/DocumentEventSource.h"
-#include "DataModel/Links/LinkUtility.h"
 
 namespace Qv {
 Document* DocumentMgr::open(const std::wstring& path, Status& status, std::shared_ptr<RelationshipGraph> graph) {

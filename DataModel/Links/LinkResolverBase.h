@@ -1,7 +1,7 @@
 #pragma once
 // Finds the files of links of one path type, or of all types when its own is unknown. The application derives its own
-// resolvers, for cloud files above all. A resolver is in the chain of the LinkResolverMgr for as long as it lives; it is
-// made and destroyed while no document opens, and is asked by several threads at once.
+// resolvers, for cloud files above all. A resolver is in the chain of the LinkResolverMgr for as long as it lives; it
+// is made and destroyed while no document opens, and is asked by several threads at once.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <memory>

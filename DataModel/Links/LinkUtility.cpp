@@ -1,15 +1,15 @@
 #include "DataModel/Links/LinkUtility.h"
 
-#include "DataModel/Utility/IgnoreCase.h"
-#include "Platform/Base/PathInfo.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+
 #include <boost/filesystem/operations.hpp>
 #include <cwchar>
 #include <filesystem>
-
 
 namespace Qv {
 namespace {
@@ -126,7 +126,8 @@ std::wstring LinkUtility::trimmedPath(const std::wstring& path) {
   for (std::size_t end = path.size(); end != std::wstring::npos && end > 0;) {
     const auto slash = path.find_last_of(L"/\\", end - 1);
     const auto begin = slash == std::wstring::npos ? 0 : slash + 1;
-    if (path.compare(begin, end - begin, FfolderName) == 0) return end < path.size() ? path.substr(end + 1) : std::wstring();
+    if (path.compare(begin, end - begin, FfolderName) == 0)
+      return end < path.size() ? path.substr(end + 1) : std::wstring();
     end = slash;
   }
   return path;

@@ -3,6 +3,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/DocumentPathDecorator.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"
@@ -17,7 +18,6 @@
 #include <boost/filesystem/operations.hpp>
 #include <map>
 #include <mutex>
-#include "DataModel/Document/DocumentPathDecorator.h"
 
 namespace Qv {
 namespace {
@@ -57,7 +57,8 @@ CopyPath temporaryBase(const CopyPath& original) {
 
 // The folder that holds the "_XRef_" of the original's copies.
 CopyPath baseOfCopies(const CopyPath& original, bool cloud) {
-  const bool staysBeside = (cloud || !OS::platformIsReadOnly(original.wstring())) && canHoldCopies(original.parent_path());
+  const bool staysBeside =
+      (cloud || !OS::platformIsReadOnly(original.wstring())) && canHoldCopies(original.parent_path());
   return staysBeside ? original.parent_path() : temporaryBase(original);
 }
 
@@ -105,9 +106,12 @@ void refreshMetaDataCopy(const std::wstring& original, const std::wstring& copy)
   const std::wstring to = metaData->metaDataFilePath(copy);
   try {
     if (ownFileType(to) == boost::filesystem::symlink_file) boost::filesystem::remove(to);
-    if (!LinkUtility::fileExists(to) || boost::filesystem::last_write_time(to) < boost::filesystem::last_write_time(from))
+    if (!LinkUtility::fileExists(to) ||
+        boost::filesystem::last_write_time(to) < boost::filesystem::last_write_time(from))
       metaData->copyMetaDataFile(from, to);
-  } catch (const std::exception& exception) { AppLogMgr::appLog(AppLogMgr::eWarning, exception.what()); }
+  } catch (const std::exception& exception) {
+    AppLogMgr::appLog(AppLogMgr::eWarning, exception.what());
+  }
 }
 
 // The path of the copy below the base, which is up to date or open then; empty when that failed.
@@ -204,7 +208,8 @@ std::wstring LinkUtility::getXrefFileByLocalVersion(const std::wstring& path, in
   if (ownFileType(folder) != boost::filesystem::directory_file) return {};
   const std::wstring extension = foldedCase(original.extension().wstring());
   boost::system::error_code error;
-  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
     const std::wstring copy = entry->path().generic_wstring();
     if (foldedCase(entry->path().extension().wstring()).find(extension) != std::wstring::npos &&
         DocumentMetaDataMgr::get()->designFilePath(copy) == path && localVersionOf(copy) == localVersion)

@@ -13,6 +13,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -27,7 +28,6 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
 
 namespace Qv {
 namespace {

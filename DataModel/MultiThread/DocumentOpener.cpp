@@ -4,14 +4,14 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentNest.h"
+#include "DataModel/Document/TentativeOpen.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
-#include "DataModel/Document/Impl/DocumentNest.h"
-#include "DataModel/Document/TentativeOpen.h"
-#include <unordered_set>
 
+#include <unordered_set>
 
 namespace Qv {
 DocumentOpener::DocumentOpener(const std::vector<boost::filesystem::path>& resolvedPaths,
@@ -43,7 +43,8 @@ void DocumentOpener::open(Status& status, EOpenOption options, bool checkStatus)
   const auto [hasNote, note] = status.matchingNote("openForReferenceXAWithoutRG");
   status = m_status;
   if (hasNote && Utility::openAsLatestEnabled()) status.add(note);
-  if (checkStatus && status.isError()) {  // Without its post-open step a document is of no use to whoever finds it open.
+  if (checkStatus &&
+      status.isError()) {  // Without its post-open step a document is of no use to whoever finds it open.
     m_documents.assign(m_documents.size(), nullptr);
     return;
   }

@@ -5,11 +5,12 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Uuid.h"
-#include "DataModel/Links/LinkUtility.h"
-#include "DataModel/Links/LinkMgr.h"
 
 namespace Qv {
 namespace {
@@ -31,9 +32,9 @@ XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName,
   this->target(target);
 }
 
-XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName,
-                     const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,
-                     unsigned useCount, LinkMgmtType::ELinkType linkType, const boost::uuids::uuid& savedPhysicalChange)
+XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
+                     const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType linkType,
+                     const boost::uuids::uuid& savedPhysicalChange)
     : m_linkName(linkName),
       m_linkType(linkType),
       m_savedTargetRevisionGuid(savedTargetRevision),
@@ -44,7 +45,36 @@ XAssetRef::XAssetRef(Asset* source, Asset* target, const std::wstring& linkName,
   this->target(target);
 }
 
+XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, LinkMgmtType::ELinkType linkType,
+                     LinkMgmtType::EPathType pathType)
+    : m_linkName(linkName),
+      m_linkType(linkType),
+      m_savedTargetRevisionGuid(original.m_savedTargetRevisionGuid),
+      m_pSource(original.m_pSource),
+      m_pTarget(original.m_pTarget),
+      m_targetAssetGuid(original.m_targetAssetGuid),
+      m_useCount(1),
+      m_savedPhysicalChangeGuid(original.m_savedPhysicalChangeGuid),
+      m_bCopyForSave(true) {
+  SaveContext* const context = m_pSource->impl()->saveContext();
+  if (!QV_CHECK(context) || (m_pTarget && context->bothAssetsSaved(m_pSource, m_pTarget))) return;
+  LinkMgrImpl* const links = LinkMgrImpl::get(context)->impl();
+  const Document* const document = m_pTarget ? m_pTarget->document() : nullptr;
+  const std::shared_ptr<LinkInfo> own = original.link();
+  const std::shared_ptr<LinkInfo> namesake = own ? links->linkInfo(own->name()) : nullptr;
+  // The assets of a save may come from several documents, which may give one name to different links.
+  if (own && (!document || (linkName.empty() && (!namesake || namesake->toDocument() == document)))) {
+    m_linkName = links->copyLink(*own, /*addUse*/ true)->name();
+  } else if (document) {
+    if (m_linkName.empty()) m_linkName = links->getLinkName(document);
+    links->createLink(m_linkName, document, linkType, pathType, /*addUse*/ true, /*persistent*/ true);
+  } else {
+    m_linkName = original.m_linkName;
+  }
+}
+
 XAssetRef::~XAssetRef() {
+  if (m_bCopyForSave) return;
   if (const std::shared_ptr<LinkInfo> own = link(); own && !LinkUtility::isIndirectLink(own))
     own->linkMgr()->removeLink(own->name(), /*removeAll*/ false);
   if (m_pTarget) AssetDependencyMgr::get().removeDependency(m_pSource, m_pTarget);

@@ -48,6 +48,9 @@ private:
   XAssetRef(Asset* source, Asset* target, const std::wstring& linkName, const boost::uuids::uuid& targetAsset,
             const boost::uuids::uuid& savedTargetRevision, unsigned useCount, LinkMgmtType::ELinkType,
             const boost::uuids::uuid& savedPhysicalChange);
+  // A copy for the save context of the source. It locks nothing. When the context does not write the target too, the
+  // copy's link goes into the context's manager: that of the original with its attributes, or a new one.
+  XAssetRef(const XAssetRef& original, const std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   ~XAssetRef();
   XAssetRef(const XAssetRef&) = delete;
   XAssetRef& operator=(const XAssetRef&) = delete;
@@ -64,5 +67,6 @@ private:
   unsigned m_useCount;
   std::wstring m_lockName;
   boost::uuids::uuid m_savedPhysicalChangeGuid;
+  bool m_bCopyForSave = false;
 };
 }

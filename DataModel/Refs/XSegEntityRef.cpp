@@ -2,10 +2,18 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/TentativeOpen.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkResolverMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Offline/OfflineFileCache.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -17,15 +25,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Json.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentMgrImpl.h"
-#include "DataModel/Document/TentativeOpen.h"
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
-#include "DataModel/Links/LinkResolverMgr.h"
-#include "DataModel/Links/LinkUtility.h"
-#include "DataModel/Offline/OfflineFileCache.h"
-
 
 namespace Qv {
 namespace {
@@ -167,8 +166,9 @@ bool XSegEntityRef::operator==(const Entity* pEntity) const {
   if (isTargetLoaded()) return const_cast<XSegEntityRef*>(this)->resolve() == pEntity;
   const Segment* const pSegment = pEntity ? pEntity->segment() : nullptr;
   const Asset* const pAsset = pSegment ? pSegment->asset() : nullptr;
-  return pAsset && (!m_pLinkInfo || mayLeadTo(*m_pLinkInfo, pAsset->document())) && pEntity->id() == m_targetEntityId && pSegment->id() == m_targetSegmentId &&
-         pEntity->metaType()->identifier()->name() == m_metaTypeId && fromUuid(pAsset->guid()) == targetAssetGuid();
+  return pAsset && (!m_pLinkInfo || mayLeadTo(*m_pLinkInfo, pAsset->document())) && pEntity->id() == m_targetEntityId &&
+         pSegment->id() == m_targetSegmentId && pEntity->metaType()->identifier()->name() == m_metaTypeId &&
+         fromUuid(pAsset->guid()) == targetAssetGuid();
 }
 
 int XSegEntityRef::_order(const XSegEntityRef& lhs, const XSegEntityRef& rhs) {

@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionPacket.h"
@@ -15,7 +16,6 @@
 #include "Platform/Events/Tasks.h"
 
 #include <algorithm>
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
 
 namespace Qv {
 struct DocumentState {
@@ -146,7 +146,8 @@ void bringBackLinks(Document* document, const DocumentState& state) {
 }
 
 void removeOtherLinks(const Document* document, const DocumentState& state) {
-  if (const LinkMgr* const links = LinkMgr::find(document)) links->impl()->removeIndirectLinksNotIn(state.indirectLinks);
+  if (const LinkMgr* const links = LinkMgr::find(document))
+    links->impl()->removeIndirectLinksNotIn(state.indirectLinks);
 }
 
 DMDocumentPacket* packetOf(const Transaction* transaction) {

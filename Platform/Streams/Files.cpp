@@ -6,13 +6,13 @@
 #include "Platform/Streams/Xml.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <system_error>
-#include <fcntl.h>
 #include <unistd.h>
-#include <algorithm>
 #include <vector>
 
 namespace Qv {

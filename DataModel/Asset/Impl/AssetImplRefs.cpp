@@ -3,20 +3,20 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetWalk.h"
+#include "DataModel/Asset/Impl/DocumentReferences.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Refs/XSegEntityRef.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
 #include <unordered_set>
-#include "DataModel/Asset/Impl/DocumentReferences.h"
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
-#include "DataModel/Links/LinkInfo.h"
-#include "DataModel/Refs/XSegEntityRef.h"
-#include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
 namespace {

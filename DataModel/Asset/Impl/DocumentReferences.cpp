@@ -75,8 +75,8 @@ bool DocumentReferences::linksTo(const Document* source, const Document* target)
     if (!linked || original.empty()) continue;
     // Versions of one design may lie in different folders, but two designs may have one file name too.
     const std::wstring other = LinkUtility::originalPathOf(linked);
-    if (other == original || (linked->lineageId() == target->lineageId() &&
-                              LinkUtility::fileName(other) == LinkUtility::fileName(original)))
+    if (other == original ||
+        (linked->lineageId() == target->lineageId() && LinkUtility::fileName(other) == LinkUtility::fileName(original)))
       return true;
   }
   return false;

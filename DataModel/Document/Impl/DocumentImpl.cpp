@@ -12,6 +12,7 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/ROInspectors.h"
@@ -26,7 +27,6 @@
 #include "Platform/Objects/Operations.h"
 
 #include <boost/filesystem/path.hpp>
-#include "DataModel/Links/Impl/LinkIndex.h"
 
 namespace Qv {
 DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::wstring& path)

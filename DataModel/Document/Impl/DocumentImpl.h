@@ -38,8 +38,9 @@ public:
   // Opening. Another original path makes it a document opened for reference. On failure nothing is left of it.
   static Document* makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
                               Status&, const std::shared_ptr<DocumentNode>&);  // not registered yet
-  void postOpen(bool isRoot = true);  // once it is registered; false for one that is opened because another refers to it
-  static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);         // of a version in the past; else empty
+  void postOpen(
+      bool isRoot = true);  // once it is registered; false for one that is opened because another refers to it
+  static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);  // of a version in the past; else empty
   // The steps of a DocumentNest. A file is read without its references, and is opening until one of the other three
   // ends that. After the last two, nothing of the document is left.
   static Document* readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
@@ -412,7 +413,7 @@ private:
 
   TransactionMgr* m_pTxnMgr = nullptr;
   DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager
-  std::atomic<LinkMgr*> m_pLinkMgr = nullptr;  // owned
+  std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // owned
   std::shared_ptr<const Redirections> m_pRedirections;
   std::vector<unsigned> m_heldDocuments;  // by session-wide id
   std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;

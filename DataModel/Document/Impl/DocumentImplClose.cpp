@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
@@ -24,7 +25,6 @@
 #include <boost/filesystem/operations.hpp>
 #include <chrono>
 #include <thread>
-#include "DataModel/Links/Impl/LinkIndex.h"
 
 namespace Qv {
 namespace {

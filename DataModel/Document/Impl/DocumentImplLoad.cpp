@@ -2,14 +2,14 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
-
-#include <utility>
 #include "DataModel/Links/Impl/Redirections.h"
 #include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
+
 #include <cstring>
+#include <utility>
 
 namespace Qv {
 void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {

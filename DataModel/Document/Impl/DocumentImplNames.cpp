@@ -6,6 +6,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/Impl/LinkUpdater.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
@@ -16,7 +17,6 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <boost/filesystem/path.hpp>
-#include "DataModel/Links/Impl/LinkUpdater.h"
 
 namespace Qv {
 namespace {

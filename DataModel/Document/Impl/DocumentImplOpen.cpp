@@ -6,9 +6,13 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentNest.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MultiThread/BlobFolderAndPartLoader.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Entity.h"
@@ -24,10 +28,6 @@
 #include "Platform/Objects/Operations.h"
 
 #include <algorithm>
-#include "DataModel/Document/Impl/DocumentNest.h"
-#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
-#include "DataModel/Links/LinkInfo.h"
 
 namespace Qv {
 namespace {
@@ -114,8 +114,8 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
   return root.document;
 }
 
-Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI,
-                                 bool noGraphics, Status& status, const std::shared_ptr<DocumentNode>& node) {
+Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
+                                 Status& status, const std::shared_ptr<DocumentNode>& node) {
   Status opening;  // the caller hears only of what fails the open
   if (Status reason; !ZipPackage::IsZipPackage(path, &reason)) {
     report(noPackage, path, opening);

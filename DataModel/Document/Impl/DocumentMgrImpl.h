@@ -111,7 +111,8 @@ public:
   Document* openForReference(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
                              Status&, bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
   // How those two find a document that is open already.
-  Document* findForOpen(const std::wstring& path, bool noUI, bool noGraphics, const std::shared_ptr<DocumentNode>&) const;
+  Document* findForOpen(const std::wstring& path, bool noUI, bool noGraphics,
+                        const std::shared_ptr<DocumentNode>&) const;
   Document* findForReference(const std::wstring& path, Status&, const std::shared_ptr<DocumentNode>&) const;
 
 private:

@@ -6,10 +6,10 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/AppLog.h"
@@ -283,7 +283,8 @@ void DocumentNest::bind(File& file) {
   for (Reference& reference : file.references) {
     auto& stored = reference.stored;
     if (!stored.source) {
-      if (reference.target && reference.target->isRegistered) recoverConfiguredDesign(document, reference.target->document);
+      if (reference.target && reference.target->isRegistered)
+        recoverConfiguredDesign(document, reference.target->document);
       continue;
     }
     if (reference.link) {

@@ -4,8 +4,8 @@
 // 1. The files are read level by level, side by side. Each file is read once, and no worker waits for another.
 // 2. A file fails when it, or any file that it leads to, cannot be read. Nothing is registered up to here.
 // 3. From each root that is left, the caller's thread walks depth first in the order of the references. A document gets
-//    its references after those below it, and is registered when another one first uses it. A reference to a file on the
-//    walk's own path would close a cycle, and stays without a target.
+//    its references after those below it, and is registered when another one first uses it. A reference to a file on
+//    the walk's own path would close a cycle, and stays without a target.
 // 4. What was read but not reached goes again.
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/Status.h"

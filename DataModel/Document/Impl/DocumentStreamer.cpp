@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Document/Impl/XmlDocumentStreamer.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
 #include "DataModel/Stream/XmlManifestStream.h"
@@ -21,7 +22,6 @@
 #include "Platform/Streams/StreamEnd.h"
 
 #include <set>
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
 
 namespace Qv {
 namespace {
@@ -59,7 +59,8 @@ void DocumentStreamer::load(Status& status) {
   m_pDocument->impl()->flags().referenceDataUnreadable = !references.isValid();
   if (references.isValid()) m_pDocument->impl()->setComponentReferenceData(references);
   loadProperties();
-  if (const ZipPart* const part = m_pDocument->impl()->zipPackage()->getRoot()->getPart(IManifestStreamCreator::redirectionsFileName))
+  if (const ZipPart* const part =
+          m_pDocument->impl()->zipPackage()->getRoot()->getPart(IManifestStreamCreator::redirectionsFileName))
     m_pDocument->impl()->loadRedirectionsStream(part, status);
   if (QV_CHECK(!status.isError(), "localStatus.isOk()")) doLoad(status);
 }

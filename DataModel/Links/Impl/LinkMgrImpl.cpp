@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
@@ -23,7 +24,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include "DataModel/AutoSave/AutoSaveGate.h"
 
 namespace Qv {
 namespace {

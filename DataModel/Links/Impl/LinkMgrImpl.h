@@ -3,9 +3,9 @@
 #include "DataModel/Links/LinkMgr.h"
 
 #include <atomic>
-#include <shared_mutex>
 #include <mutex>
 #include <set>
+#include <shared_mutex>
 
 namespace Qv {
 class Asset;
@@ -59,8 +59,8 @@ public:
   LinkPtr linkInfo(const Document* target) const;
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
   LinkPtr transientLinkInfo(const Document* target) const;
-  bool holds(const LinkPtr&) const;  // Whether it is one of the persistent links.
-  static std::wstring originalOf(const LinkInfo&);  // The full path of the file that the link names.
+  bool holds(const LinkPtr&) const;                       // Whether it is one of the persistent links.
+  static std::wstring originalOf(const LinkInfo&);        // The full path of the file that the link names.
   static bool leadsTo(const LinkInfo&, const Document*);  // Whether the link names the original of the document.
   std::wstring getLinkName(const Document* target) const;
   // The names that older files gave their links.
@@ -82,7 +82,7 @@ public:
     return remove(m_transientLinks, name, removeAll);
   }
   static void setUnresolved(LinkInfo&);  // It loses its target and finds none again, but keeps its paths.
-  void rebase();  // After the document has got another path.
+  void rebase();                         // After the document has got another path.
 
   // The indirect links, for the document's history. The list is shared until one of them changes; null means none.
   using LinkList = std::shared_ptr<const std::vector<LinkPtr>>;
@@ -126,7 +126,7 @@ private:
   std::atomic<bool> m_bRepairModeOn1;
   std::atomic<bool> m_bRepairModeOn2;
   std::atomic<bool> m_bIndirectLinksChanged = false;
-  LinkList m_pIndirectLinks;  // Only the thread of the document's transactions uses it.
+  LinkList m_pIndirectLinks;      // Only the thread of the document's transactions uses it.
   std::mutex m_findOrCreateLock;  // Two workers of a save must not make two links to one document.
 
   mutable std::shared_mutex m_lock;

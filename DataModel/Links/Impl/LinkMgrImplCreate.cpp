@@ -1,4 +1,5 @@
 // Making links, and leading them elsewhere. A link is complete before it enters a map.
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
@@ -17,7 +18,6 @@
 #include <boost/filesystem/path.hpp>
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 #include <mutex>
-#include "DataModel/AutoSave/AutoSaveGate.h"
 
 namespace Qv {
 std::wstring LinkMgrImpl::originalOf(const LinkInfo& link) {

@@ -7,6 +7,7 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
@@ -30,7 +31,6 @@
 
 #include <climits>
 #include <cwchar>
-#include "DataModel/Document/Impl/ClosedFileEditor.h"
 
 namespace Qv {
 namespace {

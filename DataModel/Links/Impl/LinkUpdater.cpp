@@ -122,7 +122,8 @@ void LinkUpdater::updateOnDocumentSaveByUri(const Document* document, const std:
   if (version > 0) VersionPluginsService::get()->updateCacheMap(lineage, static_cast<std::uint32_t>(version), 0);
   const std::shared_ptr<const JSONNode> components = document->impl()->componentReferenceData();
   const JSONRef component = findComponentReference(*components, lineage);
-  const bool hasOlderComponent = component.isValid() && versionAfterEquals(component["versionURN"].asHString()) < version;
+  const bool hasOlderComponent =
+      component.isValid() && versionAfterEquals(component["versionURN"].asHString()) < version;
 
   for (const auto& [name, link] : links->allLinkInfos()) {
     if (!isMarkedOnSave(*link)) continue;

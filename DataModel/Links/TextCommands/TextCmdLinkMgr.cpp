@@ -132,7 +132,8 @@ TextCommandResult TextCmdLinkMgrList::onExecute(const TextCommandParameters& par
     if (!LinkUtility::fileExists(path)) return {1, noSuchFile};
     text += dump.ofFile(path, /*topLevel*/ true);
     if (parameters.hasFlag(L"r"))
-      text += L"/r flag is not supported for this command. The command will display the links only for the top assemblies";
+      text +=
+          L"/r flag is not supported for this command. The command will display the links only for the top assemblies";
     return {0, text};
   }
   text += dump.ofDocument(existingLinks(document)->document(), /*topLevel*/ true);

@@ -8,8 +8,8 @@
 #include "DataModel/Segment/Impl/XSegRefTable.h"
 
 #include "DataModel/Document/Document.h"
-#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/BugAlert.h"

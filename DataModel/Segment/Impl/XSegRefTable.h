@@ -51,8 +51,8 @@ public:
   // Among the links that the segment is read or written with, also the transient ones; null when there is none.
   std::shared_ptr<LinkInfo> findLink(const std::wstring& name) const;
   void renameLink(const std::wstring& name, const std::wstring& newName);  // the keys stay
-  void resetUsed();                                                    // before a save
-  void purgeUnused();                                                  // after it
+  void resetUsed();                                                        // before a save
+  void purgeUnused();                                                      // after it
 
   void load(const IBinaryReadStream* pStream);
   void save(IBinaryWriteStream* pStream) const;

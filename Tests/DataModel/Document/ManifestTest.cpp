@@ -153,7 +153,7 @@ TEST_F(ManifestTest, UnknownTypesAndLinksAreKept) {
     part->write(2u);
     for (const wchar_t* const name : {L"b", L"a"}) {
       for (const wchar_t* const text : {name, L"/from", L"../to.design", L""}) write(part, std::wstring(text));
-      for (const int value : {3, 2, 4}) part->write(value);  // required, relative, used four times
+      for (const int value : {2, 2, 4}) part->write(value);  // associative, relative, used four times
       write(part, std::wstring(L"1600000000"));
       part->write(1u);
       write(part, std::wstring(L"Colour"));
@@ -165,7 +165,7 @@ TEST_F(ManifestTest, UnknownTypesAndLinksAreKept) {
   DocumentManifestLoader(document, part).load(status);
   ASSERT_EQ(LinkMgr::find(document)->numLinks(), 2u);
   DocumentManifestSaver(part, document).save(status);
-  EXPECT_TRUE(status.isOk());
+  EXPECT_TRUE(status.isWarning());  // the targets are missing
 
   DocumentManifest written;
   ASSERT_TRUE(DocumentManifestLoader::load(part, written));
