@@ -1,5 +1,72 @@
 #include "DataModel/Registration.h"
 
+#include "DataModel/Migration/Samples/InternWorkerM.h"
+#include "DataModel/Migration/Samples/ManagerM.h"
+#include "DataModel/Migration/Samples/SimplePersonM.h"
+#include "DataModel/Migration/Samples/SimpleStudentM.h"
+#include "DataModel/Migration/Samples/SimpleWorkerM.h"
+#include "DataModel/Migration/Samples/StudentM.h"
+#include "DataModel/Migration/Samples/WorkerM.h"
+#include "DataModel/Migration/UnitTests/MaxMigratorStateValidator.h"
+#include "DataModel/Migration/UnitTests/MigrationUnitTestContext.h"
+#include "DataModel/Migration/UnitTests/MigrationUnitTests.h"
+
 namespace Qv {
-void registerMigration() {}
+namespace {
+void registerVersionedSamples() {
+  InternEmployeeM::staticMetaType();
+  ManagerM::staticMetaType();
+  DocumentMigrator::registerClass<PeekEntitiesToMigrateDocumentMigrator>();
+  DateM::s_metaType();
+  EmployeeM::staticMetaType();
+  PersonInfoM::s_metaType();
+  PersonM::staticMetaType();
+  AddressM::s_metaType();
+  RaiseM::s_metaType();
+  SimplePersonM::staticMetaType();
+  AssetMigrator::registerClass<SimplePersonMAssetMigrator>();
+  SimpleStudentM::staticMetaType()->disallowMigration(0);  // a file is refused before any object of it is made
+  SimpleWorkerM::staticMetaType();
+  StudentInfoM::s_metaType();
+  StudentM::staticMetaType();
+  AssetMigrator::registerClass<StudentMAssetMigrator>();
+  SegmentMigrator::registerClass<StudentMSegmentMigrator>();
+  WorkerM::staticMetaType();
+  InternWorkerM::staticMetaType();
+  RaisesM::s_metaType();
+  EmployeeNodeM::staticMetaType();
+}
+
+void registerMigrationTests() {
+  static TestmigrationNewMemberAddedTest newMemberAdded;
+  static TestmigrationNewBaseMemberAddedTest newBaseMemberAdded;
+  static TestmigrationMemberDeletedTest memberDeleted;
+  static TestmigrationBaseMemberDeletedTest baseMemberDeleted;
+  static TestmigrationMemberTypeChangedTest memberTypeChanged;
+  static TestmigrationBaseMemberTypeChangedTest baseMemberTypeChanged;
+  static TestmigrationDataMembersMovingToParentTest dataMembersMovingToParent;
+  static TestmigrationDataMembersMovingToLeafTest dataMembersMovingToLeaf;
+  static TestmigrationDataMembersMovingToRelativeTest dataMembersMovingToRelative;
+  static TestmigrationReparentByAddNewParentTest reparentByAddNewParent;
+  static TestmigrationReparentByRemoveOldParentTest reparentByRemoveOldParent;
+  static TestmigrationEntityAddedIntoAssetMigratorTest entityAddedIntoAssetMigrator;
+  static TestmigrationValueInstanceAddedIntoAssetMigratorTest valueInstanceAddedIntoAssetMigrator;
+  static TestmigrationSpecifyOrderofAssetMigratorsTest specifyOrderofAssetMigrators;
+  static TestmigrationAssetExtensionsMigratorsTest assetExtensionsMigrators;
+  static TesttestDelayedAssetMigrator testDelayedAssetMigrator;
+  static TestsegmentMigrationDataMembersMovingToRelativeTest segmentMigrationDataMembersMovingToRelative;
+  static TestmigrationDocumentMigratorTest documentMigrator;
+// LATER   static TestmigrationMultiDocDocumentMigratorsUnitTest multiDocDocumentMigratorsUnit;
+  static TestmigrationOpenNewVersionTest openNewVersion;
+  static TestmigrationOpenOldVersionInXMLTest openOldVersionInXML;
+  static TestmigrationDisallowSchemaMigrationTest disallowSchemaMigration;
+  registerTestMigrators();
+  MaxMigratorStateValidator::registerValidation();
+}
+}
+
+void registerMigration() {
+  registerVersionedSamples();
+  registerMigrationTests();
+}
 }

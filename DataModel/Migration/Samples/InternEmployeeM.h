@@ -1,0 +1,19 @@
+#pragma once
+// Sample entity that was put between two existing classes.
+#include "DataModel/Migration/Samples/EmployeeM.h"
+
+namespace Qv {
+class InternEmployeeM : public EmployeeM {
+public:
+  unsigned short internPeriod() const { return m_internPeriod; }
+
+protected:
+  InternEmployeeM(Segment* segment, const std::wstring& name, const DateM& hireDate, unsigned short internPeriod);
+  InternEmployeeM(Segment* segment, uint64 id);
+  std::wstring onToString() override;
+  QV_ENTITY_CLASS(InternEmployeeM)
+
+private:
+  unsigned short m_internPeriod = 0;
+};
+}

@@ -1,0 +1,44 @@
+#pragma once
+// Sample entity with a member in a private record, whose old versions go to an asset and a document migrator.
+#include "DataModel/Migration/Samples/EmployeeM.h"
+#include "DataModel/Migration/DocumentMigrator.h"
+
+namespace Qv {
+struct ManagerMMigrationHelper : MigrationHelper {
+  using MigrationHelper::MigrationHelper;
+  unsigned share = 0;
+};
+
+class ManagerM : public EmployeeM {
+public:
+  // The last three are not kept.
+  static StrongRefCreator<ManagerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
+                                         unsigned salary = 0, const std::wstring& department = {},
+                                         const StrongRef<ManagerM>& manager = {});
+  static MemberSet* memberSet() { return staticMetaType()->memberSet(); }
+  unsigned stock() const { return m_pData->stock; }
+  void stock(unsigned stock);
+
+protected:
+  ManagerM(Segment* segment, const std::wstring& name, const DateM& hireDate);
+  ManagerM(Segment* segment, uint64 id);
+  ~ManagerM() override;
+  QV_ENTITY_CLASS(ManagerM)
+  QV_MIGRATION_HELPER(ManagerMMigrationHelper)
+
+private:
+  struct Data {
+    unsigned stock = 0;
+  };
+  EMigrationStatus postMigrate(std::uint32_t storedVersion);
+
+  Data* m_pData = new Data;
+};
+
+// Adds the old share to the stock of the managers that it was given, once more.
+class PeekEntitiesToMigrateDocumentMigrator : public DocumentMigrator {
+public:
+  PeekEntitiesToMigrateDocumentMigrator() : DocumentMigrator("PeekEntitiesToMigrateDocumentMigrator") {}
+  void migrate() override;
+};
+}

@@ -1,0 +1,25 @@
+#pragma once
+// The names of the sample and test migrators that have run, in their order.
+#include "Platform/Base/Status.h"
+
+#include <string>
+#include <vector>
+
+namespace Qv {
+// On any thread.
+void recordAssetMigratorRun(const std::string& name);
+void recordDocumentMigratorRun(const std::string& name);
+void recordSegmentMigratorRun(const std::string& name);
+
+// While no migrator runs.
+std::vector<std::string>& ranAssetMigrators();
+std::vector<std::string>& ranDocumentMigrators();
+std::vector<std::string>& ranSegmentMigrators();
+
+// For samples whose old data would be lost without their migrator: the load fails when there is none.
+template <class Migrator>
+Migrator* requiredMigrator(Migrator* migrator) {
+  if (!migrator) throw Exception(L"The old data needs a migrator that is not declared.");
+  return migrator;
+}
+}

@@ -1,0 +1,41 @@
+#pragma once
+// Sample entity that derived from PersonM in version 0, and now has a name of its own.
+#include "DataModel/Migration/Samples/PersonM.h"
+#include "DataModel/Migration/AssetMigrator.h"
+
+namespace Qv {
+// Its PersonM takes what was stored for that base class.
+struct SimplePersonMMigrationHelper : MigrationHelper {
+  explicit SimplePersonMMigrationHelper(Segment* segment);
+  void* queryMTInterface(const MetaType* metaType) override { return person->queryMTInterface(metaType); }
+  const StrongRef<PersonMConcrete> person;
+};
+
+class SimplePersonM : public Entity {
+public:
+  // The last three are not kept.
+  static StrongRefCreator<SimplePersonM> make(Segment* segment, const std::wstring& name, const std::string& ssn = {},
+                                              bool male = false, unsigned short age = 0);
+  const std::wstring& name() const { return m_name; }
+  void name(const std::wstring& name);
+
+protected:
+  SimplePersonM(Segment* segment, const std::wstring& name);
+  SimplePersonM(Segment* segment, uint64 id);
+  std::wstring onToString() override;
+  QV_ENTITY_CLASS(SimplePersonM)
+  QV_MIGRATION_HELPER(SimplePersonMMigrationHelper)
+
+private:
+  EMigrationStatus postMigrate(std::uint32_t storedVersion);
+
+  std::wstring m_name;
+};
+
+// Takes the name over from the former base class.
+class SimplePersonMAssetMigrator : public AssetMigrator {
+public:
+  SimplePersonMAssetMigrator() : AssetMigrator("SimplePersonMAssetMigrator") {}
+  void migrate() override;
+};
+}

@@ -1,0 +1,32 @@
+#pragma once
+// Sample entity with a member that came as a number in version 1 and became a text in version 2.
+#include "DataModel/Migration/Samples/EmployeeM.h"
+
+namespace Qv {
+class ManagerM;
+
+struct WorkerMMigrationHelper : MigrationHelper {
+  using MigrationHelper::MigrationHelper;
+  unsigned short experience = 0;
+};
+
+class WorkerM : public EmployeeM {
+public:
+  // The manager is not kept.
+  static StrongRefCreator<WorkerM> make(Segment* segment, const std::wstring& name, const DateM& hireDate,
+                                        const StrongRef<ManagerM>& manager = {});
+  static MemberSet* memberSet() { return staticMetaType()->memberSet(); }
+  const std::string& experience() const { return m_experience; }
+
+protected:
+  WorkerM(Segment* segment, const std::wstring& name, const DateM& hireDate);
+  WorkerM(Segment* segment, uint64 id);
+  QV_ENTITY_CLASS(WorkerM)
+  QV_MIGRATION_HELPER(WorkerMMigrationHelper)
+
+private:
+  EMigrationStatus postMigrate(std::uint32_t storedVersion);
+
+  std::string m_experience;
+};
+}

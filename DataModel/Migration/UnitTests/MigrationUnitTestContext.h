@@ -1,0 +1,89 @@
+#pragma once
+// The fixtures of the built-in migration tests: types that declare the sample migrators, a document of them in a
+// scratch file, and receivers that note what they are told.
+#include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Asset/AssetType.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Utility/TestSupport/UnitTestUtils.h"
+#include "Platform/Commands/TestFiles.h"
+
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class Segment;
+
+// Its types are registered while it lives, and its end closes the documents of the test.
+class MigrationUnitTestContext {
+public:
+  explicit MigrationUnitTestContext(UnitTest* test);
+
+  // A document of one asset, and one of two. They are saved empty, and answer the design segment of their last asset.
+  Segment* createNewDoc1(bool binary);
+  Segment* createNewDoc2(bool binary);
+  // Opens the file with all its entities, and checks that it has been migrated. Throws when it doesn't open.
+  void reopenNewDoc1();
+  void reopenNewDoc2();
+  void closeNewDoc1();
+  void closeNewDoc2();
+
+  Document* m_pNewDoc1 = nullptr;
+  Asset* m_pNewAsset1 = nullptr;
+  Segment* m_pNewSegment1 = nullptr;
+  Document* m_pNewDoc2 = nullptr;
+  Asset* m_pNewAsset2_1 = nullptr;
+  Segment* m_pNewSegment2_1 = nullptr;
+  Asset* m_pNewAsset2_2 = nullptr;
+  Segment* m_pNewSegment2_2 = nullptr;
+
+  const TestScratchFile m_migrationFile;
+  DocumentType m_docType;
+  AssetType m_assetType;
+  SegmentType m_designSegmentType;
+  SegmentType m_browserSegmentType;
+  UnitTestUtils m_utils;
+
+private:
+  Document* create(int assets, bool binary);
+  void useNewDoc1(Document* document);
+  void useNewDoc2(Document* document);
+};
+
+// Notes the migrated documents that are about to be saved.
+class MigrationDebugDocMgmtHandler : public IDocMgmtHandler {
+public:
+  explicit MigrationDebugDocMgmtHandler(bool allowSaving) : m_bAllowSaving(allowSaving) {}  // false: others decide
+  const std::vector<std::wstring>& migratedFilesPaths() const { return m_migratedFilesPaths; }
+
+private:
+  EDocMgmtOpCode onSavingMigratedFiles(const Documents& documents) override;
+
+  std::vector<std::wstring> m_migratedFilesPaths;
+  const bool m_bAllowSaving;
+};
+
+// Notes the steps of assets and documents on their way into memory.
+class TestDocumentAssetEventSite : public AssetEventSite, public DocumentEventSite {
+public:
+  TestDocumentAssetEventSite();
+  ~TestDocumentAssetEventSite() override;
+
+  std::vector<Asset*> m_assetsOpened, m_assetsThatAreFullyInitialized, m_assetsNotifiedOfOutofContextChanges;
+  std::vector<Document*> m_documentsOpened, m_documentMigratorsCompleted;
+  std::vector<std::pair<void*, std::string>> m_documentsEventsOrder;  // all of them, with the names of the handlers
+
+private:
+  void assetHalfOpened(AssetEvent* event) override;
+  void assetFullyInitialized(AssetEvent* event) override;
+  void assetOutOfContextChange(AssetEvent* event) override;
+  void documentHalfOpened(DocumentEvent* event) override;
+  void documentMigratorsCompleted(DocumentEvent* event) override;
+  template <class Subject>
+  void note(std::vector<Subject*>& list, Subject* subject, const char* handler);
+};
+
+void registerTestMigrators();  // those that do nothing but note their run
+}
