@@ -56,7 +56,6 @@ void registerMigrationTests() {
   static TesttestDelayedAssetMigrator testDelayedAssetMigrator;
   static TestsegmentMigrationDataMembersMovingToRelativeTest segmentMigrationDataMembersMovingToRelative;
   static TestmigrationDocumentMigratorTest documentMigrator;
-// LATER   static TestmigrationMultiDocDocumentMigratorsUnitTest multiDocDocumentMigratorsUnit;
   static TestmigrationOpenNewVersionTest openNewVersion;
   static TestmigrationOpenOldVersionInXMLTest openOldVersionInXML;
   static TestmigrationDisallowSchemaMigrationTest disallowSchemaMigration;

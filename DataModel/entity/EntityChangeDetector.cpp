@@ -1,5 +1,5 @@
-//   detector = derivedAssetGuid, [undo, clone: comparator u64], n u32, (source ref, derived ref, types, upToDate bool){n}
-//   types    = version 1: m u32, id str{m} | version 0: index i32
+//   detector = derivedAssetGuid, [undo, clone: comparator u64], n u32, (source ref, derived ref, types, upToDate
+//   bool){n} types    = version 1: m u32, id str{m} | version 0: index i32
 #include "DataModel/entity/EntityChangeDetector.h"
 
 #include "DataModel/Asset/Asset.h"
@@ -31,13 +31,14 @@ bool isDerivedFromItself(const PassiveRef<Entity>& source, const PassiveRef<Enti
 }
 
 void requireEntity(const PassiveRef<Entity>& reference, bool isSource) {
-  if (!namesAnEntity(reference)) refuseArgument(isSource ? "Input Source Entity is null" : "Input Derived Entity is null");
+  if (!namesAnEntity(reference))
+    refuseArgument(isSource ? "Input Source Entity is null" : "Input Derived Entity is null");
 }
 
 std::wstring describeTracked(const PassiveRef<Entity>& entity) {
   if (!entity) return {};
-  return formatText(L"AssetSessionWideID:%1% Id:%2% MetaType:%3%", entity->asset() ? entity->asset()->sessionWideID() : 0,
-                    entity->id(), entity->metaType()->name());
+  return formatText(L"AssetSessionWideID:%1% Id:%2% MetaType:%3%",
+                    entity->asset() ? entity->asset()->sessionWideID() : 0, entity->id(), entity->metaType()->name());
 }
 }
 
@@ -52,7 +53,8 @@ class EntityChangeDetectorDMCallback : public DataModelCallback {
   }
 };
 
-StrongRefCreator<EntityChangeDetector> EntityChangeDetector::make(Segment* segment, const boost::uuids::uuid& derivedAssetGuid) {
+StrongRefCreator<EntityChangeDetector> EntityChangeDetector::make(Segment* segment,
+                                                                  const boost::uuids::uuid& derivedAssetGuid) {
   return created(new EntityChangeDetector(segment, derivedAssetGuid));
 }
 
@@ -80,7 +82,8 @@ void EntityChangeDetector::initializeMemberSet(std::uint32_t version, MemberSet*
 void EntityChangeDetector::storeEntries() {
   m_trackerEntitiesData.clear();
   for (const auto& [position, entry] : m_trackerEntities)
-    m_trackerEntitiesData.push_back({{entry.entities[eSource], entry.entities[eDerived]}, {entry.watched.ids(), entry.upToDate}});
+    m_trackerEntitiesData.push_back(
+        {{entry.entities[eSource], entry.entities[eDerived]}, {entry.watched.ids(), entry.upToDate}});
 }
 
 // The references are moved: a copy would look for entities that an undo has still to bring back.
@@ -96,7 +99,8 @@ void EntityChangeDetector::restoreEntries() {
 
 EMigrationStatus EntityChangeDetector::postMigrate(std::uint32_t) {
   for (auto& [entities, state] : migrationHelper()->trackerEntities)
-    append(std::move(entities.first), std::move(entities.second), DataChangeMigrator::fromOldIndex(state.first), state.second);
+    append(std::move(entities.first), std::move(entities.second), DataChangeMigrator::fromOldIndex(state.first),
+           state.second);
   return EMigrationStatus::eComplete;
 }
 
@@ -105,8 +109,9 @@ EMigrationStatus EntityChangeDetector::postMigrate(std::uint32_t) {
 void EntityChangeDetector::append(Ref source, Ref derived, const EChangeType& watched, bool upToDate) {
   const Position position = m_nextPosition++;
   const uint64 sourceId = source.getEntityId(), derivedId = derived.getEntityId();
-  m_trackerEntities.emplace_hint(m_trackerEntities.end(), position,
-                                 Entry{{std::move(source), std::move(derived)}, watched, upToDate, {sourceId, derivedId}});
+  m_trackerEntities.emplace_hint(
+      m_trackerEntities.end(), position,
+      Entry{{std::move(source), std::move(derived)}, watched, upToDate, {sourceId, derivedId}});
   m_positionsById[eSource].emplace(sourceId, position);
   m_positionsById[eDerived].emplace(derivedId, position);
 }
@@ -127,7 +132,8 @@ void EntityChangeDetector::setEntity(Position position, ERole role, const Ref& e
 }
 
 // The id is all that a reference keeps when its entity is loaded. Other segments have the same ids.
-std::vector<EntityChangeDetector::Position> EntityChangeDetector::find(ERole role, const Ref& entity, bool firstOnly) const {
+std::vector<EntityChangeDetector::Position> EntityChangeDetector::find(ERole role, const Ref& entity,
+                                                                       bool firstOnly) const {
   std::vector<Position> positions;
   const uint64 id = entity.getEntityId();
   if (id == Ref::nullId) return positions;
@@ -144,17 +150,18 @@ EntityChangeDetector::Position EntityChangeDetector::tracked(ERole role, const R
   requireEntity(entity, role == eSource);
   const std::vector<Position> found = find(role, entity, /*firstOnly*/ true);
   if (found.empty())
-    refuseArgument(formatText(role == eSource ? "Source Entity with id:%1% is not tracked"
-                                              : "Derived Entity with id:%1% is not tracked", entity.getEntityId()));
+    refuseArgument(formatText(
+        role == eSource ? "Source Entity with id:%1% is not tracked" : "Derived Entity with id:%1% is not tracked",
+        entity.getEntityId()));
   return found.front();
 }
 
 void EntityChangeDetector::observe(const Ref& entity) {
-  if (entity && entity.target() != this && !isObserving(entity.target())) entity->subscribe(this);
+  if (entity && entity.target() != this && !entity->hasEntityObserver(this)) entity->subscribe(this);
 }
 
 void EntityChangeDetector::stopObservingIfUnused(const Ref& entity) {
-  if (!entity || !isObserving(entity.target())) return;
+  if (!entity || !entity->hasEntityObserver(this)) return;
   if (find(eSource, entity, /*firstOnly*/ true).empty() && find(eDerived, entity, /*firstOnly*/ true).empty())
     entity->unsubscribe(this);
 }
@@ -170,7 +177,8 @@ void EntityChangeDetector::record(Position position, EType type, const EChangeTy
   const Entry& entry = found->second;
   EntityChangeDetectorDataChange details(this, entry.entities[eSource], entry.entities[eDerived],
                                          changeType ? *changeType : entry.watched, type);
-  const EntityChange scope(this, DataChange::eTransacted, DataChange::eProperties, DataChange::ePreAndPost, &details, /*active*/ true);
+  const EntityChange scope(this, DataChange::eTransacted, DataChange::eProperties, DataChange::ePreAndPost, &details,
+                           /*active*/ true);
   found = m_trackerEntities.find(position);
   if (found != m_trackerEntities.end()) change(found->second);
 }
@@ -193,7 +201,8 @@ void EntityChangeDetector::addEntity(const Ref& source, const Ref& derived, cons
   if (refusesAsSource(source)) return;
   const StrongRef<Entity> alive(this);
   EntityChangeDetectorDataChange details(this, source, derived, watched, EType::eEntityAddedToTrack);
-  const EntityChange scope(this, DataChange::eTransacted, DataChange::eProperties, DataChange::ePreAndPost, &details, /*active*/ true);
+  const EntityChange scope(this, DataChange::eTransacted, DataChange::eProperties, DataChange::ePreAndPost, &details,
+                           /*active*/ true);
   if (refusesAsSource(source)) return;  // a receiver has added it meanwhile
   append(source, derived, watched, upToDate);
   observe(source);
@@ -204,7 +213,8 @@ void EntityChangeDetector::addEntity(const Ref& source, const EChangeType& watch
   addEntity(source, Ref(), watched, upToDate);
 }
 
-void EntityChangeDetector::addEntities(const std::vector<std::pair<Ref, Ref>>& sourcesAndDerived, const EChangeType& watched, bool upToDate) {
+void EntityChangeDetector::addEntities(const std::vector<std::pair<Ref, Ref>>& sourcesAndDerived,
+                                       const EChangeType& watched, bool upToDate) {
   for (const auto& [source, derived] : sourcesAndDerived) addEntity(source, derived, watched, upToDate);
 }
 
@@ -241,12 +251,17 @@ void EntityChangeDetector::markUptoDate() {
     if (m_trackerEntities.count(position) != 0) markEntryUptoDate(position);
 }
 
-void EntityChangeDetector::markUptoDateForSourceEntity(const Ref& source) { markEntryUptoDate(tracked(eSource, source)); }
-void EntityChangeDetector::markUptoDateForDerivedEntity(const Ref& derived) { markEntryUptoDate(tracked(eDerived, derived)); }
+void EntityChangeDetector::markUptoDateForSourceEntity(const Ref& source) {
+  markEntryUptoDate(tracked(eSource, source));
+}
+void EntityChangeDetector::markUptoDateForDerivedEntity(const Ref& derived) {
+  markEntryUptoDate(tracked(eDerived, derived));
+}
 
 bool EntityChangeDetector::removeEntryIfNotRequred(Position position) {
   const auto found = m_trackerEntities.find(position);
-  if (found == m_trackerEntities.end() || std::any_of(found->second.entities, std::end(found->second.entities), namesAnEntity))
+  if (found == m_trackerEntities.end() ||
+      std::any_of(found->second.entities, std::end(found->second.entities), namesAnEntity))
     return false;
   record(position, EType::eEntityRemovedFromTracker, nullptr, [&](const Entry& entry) {
     for (const ERole role : {eSource, eDerived}) m_positionsById[role].erase({entry.indexedIds[role], position});
@@ -300,10 +315,11 @@ void EntityChangeDetector::onObservedEntityPreDeletion(StrongRef<Entity> entity,
 
 void EntityChangeDetector::deleteEntityEntries(const std::vector<Position>& positions, bool sourceDeleted) {
   for (const Position position : positions) {
-    record(position, sourceDeleted ? EType::eSourceEntityDeleted : EType::eDerivedEntityDeleted, nullptr, [&](Entry& entry) {
-      if (sourceDeleted && namesAnEntity(entry.entities[eDerived])) entry.upToDate = false;
-      setEntity(position, sourceDeleted ? eSource : eDerived, Ref());
-    });
+    record(position, sourceDeleted ? EType::eSourceEntityDeleted : EType::eDerivedEntityDeleted, nullptr,
+           [&](Entry& entry) {
+             if (sourceDeleted && namesAnEntity(entry.entities[eDerived])) entry.upToDate = false;
+             setEntity(position, sourceDeleted ? eSource : eDerived, Ref());
+           });
     removeEntryIfNotRequred(position);
   }
 }
@@ -318,14 +334,23 @@ EntityChangeDetector::Tracking EntityChangeDetector::tracking(ERole role, const 
   return {true, {entry.entities[role == eSource ? eDerived : eSource], entry.watched, entry.upToDate}};
 }
 
-EntityChangeDetector::Tracking EntityChangeDetector::isTrackingSourceEntity(const Ref& source) const { return tracking(eSource, source); }
-EntityChangeDetector::Tracking EntityChangeDetector::isTrackingDerivedEntity(const Ref& derived) const { return tracking(eDerived, derived); }
+EntityChangeDetector::Tracking EntityChangeDetector::isTrackingSourceEntity(const Ref& source) const {
+  return tracking(eSource, source);
+}
+EntityChangeDetector::Tracking EntityChangeDetector::isTrackingDerivedEntity(const Ref& derived) const {
+  return tracking(eDerived, derived);
+}
 
-bool EntityChangeDetector::isDerivedEntityUptoDate(const Ref& source) const { return m_trackerEntities.at(tracked(eSource, source)).upToDate; }
-bool EntityChangeDetector::isUptoDate(const Ref& derived) const { return m_trackerEntities.at(tracked(eDerived, derived)).upToDate; }
+bool EntityChangeDetector::isDerivedEntityUptoDate(const Ref& source) const {
+  return m_trackerEntities.at(tracked(eSource, source)).upToDate;
+}
+bool EntityChangeDetector::isUptoDate(const Ref& derived) const {
+  return m_trackerEntities.at(tracked(eDerived, derived)).upToDate;
+}
 
 bool EntityChangeDetector::isUptoDate() const {
-  return std::all_of(m_trackerEntities.begin(), m_trackerEntities.end(), [](const auto& one) { return one.second.upToDate; });
+  return std::all_of(m_trackerEntities.begin(), m_trackerEntities.end(),
+                     [](const auto& one) { return one.second.upToDate; });
 }
 
 std::wstring EntityChangeDetector::onToString() {

@@ -25,8 +25,9 @@ struct EntityChangeDetectorMigrationHelper : MigrationHelper {
 };
 
 // It is an entity itself: its entries are saved, undone and redone. It observes their entities. A watched change of a
-// source asks the comparator, and a deleted entity leaves its entry. A reference counts as set while it names an entity,
-// loaded or not. A source that is not set, and an entity that must be tracked but isn't, throw std::invalid_argument.
+// source asks the comparator, and a deleted entity leaves its entry. A reference counts as set while it names an
+// entity, loaded or not. A source that is not set, and an entity that must be tracked but isn't, throw
+// std::invalid_argument.
 class EntityChangeDetector : public Entity, public IEntityObserver {
 public:
   using Ref = PassiveRef<Entity>;
@@ -45,13 +46,14 @@ public:
   // A source has one entry at most: another is refused with an alert. An entity may be derived from several.
   void addEntity(const Ref& source, const Ref& derived, const EChangeType& watched, bool upToDate);
   void addEntity(const Ref& source, const EChangeType& watched, bool upToDate);
-  void addEntities(const std::vector<std::pair<Ref, Ref>>& sourcesAndDerived, const EChangeType& watched, bool upToDate);
+  void addEntities(const std::vector<std::pair<Ref, Ref>>& sourcesAndDerived, const EChangeType& watched,
+                   bool upToDate);
   void entityUpdated(const Ref& source, const Ref& derived);  // it is up to date now, and may be a new entity
   void replaceSourceEntity(const Ref& oldSource, const Ref& newSource, bool upToDate);  // the new one may be null
   void markUptoDate();
   void markUptoDateForSourceEntity(const Ref& source);
   void markUptoDateForDerivedEntity(const Ref& derived);
-  void reset();  // forgets all entries
+  void reset();                                      // forgets all entries
   void subscribeToLoadedBaseEntities(Asset* asset);  // for tracked entities that were loaded after the detector
 
   // For a derived entity, its first entry answers.

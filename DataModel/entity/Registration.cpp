@@ -1,6 +1,7 @@
 #include "DataModel/Registration.h"
 
 #include "DataModel/entity/Entity.h"
+#include "DataModel/entity/EntityChangeDetector.h"
 #include "DataModel/entity/EntityChangeSummarizer.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/IEntityObserver.h"
@@ -68,6 +69,9 @@ void registerUnitTests() {
 void registerEntity() {
   static InterfaceRegister changeSummarizer("Qv::EntityChangeSummarizer",
                                             &EntityChangeSummarizer::queryInterfaceOrGetInterfaces);
+  static InterfaceRegister detector("Qv::EntityChangeDetector", &EntityChangeDetector::queryInterfaceOrGetInterfaces);
+  static InterfaceRegister detectorChange("Qv::EntityChangeDetectorDataChange",
+                                          &EntityChangeDetectorDataChange::queryInterfaceOrGetInterfaces);
   static BuiltinPropertyGenerator propertyGenerator;
   static InterfaceRegister entity("Qv::Entity", &Entity::queryInterfaceOrGetInterfaces);
   static TextCommandSubjectAreaEntityChange entityChange;
@@ -81,6 +85,7 @@ void registerEntity() {
   static TextCmdEntityIsValid isValid;
   static TextCmdEntityDump dump;
   static InterfaceRegister metaTypeFilter("Qv::MetaTypeFilter", &MetaTypeFilter::queryInterfaceOrGetInterfaces);
+  EntityChangeDetector::staticMetaType();
   registerUnitTests();
 }
 }

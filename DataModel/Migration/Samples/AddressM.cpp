@@ -20,6 +20,7 @@ void AddressM::initializeMemberSet(std::uint32_t, MemberSet* set) {
 }
 
 std::wstring AddressM::toString() const {
-  return formatText(L"Address number: %1% street: %2% town: %3% state: %4% zip %5%", m_number, m_street, m_town, m_state, m_zip);
+  return formatText(L"Address number: %1% street: %2% town: %3% state: %4% zip %5%", m_number, m_street, m_town,
+                    m_state, m_zip);
 }
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Sample value that took the place of a text.
 #include "DataModel/MemberSet/ConcreteValueMetaType.h"
+
 #include <string>
 
 namespace Qv {

@@ -1,13 +1,16 @@
 #include "DataModel/Migration/Samples/EmployeeM.h"
 
 #include "DataModel/MemberSet/MemberTypes.h"
-#include "Platform/Base/Text.h"
 #include "DataModel/entity/EntityChange.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(EmployeeM, PersonM, "ADDINID", "3F969407-9BCC-47C6-AF90-754C0759B0DD", 2)
 
-EmployeeM::EmployeeM(Segment* segment, const std::wstring& name, const DateM& hireDate) : PersonM(segment, name), m_hireDate(hireDate) { initializeMemberSetIfNeeded(); }
+EmployeeM::EmployeeM(Segment* segment, const std::wstring& name, const DateM& hireDate)
+    : PersonM(segment, name), m_hireDate(hireDate) {
+  initializeMemberSetIfNeeded();
+}
 
 EmployeeM::EmployeeM(Segment* segment, uint64 id) : PersonM(segment, id) { initializeMemberSetIfNeeded(); }
 

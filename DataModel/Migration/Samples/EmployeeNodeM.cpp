@@ -10,7 +10,10 @@ StrongRefCreator<EmployeeNodeM> EmployeeNodeM::make(Segment* segment, const Stro
   return created(new EmployeeNodeM(segment, employee));
 }
 
-EmployeeNodeM::EmployeeNodeM(Segment* segment, const StrongRef<EmployeeM>& employee) : Entity(segment), m_rEmployee(employee) { initializeMemberSetIfNeeded(); }
+EmployeeNodeM::EmployeeNodeM(Segment* segment, const StrongRef<EmployeeM>& employee)
+    : Entity(segment), m_rEmployee(employee) {
+  initializeMemberSetIfNeeded();
+}
 
 EmployeeNodeM::EmployeeNodeM(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 

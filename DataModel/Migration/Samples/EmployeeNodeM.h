@@ -1,7 +1,7 @@
 #pragma once
 // Sample entity that employees of older versions owned.
-#include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
 
 namespace Qv {
 class EmployeeM;

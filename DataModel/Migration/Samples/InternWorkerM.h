@@ -15,7 +15,8 @@ public:
   void experience(const std::string& experience);
 
 protected:
-  InternWorkerM(Segment* segment, const std::wstring& name, const DateM& hireDate, unsigned short internPeriod, const std::wstring& job);
+  InternWorkerM(Segment* segment, const std::wstring& name, const DateM& hireDate, unsigned short internPeriod,
+                const std::wstring& job);
   InternWorkerM(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(InternWorkerM)

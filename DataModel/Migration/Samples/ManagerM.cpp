@@ -1,11 +1,11 @@
 #include "DataModel/Migration/Samples/ManagerM.h"
 
-#include "DataModel/MemberSet/MemberTypes.h"
-#include "DataModel/entity/EntityChange.h"
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Migration/AssetMigrator.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Migration/AssetMigrator.h"
 #include "DataModel/Migration/Samples/MigratorRuns.h"
+#include "DataModel/entity/EntityChange.h"
 
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(ManagerM, EmployeeM, "", "C7EA2E01-FEE7-4A34-9FBA-F56EC1F80008", 4)
@@ -15,7 +15,10 @@ StrongRefCreator<ManagerM> ManagerM::make(Segment* segment, const std::wstring& 
   return created(new ManagerM(segment, name, hireDate));
 }
 
-ManagerM::ManagerM(Segment* segment, const std::wstring& name, const DateM& hireDate) : EmployeeM(segment, name, hireDate) { initializeMemberSetIfNeeded(); }
+ManagerM::ManagerM(Segment* segment, const std::wstring& name, const DateM& hireDate)
+    : EmployeeM(segment, name, hireDate) {
+  initializeMemberSetIfNeeded();
+}
 
 ManagerM::ManagerM(Segment* segment, uint64 id) : EmployeeM(segment, id) { initializeMemberSetIfNeeded(); }
 ManagerM::~ManagerM() { delete m_pData; }

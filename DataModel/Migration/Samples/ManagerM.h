@@ -1,7 +1,7 @@
 #pragma once
 // Sample entity with a member in a private record, whose old versions go to an asset and a document migrator.
-#include "DataModel/Migration/Samples/EmployeeM.h"
 #include "DataModel/Migration/DocumentMigrator.h"
+#include "DataModel/Migration/Samples/EmployeeM.h"
 
 namespace Qv {
 struct ManagerMMigrationHelper : MigrationHelper {

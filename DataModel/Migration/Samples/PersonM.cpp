@@ -1,13 +1,15 @@
 #include "DataModel/Migration/Samples/PersonM.h"
 
 #include "DataModel/MemberSet/MemberTypes.h"
-#include "Platform/Base/Text.h"
 #include "DataModel/entity/EntityChange.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(PersonM, Entity, "ADDINID", "907776C3-8049-42AC-992A-E4C39DBF74BC", 2)
 
-PersonM::PersonM(Segment* segment, const std::wstring& name) : Entity(segment), m_name(name) { initializeMemberSetIfNeeded(); }
+PersonM::PersonM(Segment* segment, const std::wstring& name) : Entity(segment), m_name(name) {
+  initializeMemberSetIfNeeded();
+}
 
 PersonM::PersonM(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 

@@ -1,7 +1,8 @@
 #pragma once
 // Sample entity, the root of the versioned ones. Its birthday came from a derived class; its parents' data went there.
-#include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/Migration/Samples/DateM.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+
 #include <vector>
 
 namespace Qv {

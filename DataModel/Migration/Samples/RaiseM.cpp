@@ -1,11 +1,11 @@
 #include "DataModel/Migration/Samples/RaiseM.h"
 
-#include "DataModel/MemberSet/MemberTypes.h"
-#include "Platform/Base/Text.h"
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Migration/AssetMigrator.h"
-#include "DataModel/Segment/Segment.h"
 #include "DataModel/Migration/Samples/MigratorRuns.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 RaiseMValueMetaType* RaiseM::s_metaType() {
@@ -34,6 +34,7 @@ EMigrationStatus RaiseM::postMigrate(std::uint32_t storedVersion, const VisitorC
 }
 
 std::wstring RaiseM::toString() const {
-  return formatText(L"Raise date: %1% new wage rate: %2% new wage: %3% reason: %4%", m_date.toString(), m_newWageRate, m_newWage, m_reason);
+  return formatText(L"Raise date: %1% new wage rate: %2% new wage: %3% reason: %4%", m_date.toString(), m_newWageRate,
+                    m_newWage, m_reason);
 }
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Sample value with five versions: members were added, one changed its type, and the last step needs a migrator.
 #include "DataModel/Migration/Samples/DateM.h"
+
 #include <string>
 
 namespace Qv {

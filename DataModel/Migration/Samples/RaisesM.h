@@ -1,6 +1,7 @@
 #pragma once
 // Sample value that has not changed, but holds values that have.
 #include "DataModel/Migration/Samples/RaiseM.h"
+
 #include <vector>
 
 namespace Qv {

@@ -1,24 +1,28 @@
 #include "DataModel/Migration/Samples/SimplePersonM.h"
 
-#include "DataModel/MemberSet/MemberTypes.h"
-#include "Platform/Base/Text.h"
-#include "DataModel/entity/EntityChange.h"
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Migration/Samples/MigratorRuns.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/entity/EntityChange.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(SimplePersonM, Entity, "ADDINID", "4EB51096-D05A-478D-9E4E-1AA9A5090ADB", 1)
 
 SimplePersonMMigrationHelper::SimplePersonMMigrationHelper(Segment* segment)
     : MigrationHelper(segment),
-      person(StrongRefCreator<PersonMConcrete>(new PersonMConcrete(segment, segment->impl()->_getAndIncrementNextAvailableId()))) {}
+      person(StrongRefCreator<PersonMConcrete>(
+          new PersonMConcrete(segment, segment->impl()->_getAndIncrementNextAvailableId()))) {}
 
-StrongRefCreator<SimplePersonM> SimplePersonM::make(Segment* segment, const std::wstring& name, const std::string&, bool, unsigned short) {
+StrongRefCreator<SimplePersonM> SimplePersonM::make(Segment* segment, const std::wstring& name, const std::string&,
+                                                    bool, unsigned short) {
   return created(new SimplePersonM(segment, name));
 }
 
-SimplePersonM::SimplePersonM(Segment* segment, const std::wstring& name) : Entity(segment), m_name(name) { initializeMemberSetIfNeeded(); }
+SimplePersonM::SimplePersonM(Segment* segment, const std::wstring& name) : Entity(segment), m_name(name) {
+  initializeMemberSetIfNeeded();
+}
 
 SimplePersonM::SimplePersonM(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
@@ -42,7 +46,8 @@ std::wstring SimplePersonM::onToString() {
 }
 
 void SimplePersonMAssetMigrator::migrate() {
-  for (const StrongRef<SimplePersonM> person : entitesToMigrate()) person->name(person->migrationHelper()->person->name());
+  for (const StrongRef<SimplePersonM> person : entitesToMigrate())
+    person->name(person->migrationHelper()->person->name());
   recordAssetMigratorRun(name());
 }
 }

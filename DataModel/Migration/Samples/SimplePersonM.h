@@ -1,7 +1,7 @@
 #pragma once
 // Sample entity that derived from PersonM in version 0, and now has a name of its own.
-#include "DataModel/Migration/Samples/PersonM.h"
 #include "DataModel/Migration/AssetMigrator.h"
+#include "DataModel/Migration/Samples/PersonM.h"
 
 namespace Qv {
 // Its PersonM takes what was stored for that base class.

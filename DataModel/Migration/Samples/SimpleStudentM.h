@@ -5,7 +5,8 @@
 namespace Qv {
 class SimpleStudentM : public PersonM {
 public:
-  static StrongRefCreator<SimpleStudentM> make(Segment* segment, const std::wstring& name, char grade, short classes, float scores);
+  static StrongRefCreator<SimpleStudentM> make(Segment* segment, const std::wstring& name, char grade, short classes,
+                                               float scores);
 
 protected:
   SimpleStudentM(Segment* segment, const std::wstring& name, char grade, short classes, float scores);

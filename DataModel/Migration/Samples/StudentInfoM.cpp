@@ -5,11 +5,14 @@
 
 namespace Qv {
 StudentInfoMValueMetaType* StudentInfoM::s_metaType() {
-  static StudentInfoMValueMetaType type("E18A6B6E-F706-4087-8042-1DEB8CFDB761", 2, "StudentInfoM", {}, PersonInfoM::s_metaType()->identifier());
+  static StudentInfoMValueMetaType type("E18A6B6E-F706-4087-8042-1DEB8CFDB761", 2, "StudentInfoM", {},
+                                        PersonInfoM::s_metaType()->identifier());
   return &type;
 }
 
-StudentInfoM::StudentInfoM(std::string classes, short age) : PersonInfoM(age), m_classes(std::move(classes)) { s_metaType()->initializeMemberSetIfNeeded(this); }
+StudentInfoM::StudentInfoM(std::string classes, short age) : PersonInfoM(age), m_classes(std::move(classes)) {
+  s_metaType()->initializeMemberSetIfNeeded(this);
+}
 
 void StudentInfoM::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   if (version >= 2) {

@@ -2,6 +2,7 @@
 // Sample value derived from another one. A count became a text, and members came from the entity that holds it.
 #include "DataModel/Migration/Samples/PersonInfoM.h"
 #include "DataModel/Migration/Samples/RaisesM.h"
+
 #include <utility>
 
 namespace Qv {

@@ -1,16 +1,19 @@
 #include "DataModel/Migration/Samples/StudentM.h"
 
-#include "DataModel/MemberSet/MemberTypes.h"
-#include "Platform/Base/Text.h"
-#include "DataModel/entity/EntityChange.h"
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Segment/Segment.h"
+#include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Migration/Samples/MigratorRuns.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/EntityChange.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(StudentM, PersonM, "ADDINID", "239577E0-7004-413F-A4F4-CD21FEF4CEF9", 5)
 
-StrongRefCreator<StudentM> StudentM::make(Segment* segment, const std::wstring& name, char grade, short classes, int noOfCourses, long long noOfStudent, unsigned char rank, unsigned short noOfLab, unsigned noOfRoom, unsigned long long noOfBuilding, float scores, double allowance) {
+StrongRefCreator<StudentM> StudentM::make(Segment* segment, const std::wstring& name, char grade, short classes,
+                                          int noOfCourses, long long noOfStudent, unsigned char rank,
+                                          unsigned short noOfLab, unsigned noOfRoom, unsigned long long noOfBuilding,
+                                          float scores, double allowance) {
   auto* const student = new StudentM(segment, name);
   student->m_grade = grade;
   student->m_classes = classes;
@@ -25,7 +28,9 @@ StrongRefCreator<StudentM> StudentM::make(Segment* segment, const std::wstring& 
   return created(student);
 }
 
-StudentM::StudentM(Segment* segment, const std::wstring& name) : PersonM(segment, name) { initializeMemberSetIfNeeded(); }
+StudentM::StudentM(Segment* segment, const std::wstring& name) : PersonM(segment, name) {
+  initializeMemberSetIfNeeded();
+}
 StudentM::StudentM(Segment* segment, uint64 id) : PersonM(segment, id) { initializeMemberSetIfNeeded(); }
 
 void StudentM::initializeMemberSet(std::uint32_t version, MemberSet* set) {
@@ -84,8 +89,11 @@ void StudentM::parentsPhoneNos(const std::vector<unsigned>& numbers, unsigned in
 }
 
 std::wstring StudentM::onToString() {
-  return formatText(L"Student grade: %1% class: %2% noOfCourses: %3% noOfStudent: %4% rank: %5% noOfLab: %6% noOfRoom: %7% "
-      L"noOfBuilding: %8% scores: %9% allowance: %10% (Base %11%)", m_grade, m_classes, m_noOfCourses, m_noOfStudent, m_rank, m_noOfLab, m_noOfRoom, m_noOfBuilding, m_scores, m_allowance, PersonM::onToString());
+  return formatText(
+      L"Student grade: %1% class: %2% noOfCourses: %3% noOfStudent: %4% rank: %5% noOfLab: %6% noOfRoom: %7% "
+      L"noOfBuilding: %8% scores: %9% allowance: %10% (Base %11%)",
+      m_grade, m_classes, m_noOfCourses, m_noOfStudent, m_rank, m_noOfLab, m_noOfRoom, m_noOfBuilding, m_scores,
+      m_allowance, PersonM::onToString());
 }
 
 void StudentMAssetMigrator::migrate() {
@@ -97,7 +105,8 @@ void StudentMAssetMigrator::migrate() {
 }
 
 void StudentMSegmentMigrator::migrate() {
-  for (const StrongRef<StudentM> student : entitesToMigrate()) student->m_studentInfo.id(student->migrationHelper()->id);
+  for (const StrongRef<StudentM> student : entitesToMigrate())
+    student->m_studentInfo.id(student->migrationHelper()->id);
   recordSegmentMigratorRun(name());
 }
 }

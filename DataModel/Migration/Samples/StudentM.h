@@ -1,8 +1,8 @@
 #pragma once
 // Sample entity whose members went up to its base class, came down from it, and moved into a value by migrators.
+#include "DataModel/Migration/AssetMigrator.h"
 #include "DataModel/Migration/Samples/PersonM.h"
 #include "DataModel/Migration/Samples/StudentInfoM.h"
-#include "DataModel/Migration/AssetMigrator.h"
 #include "DataModel/Migration/SegmentMigrator.h"
 
 namespace Qv {
@@ -16,7 +16,10 @@ struct StudentMMigrationHelper : MigrationHelper {
 
 class StudentM : public PersonM {
 public:
-  static StrongRefCreator<StudentM> make(Segment* segment, const std::wstring& name, char grade, short classes, int noOfCourses, long long noOfStudent, unsigned char rank, unsigned short noOfLab, unsigned noOfRoom, unsigned long long noOfBuilding, float scores, double allowance);
+  static StrongRefCreator<StudentM> make(Segment* segment, const std::wstring& name, char grade, short classes,
+                                         int noOfCourses, long long noOfStudent, unsigned char rank,
+                                         unsigned short noOfLab, unsigned noOfRoom, unsigned long long noOfBuilding,
+                                         float scores, double allowance);
   const StudentInfoM& studentInfo() const { return m_studentInfo; }
   void studentInfo(const StudentInfoM& studentInfo);
   // There are two parents.

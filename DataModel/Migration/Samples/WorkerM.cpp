@@ -6,11 +6,15 @@
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(WorkerM, EmployeeM, "ADDINID", "09695D64-4CEC-4D09-B39D-7D20EE49B493", 2)
 
-StrongRefCreator<WorkerM> WorkerM::make(Segment* segment, const std::wstring& name, const DateM& hireDate, const StrongRef<ManagerM>&) {
+StrongRefCreator<WorkerM> WorkerM::make(Segment* segment, const std::wstring& name, const DateM& hireDate,
+                                        const StrongRef<ManagerM>&) {
   return created(new WorkerM(segment, name, hireDate));
 }
 
-WorkerM::WorkerM(Segment* segment, const std::wstring& name, const DateM& hireDate) : EmployeeM(segment, name, hireDate), m_experience("Y0M0") { initializeMemberSetIfNeeded(); }
+WorkerM::WorkerM(Segment* segment, const std::wstring& name, const DateM& hireDate)
+    : EmployeeM(segment, name, hireDate), m_experience("Y0M0") {
+  initializeMemberSetIfNeeded();
+}
 
 WorkerM::WorkerM(Segment* segment, uint64 id) : EmployeeM(segment, id) { initializeMemberSetIfNeeded(); }
 

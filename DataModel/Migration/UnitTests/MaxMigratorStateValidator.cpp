@@ -35,10 +35,12 @@ std::wstring differenceOfNumbers(const XMLNode& baseline, const XMLNode& result,
   if (kind == L"AssetType") modules.erase(L"Server");
   for (const std::wstring& module : modules) {
     if (!result[module].exists())
-      return formatText(L"MIGRATOR CATEGORY REMOVED! %1% '%2%': %3% migrator category no longer exists", kind, identifier, module);
+      return formatText(L"MIGRATOR CATEGORY REMOVED! %1% '%2%': %3% migrator category no longer exists", kind,
+                        identifier, module);
     const int now = result[module].asInt32(), before = baseline[module].asInt32();
     if (!baseline[module].exists())
-      return formatText(L"NEW MIGRATOR CATEGORY DETECTED! %1% '%2%': new %3% migrator category with number %4%", kind, identifier, module, now);
+      return formatText(L"NEW MIGRATOR CATEGORY DETECTED! %1% '%2%': new %3% migrator category with number %4%", kind,
+                        identifier, module, now);
     if (before == now) continue;
     return formatText(before < now ? L"NEW MIGRATOR DETECTED! %1% '%2%': migrator number increased from %3% to %4%"
                                    : L"MIGRATOR NUMBER DECREASED! %1% '%2%': migrator number decreased from %3% to %4%",
@@ -86,7 +88,9 @@ void MaxMigratorStateValidator::registerValidation() {
   using Test::Validation::ValidationDef;
   static const ValidationDef definition(
       "MaxMigratorState", "Core", "Validates Asset/Document Migrator max numbers to detect new migrators.",
-      [](const TextCommandParameters& parameters, Status& status) { MaxMigratorStateValidator(parameters[0]).validate(status); },
+      [](const TextCommandParameters& parameters, Status& status) {
+        MaxMigratorStateValidator(parameters[0]).validate(status);
+      },
       {}, {{L"Name", L"Name is used to distinguish between the different instances of validator", "v0", false}},
       ValidationDef::defaultValidationFunc());
 }
@@ -120,7 +124,8 @@ void MaxMigratorStateValidator::compareWithBaseline(const std::wstring&, const s
   XMLDocument baseline, result;
   if (!baseline.load(baselinePath, status))
     return status.addError(formatText(L"Failed to load baseline XML from: %1%", baselinePath));
-  if (!result.load(resultPath, status)) return status.addError(formatText(L"Failed to load result XML from: %1%", resultPath));
+  if (!result.load(resultPath, status))
+    return status.addError(formatText(L"Failed to load result XML from: %1%", resultPath));
   const std::wstring difference = differenceOfRoots(baseline.root(), result.root());
   if (difference.empty()) return;
   status.addError(difference);

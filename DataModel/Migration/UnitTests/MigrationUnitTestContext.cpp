@@ -25,16 +25,20 @@ MigrationUnitTestContext::MigrationUnitTestContext(UnitTest* test)
                                         "Only for testing server asset migrator purpose");
   m_assetType.appendAssetMigrator("TestEntityAddedAssetMigrator", 3, author,
                                   "Test case for entity has been added into an asset migrator and we will run it "
-                                  "anyway whether do any migration or not", "");
+                                  "anyway whether do any migration or not",
+                                  "");
   m_assetType.appendAssetMigrator("StudentMAssetMigrator", 1, author,
                                   "Moved lastPromoted and pastPromoted to relative class StudentInfoM", "");
   m_assetType.appendAssetMigrator("SimplePersonMAssetMigrator", 2, author, "Removed old parent PersonM", "");
-  m_assetType.appendAssetMigrator("TestAlwaysRunMeIfMigrationAssetMigrator", 0, author,
+  m_assetType.appendAssetMigrator(
+      "TestAlwaysRunMeIfMigrationAssetMigrator", 0, author,
       "Test case for migrator number is 0 which means that migrator will be always run if do any migration", "");
-  m_designSegmentType.appendSegmentMigrator("StudentMSegmentMigrator", 1, author, "Moved id to relative class StudentInfoM");
+  m_designSegmentType.appendSegmentMigrator("StudentMSegmentMigrator", 1, author,
+                                            "Moved id to relative class StudentInfoM");
   m_docType.appendDocumentMigrator("PeekEntitiesInAllAssetsDocumentMigrator", 1, author,
                                    "Test case for document migrator to peek at all entities in all Assets", "");
-  m_docType.appendDocumentMigrator("PeekEntitiesToMigrateDocumentMigrator", 2, author,
+  m_docType.appendDocumentMigrator(
+      "PeekEntitiesToMigrateDocumentMigrator", 2, author,
       "Test case for document migrator to peek entities which were add into migrator to be migrated", "");
   m_docType.appendDocumentMigrator("TestFirstExtension1DocumentMigrator", 100, author, extension, "Extension1");
   m_docType.appendDocumentMigrator("TestFirstExtension2DocumentMigrator", 100, author, extension, "Extension2");
@@ -42,7 +46,8 @@ MigrationUnitTestContext::MigrationUnitTestContext(UnitTest* test)
 }
 
 Document* MigrationUnitTestContext::create(int assets, bool binary) {
-  Document* const document = m_utils.createServerDocument("DummyAssetType", m_migrationFile, assets, /*withSample*/ false);
+  Document* const document =
+      m_utils.createServerDocument("DummyAssetType", m_migrationFile, assets, /*withSample*/ false);
   if (document) m_utils.saveDocument(document, binary, /*waitForUpload*/ false);
   return document;
 }
@@ -139,26 +144,26 @@ void TestDocumentAssetEventSite::documentMigratorsCompleted(DocumentEvent* event
 
 // The test migrators
 
-#define QV_TEST_MIGRATORS(X) \
-  X(Asset, TestAlwaysRunMeIfMigrationAssetMigrator) \
-  X(Asset, TestEntityAddedAssetMigrator) \
-  X(Segment, TestDummyServerSegmentMigrator) \
-  X(Asset, TestDummyServerAssetMigrator) \
-  X(Asset, TestInsertedAssetMigrator) \
-  X(Asset, TestFirstExtension1AssetMigrator) \
-  X(Asset, TestFirstExtension2AssetMigrator) \
-  X(Asset, TestSecondExtension1AssetMigrator) \
-  X(Asset, TestAppendDelayedAssetMigrator) \
-  X(Asset, TestInsertDelayedAssetMigrator) \
+#define QV_TEST_MIGRATORS(X)                           \
+  X(Asset, TestAlwaysRunMeIfMigrationAssetMigrator)    \
+  X(Asset, TestEntityAddedAssetMigrator)               \
+  X(Segment, TestDummyServerSegmentMigrator)           \
+  X(Asset, TestDummyServerAssetMigrator)               \
+  X(Asset, TestInsertedAssetMigrator)                  \
+  X(Asset, TestFirstExtension1AssetMigrator)           \
+  X(Asset, TestFirstExtension2AssetMigrator)           \
+  X(Asset, TestSecondExtension1AssetMigrator)          \
+  X(Asset, TestAppendDelayedAssetMigrator)             \
+  X(Asset, TestInsertDelayedAssetMigrator)             \
   X(Document, PeekEntitiesInAllAssetsDocumentMigrator) \
-  X(Document, TestFirstExtension1DocumentMigrator) \
-  X(Document, TestFirstExtension2DocumentMigrator) \
+  X(Document, TestFirstExtension1DocumentMigrator)     \
+  X(Document, TestFirstExtension2DocumentMigrator)     \
   X(Document, TestSecondExtension2DocumentMigrator)
 
-#define X(Family, Class) \
-  class Class : public Family##Migrator { \
-  public: \
-    Class() : Family##Migrator(#Class) {} \
+#define X(Family, Class)                                             \
+  class Class : public Family##Migrator {                            \
+  public:                                                            \
+    Class() : Family##Migrator(#Class) {}                            \
     void migrate() override { record##Family##MigratorRun(name()); } \
   };
 QV_TEST_MIGRATORS(X)

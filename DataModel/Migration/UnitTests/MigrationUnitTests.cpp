@@ -141,7 +141,9 @@ void checkRuns(const char* list, const MigratorNames& ran, const MigratorNames& 
 }
 
 void checkAssetRuns(const MigratorNames& expected) { checkRuns("assetMigratorNames", ranAssetMigrators(), expected); }
-void checkDocumentRuns(const MigratorNames& expected) { checkRuns("docMigratorNames", ranDocumentMigrators(), expected); }
+void checkDocumentRuns(const MigratorNames& expected) {
+  checkRuns("docMigratorNames", ranDocumentMigrators(), expected);
+}
 
 // All that the context declares for assets, between others.
 MigratorNames declaredMigrators(MigratorNames before = {}, const MigratorNames& after = {}) {
@@ -209,7 +211,8 @@ void TestmigrationMemberTypeChangedTest::run() {
 
 void TestmigrationNewBaseMemberAddedTest::run() {
   MigrationUnitTestContext context(this);
-  OldFile file(context, {{WorkerM::staticMetaType(), 0}, {PersonM::staticMetaType(), 0}, {PersonInfoM::s_metaType(), 0}});
+  OldFile file(context,
+               {{WorkerM::staticMetaType(), 0}, {PersonM::staticMetaType(), 0}, {PersonInfoM::s_metaType(), 0}});
   Segment* const segment = context.createNewDoc1(/*binary*/ true);
   ManagerM* const manager = file.prepare(addManager(segment));
   file.prepare(addedAsRoot(WorkerM::make(segment, L"Worker0", DateM(8, 1, 2005), manager), "Worker0"));
@@ -254,8 +257,10 @@ void TestmigrationDataMembersMovingToLeafTest::run() {
   file.migrate();
 
   const StrongRef<StudentM> rStudent = file.root("Student0");
-  QV_ASSERT(rStudent.isNotNull() && rStudent->parentsPhoneNos(0).size() == 1 && rStudent->parentsPhoneNos(0)[0] == 24681012);
-  QV_ASSERT(rStudent.isNotNull() && rStudent->parentsPhoneNos(1).size() == 1 && rStudent->parentsPhoneNos(1)[0] == 13579110);
+  QV_ASSERT(rStudent.isNotNull() && rStudent->parentsPhoneNos(0).size() == 1 &&
+            rStudent->parentsPhoneNos(0)[0] == 24681012);
+  QV_ASSERT(rStudent.isNotNull() && rStudent->parentsPhoneNos(1).size() == 1 &&
+            rStudent->parentsPhoneNos(1)[0] == 13579110);
   QV_ASSERT(rStudent.isNotNull() && rStudent->parentAges(0) == 72);
   QV_ASSERT(rStudent.isNotNull() && rStudent->parentAges(1) == 65);
   file.saveMigrated();
@@ -354,20 +359,23 @@ void checkRunsForOldManager(MigrationUnitTestContext& context, const MigratorNam
                             const std::vector<std::string>& extensions = {}) {
   OldFile file(context, {{ManagerM::staticMetaType(), 0}});
   file.oldSchema().changeAssetTypeVersion(&context.m_assetType, 1);
-  for (const std::string& module : extensions) file.oldSchema().changeAssetTypeVersion(&context.m_assetType, module, 100);
+  for (const std::string& module : extensions)
+    file.oldSchema().changeAssetTypeVersion(&context.m_assetType, module, 100);
   addManager(context.createNewDoc1(/*binary*/ true));
   file.migrate();
   checkAssetRuns(expected);
 }
 
 void checkRunsAfterHandOver() {
-  checkAssetRuns({"TestDummyServerAssetMigrator", "TestEntityAddedAssetMigrator", "TestAlwaysRunMeIfMigrationAssetMigrator"});
+  checkAssetRuns(
+      {"TestDummyServerAssetMigrator", "TestEntityAddedAssetMigrator", "TestAlwaysRunMeIfMigrationAssetMigrator"});
 }
 }
 
 void TestmigrationSpecifyOrderofAssetMigratorsTest::run() {
   MigrationUnitTestContext context(this);
-  context.m_assetType.insertAssetMigrator("TestInsertedAssetMigrator", 4, "Tests",
+  context.m_assetType.insertAssetMigrator(
+      "TestInsertedAssetMigrator", 4, "Tests",
       "I want to this application asset migrator be executed before TestDummyServerAssetMigrator",
       "TestDummyServerAssetMigrator", /*after*/ false, "");
   checkRunsForOldManager(context, declaredMigrators({"TestInsertedAssetMigrator"}));
@@ -392,10 +400,13 @@ void TestmigrationAssetExtensionsMigratorsTest::run() {
 void TesttestDelayedAssetMigrator::run() {
   MigrationUnitTestContext context(this);
   AssetType& type = context.m_assetType;
-  type.appendDelayedAssetMigrator("TestAppendDelayedAssetMigrator", 4, "Tests", "Test case for appending delayed asset migrator", "");
-  type.insertDelayedAssetMigrator("TestInsertDelayedAssetMigrator", 5, "Tests", "Test case for inserting delayed asset migrator",
-                                  "TestAppendDelayedAssetMigrator", /*after*/ false, "");
-  checkRunsForOldManager(context, declaredMigrators({}, {"TestInsertDelayedAssetMigrator", "TestAppendDelayedAssetMigrator"}));
+  type.appendDelayedAssetMigrator("TestAppendDelayedAssetMigrator", 4, "Tests",
+                                  "Test case for appending delayed asset migrator", "");
+  type.insertDelayedAssetMigrator("TestInsertDelayedAssetMigrator", 5, "Tests",
+                                  "Test case for inserting delayed asset migrator", "TestAppendDelayedAssetMigrator",
+                                  /*after*/ false, "");
+  checkRunsForOldManager(context,
+                         declaredMigrators({}, {"TestInsertDelayedAssetMigrator", "TestAppendDelayedAssetMigrator"}));
   type.eraseAssetMigrator("TestInsertDelayedAssetMigrator", /*delayed*/ true);
   checkRunsForOldManager(context, declaredMigrators({}, {"TestAppendDelayedAssetMigrator"}));
 }
@@ -447,7 +458,8 @@ void TestmigrationDocumentMigratorTest::run() {
   {  // the migrator that the managers go to is not due
     OldFile file(context, versions);
     migrate(file, {{"Extension1", 1}, {"Extension2", 1}});
-    checkDocumentRuns({"TestFirstExtension1DocumentMigrator", "TestFirstExtension2DocumentMigrator", "TestSecondExtension2DocumentMigrator"});
+    checkDocumentRuns({"TestFirstExtension1DocumentMigrator", "TestFirstExtension2DocumentMigrator",
+                       "TestSecondExtension2DocumentMigrator"});
   }
   OldFile file(context, versions);
   migrate(file, {{"Extension1", 1}, {"Extension2", 101}});
@@ -469,7 +481,8 @@ void TestmigrationDisallowSchemaMigrationTest::run() {
   MigrationUnitTestContext context(this);
   const OldVersions versions{{SimpleStudentM::staticMetaType(), 0}};
   OldFile file(context, versions);
-  addedAsRoot(SimpleStudentM::make(context.createNewDoc1(/*binary*/ true), L"SimpleStudent0", 1, 11, 11.0f), "SimpleStudent0");
+  addedAsRoot(SimpleStudentM::make(context.createNewDoc1(/*binary*/ true), L"SimpleStudent0", 1, 11, 11.0f),
+              "SimpleStudent0");
   file.save(context.m_pNewDoc1);
   file.close();
   checkRefused(context, "Clients don't want to support migration of some of their schema changes!");
