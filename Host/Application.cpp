@@ -65,7 +65,6 @@ void startApplication() {
   static const TextCommandSubjectArea groups[] = {
       {L"ActiveComponentData", L"References from the current document to others", true},
       {L"Asset", L"The active asset", true},
-      {L"Document", L"Documents, as a user works with them", true},
       {L"MetaTypes", L"The classes of entities and values", true},
       {L"OfflineFileCache", L"Files of closed documents", true},
       {L"Options", L"Settings of the library", true},

@@ -13,6 +13,7 @@
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+#include "DataModel/Utility/ScriptedCall.h"
 
 namespace Host {
 namespace {
@@ -163,6 +164,7 @@ protected:
 };
 
 TextCommandResult close(Document* document) {
+  ScriptedCall::refuseIn(document);
   return document->close() ? TextCommandResult(0, L"") : TextCommandResult(1, L"The document stays open");
 }
 

@@ -78,6 +78,7 @@ bool runScript(const std::vector<std::string>& arguments) {
   for (const std::string& argument : arguments) wide.push_back(Qv::ToIString(argument));
   Qv::Status status;
   auto* python = Qv::PythonManager::get();
+  python->afterCommand(Host::Session::pump);
   const bool succeeded = python->start(status) && python->runFile(wide[0], status, {wide.begin() + 1, wide.end()});
   if (!succeeded) std::cerr << Qv::ToHString(status.toString()) << std::endl;
   return succeeded;

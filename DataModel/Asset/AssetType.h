@@ -68,6 +68,7 @@ protected:
   friend class MigrationDebugHelper;
   friend class MigrationUnitTestContext;
   friend class TextCmdAssetMgtallowMigration;
+  friend class TextCmdMetaTypesDumpData;
   friend class XmlDocumentStreamer;
   const std::vector<AssetMigrationInfo>& assetMigrationInfos() const { return m_assetMigrationInfos; }
   const std::vector<AssetMigrationInfo>& delayedAssetMigrationInfos() const { return m_delayedAssetMigrationInfos; }

@@ -5,8 +5,24 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Samples/PersonA.h"
 #include "DataModel/Asset/TextCommands/TextCmdAssetMgt.h"
+#include "DataModel/Asset/TextCommands/TextCmdPAsset.h"
 
 namespace Qv {
+namespace {
+void registerPAssetCommands() {
+  static TextCommandSubjectAreaPAsset area;
+  static TextCmdPAssetProperties properties;
+  static TextCmdPAssetSetProperties setProperties;
+  static TextCmdPAssetRootIds rootIds;
+  static TextCmdPAssetRoots roots;
+  static TextCmdPAssetEntityIds entityIds;
+  static TextCmdPAssetSetCurrent setCurrent;
+  static TextCmdPAssetGetCurrent getCurrent;
+  static TextCmdPAssetClearCurrent clearCurrent;
+  static TextCmdPAssetCreate create;
+}
+}
+
 void registerAsset() {
   static InterfaceRegister adapter("Qv::AssetAdapter", &AssetAdapter::queryInterfaceOrGetInterfaces);
   static InterfaceRegister settings("Qv::AssetSettings", &AssetSettings::queryInterfaceOrGetInterfaces);
@@ -18,5 +34,14 @@ void registerAsset() {
   PersonA::staticMetaType();
   static TextCommandSubjectAreaAssetMgt assetMgt;
   static TextCmdAssetMgtCreate create;
+  static TextCmdAssetMgtDelete erase;
+  static TextCmdAssetMgtRename rename;
+  static TextCmdAssetMgtAssetTypes assetTypes;
+  static TextCmdAssetMgtCloseUnreferencedAssets closeUnreferencedAssets;
+  static TextCmdAssetMgtUnhidden unhidden;
+  registerPAssetCommands();
+  static TextCommandSubjectAreaAssetType assetType;
+  static TextCmdAssetMgtdisallowMigration disallowMigration;
+  static TextCmdAssetMgtallowMigration allowMigration;
 }
 }

@@ -59,6 +59,7 @@ protected:
   friend class DocumentManifestSaver;
   friend class MaxMigratorStateValidator;
   friend class MigrationDebugHelper;
+  friend class TextCmdMetaTypesDumpData;
   friend class XmlDocumentStreamer;
   const std::vector<DocumentMigrationInfo>& documentMigrationInfos() const { return m_documentMigrationInfos; }
   const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }

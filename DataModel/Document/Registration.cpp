@@ -6,9 +6,43 @@
 #include "DataModel/Document/DocumentDataRoot.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
+#include "DataModel/Document/TextCommands/TextCmdHealthCheck.h"
+#include "DataModel/Document/TextCommands/TextCmdPDocument.h"
+#include "Platform/Commands/Scripting.h"
 
 namespace Qv {
 namespace {
+void registerPDocumentCommands() {
+  static TextCommandSubjectAreaPDocument area;
+  static TextCmdPDocumentSetCurrent setCurrent;
+  bindServerFunction(setCurrent, {"set_current_document", "d", "i", "%d", nullptr, {"documentid"}});
+  static TextCmdPDocumentGetCurrent getCurrent;
+  bindServerFunction(getCurrent, {"get_current_document", "d"});
+  static TextCmdPDocumentGetDocuments getDocuments;
+  bindServerFunction(getDocuments, {"get_documents", "j"});
+  static TextCmdPDocumentClearCurrent clearCurrent;
+  bindServerFunction(clearCurrent, {"clear_current_document", "d"});
+  static TextCmdPDocumentID id;
+  bindServerFunction(id, {"get_document_id", "d", "s", "%s", nullptr, {"path"}});
+  static TextCmdPDocumentClose close;
+  bindServerFunction(close, {"close_document", "d", "|i", "", "%d", {"documentId"}});
+  static TextCmdPDocumentSave save;
+  bindServerFunction(save, {"save_document", "s", "|si", "", "%s%d", {"path", "documentId"}});
+  static TextCmdPDocumentOpen open;
+  bindServerFunction(open, {"open_document", "d", "s|O", "%s", nullptr, {"path", "flags"}, {"NoGraphics"}});
+  static TextCommandSubjectAreaDocument applicationsArea;
+  static TextCmdPDocumentCreate create;
+  bindServerFunction(create, {"new_document", "d", "s", "%s", nullptr, {"type"}});
+  static TextCmdPDocumentCloseAll closeAll;
+  bindServerFunction(closeAll, {"close_all_documents", "s"});
+  static TextCmdPDocumentGetProperties getProperties;
+  bindServerFunction(getProperties, {"get_document_properties", "j", "|iO", "", "%d", {"sessionWideId", "properties"}, {"limited", "path", "displayName", "isDirty", "isSmudged", "isMigrated", "version", "type", "sessionWideID", "assets", "openedWithNoUI", "openedWithNoGraphics", "isCloud", "cloudId"}});
+  static TextCmdPDocumentSetProperties setProperties;
+  bindServerFunction(setProperties, {"set_document_properties", "d", "O|i", "%j", "%d", {"properties", "sessionWideId"}});
+  static TextCmdPDocumentCopyPreviews copyPreviews;
+  static TextCmdPDocumentCheckDocumentDirty checkDocumentDirty;
+}
+
 void registerDocumentMgtCommands() {
   static TextCommandSubjectAreaDocumentMgt documentMgt;
   static TextCmdDocumentMgtCalculateSegmentChecksums calculateSegmentChecksums;
@@ -35,6 +69,10 @@ void registerDocument() {
   static InterfaceRegister dataRoot("DocumentDataRoot", &DocumentDataRoot::queryInterfaceOrGetInterfaces);
   DocTransactorEntity::staticMetaType();
   DocumentDataRoot::staticMetaType();
+  registerPDocumentCommands();
   registerDocumentMgtCommands();
+  static TextCommandSubjectAreaHealthCheck healthCheck;
+  static TextCmdHealthCheckexportInfo exportInfo;
+  static TextCmdHealthCheckvalidate validate;
 }
 }

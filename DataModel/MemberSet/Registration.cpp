@@ -17,6 +17,7 @@
 #include "DataModel/MemberSet/TextCommands/TextCmdRefs.h"
 #include "DataModel/MemberSet/UnitTests/MemberSetEmployeeSampleUnitTests.h"
 #include "Platform/Commands/Scripting.h"
+#include "DataModel/MemberSet/TextCommands/TextCmdMetaTypes.h"
 
 namespace Qv {
 namespace {
@@ -111,6 +112,8 @@ void registerMemberSet() {
   registerReferences();
   registerSamples();
   registerSampleCommands();
+  static TextCmdMetaTypesDumpData dumpData;
+  static TextCmdMetaTypesDumpMemberScriptIds dumpMemberScriptIds;
   registerUnitTests();
 }
 }

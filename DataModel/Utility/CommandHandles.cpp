@@ -4,7 +4,6 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
-#include "Platform/Base/Text.h"
 
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 
@@ -48,6 +47,12 @@ T* CommandHandles<T>::find(unsigned int handle) {
   void* object = nullptr;
   const bool isKnown = TextCommandsContext::get().getQualifiedPointer(handle, kind, object);
   return isKnown && kind == kindOf<T>() ? static_cast<T*>(object) : nullptr;
+}
+
+template <class T>
+T* CommandHandles<T>::find(const std::wstring& handle) {
+  int number = 0;
+  return boost::conversion::try_lexical_convert(handle, number) ? find(number) : nullptr;
 }
 
 template <class T>

@@ -8,6 +8,8 @@
 #include "DataModel/entity/EntityRefConvertor.h"
 
 #include <boost/filesystem/operations.hpp>
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/MetaType.h"
 
 namespace Qv::Utility {
 Asset* getActiveAsset(std::wstring& error) {
@@ -87,6 +89,21 @@ StrongRef<Entity> entityToChange(const TextCommandParameters& parameters) {
   return entity;
 }
 
+JSONNode propertiesOf(const TextCommandParameters& parameters) {
+  if (parameters.parameters() == 0) throw Exception(L"There is no parameter to specify the JSON");
+  JSONNode properties(ToHString(parameters[0]));
+  if (!properties.ref().isObject()) throw Exception(L"The parameter is not valid JSON");
+  return properties;
+}
+
+std::string metaTypeNameOf(const std::wstring& text) {
+  const std::string name = ToHString(text);
+  const MetaType* type = MetaTypeMgr::get()->firstMetaTypeByName(name);
+  if (!type && name.find("MetaType") == name.npos) type = MetaTypeMgr::get()->firstMetaTypeByName(name + "MetaType");
+  if (!type) throw Exception(L"Invalid meta type identifier specified as parameter; see MetaTypes.List for more info");
+  return type->name();
+}
+
 Document* findOrOpenDocument(const std::wstring& path) {
   DocumentMgr* const mgr = DocumentMgr::get();
   boost::system::error_code ignored;
@@ -108,4 +125,6 @@ void initializeAsset(Asset* asset) {
 void markChanged(Asset* asset) {
   if (asset) asset->markDirty(/*newRevision*/ true);
 }
+
+TextCommandResult resultOf(const Status& status) { return {status.exitCode(), status.toString()}; }
 }

@@ -6,6 +6,7 @@
 namespace Qv {
 class Asset;
 class Document;
+class JSONNode;
 class Segment;
 
 namespace Utility {
@@ -22,6 +23,8 @@ std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not 
 // These throw an exception with the reason, which makes it the answer of the command.
 StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
 StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, with its asset initialised
+JSONNode propertiesOf(const TextCommandParameters& parameters);  // the JSON object in parameter 0
+std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"
 // The file at the path; where there is none, the open document whose path or name fits best.
 Document* findOrOpenDocument(const std::wstring& path);
 // Until then an asset may lack its entities, and their changes are neither recorded nor told. Null is ignored.
@@ -29,5 +32,6 @@ void initializeAsset(Asset* asset);
 
 // A change of entities marks nothing, and a save leaves a clean asset out. Null is ignored.
 void markChanged(Asset* asset);
+TextCommandResult resultOf(const Status& status);  // its exit code and its text
 }
 }

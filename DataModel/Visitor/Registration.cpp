@@ -1,5 +1,9 @@
 #include "DataModel/Registration.h"
+#include "DataModel/Visitor/TextCommands/TextCmdMemberSetTracking.h"
 
 namespace Qv {
-void registerVisitor() {}
+void registerVisitor() {
+  static TextCmdMemberSetStartTracking startTracking;
+  static TextCmdMemberSetStopTracking stopTracking;
+}
 }

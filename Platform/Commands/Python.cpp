@@ -126,6 +126,7 @@ bool PythonManager::runFile(const std::wstring& path, Status& status, const std:
 void PythonManager::stop() {
   if (!interpreterRuns.exchange(false)) return;
   PyEval_RestoreThread(mainState);
+  Python::releaseJsonFunctions();
   Py_FinalizeEx();
 }
 

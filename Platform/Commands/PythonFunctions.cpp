@@ -1,11 +1,13 @@
 #include "Platform/Commands/PythonFunctions.h"
 
-#include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 
 #include <algorithm>
 #include <deque>
+#include "Platform/Base/OS.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 
 namespace Qv::Python {
 namespace {
@@ -28,26 +30,18 @@ bool readInteger(PyObject* object, std::wstring& text) {
   return value != -1 || !PyErr_Occurred();
 }
 
-// The dictionary that observers receive, as the text form of an entity reference.
-bool readEntity(PyObject* object, std::wstring& text) {
-  if (PyUnicode_Check(object)) return readText(object, text);
-  PyObject* const segment = PyDict_Check(object) ? PyDict_GetItemString(object, "segId") : nullptr;
-  PyObject* const id = segment ? PyDict_GetItemString(object, "entityId") : nullptr;
-  PyObject* const root = segment ? PyDict_GetItemString(object, "rootId") : nullptr;
-  if (!id && !root) return fail(PyExc_TypeError, "an entity is a text or a dictionary with segId, entityId and rootId");
-  std::wstring segmentText, entityText;
-  if (!readInteger(segment, segmentText) || (root && !readText(root, entityText))) return false;
-  if (entityText.empty() && id && !readInteger(id, entityText)) return false;
-  text = Strings::groupStrings({segmentText, entityText});
-  return true;
-}
-
 bool readJson(PyObject* object, std::wstring& text) {
   if (PyUnicode_Check(object)) return readText(object, text);
   std::string json;
   if (!toJson(object, json)) return false;
   text = ToIString(json);
   return true;
+}
+
+// A text, or the dictionary that observers receive.
+bool readEntity(PyObject* object, std::wstring& text) {
+  if (PyUnicode_Check(object) || PyDict_Check(object)) return readJson(object, text);
+  return fail(PyExc_TypeError, "an entity is a text or a dictionary with segId, entityId and rootId");
 }
 
 bool addParameter(char conversion, PyObject* value, TextCommandParameters& parameters) {
@@ -90,12 +84,27 @@ PyObject* makeResult(const TextCommandResult& result, char kind) {
                      : PyUnicode_FromStringAndSize(message.data(), static_cast<Py_ssize_t>(message.size()));
 }
 
+// Not inside another command, nor inside the application's own work: either may have called the script back.
+void letApplicationWork() {
+  static bool isWorking = false;
+  const std::function<void()>& work = PythonManager::get()->afterCommand();
+  if (!work || !OS::platformIsUIThread() || isWorking) return;
+  if (TextCommandMgr::runningTextCmds() || !PythonManager::runningPython()) return;
+  isWorking = true;
+  Status status;
+  if (!catchInto(status, L"Got an unknown exception between two commands of a script.", work))
+    QV_ALERT(status.toString());
+  isWorking = false;
+}
+
+// A worker that tells a scripted observer something waits for the lock, and this thread may wait for the worker.
 PyObject* run(TextCommand& command, const TextCommandParameters& parameters, char resultKind, bool keepLock) {
   TextCommandResult result;
-  // A worker that tells a scripted observer something waits for the lock, and this command may wait for the worker.
-  PyThreadState* const state = keepLock ? nullptr : PyEval_SaveThread();
-  result = TextCommandMgr::get()->execute(command, parameters);
-  if (state) PyEval_RestoreThread(state);
+  if (keepLock) result = TextCommandMgr::get()->execute(command, parameters);
+  PyThreadState* const state = PyEval_SaveThread();
+  if (!keepLock) result = TextCommandMgr::get()->execute(command, parameters);
+  letApplicationWork();
+  PyEval_RestoreThread(state);
   return makeResult(result, resultKind);
 }
 
@@ -159,8 +168,7 @@ PyObject* callExecute(PyObject*, PyObject* positional, PyObject* named) {
       parameters.addAddress(value);
       keepLock = true;  // such a command counts references to the function
     } else {
-      const bool entity = PyDict_Check(value) && PyDict_GetItemString(value, "segId");
-      if (!addParameter(entity ? 'e' : 'j', value, parameters)) return nullptr;
+      if (!addParameter('j', value, parameters)) return nullptr;
     }
   }
   PyObject* const flags = named ? PyDict_GetItemString(named, "flags") : nullptr;
@@ -203,15 +211,31 @@ bool addExecute(PyObject* module) {
                      callExecute, nullptr);
 }
 
-Ref fromJson(const std::string& json) {
+namespace {
+// A function of the module "json", looked up at its first use.
+PyObject* jsonFunction(const char* name, PyObject*& known) {
+  if (known) return known;
   const Ref module = PyImport_ImportModule("json");
-  if (!module) return nullptr;
-  return PyObject_CallMethod(module.get(), "loads", "s#", json.data(), static_cast<Py_ssize_t>(json.size()));
+  if (module) known = PyObject_GetAttrString(module.get(), name);
+  return known;
+}
+
+PyObject* loads = nullptr;
+PyObject* dumps = nullptr;
+}
+
+void releaseJsonFunctions() {
+  Py_CLEAR(loads);
+  Py_CLEAR(dumps);
+}
+
+Ref fromJson(const std::string& json) {
+  const Ref text = PyUnicode_DecodeUTF8(json.data(), static_cast<Py_ssize_t>(json.size()), "replace");
+  return text && jsonFunction("loads", loads) ? PyObject_CallOneArg(loads, text.get()) : nullptr;
 }
 
 bool toJson(PyObject* object, std::string& json) {
-  const Ref module = PyImport_ImportModule("json");
-  const Ref text = module ? PyObject_CallMethod(module.get(), "dumps", "(O)", object) : nullptr;
+  const Ref text = jsonFunction("dumps", dumps) ? PyObject_CallOneArg(dumps, object) : nullptr;
   const char* const utf8 = text ? PyUnicode_AsUTF8(text.get()) : nullptr;
   if (utf8) json = utf8;
   return utf8;

@@ -29,4 +29,5 @@ bool addFunctions(PyObject* module,
 bool addExecute(PyObject* module);
 Ref fromJson(const std::string& json);
 bool toJson(PyObject* object, std::string& json);
+void releaseJsonFunctions();  // before the interpreter stops
 }

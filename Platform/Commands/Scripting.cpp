@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <map>
+#include <deque>
 
 namespace Qv {
 namespace {
@@ -43,6 +44,16 @@ void PythonTextCommandInfo::bind(TextCommand& command, const char* module, const
   install(&command);
   setPythonApiInfo(module, function);
   if (PythonApiModule* api = PythonApiModule::find(ToIString(module))) api->addTextCommand(&command);
+}
+
+void bindServerFunction(TextCommand& command, ServerFunction function) {
+  static auto& records = *new std::deque<PythonTextCommandInfo>;
+  function.argNames.push_back(nullptr);
+  function.flagNames.push_back(nullptr);
+  records
+      .emplace_back(function.argFormat, function.paramFormat, function.optionalFormat, function.flagNames.data(),
+                    function.argNames.data(), function.resultKind)
+      .bind(command, "vkn_server", function.name);
 }
 
 PythonApiModule* PythonApiModule::find(const std::wstring& name, bool create) {

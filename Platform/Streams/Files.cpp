@@ -41,6 +41,7 @@ public:
   void flush() override {
     if (m_file) std::fflush(m_file);
   }
+  bool isWritten() { return m_file && std::fflush(m_file) == 0 && !std::ferror(m_file); }
   unsigned long long position() const override {
     return m_file ? static_cast<unsigned long long>(::ftello(m_file)) : 0;
   }
@@ -66,12 +67,12 @@ private:
 BinaryFile::BinaryFile(const std::wstring& path, bool, bool append) : m_stream(new FileStream(path, append)) {}
 BinaryFile::~BinaryFile() = default;
 IBinaryWriteStream* BinaryFile::writeStream() { return m_stream.get(); }
-void BinaryFile::flush() { m_stream->flush(); }
+bool BinaryFile::flush() { return m_stream->isWritten(); }
 
 TextFile::TextFile(const std::wstring& path, bool, bool append) : m_stream(new FileStream(path, append)) {}
 TextFile::~TextFile() = default;
 IXmlWriteStream* TextFile::writeStream() { return m_stream.get(); }
-void TextFile::flush() { m_stream->flush(); }
+bool TextFile::flush() { return m_stream->isWritten(); }
 
 namespace {
 // A rename needs no right to write the old file: nothing else would stop it.

@@ -6,14 +6,37 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "Platform/Base/Text.h"
+#include "DataModel/Utility/ScriptedCall.h"
+#include "DataModel/Utility/TextCommandUtility.h"
+#include "Platform/Base/SoftwareVersion.h"
+#include "Platform/Commands/TestFiles.h"
 
 namespace Qv {
 namespace {
-// Opened when it isn't open yet; null with a status that says why.
-Document* findDocument(const std::wstring& path, Status& status) {
-  Document* document = DocumentMgr::get()->bestDocument(path);
-  if (!document) document = DocumentMgr::get()->open(path, status, nullptr);
-  return status.isOk() ? document : nullptr;
+// The document of the path in parameter 1, without one the latest. Null: there is none.
+Document* documentOfAsset(const TextCommandParameters& parameters) {
+  try {
+    return parameters[1].empty() ? Utility::getLatestDocument() : Utility::findOrOpenDocument(parameters[1]);
+  } catch (const Exception&) {
+    return nullptr;
+  }
+}
+
+// An exception says why it was not saved.
+void saveOrThrow(Document* document) {
+  if (document->path().empty()) throw Exception(L"You need to specify a path to save the document to.");
+  Status status;
+  if (!document->save(status, nullptr)) throw Exception(status.isOk() ? L"The save was cancelled" : status.toString());
+}
+
+AssetType* typeForMigration(const TextCommandParameters& parameters) {
+  if (parameters.parameters() != 2) throw Exception(L"No asset type or software version specified on command line");
+  AssetType* const type = AssetTypeMgr::get()->bestAssetType(ToHString(parameters[0]));
+  if (!type) throw Exception(L"Invalidate asset type name!");
+  unsigned majorNumber = 0, minorNumber = 0, buildNumber = 0;
+  if (!SoftwareVersion::parseVersionString(ToHString(parameters[1]), majorNumber, minorNumber, buildNumber))
+    throw Exception(L"Invalidate software version!");
+  return type;
 }
 
 void markDirty(Asset* asset) {
@@ -34,12 +57,10 @@ TextCmdAssetMgtCreate::TextCmdAssetMgtCreate()
 
 TextCommandResult TextCmdAssetMgtCreate::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() < 2) return {1, L"No document path and asset type id specified"};
-  Status status;
-  Document* const document = findDocument(parameters[0], status);
-  if (!document) return {1, status.toString()};
+  Document* const document = Utility::findOrOpenDocument(parameters[0]);
   AssetType* const type = AssetTypeMgr::get()->assetType(ToHString(parameters[1]));
   if (!type) return {1, L"Invalid asset type id specified"};
-  const bool named = parameters.parameters() > 2;
+  const bool named = !parameters[2].empty();
   if (named && document->asset(parameters[2])) return {1, L"Asset name is already in use"};
   if (named && !Asset::isValidName(parameters[2])) return {1, L"Invalid asset name specified"};
   const std::wstring name = named ? parameters[2] : document->uniqueAssetName(type->name());
@@ -56,5 +77,96 @@ TextCommandResult TextCmdAssetMgtCreate::onExecute(const TextCommandParameters& 
   if (!asset) return {1, L"Failed to create asset"};
   markDirty(asset);
   return {0, L""};
+}
+
+TextCmdAssetMgtDelete::TextCmdAssetMgtDelete()
+    : TextCommand(L"AssetMgt", L"Delete", L"<AssetName> [DocumentPath] Delete the specified asset from the last/specified document, and save the document", "%s") {}
+
+TextCommandResult TextCmdAssetMgtDelete::onExecute(const TextCommandParameters& parameters) {
+  Document* const document = documentOfAsset(parameters);
+  if (!document) return {1, L"No document found"};
+  Asset* const asset = document->asset(parameters[0]);
+  if (!asset) return {1, L"No asset found"};
+  ScriptedCall::refuseIn(document);
+  if (document->path().empty()) return {1, L"You need to specify a path to save the document to."};
+  Status status;
+  asset->erase(status);
+  if (!status.isOk()) return Utility::resultOf(status);
+  document->markDirty(/*newVersion*/ true);
+  saveOrThrow(document);
+  return {0, L"Deleted Asset: " + parameters[0] + L" from Document: " + document->path()};
+}
+
+TextCmdAssetMgtRename::TextCmdAssetMgtRename()
+    : TextCommand(L"AssetMgt", L"Rename", L"<AssetName> <DocumentPath> <AssetNewName> [/save] [PathToSave] Rename an asset and save it in optional", "%s%s%s") {}
+
+TextCommandResult TextCmdAssetMgtRename::onExecute(const TextCommandParameters& parameters) {
+  if (parameters.parameters() < 3) return {1, L"No asset old/new names and document path specified on command line"};
+  Document* const document = Utility::findOrOpenDocument(parameters[1]);
+  const bool needsPath = parameters.hasFlag(L"save") && !document->isOnDisk();
+  if (needsPath && parameters[3].empty()) return {1, L"You need to specify a path to save the document to."};
+  Asset* const asset = document->asset(parameters[0]);
+  if (!asset) return {1, L"The specific asset name can not be found in that document."};
+  Status status;
+  if (!asset->rename(status, parameters[2])) return {1, status.toString()};
+  markDirty(asset);
+  if (needsPath && !document->path(TestScratchFile(parameters[3], /*startClean*/ false, false)))
+    return {1, L"A document has same path, you need to modify the path."};
+  if (parameters.hasFlag(L"save")) saveOrThrow(document);
+  return Utility::resultOf(status);
+}
+
+TextCmdAssetMgtUnhidden::TextCmdAssetMgtUnhidden()
+    : TextCommand(L"AssetMgt", L"Unhidden", L"<AssetName> [DocumentPath] Set specific hidden asset visible from the last/specified document for test purpose") {}
+
+TextCommandResult TextCmdAssetMgtUnhidden::onExecute(const TextCommandParameters& parameters) {
+  if (parameters.parameters() == 0) return {1, L"No specific asset name error"};
+  const Document* const document = documentOfAsset(parameters);
+  if (!document) return {1, parameters[1].empty() ? L"No opened document error" : L"No document found error"};
+  Asset* const asset = document->hiddenAsset(parameters[0]);
+  if (!asset) return {1, L"No hidden asset found error"};
+  if (asset->isVisible()) return {1, L"This asset is already visible"};
+  if (!asset->parentAsset()) return {1, L"Parent asset of this hidden asset is NULL error"};
+  markDirty(asset->parentAsset());
+  asset->makeVisible();
+  markDirty(asset);
+  return {0, L"Set Asset " + parameters[0] + L" visible successfully"};
+}
+
+TextCmdAssetMgtCloseUnreferencedAssets::TextCmdAssetMgtCloseUnreferencedAssets()
+    : TextCommand(L"AssetMgt", L"CloseUnreferencedAssets", L"Close all unreferenced assets") {}
+
+TextCommandResult TextCmdAssetMgtCloseUnreferencedAssets::onExecute(const TextCommandParameters&) {
+  ScriptedCall::refuseInAny();
+  const unsigned closed = DocumentMgr::get()->closeUnreferencedAssets();
+  return {0, formatText(closed > 1 ? L"There %1% unreferenced assets are closed from memory."
+                                   : L"There %1% unreferenced asset is closed from memory.",
+                        closed)};
+}
+
+TextCmdAssetMgtAssetTypes::TextCmdAssetMgtAssetTypes()
+    : TextCommand(L"AssetMgt", L"AssetTypes", L"Lists the asset types") {}
+
+TextCommandResult TextCmdAssetMgtAssetTypes::onExecute(const TextCommandParameters&) {
+  std::wstring text;
+  for (unsigned i = 0; i < AssetTypeMgr::get()->assetTypes(); ++i)
+    text += AssetTypeMgr::get()->assetType(i)->toString() + L"\r\n";
+  return {0, text};
+}
+
+TextCmdAssetMgtallowMigration::TextCmdAssetMgtallowMigration()
+    : TextCommand(L"AssetMgt", L"allowMigration", L"<AssetType> <SoftwareVersion> allow a specific version of asset type migration in current session", "%s%s") {}
+
+TextCommandResult TextCmdAssetMgtallowMigration::onExecute(const TextCommandParameters& parameters) {
+  typeForMigration(parameters)->allowMigration(ToHString(parameters[1]));
+  return {};
+}
+
+TextCmdAssetMgtdisallowMigration::TextCmdAssetMgtdisallowMigration()
+    : TextCommand(L"AssetMgt", L"disallowMigration", L"<AssetType> <SoftwareVersion> disallow a specific version of asset type migration in current session", "%s%s") {}
+
+TextCommandResult TextCmdAssetMgtdisallowMigration::onExecute(const TextCommandParameters& parameters) {
+  typeForMigration(parameters)->disallowMigration(ToHString(parameters[1]));
+  return {};
 }
 }

@@ -8,5 +8,17 @@ public:
   TextCommandSubjectAreaAssetMgt() : TextCommandSubjectArea(L"AssetMgt", L"Test commands for asset management", true) {}
 };
 
+class TextCommandSubjectAreaAssetType : public TextCommandSubjectArea {  // its commands stand in the other group
+public:
+  TextCommandSubjectAreaAssetType() : TextCommandSubjectArea(L"AssetType", L"Test commands for AssetType", true) {}
+};
+
 QV_TEXT_COMMAND(TextCmdAssetMgtCreate);
+QV_TEXT_COMMAND(TextCmdAssetMgtDelete);
+QV_TEXT_COMMAND(TextCmdAssetMgtRename);
+QV_TEXT_COMMAND(TextCmdAssetMgtAssetTypes);
+QV_TEXT_COMMAND(TextCmdAssetMgtCloseUnreferencedAssets);
+QV_TEXT_COMMAND(TextCmdAssetMgtUnhidden);
+QV_TEXT_COMMAND(TextCmdAssetMgtdisallowMigration);
+QV_TEXT_COMMAND(TextCmdAssetMgtallowMigration);
 }

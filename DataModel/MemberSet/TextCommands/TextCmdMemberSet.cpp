@@ -26,18 +26,18 @@ Segment* sampleSegment(const TextCommandParameters& parameters) {
   } else if (pDocumentMgr->documents() > 0) {
     pDocument = pDocumentMgr->document(pDocumentMgr->documents() - 1);
   }
-  const Asset* pAsset = nullptr;
+  Asset* pAsset = nullptr;
   if (pDocument && parameters.hasFlag(L"inActiveAsset"))
     pAsset = pDocument->activeAsset();
   else if (pDocument && parameters.parameters() > 1)
     pAsset = pDocument->bestAsset(parameters[1]);
+  Utility::initializeAsset(pAsset);
   Segment* const pSegment = pAsset ? pAsset->segment(SegmentType::eDesign) : nullptr;
   return pSegment ? pSegment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
 }
 
-// Changes of entities alone don't make a document dirty, and the next save would leave them out.
 TextCommandResult changed(const Segment* pSegment) {
-  pSegment->asset()->markDirty(/*newRevision*/ true);
+  Utility::markChanged(pSegment->asset());
   return {0, L""};
 }
 }

@@ -1,10 +1,9 @@
 #include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
 
 #include "DataModel/Refs/StrongRefTracking.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Objects/MetaType.h"
 
 #include <boost/lexical_cast.hpp>
+#include "DataModel/Utility/TextCommandUtility.h"
 
 namespace Qv {
 namespace {
@@ -13,20 +12,10 @@ struct Target {
   std::string metaTypeName;
 };
 
-// "Person" also names the meta type PersonMetaType. False: there is no such type.
-bool findMetaTypeName(std::string text, std::string& name) {
-  const MetaType* pMetaType = MetaTypeMgr::get()->firstMetaTypeByName(text);
-  if (!pMetaType && text.find("MetaType") == std::string::npos)
-    pMetaType = MetaTypeMgr::get()->firstMetaTypeByName(text + "MetaType");
-  if (pMetaType) name = pMetaType->name();
-  return pMetaType;
-}
-
 template <class Function>
 TextCommandResult onTarget(const TextCommandParameters& parameters, const wchar_t* unspecified, Function&& function) {
   Target target{boost::lexical_cast<long long>(parameters[0]), {}};
-  if (parameters.parameters() > 1 && !findMetaTypeName(ToHString(parameters[1]), target.metaTypeName))
-    return {1, L"Invalid meta type identifier specified as parameter; see MetaTypes.List for more info"};
+  if (parameters.parameters() > 1) target.metaTypeName = Utility::metaTypeNameOf(parameters[1]);
   if (target.entityId == -1 && target.metaTypeName.empty()) return {1, unspecified};
   function(target);
   return {};

@@ -209,6 +209,10 @@ public:
   void loadBulk(Status& status);  // after a failure the segment has no entities
   void unloadBulk();
   void save(Status& status);
+  // For files outside the package; what the segment knows of its own streams stays. The first reads what a save with
+  // a SegmentTestor wrote, into a segment without entities, which has none after a failure either.
+  void loadFromFile(const std::wstring& path, bool withEntities, Status& status);
+  void saveToSimpleFile(const std::wstring& path, bool binary, bool append, Status& status);  // both streams in a row
   bool isBinary() const;
   bool isStoredInBinary();  // what there is to load, whatever the next save writes
   void markUnloaded() { m_bMetaLoaded = m_bBulkLoaded = false; }

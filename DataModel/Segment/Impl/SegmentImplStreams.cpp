@@ -25,6 +25,9 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "DataModel/MultiThread/SegmentDataLoader.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Streams/Files.h"
 
 #include <algorithm>
 
@@ -221,5 +224,47 @@ void SegmentImpl::deleteParts(const std::vector<std::wstring>& names, const Stat
   if (status.isError() || m_pSegmentTestor) return;
   ZipFolder* const pFolder = streamFolder();
   for (const std::wstring& name : names) pFolder->deletePart(name);
+}
+
+// ---- files outside the package ----
+
+void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Status& status) {
+  const unsigned int id = m_id;
+  const std::string userName = m_userName;
+  const std::uint32_t version = m_nPersistedVersion;
+  const bool existsOnDisk = m_bExistsOnDisk;
+  {
+    const StreamState state(*this);
+    SegmentTestor testor(m_pInterface, path, /*load*/ true);
+    if (isBinary() && !testor.zipPackage()) status.addError(formatText(L"The file \"%1%\" holds no segment.", path));
+    catchInto(status, L"Got an unknown exception when loading segment.", [&] {
+      if (!status.isError()) loadMeta(status);
+      m_id = id;  // the asset and its other segments know this one by it
+      if (withEntities && !status.isError()) SegmentDataLoader({m_pInterface}, /*multiThreaded*/ false).load(status);
+    });
+  }
+  m_id = id;
+  m_userName = userName;
+  m_nPersistedVersion = version;
+  m_bExistsOnDisk = existsOnDisk;
+  m_bMetaLoaded = m_bBulkLoaded = true;
+}
+
+void SegmentImpl::saveToSimpleFile(const std::wstring& path, bool binary, bool append, Status& status) {
+  const StreamState state(*this);
+  bool isWritten = false;
+  if (binary) {
+    BinaryFile file(path, false, append);
+    BinaryBulkSaveVisitor(m_pInterface, file.writeStream()).save(status);
+    SegmentBinaryMetaStreamer(m_pInterface, file.writeStream()).save(status);
+    isWritten = file.flush();
+  } else {
+    TextFile file(path, false, append);
+    XmlBulkSaveVisitor entities(m_pInterface, file.writeStream());  // makes the records that the meta stream lists
+    SegmentXmlMetaStreamer(m_pInterface, file.writeStream()).save(status);
+    entities.save(status);
+    isWritten = file.flush();
+  }
+  if (!isWritten) status.addError(formatText(L"The file \"%1%\" cannot be written.", path));
 }
 }

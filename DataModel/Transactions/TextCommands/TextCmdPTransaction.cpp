@@ -4,16 +4,25 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/TextCommandUtility.h"
+#include "DataModel/Utility/ScriptedCall.h"
 
 namespace Qv {
 namespace {
-template <class Function>
-TextCommandResult onActiveManager(Function&& function) {
+TransactionMgr* activeManager() {
   std::wstring error;
-  const Asset* asset = Utility::getActiveAsset(error);
-  if (!asset) return {1, error};
-  function(asset->document()->transactionMgr());
-  return {0, L"1"};
+  Asset* const asset = Utility::getActiveAsset(error);
+  if (!asset) throw Exception(error);
+  Utility::initializeAsset(asset);  // the document's history begins there
+  TransactionMgr* const mgr = asset->document()->transactionMgr();
+  if (!mgr || !mgr->currentTransaction()) throw Exception(L"The document has no transactions");
+  if (mgr->isDoingUndoRedoOrAbort()) throw Exception(L"This cannot be done during an undo, a redo or an abort");
+  return mgr;
+}
+
+TransactionMgr* managerForReplay() {
+  TransactionMgr* const mgr = activeManager();
+  ScriptedCall::refuseIn(mgr->document());
+  return mgr;
 }
 }
 
@@ -25,34 +34,47 @@ TextCmdPTransactionStart::TextCmdPTransactionStart()
 
 TextCommandResult TextCmdPTransactionStart::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Need to specify a user name for the transaction"};
-  return onActiveManager([&](TransactionMgr* mgr) { mgr->start(parameters[0], L"", Change::eIdentified, L"", L""); });
+  activeManager()->start(parameters[0], L"", Change::eIdentified, L"", L"");
+  return {0, L"1"};
 }
 
 TextCmdPTransactionCommit::TextCmdPTransactionCommit()
     : TextCommand(L"PTransaction", L"Commit", L"Commit current transaction") {}
 
 TextCommandResult TextCmdPTransactionCommit::onExecute(const TextCommandParameters&) {
-  return onActiveManager([](TransactionMgr* mgr) { mgr->commit(false); });
+  TransactionMgr* const mgr = activeManager();
+  if (!mgr->hasActiveTransaction()) return {1, L"There is no transaction to commit"};
+  mgr->commit(/*handOverChildren*/ false);
+  return {0, L"1"};
 }
 
 TextCmdPTransactionAbort::TextCmdPTransactionAbort()
     : TextCommand(L"PTransaction", L"Abort", L"Abort current transaction") {}
 
 TextCommandResult TextCmdPTransactionAbort::onExecute(const TextCommandParameters&) {
-  return onActiveManager([](TransactionMgr* mgr) { mgr->abort(false); });
+  TransactionMgr* const mgr = managerForReplay();
+  if (!mgr->hasActiveTransaction()) return {1, L"There is no transaction to abort"};
+  mgr->abort(/*handOverChildren*/ false);
+  return {0, L"1"};
 }
 
 TextCmdPTransactionUndo::TextCmdPTransactionUndo()
     : TextCommand(L"PTransaction", L"Undo", L"Undo current transaction") {}
 
 TextCommandResult TextCmdPTransactionUndo::onExecute(const TextCommandParameters&) {
-  return onActiveManager([](TransactionMgr* mgr) { mgr->undo(nullptr); });
+  TransactionMgr* const mgr = managerForReplay();
+  if (!mgr->canUndo()) return {1, L"There is nothing to undo"};
+  mgr->undo(nullptr);
+  return {0, L"1"};
 }
 
 TextCmdPTransactionRedo::TextCmdPTransactionRedo()
     : TextCommand(L"PTransaction", L"Redo", L"Redo current transaction") {}
 
 TextCommandResult TextCmdPTransactionRedo::onExecute(const TextCommandParameters&) {
-  return onActiveManager([](TransactionMgr* mgr) { mgr->redo(nullptr); });
+  TransactionMgr* const mgr = managerForReplay();
+  if (!mgr->canRedo()) return {1, L"There is nothing to redo"};
+  mgr->redo(nullptr);
+  return {0, L"1"};
 }
 }

@@ -86,6 +86,7 @@ TEST_F(Scripting, argumentsBecomeParameters) {
 import sys, vkn_server
 from vkn_echo import *
 assert sys.argv[1:] == ["first argument"]
+import json
 entity = {"segId": 7, "entityId": -1, "rootId": "Top Manager"}
 calls = []
 answer = lambda f, *a: f(*a, flags="answer")
@@ -93,8 +94,7 @@ cases = [
   (lambda: empty(), None),
   (lambda: empty(1), TypeError),
   (lambda: add_root("(7;12)", "/tmp"), "<(7;12)></tmp>"),
-  (lambda: add_root(entity, rootname="a b"), "<(7;Top%20Manager)><a b>"),
-  (lambda: add_root({"segId": 7, "entityId": 12, "rootId": ""}, "x"), "<(7;12)><x>"),
+  (lambda: add_root(entity, rootname="a b"), f"<{json.dumps(entity)}><a b>"),
   (lambda: add_root({}, "x"), TypeError),
   (lambda: add_root("(7;12)"), TypeError),
   (lambda: add_root("(7;12)", 5), TypeError),
@@ -119,7 +119,7 @@ cases = [
   (lambda: answer(answer_d, "No such document", "failed"), RuntimeError),
   (lambda: answer(answer_s, "0", "failed"), RuntimeError),
   (lambda: answer(answer_j, '{"a": [1]}'), {"a": [1]}),
-  (lambda: vkn_server.execute("Echo.empty", entity, [entity["segId"]], 5, flags=["on"]), "<(7;Top%20Manager)><[7]><5>/on"),
+  (lambda: vkn_server.execute("Echo.empty", entity, [entity["segId"]], 5, flags=["on"]), f"<{json.dumps(entity)}><[7]><5>/on"),
   (lambda: vkn_server.execute("Echo.empty", lambda: calls.append(1)) + str(calls), "<>[1]"),
   (lambda: vkn_server.execute("Echo.empty", lambda: 1 / 0), "<>"),
   (lambda: vkn_server.execute("Echo.Unknown"), RuntimeError),
