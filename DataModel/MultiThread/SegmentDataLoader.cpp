@@ -28,6 +28,7 @@
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
+#include "DataModel/entity/GlobalEntityObserver.h"
 
 namespace Qv {
 namespace {
@@ -199,6 +200,7 @@ void SegmentDataLoader::processCallbacks(Status& status) {
     sortOnce(entities, entityKey);
     processEntities(entities, status);
     if (status.isError()) return;
+    for (const StrongRef<Entity>& entity : entities) GlobalEntityObserver::observeIfEnabled(entity.target());
   }
   for (auto values = take(&Pending::values); !values.empty(); values = take(&Pending::values)) {
     sortOnce(values, [](const Value& value) { return std::pair(value.pValue, value.pType); });

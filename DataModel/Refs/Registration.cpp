@@ -1,11 +1,19 @@
 #include "DataModel/Registration.h"
 
 #include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
+#include "DataModel/Refs/LockingPassiveRef.h"
+#include "DataModel/Refs/UnitTests/LockingPassiveRefTests.h"
+#include "DataModel/Refs/UnitTests/RefsUnitTests.h"
 
 namespace Qv {
 void registerRefs() {
+  static InterfaceRegister locking("Qv::LockingPassiveRefBase", &LockingPassiveRefBase::queryInterfaceOrGetInterfaces);
   static TextCommandSubjectAreaStrongRef strongRef;
   static TextCmdStrongRefStartTracking startTracking;
   static TextCmdStrongRefStopTracking stopTracking;
+  static TestlockingPassiveRefs lockingPassiveRefs;
+  static TestrefsCrossSegmentEntity crossSegmentEntity;
+  static TestrefsUnitTest0Binary unitTest0Binary;
+  static TestrefsUnitTest0XML unitTest0XML;
 }
 }

@@ -27,6 +27,7 @@
 #include <memory>
 #include <new>
 #include <tbb/scalable_allocator.h>
+#include "DataModel/Refs/LockingPassiveRef.h"
 
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)
@@ -225,7 +226,7 @@ void Entity::transactChange(const DataChange::EChangeType& type) {
 
 void Entity::postCreation(DataChange::ETransact transact) {
   m_bCreating = false;
-  m_scheduledForDeletion = 0;
+  m_scheduledForDeletion.store(0, std::memory_order_relaxed);
   transact = withPreview(transact, transactionMgr());
   onPostCreation(transact);
   firePostCreation(transact);
@@ -373,6 +374,7 @@ void Entity::preDeletion(DataChange::ETransact transact) {
         DataChange::test(transact, DataChange::ePreview) && DataChange::test(transact, DataChange::eReplay);
     LogicalSelection::invalidate(this, /*dontAllowRevalidate*/ isPreviewTakenBack);
   }
+  LockingPassiveRefBase::tellPreDeletion(this, transact);
   firePreDeletion(transact);
   const Asset* const pAsset = asset();
   if (!pAsset || !pAsset->isLeaked())

@@ -10,6 +10,7 @@
 #include <string>
 #include <utility>
 #include <vector>
+#include <atomic>
 
 namespace Qv {
 class Asset;
@@ -212,7 +213,7 @@ private:
   EntityBulletin* m_pBulletin = nullptr;  // records it in the running transaction, which owns it
   EntityObservers* m_pSubscribedObservers = nullptr;
   EntitySubjects* m_pSubjects = nullptr;
-  std::uint32_t m_scheduledForDeletion = 0;  // the number of the replay that did it, or liveDeletion
+  std::atomic<std::uint32_t> m_scheduledForDeletion = 0;  // the number of the replay that did it, or liveDeletion
   bool m_bCreating = false;
   bool m_bDestroying = false;
   bool m_bSelected = false;  // a selection has named it at some time; only then are selections looked for

@@ -8,6 +8,7 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "DataModel/entity/GlobalEntityObserver.h"
 
 namespace Qv {
 namespace {
@@ -50,22 +51,24 @@ void Entity::subscribe(IEntityObserver* pEntityObserver, int position) {
     subscribedObservers();
   }
   m_pSubscribedObservers->add(pEntityObserver, position);
+  bool isFirstSubject = false;
   if (pObserver) {
     const SubscriptionLock lock;
     if (!pObserver->m_pSubjects) pObserver->m_pSubjects = new EntitySubjects(pObserver);
     pObserver->m_pSubjects->add(this, position);
-    return;
-  }
-  QV_CHECK(false == pEntityObserver->isTransactedObserver());
-  if (INonTxdEntityObserver* const pOther = asOtherObserver(pEntityObserver)) {
+    isFirstSubject = pObserver->m_pSubjects->size() == 1;
+  } else if (INonTxdEntityObserver* const pOther = asOtherObserver(pEntityObserver)) {
+    QV_CHECK(false == pEntityObserver->isTransactedObserver());
     const SubscriptionLock lock;
     if (!pOther->m_pSubjects) pOther->m_pSubjects = new NonEntitySubjects_Debug(pOther);
     pOther->m_pSubjects->subscribe(this);
+    isFirstSubject = pOther->m_pSubjects->size() == 1;
   } else {
     QV_ALERT(formatText(std::wstring(L"Class %1%, which is NOT derived from Entity, needs to implement "
                                      L"INonTxdEntityObserver."),
                         IEntityObserver::interfaceId()->name()));
   }
+  if (isFirstSubject) GlobalEntityObserver::observeIfEnabled(this);
 }
 
 void Entity::unsubscribe(IEntityObserver* pEntityObserver) {

@@ -9,7 +9,7 @@ void RefCounted::onPreDelete() {}
 
 // The hooks of a dying object hand out references to it. The count of 1 keeps their release from destroying it again.
 void RefCounted::lastRefGone() const {
-  m_count.store(1, std::memory_order_relaxed);
+  m_count.store(1 | endingBit, std::memory_order_relaxed);
   const_cast<RefCounted*>(this)->destroy();
 }
 
@@ -18,6 +18,25 @@ void RefCounted::destroy() {
   if (QV_CHECK(unique()))
     delete this;
   else
-    decRef();  // somebody kept a reference: its release comes here again
+    rawDecRef();  // somebody kept a reference: its release comes here again
+}
+
+void RefCounted::rawDecRef() const noexcept {
+  m_count.fetch_and(~endingBit, std::memory_order_relaxed);
+  m_count.fetch_sub(1, std::memory_order_acq_rel);
+}
+
+bool RefCounted::addRefUnlessEnding() const noexcept {
+  std::int32_t count = m_count.load(std::memory_order_relaxed);
+  while (count != 0 && !(count & endingBit))
+    if (m_count.compare_exchange_weak(count, count + 1, std::memory_order_acquire)) return true;
+  return false;
+}
+
+bool RefCounted::decRefUnlessLast() const noexcept {
+  std::int32_t count = m_count.load(std::memory_order_relaxed);
+  while (count > 1)
+    if (m_count.compare_exchange_weak(count, count - 1, std::memory_order_acq_rel)) return true;
+  return false;
 }
 }

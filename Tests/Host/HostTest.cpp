@@ -1,25 +1,10 @@
 // The console program, run as a user runs it.
 #include <boost/filesystem.hpp>
-#include <cstdio>
 #include <gtest/gtest.h>
 #include <vector>
+#include "Tests/Host/RunHost.h"
 
 namespace {
-struct Result {
-  std::string output;
-  int exitCode;
-};
-
-Result host(const std::string& arguments) {
-  const auto program = boost::filesystem::read_symlink("/proc/self/exe").parent_path() / "qvhost";
-  FILE* const pipe = popen((program.string() + " 2>&1 " + arguments).c_str(), "r");
-  Result result;
-  char bytes[4096];
-  while (const std::size_t count = fread(bytes, 1, sizeof bytes, pipe)) result.output.append(bytes, count);
-  result.exitCode = WEXITSTATUS(pclose(pipe));
-  return result;
-}
-
 TEST(Host, calls) {
   const std::string on = "Repair mode is on\n", off = "Repair mode is off\n", unknown = "Unknown command: No.Such\n";
   const struct {
@@ -40,12 +25,12 @@ TEST(Host, calls) {
       {"--python /no/such/file", "Cannot read /no/such/file\n", 1},
   };
   for (const auto& [arguments, output, exitCode] : cases) {
-    const Result result = host(arguments);
+    const HostResult result = runHost(arguments);
     EXPECT_EQ(result.output, output) << arguments;
     EXPECT_EQ(result.exitCode, exitCode) << arguments;
   }
   for (const char* wrong : {"--tests", "--home", "--list --all", "--test", "--all x"})
-    EXPECT_EQ(host(wrong).exitCode, 2) << wrong;
+    EXPECT_EQ(runHost(wrong).exitCode, 2) << wrong;
 }
 
 // What a user does at the console: the design is there again, as it was.
@@ -53,8 +38,8 @@ TEST(Host, designIsSavedAndOpened) {
   const auto folder = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path("qvtests-%%%%%%%%");
   const std::string path = (folder / "wing.ovx").string();
   const std::string state = "DocumentMgt.CalculateSegmentChecksums ";
-  const Result result =
-      host("--home " + folder.string() + " 'Document.Create OrvidaAssetType' 'Document.Save " + path +
+  const HostResult result =
+      runHost("--home " + folder.string() + " 'Document.Create OrvidaAssetType' 'Document.Save " + path +
            " 1' 'PTransaction.Start People' 'MemberSet.CreateEmployeeSample " + path +
            " OrvidaAssetName' PTransaction.Commit 'PTransaction.Start Raise' "
            "'MemberSet.ChangeEmployeeSample " +

@@ -8,6 +8,8 @@
 #include <regex>
 #include <sys/wait.h>
 #include <unistd.h>
+#include "Tests/Host/RunHost.h"
+#include "Tests/TemporaryFolder.h"
 
 namespace {
 namespace fs = std::filesystem;
@@ -64,6 +66,29 @@ TEST(Readme, ItsSessionRunsAsShown) {
   }
   while (shown.ends_with('\n')) shown.pop_back();  // the blank line after the session
   EXPECT_EQ(typed(commands), shown);
+}
+
+TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
+  const TemporaryFolder folder;
+  const std::vector<std::string> lines = readme();
+  {
+    std::ofstream script(folder.path() / "cut.py");
+    auto line = std::find(lines.begin(), lines.end(), "    import json");
+    for (; line != lines.end() && (line->empty() || line->starts_with("    ")); ++line)
+      script << (line->empty() ? "" : line->substr(4)) << '\n';
+  }
+  const HostResult first = runHost("--home home --python cut.py", folder.path());
+  EXPECT_EQ(first.output, "changed: George 160000\nchanged: George 90000\nundone: George 160000\n");
+  EXPECT_EQ(first.exitCode, 0);
+
+  const std::string dump = " DocumentMgt.TraverseDocumentData";
+  const HostResult second = runHost("--home home 'DocumentMgt.Open staff.ovx /fullyLoad'" + dump, folder.path());
+  std::string expected = runHost("--home home 'DocumentMgt.Create OrvidaAssetType' "
+                                 "'MemberSet.CreateEmployeeSample /inActiveAsset'" + dump, folder.path()).output;
+  expected = std::regex_replace(expected, std::regex("150000"), "160000");
+  EXPECT_NE(second.output.find("160000"), std::string::npos);
+  const std::regex emptySegments("\n+");
+  EXPECT_EQ(std::regex_replace(second.output, emptySegments, "\n"), std::regex_replace(expected, emptySegments, "\n"));
 }
 
 TEST(Readme, ItsTableNamesWhatExists) {

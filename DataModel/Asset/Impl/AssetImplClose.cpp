@@ -24,6 +24,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/Refs/LockedStrongRef.h"
 
 namespace Qv {
 namespace {
@@ -120,6 +121,7 @@ bool AssetImpl::closeSegments() {
     event.immediateFiringOnNonUIThread(true);
     SegmentEventSource::get().fireSegmentClosing(&event);
   }
+  LockedStrongRefBase::releaseLeftEntities(m_pAsset);
   for (Segment* const segment : segments) segment->impl()->releaseEntities();
   bool closed = true;
   for (Segment* const segment : segments) closed &= segment->close();

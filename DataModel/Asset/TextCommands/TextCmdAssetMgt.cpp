@@ -10,6 +10,7 @@
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Commands/TestFiles.h"
+#include "DataModel/Utility/Lock.h"
 
 namespace Qv {
 namespace {
@@ -138,6 +139,11 @@ TextCmdAssetMgtCloseUnreferencedAssets::TextCmdAssetMgtCloseUnreferencedAssets()
 
 TextCommandResult TextCmdAssetMgtCloseUnreferencedAssets::onExecute(const TextCommandParameters&) {
   ScriptedCall::refuseInAny();
+  std::vector<Asset*> assets;
+  DocumentMgr::get()->getAssetsInMemory(assets, /*onlyLive*/ true);
+  std::vector<Lock<Asset>> inUse;  // no other asset may refer to these, but the user works on them
+  for (Asset* const asset : assets)
+    if (asset == asset->document()->activeAsset() || asset->isDirty(/*askAdapter*/ true)) inUse.emplace_back(asset);
   const unsigned closed = DocumentMgr::get()->closeUnreferencedAssets();
   return {0, formatText(closed > 1 ? L"There %1% unreferenced assets are closed from memory."
                                    : L"There %1% unreferenced asset is closed from memory.",

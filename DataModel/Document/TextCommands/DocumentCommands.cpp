@@ -20,7 +20,7 @@ Document* create(const TextCommandParameters& parameters) {
 }
 
 TextCommandResult save(Document* document, const std::wstring& path, const TextCommandParameters& parameters) {
-  const std::wstring formerPath = document->path();
+  const std::wstring formerPath = document->absolutePath();
   const Document* const samePath = DocumentMgr::get()->document(path.empty() ? formerPath : path);
   if (samePath && samePath != document) return {1, L"A document has same path, you need to modify the path."};
   const bool moves = !path.empty() && !samePath;

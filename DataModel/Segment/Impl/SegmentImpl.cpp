@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <deque>
+#include "DataModel/Refs/LockingPassiveRef.h"
 
 namespace Qv {
 // ---- all segments of the process ----
@@ -125,6 +126,7 @@ Segment* SegmentImpl::initializedByAddIn(SegmentImpl* pSegment) {
 
 void SegmentImpl::unregister() {
   m_pInterface->m_bLive.store(false, std::memory_order_release);
+  LockingPassiveRefBase::segmentCloses();
   m_bClosing = true;
   TextCommandsContext::get().unregisterPointer(m_handle);
   if (!m_bStandalone) return;
@@ -192,6 +194,11 @@ void SegmentImpl::_remove(Entity* pEntity) {
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   const bool wasEntered = m_entities.remove(pEntity);
   QV_CHECK(wasEntered);
+}
+
+void SegmentImpl::withEntity(uint64 id, const std::function<void(Entity*)>& use) const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  use(_entity(id));
 }
 
 void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {

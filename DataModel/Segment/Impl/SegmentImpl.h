@@ -15,6 +15,7 @@
 #include <unordered_map>
 #include <utility>
 #include <vector>
+#include <functional>
 
 namespace Qv {
 class MigrationHelperTable;
@@ -94,6 +95,8 @@ public:
     EntityTable& m_entities;
   };
   Entity* _entity(uint64 id) const { return m_entities.find(id); }  // without a lock
+  // Shows the entity, or null, while no other thread can free it; `use` must not make or release any.
+  void withEntity(uint64 id, const std::function<void(Entity*)>& use) const;
   unsigned int entities() const { return m_entities.size(); }
   void entities(std::vector<StrongRef<Entity>>& entities) const;
   static bool isStorableId(uint64 id) { return id < 1ull << 63; }  // a larger id or counter in a file means damage

@@ -59,6 +59,8 @@ TextCommandResult TextCmdSegmentAddRoot::onExecute(const TextCommandParameters& 
   const StrongRef<Entity> entity = Utility::entityToChange(parameters);
   const std::string name = ToHString(parameters[1]);
   if (entity->segment()->rootEntity(name)) return {1, L"Root with the given name already exists"};
+  // A file keeps one name for each root, so the save would drop this one or the other.
+  if (entity->hasRootNames() && !entity->segment()->isTransient()) return {1, L"The passed entity is a root already"};
   entity->segment()->addRoot(entity, name);
   Utility::markChanged(entity->asset());
   return {0, L"1"};

@@ -222,6 +222,11 @@ bool NonEntitySubjects_Debug::contains(Entity* pEntity) const {
   return m_subjects.count(PassiveRef<Entity>(pEntity)) != 0;
 }
 
+std::size_t NonEntitySubjects_Debug::size() const {
+  const ScopedSpinLock lock(m_mutex, 0, 0);
+  return m_subjects.size();
+}
+
 void NonEntitySubjects_Debug::unsubscribeAll() {
   std::set<PassiveRef<Entity>> subjects;
   {

@@ -22,6 +22,7 @@ public:
   void remove(Entity* pSubject);
   void removeAll();  // unsubscribes the observing entity from all of them
   bool isEmpty() const { return m_subjects.empty(); }
+  std::size_t size() const { return m_subjects.size(); }
   bool isObserving(const Entity* pSubject) const;
   std::vector<Entity*> subjects() const;  // those in memory
   void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
@@ -51,6 +52,7 @@ public:
   void subscribe(Entity* pEntity);
   void unsubscribe(Entity* pEntity);
   bool contains(Entity* pEntity) const;
+  std::size_t size() const;
   void unsubscribeAll();
 
 private:

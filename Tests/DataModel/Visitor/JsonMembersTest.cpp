@@ -12,9 +12,50 @@
 #include "Tests/DataModel/Documents.h"
 
 #include <limits>
+#include "DataModel/entity/TextCommands/EntityTextCommands.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
+#include "DataModel/MemberSet/ConcreteValueMetaType.h"
 
 namespace Qv {
 namespace {
+// Two classes with one script id, and references inside structs inside a list.
+struct JsonLink {
+  static ConcreteValueMetaType<JsonLink>* s_metaType() {
+    static ConcreteValueMetaType<JsonLink> type("Test.JsonLink", 0, "JsonLink");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* set) {
+    set->addNewMember("target", &target);
+    set->addNewMember("weight", &weight);
+  }
+  StrongRef<Entity> target;
+  int weight = 0;
+};
+
+class JsonBase : public Entity {
+public:
+  JsonBase(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return {}; }
+  int baseSize = 1;
+  std::vector<JsonLink> links;
+  QV_ENTITY_CLASS(JsonBase)
+};
+
+class JsonDerived : public JsonBase {
+public:
+  JsonDerived(Segment* segment, uint64 id) : JsonBase(segment, id) { initializeMemberSetIfNeeded(); }
+  int size = 2;
+  QV_ENTITY_CLASS(JsonDerived)
+};
+
+QV_IMPLEMENT_ENTITY_CLASS(JsonBase, Entity, "", "Test.JsonBase", 0)
+QV_IMPLEMENT_ENTITY_CLASS(JsonDerived, JsonBase, "", "Test.JsonDerived", 0)
+void JsonBase::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("baseSize", &baseSize, "size");
+  set->addNewMember("links", &links);
+}
+void JsonDerived::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("size", &size); }
+
 struct JsonMembersTest : DocumentsTest {
   const SegmentFinder finder{SegmentFinder::makeNewThenDelete()};
   Segment* const segment = finder.primarySegment();
@@ -87,13 +128,50 @@ TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
   EXPECT_EQ(worker->arrayData()[1], 2);
 }
 
+TEST_F(JsonMembersTest, RepeatedIdsAndReferencesInsideStructs) {
+  JsonDerived::staticMetaType();
+  const StrongRef<JsonDerived> entity =
+      EntityTextCommands::createStandaloneEntity(LR"({"interfaceId": "Qv::JsonDerived", "size1": 5})", segment, nullptr);
+  ASSERT_TRUE(entity);
+  EXPECT_EQ(std::pair(entity->size, entity->baseSize), std::pair(2, 5));
+  EXPECT_EQ(set(entity.target(), get(entity.target())), 0u);
+  EXPECT_EQ(set(entity.target(), R"({"links": [{"target": 7}]})"), 0u);
+
+  // The first link is the only owner of its target; that of the second lies in a segment that isn't loaded.
+  Segment* const unloaded = Segment::create(segment->asset(), 9, "far", segment->segmentType());
+  entity->links = {{SimplePerson::make(segment, L"", "", true, 1), 1}, {StrongRef<Entity>(unloaded, 3), 2}};
+  const std::string owned = EntityRefConvertor::EntityRefToJSON(entity->links[0].target);
+  EXPECT_GT(set(entity.target(), R"({"links": [{"target": )" + owned + R"(, "weight": 8}, {"target": {}}]})"), 0u);
+  EXPECT_EQ(EntityRefConvertor::EntityRefToJSON(entity->links[0].target), owned);
+  EXPECT_EQ(entity->links[0].weight, 8);
+  EXPECT_TRUE(entity->links[1].target.isXSeg());
+  EXPECT_GT(set(entity.target(), R"({"links": [{"target": {}}, {"target": null}]})"), 0u);
+  EXPECT_FALSE(entity->links[1].target.isXSeg());
+  EXPECT_EQ(segment->entities(), 1u);
+}
+
+TEST_F(JsonMembersTest, NoEntityIsMadeFromBadJson) {
+  const std::pair<const wchar_t*, const wchar_t*> cases[] = {
+      {L"{", L"Bad json to create an entity"},
+      {LR"({"interfaceId": 5})", L"No interfaceId property in json to create entity"},
+      {LR"({"interfaceId": "Manager"})", L"The interfaceId property in the creation json is not valid"},
+      {LR"({"interfaceId": "Qv::Entity"})", L"The entity could not be created from the json"}};
+  for (const auto& [json, reason] : cases) {
+    std::wstring error;
+    EXPECT_FALSE(EntityTextCommands::createStandaloneEntity(json, segment, &error));
+    EXPECT_EQ(error, reason);
+  }
+}
+
 TEST_F(JsonMembersTest, TextsNameEntities) {
   const StrongRef<Entity> root = SimplePerson::make(segment, L"", "", true, 1),
                           other = SimplePerson::make(segment, L"", "", true, 1);
   segment->addRoot(root, "12abc");
+  const StrongRef<Entity> numbered = SimplePerson::make(segment, L"", "", true, 1);
+  segment->addRoot(numbered, std::to_string(other->id()));
   const std::wstring handle = std::to_wstring(segment->sessionWideID());
   EXPECT_EQ(EntityRefConvertor::EntityRefToString(root), L"(" + handle + L";12abc)");
-  for (const StrongRef<Entity>& entity : {root, other}) {
+  for (const StrongRef<Entity>& entity : {root, other, numbered}) {
     EXPECT_EQ(EntityRefConvertor::StringToEntityRef(EntityRefConvertor::EntityRefToString(entity)), entity);
     EXPECT_EQ(EntityRefConvertor::JSONToEntityRef(EntityRefConvertor::EntityRefToJSON(entity)), entity);
   }

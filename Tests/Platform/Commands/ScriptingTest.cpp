@@ -95,7 +95,7 @@ cases = [
   (lambda: empty(1), TypeError),
   (lambda: add_root("(7;12)", "/tmp"), "<(7;12)></tmp>"),
   (lambda: add_root(entity, rootname="a b"), f"<{json.dumps(entity)}><a b>"),
-  (lambda: add_root({}, "x"), TypeError),
+  (lambda: add_root(5, "x"), TypeError),
   (lambda: add_root("(7;12)"), TypeError),
   (lambda: add_root("(7;12)", 5), TypeError),
   (lambda: close(), None),

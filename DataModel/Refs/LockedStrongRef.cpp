@@ -1,0 +1,145 @@
+#include "DataModel/Refs/LockedStrongRef.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Events/Tasks.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+
+namespace Qv {
+namespace {
+constexpr std::chrono::milliseconds tickInterval{10};
+
+struct AssetLockInfo {
+  int count = 0;
+  int waiters = 0;
+  std::vector<StrongRef<Entity>> left;  // the last references to entities, for the owning thread to release
+};
+
+// No entity is released under the mutex.
+struct AssetLocks {
+  static AssetLocks& get() {
+    static auto& locks = *new AssetLocks;
+    return locks;
+  }
+  void dropIfUnused(const Asset* asset) {
+    const AssetLockInfo& info = infos[asset];
+    if (info.count == 0 && info.waiters == 0 && info.left.empty()) infos.erase(asset);
+  }
+
+  std::mutex mutex;
+  std::condition_variable unlocked;
+  std::map<const Asset*, AssetLockInfo> infos;
+};
+
+bool isThreadOf(const Asset* asset) {
+  const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr;
+  return mgr ? mgr->isOwningThread() : OS::platformIsUIThread();
+}
+
+void releaseLeftEntitiesLater(Asset* asset) {
+  Application::get()->tasks().add(LambdaTask::make("Release entities that workers have left", [asset] {
+    LockedStrongRefBase::releaseLeftEntities(asset);
+    return true;
+  }));
+}
+}
+
+LockedStrongRefBase::LockedStrongRefBase(Entity* entity) {
+  if (!entity || entity->isScheduledForDeletion() || !entity->addRefUnlessEnding()) return;
+  m_strongRef = StrongRefCreator<Entity>(entity);  // takes over that count
+  m_pAsset = entity->asset();
+  AssetLocks& locks = AssetLocks::get();
+  const std::lock_guard guard(locks.mutex);
+  ++locks.infos[m_pAsset].count;
+}
+
+LockedStrongRefBase::LockedStrongRefBase(LockedStrongRefBase&& other) noexcept
+    : m_strongRef(std::move(other.m_strongRef)), m_pAsset(other.m_pAsset) {}
+
+LockedStrongRefBase::~LockedStrongRefBase() { unlock(); }
+
+LockedStrongRefBase& LockedStrongRefBase::operator=(LockedStrongRefBase&& other) {
+  if (&other == this) return *this;
+  unlock();
+  m_strongRef = std::move(other.m_strongRef);
+  m_pAsset = other.m_pAsset;
+  return *this;
+}
+
+// The target goes first: whoever wakes from a wait may close the asset at once.
+void LockedStrongRefBase::unlock() {
+  Entity* const entity = m_strongRef.target();
+  if (!entity) return;
+  Asset* const asset = m_pAsset;
+  entity->addRef();
+  m_strongRef.reset();
+  StrongRef<Entity> last;
+  if (!entity->decRefUnlessLast()) last = StrongRefCreator<Entity>(entity);
+  if (last && isThreadOf(asset)) last.reset();
+
+  const bool isLeft = last.isNotNull();
+  AssetLocks& locks = AssetLocks::get();
+  {
+    const std::lock_guard guard(locks.mutex);
+    AssetLockInfo& info = locks.infos[asset];
+    if (isLeft) info.left.push_back(std::move(last));
+    if (--info.count == 0 && info.waiters != 0) locks.unlocked.notify_all();
+    locks.dropIfUnused(asset);
+  }
+  if (isLeft) releaseLeftEntitiesLater(asset);
+}
+
+// A task may come after the asset has closed. Nothing is left of it then, so it is not looked into.
+void LockedStrongRefBase::releaseLeftEntities(Asset* asset) {
+  std::vector<StrongRef<Entity>> left;  // released after the guard
+  AssetLocks& locks = AssetLocks::get();
+  const std::lock_guard guard(locks.mutex);
+  const auto found = locks.infos.find(asset);
+  if (found == locks.infos.end() || found->second.left.empty() || !isThreadOf(asset)) return;
+  left.swap(found->second.left);
+  locks.dropIfUnused(asset);
+}
+
+void LockedStrongRefBase::waitForLockedAsset(Asset* asset) {
+  AssetLocks& locks = AssetLocks::get();
+  std::unique_lock guard(locks.mutex);
+  AssetLockInfo& info = locks.infos[asset];
+  ++info.waiters;
+  while (!locks.unlocked.wait_for(guard, tickInterval, [&] { return info.count == 0; })) {
+    guard.unlock();
+    catchAndAlert(IIdleHandler::tick);
+    guard.lock();
+  }
+  --info.waiters;
+  locks.dropIfUnused(asset);
+  guard.unlock();
+  releaseLeftEntities(asset);
+}
+
+void LockedStrongRefBase::waitForLockedDocument(Document* document) {
+  for (unsigned int i = 0; i < document->assets(); ++i)
+    if (document->asset(i)->fullyInitialized()) waitForLockedAsset(document->asset(i));
+}
+
+bool LockedStrongRefBase::assetHasWaiters(Asset* asset) {
+  AssetLocks& locks = AssetLocks::get();
+  const std::lock_guard guard(locks.mutex);
+  const auto found = locks.infos.find(asset);
+  return found != locks.infos.end() && found->second.waiters != 0;
+}
+
+bool LockedStrongRefBase::documentHasWaiters(Document* document) {
+  for (unsigned int i = 0; i < document->assets(); ++i)
+    if (document->asset(i)->fullyInitialized() && assetHasWaiters(document->asset(i))) return true;
+  return false;
+}
+}

@@ -1,0 +1,105 @@
+// References that workers use while the UI thread deletes, undoes and closes.
+#include "DataModel/Refs/LockingPassiveRef.h"
+
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Events/Tasks.h"
+#include "Tests/DataModel/Documents.h"
+
+#include <optional>
+#include <thread>
+
+namespace Qv {
+namespace {
+struct LockingPassiveRefTest : DocumentsTest {
+  Document* const document = createDocument();
+  Asset* const asset = document->asset(0u);
+  Segment* const segment = asset->segment(SegmentType::eDesign);
+  TransactionMgr* const mgr = document->transactionMgr();
+
+  StrongRef<SimplePerson> makeRoot() {
+    const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"", "", true, 30);
+    segment->addRoot(person, "root");
+    return person;
+  }
+};
+
+TEST_F(LockingPassiveRefTest, ADeletionClearsItAndAnUndoDoesNot) {
+  mgr->start(L"", L"", Change::eIdentified, L"", L"");
+  const LockingPassiveRef<SimplePerson> ref = makeRoot();
+  mgr->commit(false);
+  {
+    const StrongRef<Entity> held = ref.lock().getStrongRef();
+    mgr->undo(nullptr);
+    EXPECT_FALSE(ref.lock());
+  }
+  EXPECT_EQ(ref.getSegment(), segment);
+  mgr->redo(nullptr);
+  EXPECT_EQ(ref.lock().getTarget(), segment->rootEntity("root").target());
+
+  mgr->start(L"", L"", Change::eIdentified, L"", L"");
+  segment->removeRoot("root");
+  mgr->commit(false);
+  mgr->undo(nullptr);
+  EXPECT_EQ(ref.getSegment(), nullptr);
+}
+
+TEST_F(LockingPassiveRefTest, TheOwningThreadDeletesWhatAWorkerLetGoLast) {
+  const std::function<void()> ways[] = {[] { Application::get()->tasks().executeAll(); },
+                                        [&] { LockedStrongRefBase::waitForLockedDocument(document); },
+                                        [&] { EXPECT_TRUE(document->close()); }};
+  for (const auto& release : ways) {
+    const LockingPassiveRef<SimplePerson> ref = makeRoot();
+    LockedStrongRef<SimplePerson> locked = ref.lock();
+    segment->removeRoot("root");
+    std::thread([&] { locked.unlock(); }).join();
+    EXPECT_EQ(segment->entities(), 1u);
+    release();
+    EXPECT_EQ(ref.getSegment(), nullptr);
+  }
+  Application::get()->tasks().executeAll();
+}
+
+TEST_F(LockingPassiveRefTest, EachWaiterCounts) {
+  std::optional<LockedStrongRef<SimplePerson>> locked = LockingPassiveRef<SimplePerson>(makeRoot()).lock();
+  std::atomic<int> woken = 0;
+  const auto wait = [&] {
+    LockedStrongRefBase::waitForLockedAsset(asset);
+    ++woken;
+  };
+  std::thread first(wait), second(wait);
+  while (!LockedStrongRefBase::assetHasWaiters(asset)) std::this_thread::yield();
+  EXPECT_EQ(woken, 0);
+  locked.reset();
+  first.join();
+  second.join();
+  EXPECT_FALSE(LockedStrongRefBase::assetHasWaiters(asset));
+}
+
+// An entity that a worker revived would raise an alert; the sanitizers see the rest.
+TEST_F(LockingPassiveRefTest, WorkersCopyAndLockWhileEntitiesDie) {
+  LockingPassiveRef<SimplePerson> shared;
+  std::atomic<bool> ends = false;
+  std::atomic<int> locks = 0;
+  const auto work = [&] {
+    while (!ends) {
+      const LockingPassiveRef<SimplePerson> copy = shared;
+      if (const auto locked = copy.lock()) locks += locked->age() == 30;
+    }
+  };
+  std::thread first(work), second(work);
+  for (int round = 0; round < 3000 || locks < 100; ++round) {
+    shared = makeRoot();
+    if (round % 64 == 0) std::this_thread::yield();
+    segment->removeRoot("root");
+  }
+  ends = true;
+  first.join();
+  second.join();
+  Application::get()->tasks().executeAll();
+  EXPECT_EQ(segment->entities(), 0u);
+}
+}
+}

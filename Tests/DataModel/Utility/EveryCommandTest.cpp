@@ -1,0 +1,108 @@
+// Every command of the library with no parameter, with nonsense and with stale handles.
+#include "DataModel/MemberSet/Samples/PeopleSamples.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Segment/SegmentSnapshot.h"
+#include "DataModel/Utility/CommandHandles.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Tests/DataModel/Documents.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <set>
+
+namespace Qv {
+namespace {
+class EveryCommandTest : public DocumentsTest {
+protected:
+  EveryCommandTest() { std::filesystem::current_path(m_folder.path()); }  // nonsense is a good name for a file
+  ~EveryCommandTest() override { std::filesystem::current_path(m_formerFolder); }
+
+  static Segment* designOf(const Document* document) { return document->asset(0u)->segment(SegmentType::eDesign); }
+
+  // Unsaved work in the latest document, which is also the current one.
+  static unsigned int makeWork() {
+    Document* const document = createDocument();
+    PeopleSamples::makeEmployees(designOf(document));
+    CommandHandles<Document>::makeCurrent(document);
+    CommandHandles<Asset>::makeCurrent(document->asset(0u));
+    CommandHandles<Segment>::makeCurrent(designOf(document));
+    return document->sessionWideID();
+  }
+
+  static std::wstring stateOf(unsigned int handle) {
+    const Document* const document = CommandHandles<Document>::find(handle);
+    if (!document) return L"closed";
+    return std::to_wstring(document->allAssets()) + SegmentSnapshot(designOf(document), SegmentSnapshot::eAll).snapshot();
+  }
+
+  static std::vector<std::wstring> badInputs() {
+    Document* const gone = createDocument();
+    const std::wstring segment = std::to_wstring(designOf(gone)->sessionWideID());
+    const std::wstring words[] = {L"nonsense",
+                                  L"\"\"",
+                                  L"-1",
+                                  L"99999999999999999999",
+                                  L"{\"a\":[",
+                                  L"[null]",
+                                  std::to_wstring(gone->sessionWideID()),
+                                  std::to_wstring(gone->asset(0u)->sessionWideID()),
+                                  segment,
+                                  L"(" + segment + L";0)",
+                                  L"{\"segId\":" + segment + L",\"entityId\":0,\"rootId\":\"\"}"};
+    gone->close();
+    std::vector<std::wstring> inputs{L"", L"/nonsense"};
+    for (const std::wstring& word : words) {
+      inputs.push_back(word);
+      inputs.push_back(word + L' ' + word);
+      inputs.push_back(L"{} " + word + L' ' + word + L' ' + word);
+    }
+    return inputs;
+  }
+
+  static TextCommandResult run(const std::wstring& line) {
+    TextCommandResult result = TextCommandMgr::get()->executeCommandWithoutOutput(line);
+    if (result.code != 0) {
+      EXPECT_FALSE(result.message.empty());
+    }
+    return result;
+  }
+
+  // What commands leave behind in the process when they take nonsense for a name.
+  static void cleanUp() {
+    for (const wchar_t* const line : {L"StrongRef.StopTracking", L"TestTransaction.StopMgr", L"DocumentMgt.CloseAll"})
+      run(line);
+    while (Segment::standaloneSegments() != 0) Segment::standaloneSegment(0u)->close();
+  }
+
+  const TemporaryFolder m_folder;
+  const std::filesystem::path m_formerFolder = std::filesystem::current_path();
+};
+
+TEST_F(EveryCommandTest, BadInputLosesNothing) {
+  // These are asked to close, or to add and change samples, whatever follows.
+  const std::set<std::wstring> obeyWithoutParameter{L"DocumentMgt.Close", L"PDocument.Close"};
+  const std::set<std::wstring> ignoreParameters{L"DocumentMgt.CloseAll", L"PDocument.CloseAll",
+                                                L"MemberSet.CreateSampleForTest", L"TestHelper.CreateNameValueMapTestor"};
+  const std::vector<std::wstring> inputs = badInputs();
+  for (const TextCommand* const command : TextCommandMgr::get()->commands()) {
+    const std::wstring name = command->group() + L'.' + command->name();
+    for (const std::wstring& input : inputs) {
+      SCOPED_TRACE(ToHString(name + L' ' + input));
+      run(name + L' ' + input);  // without a document
+      cleanUp();
+
+      const unsigned int work = makeWork();
+      const std::wstring before = stateOf(work);
+      const bool succeeded = run(name + L' ' + input).code == 0;
+      const bool hasNoParameter = TextCommandParameters::parse(input).parameters() == 0;
+      const bool mayChange = ignoreParameters.count(name) || (hasNoParameter && obeyWithoutParameter.count(name));
+      run(L"StrongRef.StopTracking");
+      if (!succeeded || !mayChange) {
+        EXPECT_TRUE(stateOf(work) == before);
+      }
+      cleanUp();
+    }
+  }
+}
+}
+}
