@@ -109,6 +109,7 @@ Document* findOrOpenDocument(const std::wstring& path) {
   boost::system::error_code ignored;
   const bool isFile = boost::filesystem::is_regular_file(path, ignored);
   if (Document* const open = isFile ? mgr->document(path) : mgr->bestDocument(path)) return open;
+  if (path.empty()) throw Exception(L"No path specified on command line");
   Status status;
   Document* const opened = mgr->open(path, status, nullptr);
   if (!opened || !status.isOk()) throw Exception(status.toString());

@@ -84,6 +84,7 @@ void registerEntity() {
   static TextCommandSubjectAreaEntity entityArea;
   static TextCmdEntityIsValid isValid;
   static TextCmdEntityDump dump;
+  static TextCmdEntityDumpReferencingEntities dumpReferencingEntities;
   static InterfaceRegister metaTypeFilter("Qv::MetaTypeFilter", &MetaTypeFilter::queryInterfaceOrGetInterfaces);
   EntityChangeDetector::staticMetaType();
   registerUnitTests();

@@ -8,6 +8,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Streams/Json.h"
 
 namespace Qv::Python {
 namespace {
@@ -220,6 +221,32 @@ PyObject* jsonFunction(const char* name, PyObject*& known) {
   return known;
 }
 
+bool appendTextOrInteger(PyObject* object, std::string& json) {
+  if (PyLong_CheckExact(object)) {
+    int overflow = 0;
+    json += std::to_string(PyLong_AsLongLongAndOverflow(object, &overflow));
+    return overflow == 0;
+  }
+  if (!PyUnicode_CheckExact(object) || !PyUnicode_IS_ASCII(object)) return false;
+  appendQuotedJSON({static_cast<const char*>(PyUnicode_DATA(object)), std::size_t(PyUnicode_GET_LENGTH(object))}, json);
+  return true;
+}
+
+// Nearly every command gets an entity reference, which the module would take longer to write than the command runs.
+bool writeFlatDictionary(PyObject* object, std::string& json) {
+  if (!PyDict_CheckExact(object)) return false;
+  json = "{";
+  Py_ssize_t position = 0;
+  for (PyObject *key, *value; PyDict_Next(object, &position, &key, &value);) {
+    if (json.size() > 1) json += ", ";
+    if (!PyUnicode_CheckExact(key) || !appendTextOrInteger(key, json)) return false;
+    json += ": ";
+    if (!appendTextOrInteger(value, json)) return false;
+  }
+  json += '}';
+  return true;
+}
+
 PyObject* loads = nullptr;
 PyObject* dumps = nullptr;
 }
@@ -235,6 +262,8 @@ Ref fromJson(const std::string& json) {
 }
 
 bool toJson(PyObject* object, std::string& json) {
+  if (writeFlatDictionary(object, json)) return true;
+  json.clear();
   const Ref text = jsonFunction("dumps", dumps) ? PyObject_CallOneArg(dumps, object) : nullptr;
   const char* const utf8 = text ? PyUnicode_AsUTF8(text.get()) : nullptr;
   if (utf8) json = utf8;

@@ -23,7 +23,7 @@ TextCmdDocumentMgtOpen::TextCmdDocumentMgtOpen()
     : TextCommand(L"DocumentMgt", L"Open", L"<path> Opens a document from disk.") {}
 
 TextCommandResult TextCmdDocumentMgtOpen::onExecute(const TextCommandParameters& parameters) {
-  if (parameters.parameters() == 0) return {1, L"No path specified on command line"};
+  if (parameters[0].empty()) return {1, L"No path specified on command line"};
   const bool fullyLoad = parameters.hasFlag(L"fullyLoad");
   Document* document = DocumentMgr::get()->document(parameters[0]);
   if (document && !fullyLoad) return {0, L"Document is already open"};

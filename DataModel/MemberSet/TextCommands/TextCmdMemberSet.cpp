@@ -12,6 +12,7 @@
 
 #include <boost/lexical_cast.hpp>
 #include <vector>
+#include "DataModel/entity/Entity.h"
 
 namespace Qv {
 namespace {
@@ -34,6 +35,11 @@ Segment* sampleSegment(const TextCommandParameters& parameters) {
   Utility::initializeAsset(pAsset);
   Segment* const pSegment = pAsset ? pAsset->segment(SegmentType::eDesign) : nullptr;
   return pSegment ? pSegment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
+}
+
+// A second sample would take the names of the first one's roots, and with them its life.
+void refuseRoot(const Segment* segment, const std::string& name) {
+  if (segment->rootEntity(name)) throw Exception(L"Root with the given name already exists");
 }
 
 TextCommandResult changed(const Segment* pSegment) {
@@ -63,6 +69,7 @@ TextCmdMemberSetCreateEmployeeSample::TextCmdMemberSetCreateEmployeeSample()
 TextCommandResult TextCmdMemberSetCreateEmployeeSample::onExecute(const TextCommandParameters& parameters) {
   Segment* const pSegment = sampleSegment(parameters);
   if (!pSegment) return {1, L"Default segment does not exist!"};
+  refuseRoot(pSegment, PeopleSamples::topManagerRoot);
   PeopleSamples::makeEmployees(pSegment);
   return changed(pSegment);
 }
@@ -74,6 +81,7 @@ TextCmdMemberSetCreateSampleForTest::TextCmdMemberSetCreateSampleForTest()
 TextCommandResult TextCmdMemberSetCreateSampleForTest::onExecute(const TextCommandParameters&) {
   Segment* const pSegment = Utility::getLastDesignSegment();
   if (!pSegment) return {1, L"Design segment does not exist!"};
+  refuseRoot(pSegment, "simplePerson");
   PeopleSamples::makeOneOfEach(pSegment);
   return changed(pSegment);
 }
@@ -86,6 +94,7 @@ TextCmdMemberSetSimpleSample::TextCmdMemberSetSimpleSample()
 TextCommandResult TextCmdMemberSetSimpleSample::onExecute(const TextCommandParameters& parameters) {
   Segment* const pSegment = sampleSegment(parameters);
   if (!pSegment) return {1, L"Design segment does not exist!"};
+  refuseRoot(pSegment, "larry");
   PeopleSamples::makeSimplePersons(pSegment);
   return changed(pSegment);
 }

@@ -4,22 +4,17 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Status.h"
 
 #include <algorithm>
 #include <boost/lexical_cast/try_lexical_convert.hpp>
+#include "DataModel/Visitor/XDocRefsVisitor.h"
+#include "DataModel/Utility/CommandHandles.h"
 
 namespace Qv {
 namespace {
-Document* currentDocument() {
-  constexpr int currentWorkspace = -1;
-  return static_cast<Document*>(
-      TextCommandsContext::get().getCurrentObject(UniqueString::find("document", true), currentWorkspace));
-}
-
 // Also one that was deleted or couldn't be closed.
 Asset* findAsset(const Document* document, const std::wstring& name) {
   if (Asset* const asset = document->asset(name)) return asset;
@@ -40,18 +35,19 @@ Asset* assetOf(const TextCommandParameters& parameters) {
     throw Exception(L"No asset open");
   }
   const Document* const document =
-      parameters.parameters() == 3 ? DocumentMgr::get()->bestDocument(parameters[2]) : currentDocument();
+      parameters.parameters() == 3 ? DocumentMgr::get()->bestDocument(parameters[2]) : CommandHandles<Document>::current();
   if (!document) throw Exception(L"No document open");
   if (Asset* const asset = findAsset(document, parameters[1])) return asset;
   throw Exception(L"No asset found with the given infor");
 }
 
 // An exception says what is missing.
-StrongRef<Entity> entityOf(const TextCommandParameters& parameters) {
+StrongRef<Entity> designEntityOf(const TextCommandParameters& parameters) {
   const Segment* const design = assetOf(parameters)->segment(SegmentType::eDesign);
   std::int64_t id = 0;
   if (design && boost::conversion::try_lexical_convert(parameters[0], id))
-    if (StrongRef<Entity> entity = design->entity(static_cast<uint64>(id))) return entity;
+    if (StrongRef<Entity> entity = design->entity(static_cast<uint64>(id)); entity && !entity->isDestroying())
+      return entity;
   throw Exception(L"No entity found with the given info");
 }
 }
@@ -66,7 +62,7 @@ TextCmdEntityIsValid::TextCmdEntityIsValid()
 
 TextCommandResult TextCmdEntityIsValid::onExecute(const TextCommandParameters& parameters) {
   Status status;
-  const bool valid = entityOf(parameters)->isValid(status);
+  const bool valid = designEntityOf(parameters)->isValid(status);
   return {valid ? 0 : 1, status.toString()};
 }
 
@@ -77,6 +73,20 @@ TextCmdEntityDump::TextCmdEntityDump()
           L"optional Asset/Document name") {}
 
 TextCommandResult TextCmdEntityDump::onExecute(const TextCommandParameters& parameters) {
-  return {0, entityOf(parameters)->toString()};
+  return {0, designEntityOf(parameters)->toString()};
+}
+
+TextCmdEntityDumpReferencingEntities::TextCmdEntityDumpReferencingEntities()
+    : TextCommand(L"Entity", L"DumpReferencingEntities", L"<EntityId> <AssetName> <DocumentDisplayName> Dump all referencing entities for the given Design entity id and asset/document name") {}
+
+TextCommandResult TextCmdEntityDumpReferencingEntities::onExecute(const TextCommandParameters& parameters) {
+  if (parameters.parameters() < 2) return {1, L"Need Entity Id and Asset name to be specified"};
+  const std::set<StrongRef<Entity>> targets{designEntityOf(parameters)};
+  const XSegRefsVisitorContext context((*targets.begin())->segment(), targets);
+  XDocRefsVisitor visitor(context, /*observers*/ false, /*perTarget*/ false);
+  visitor.calculate();
+  std::wstring report;
+  visitor.entitiesReferencingGivenContext(report);
+  return {0, report.empty() ? L"No referencing entities found" : L"Referencing entities: " + report};
 }
 }

@@ -10,4 +10,5 @@ public:
 
 QV_TEXT_COMMAND(TextCmdEntityIsValid);
 QV_TEXT_COMMAND(TextCmdEntityDump);
+QV_TEXT_COMMAND(TextCmdEntityDumpReferencingEntities);
 }

@@ -5,6 +5,9 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/MemberSet/Samples/EmployeeNode.h"
+#include "DataModel/Segment/Segment.h"
 
 namespace Qv {
 namespace {
@@ -86,6 +89,20 @@ TEST_F(DocumentCommandsTest, CloseAllClosesWhatIsNotInUse) {
   EXPECT_EQ(DocumentMgr::get()->documents(), 1u);
   used->releaseLock(L"");
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
+}
+
+TEST_F(DocumentCommandsTest, ReferencesFromOtherSegmentsAreDumped) {
+  Document* const document = createDocument();
+  document->path(m_file);
+  Segment *const design = document->asset(0u)->segment(SegmentType::eDesign),
+                 *const other = document->asset(0u)->segment(SegmentType::eZOR);
+  const StrongRef<Manager> manager = Manager::make(design, L"Ann", "", false, 1, Date(), 1, L"", nullptr);
+  run(L"Entity", {{L"DumpReferencingEntities 0", 1, L"Need Entity Id and Asset name to be specified"},
+                  {L"DumpReferencingEntities 0 Design FILE", 0, L"No referencing entities found"}});
+  other->addRoot(EmployeeNode::make(other, manager), "node");
+  const std::wstring answer =
+      TextCommandMgr::get()->executeCommandWithoutOutput(L"Entity.DumpReferencingEntities 0 Design " + m_file).message;
+  EXPECT_TRUE(answer.starts_with(L"Referencing entities: ")) << ToHString(answer);
 }
 
 TEST_F(DocumentCommandsTest, EntitiesAreFoundByTheirId) {

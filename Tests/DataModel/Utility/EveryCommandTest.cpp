@@ -36,6 +36,7 @@ protected:
   }
 
   static std::vector<std::wstring> badInputs() {
+    for (int i = 0; i < 3; ++i) createDocument()->close();  // so that no stale handle is also an entity's id
     Document* const gone = createDocument();
     const std::wstring segment = std::to_wstring(designOf(gone)->sessionWideID());
     const std::wstring words[] = {L"nonsense",
@@ -59,18 +60,22 @@ protected:
     return inputs;
   }
 
-  static TextCommandResult run(const std::wstring& line) {
-    TextCommandResult result = TextCommandMgr::get()->executeCommandWithoutOutput(line);
-    if (result.code != 0) {
-      EXPECT_FALSE(result.message.empty());
+  // Opening a file that isn't there, and making a document of a type without segments, are meant to raise an alert.
+  static bool succeeds(const std::wstring& line) {
+    Alerts alerts;
+    const TextCommandResult result = TextCommandMgr::get()->executeCommandWithoutOutput(line);
+    EXPECT_TRUE(result.code == 0 || !result.message.empty());
+    for (const std::wstring& alert : alerts.take()) {
+      const bool isMissingFile = result.code != 0 && (alert == L"false" || alert == L"No such file or directory");
+      EXPECT_TRUE(isMissingFile || alert == L"Test::TestMgr::get()->testing()") << ToHString(alert);
     }
-    return result;
+    return result.code == 0;
   }
 
   // What commands leave behind in the process when they take nonsense for a name.
   static void cleanUp() {
     for (const wchar_t* const line : {L"StrongRef.StopTracking", L"TestTransaction.StopMgr", L"DocumentMgt.CloseAll"})
-      run(line);
+      succeeds(line);
     while (Segment::standaloneSegments() != 0) Segment::standaloneSegment(0u)->close();
   }
 
@@ -79,30 +84,36 @@ protected:
 };
 
 TEST_F(EveryCommandTest, BadInputLosesNothing) {
-  // These are asked to close, or to add and change samples, whatever follows.
-  const std::set<std::wstring> obeyWithoutParameter{L"DocumentMgt.Close", L"PDocument.Close"};
-  const std::set<std::wstring> ignoreParameters{L"DocumentMgt.CloseAll", L"PDocument.CloseAll",
-                                                L"MemberSet.CreateSampleForTest", L"TestHelper.CreateNameValueMapTestor"};
+  const std::set<std::wstring> closeTheLatest{L"DocumentMgt.Close", L"PDocument.Close"};  // without a parameter
+  const std::set<std::wstring> obeyWhateverFollows{
+      L"DocumentMgt.CloseAll",  L"PDocument.CloseAll", L"MemberSet.ChangeEmployeeSample", L"MemberSet.CreateSampleForTest",
+      L"MemberSet.SimpleSample", L"TestHelper.CreateNameValueMapTestor"};
   const std::vector<std::wstring> inputs = badInputs();
   for (const TextCommand* const command : TextCommandMgr::get()->commands()) {
     const std::wstring name = command->group() + L'.' + command->name();
     for (const std::wstring& input : inputs) {
-      SCOPED_TRACE(ToHString(name + L' ' + input));
-      run(name + L' ' + input);  // without a document
-      cleanUp();
-
-      const unsigned int work = makeWork();
-      const std::wstring before = stateOf(work);
-      const bool succeeded = run(name + L' ' + input).code == 0;
-      const bool hasNoParameter = TextCommandParameters::parse(input).parameters() == 0;
-      const bool mayChange = ignoreParameters.count(name) || (hasNoParameter && obeyWithoutParameter.count(name));
-      run(L"StrongRef.StopTracking");
-      if (!succeeded || !mayChange) {
-        EXPECT_TRUE(stateOf(work) == before);
-      }
+      SCOPED_TRACE(ToHString(name + L' ' + input + L" (no document)"));
+      succeeds(name + L' ' + input);
       cleanUp();
     }
+    unsigned int work = 0;
+    std::wstring before;
+    for (const std::wstring& input : inputs) {
+      SCOPED_TRACE(ToHString(name + L' ' + input));
+      if (DocumentMgr::get()->documents() == 0) {
+        work = makeWork();
+        before = stateOf(work);
+      }
+      const bool succeeded = succeeds(name + L' ' + input);
+      const bool hasNoParameter = TextCommandParameters::parse(input).parameters() == 0;
+      const bool wasAsked = obeyWhateverFollows.count(name) || (hasNoParameter && closeTheLatest.count(name));
+      if (succeeded) succeeds(L"StrongRef.StopTracking");
+      EXPECT_TRUE((succeeded && wasAsked) || stateOf(work) == before) << "The document has changed";
+      if (succeeded) cleanUp();
+    }
+    cleanUp();
   }
+}
 }
 }
 }
