@@ -1,12 +1,13 @@
 // A Python script reads, writes and observes the entities of the edit bench. `plain` is Python's own JSON round trip
 // of as many entities; the steps that end in "ToPlain" are measured against it. All are medians.
+#include "Platform/Commands/Scripting.h"
+
 #include "Bench/Bench.h"
 #include "Bench/SampleEntity.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Utility/CommandHandles.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Commands/Scripting.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Events/Event.h"
 #include "Platform/Events/Tasks.h"

@@ -9,11 +9,11 @@
 #include "DataModel/Request/OpenDocumentRequest.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
-#include "DataModel/Utility/ScriptedCall.h"
 
 namespace Host {
 namespace {

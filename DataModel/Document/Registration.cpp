@@ -36,9 +36,18 @@ void registerPDocumentCommands() {
   static TextCmdPDocumentCloseAll closeAll;
   bindServerFunction(closeAll, {"close_all_documents", "s"});
   static TextCmdPDocumentGetProperties getProperties;
-  bindServerFunction(getProperties, {"get_document_properties", "j", "|iO", "", "%d", {"sessionWideId", "properties"}, {"limited", "path", "displayName", "isDirty", "isSmudged", "isMigrated", "version", "type", "sessionWideID", "assets", "openedWithNoUI", "openedWithNoGraphics", "isCloud", "cloudId"}});
+  bindServerFunction(getProperties,
+                     {"get_document_properties",
+                      "j",
+                      "|iO",
+                      "",
+                      "%d",
+                      {"sessionWideId", "properties"},
+                      {"limited", "path", "displayName", "isDirty", "isSmudged", "isMigrated", "version", "type",
+                       "sessionWideID", "assets", "openedWithNoUI", "openedWithNoGraphics", "isCloud", "cloudId"}});
   static TextCmdPDocumentSetProperties setProperties;
-  bindServerFunction(setProperties, {"set_document_properties", "d", "O|i", "%j", "%d", {"properties", "sessionWideId"}});
+  bindServerFunction(setProperties,
+                     {"set_document_properties", "d", "O|i", "%j", "%d", {"properties", "sessionWideId"}});
   static TextCmdPDocumentCopyPreviews copyPreviews;
   static TextCmdPDocumentCheckDocumentDirty checkDocumentDirty;
 }

@@ -13,11 +13,11 @@
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/MemberSet/TangentPointData.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdMemberSet.h"
+#include "DataModel/MemberSet/TextCommands/TextCmdMetaTypes.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdOptionsAllowLoadingOfLargeCollections.h"
 #include "DataModel/MemberSet/TextCommands/TextCmdRefs.h"
 #include "DataModel/MemberSet/UnitTests/MemberSetEmployeeSampleUnitTests.h"
 #include "Platform/Commands/Scripting.h"
-#include "DataModel/MemberSet/TextCommands/TextCmdMetaTypes.h"
 
 namespace Qv {
 namespace {

@@ -15,6 +15,7 @@
 #include "DataModel/Visitor/StrongRefsVisitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/GlobalEntityObserver.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -28,7 +29,6 @@
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
-#include "DataModel/entity/GlobalEntityObserver.h"
 
 namespace Qv {
 namespace {

@@ -3,8 +3,8 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"
 
-#include <mutex>
 #include <map>
+#include <mutex>
 #include <tuple>
 
 namespace Qv {

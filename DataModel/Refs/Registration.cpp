@@ -1,7 +1,7 @@
 #include "DataModel/Registration.h"
 
-#include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
 #include "DataModel/Refs/LockingPassiveRef.h"
+#include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
 #include "DataModel/Refs/UnitTests/LockingPassiveRefTests.h"
 #include "DataModel/Refs/UnitTests/RefsUnitTests.h"
 

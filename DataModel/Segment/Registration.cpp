@@ -33,7 +33,14 @@ void registerSegmentCommands() {
   static TextCmdSegmentAddRoot addRoot;
   bindServerFunction(addRoot, {"add_root", "d", "Os", "%e%s", nullptr, {"entityRef", "rootname"}});
   static TextCmdSegmentGetProperties getProperties;
-  bindServerFunction(getProperties, {"get_segment_properties", "j", "|iO", "", "%d", {"sessionWideId", "properties"}, {"limited", "assetSessionWideID", "userName", "segmentType", "isTransient", "isStandalone", "sessionWideID", "transacting", "uniqueName", "isBulkLoaded"}});
+  bindServerFunction(getProperties, {"get_segment_properties",
+                                     "j",
+                                     "|iO",
+                                     "",
+                                     "%d",
+                                     {"sessionWideId", "properties"},
+                                     {"limited", "assetSessionWideID", "userName", "segmentType", "isTransient",
+                                      "isStandalone", "sessionWideID", "transacting", "uniqueName", "isBulkLoaded"}});
 }
 }
 

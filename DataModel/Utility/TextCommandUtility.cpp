@@ -6,10 +6,10 @@
 #include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityRefConvertor.h"
-
-#include <boost/filesystem/operations.hpp>
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/MetaType.h"
+
+#include <boost/filesystem/operations.hpp>
 
 namespace Qv::Utility {
 Asset* getActiveAsset(std::wstring& error) {

@@ -23,7 +23,7 @@ std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not 
 // These throw an exception with the reason, which makes it the answer of the command.
 StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
 StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, with its asset initialised
-JSONNode propertiesOf(const TextCommandParameters& parameters);  // the JSON object in parameter 0
+JSONNode propertiesOf(const TextCommandParameters& parameters);             // the JSON object in parameter 0
 std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"
 // The file at the path; where there is none, the open document whose path or name fits best.
 Document* findOrOpenDocument(const std::wstring& path);

@@ -1,4 +1,5 @@
 #include "DataModel/Registration.h"
+
 #include "DataModel/Visitor/TextCommands/TextCmdMemberSetTracking.h"
 
 namespace Qv {

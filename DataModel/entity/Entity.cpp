@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Selection/LogicalSelection.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -27,7 +28,6 @@
 #include <memory>
 #include <new>
 #include <tbb/scalable_allocator.h>
-#include "DataModel/Refs/LockingPassiveRef.h"
 
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)

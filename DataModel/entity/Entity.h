@@ -6,11 +6,11 @@
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Objects/Locks.h"
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
-#include <atomic>
 
 namespace Qv {
 class Asset;

@@ -3,12 +3,12 @@
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
+#include "DataModel/entity/GlobalEntityObserver.h"
 #include "DataModel/entity/IEntityObserver.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
-#include "DataModel/entity/GlobalEntityObserver.h"
 
 namespace Qv {
 namespace {

@@ -27,7 +27,7 @@ private:
 // Free for all threads.
 class GlobalEntityObserver : public INonTxdEntityObserver {
 public:
-  static GlobalEntityObserver* get();    // the first call starts the file anew
+  static GlobalEntityObserver* get();  // the first call starts the file anew
   static void observeIfEnabled(Entity* entity);
 
   void startCollectingData();  // has no effect while the option is off

@@ -1,14 +1,14 @@
 #include "Platform/Commands/PythonFunctions.h"
 
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Platform/Streams/Json.h"
 
 #include <algorithm>
 #include <deque>
-#include "Platform/Base/OS.h"
-#include "Platform/Base/BugAlert.h"
-#include "Platform/Base/CatchInto.h"
-#include "Platform/Streams/Json.h"
 
 namespace Qv::Python {
 namespace {

@@ -4,8 +4,8 @@
 #include "Platform/Commands/TextCommand.h"
 
 #include <algorithm>
-#include <map>
 #include <deque>
+#include <map>
 
 namespace Qv {
 namespace {

@@ -1,8 +1,9 @@
 // The console program, run as a user runs it.
+#include "Tests/Host/RunHost.h"
+
 #include <boost/filesystem.hpp>
 #include <gtest/gtest.h>
 #include <vector>
-#include "Tests/Host/RunHost.h"
 
 namespace {
 TEST(Host, calls) {
@@ -40,11 +41,11 @@ TEST(Host, designIsSavedAndOpened) {
   const std::string state = "DocumentMgt.CalculateSegmentChecksums ";
   const HostResult result =
       runHost("--home " + folder.string() + " 'Document.Create OrvidaAssetType' 'Document.Save " + path +
-           " 1' 'PTransaction.Start People' 'MemberSet.CreateEmployeeSample " + path +
-           " OrvidaAssetName' PTransaction.Commit 'PTransaction.Start Raise' "
-           "'MemberSet.ChangeEmployeeSample " +
-           path + " OrvidaAssetName 2' PTransaction.Commit " + state + "PTransaction.Undo " + state +
-           "'Document.Save " + path + " 1' VeClientCommands.CloseDocumentCmd 'Document.Open " + path + "' " + state);
+              " 1' 'PTransaction.Start People' 'MemberSet.CreateEmployeeSample " + path +
+              " OrvidaAssetName' PTransaction.Commit 'PTransaction.Start Raise' "
+              "'MemberSet.ChangeEmployeeSample " +
+              path + " OrvidaAssetName 2' PTransaction.Commit " + state + "PTransaction.Undo " + state +
+              "'Document.Save " + path + " 1' VeClientCommands.CloseDocumentCmd 'Document.Open " + path + "' " + state);
   boost::filesystem::remove_all(folder);
   EXPECT_EQ(result.exitCode, 0) << result.output;
   std::vector<std::string> states;  // raised, undone, opened

@@ -1,4 +1,7 @@
 // What the README shows is what a reader gets.
+#include "Tests/Host/RunHost.h"
+#include "Tests/TemporaryFolder.h"
+
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -8,8 +11,6 @@
 #include <regex>
 #include <sys/wait.h>
 #include <unistd.h>
-#include "Tests/Host/RunHost.h"
-#include "Tests/TemporaryFolder.h"
 
 namespace {
 namespace fs = std::filesystem;
@@ -83,8 +84,12 @@ TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
 
   const std::string dump = " DocumentMgt.TraverseDocumentData";
   const HostResult second = runHost("--home home 'DocumentMgt.Open staff.ovx /fullyLoad'" + dump, folder.path());
-  std::string expected = runHost("--home home 'DocumentMgt.Create OrvidaAssetType' "
-                                 "'MemberSet.CreateEmployeeSample /inActiveAsset'" + dump, folder.path()).output;
+  std::string expected = runHost(
+                             "--home home 'DocumentMgt.Create OrvidaAssetType' "
+                             "'MemberSet.CreateEmployeeSample /inActiveAsset'" +
+                                 dump,
+                             folder.path())
+                             .output;
   expected = std::regex_replace(expected, std::regex("150000"), "160000");
   EXPECT_NE(second.output.find("160000"), std::string::npos);
   const std::regex emptySegments("\n+");

@@ -1,10 +1,9 @@
 #pragma once
 // Runs the console program as a user does, through a shell.
-#include <sys/wait.h>
-
 #include <cstdio>
 #include <filesystem>
 #include <string>
+#include <sys/wait.h>
 
 struct HostResult {
   std::string output;  // with what it wrote to the standard error

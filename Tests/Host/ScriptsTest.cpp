@@ -3,9 +3,8 @@
 #include "Tests/Host/RunHost.h"
 #include "Tests/TemporaryFolder.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <vector>
 
 namespace {

@@ -10,6 +10,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Refs/LockedStrongRef.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -24,7 +25,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/Refs/LockedStrongRef.h"
 
 namespace Qv {
 namespace {

@@ -5,12 +5,12 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "Platform/Base/Text.h"
+#include "DataModel/Utility/Lock.h"
 #include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/SoftwareVersion.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
-#include "DataModel/Utility/Lock.h"
 
 namespace Qv {
 namespace {
@@ -81,7 +81,10 @@ TextCommandResult TextCmdAssetMgtCreate::onExecute(const TextCommandParameters& 
 }
 
 TextCmdAssetMgtDelete::TextCmdAssetMgtDelete()
-    : TextCommand(L"AssetMgt", L"Delete", L"<AssetName> [DocumentPath] Delete the specified asset from the last/specified document, and save the document", "%s") {}
+    : TextCommand(L"AssetMgt", L"Delete",
+                  L"<AssetName> [DocumentPath] Delete the specified asset from the last/specified document, and save "
+                  L"the document",
+                  "%s") {}
 
 TextCommandResult TextCmdAssetMgtDelete::onExecute(const TextCommandParameters& parameters) {
   Document* const document = documentOfAsset(parameters);
@@ -99,7 +102,10 @@ TextCommandResult TextCmdAssetMgtDelete::onExecute(const TextCommandParameters& 
 }
 
 TextCmdAssetMgtRename::TextCmdAssetMgtRename()
-    : TextCommand(L"AssetMgt", L"Rename", L"<AssetName> <DocumentPath> <AssetNewName> [/save] [PathToSave] Rename an asset and save it in optional", "%s%s%s") {}
+    : TextCommand(
+          L"AssetMgt", L"Rename",
+          L"<AssetName> <DocumentPath> <AssetNewName> [/save] [PathToSave] Rename an asset and save it in optional",
+          "%s%s%s") {}
 
 TextCommandResult TextCmdAssetMgtRename::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() < 3) return {1, L"No asset old/new names and document path specified on command line"};
@@ -118,7 +124,9 @@ TextCommandResult TextCmdAssetMgtRename::onExecute(const TextCommandParameters& 
 }
 
 TextCmdAssetMgtUnhidden::TextCmdAssetMgtUnhidden()
-    : TextCommand(L"AssetMgt", L"Unhidden", L"<AssetName> [DocumentPath] Set specific hidden asset visible from the last/specified document for test purpose") {}
+    : TextCommand(L"AssetMgt", L"Unhidden",
+                  L"<AssetName> [DocumentPath] Set specific hidden asset visible from the last/specified document for "
+                  L"test purpose") {}
 
 TextCommandResult TextCmdAssetMgtUnhidden::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"No specific asset name error"};
@@ -161,7 +169,9 @@ TextCommandResult TextCmdAssetMgtAssetTypes::onExecute(const TextCommandParamete
 }
 
 TextCmdAssetMgtallowMigration::TextCmdAssetMgtallowMigration()
-    : TextCommand(L"AssetMgt", L"allowMigration", L"<AssetType> <SoftwareVersion> allow a specific version of asset type migration in current session", "%s%s") {}
+    : TextCommand(L"AssetMgt", L"allowMigration",
+                  L"<AssetType> <SoftwareVersion> allow a specific version of asset type migration in current session",
+                  "%s%s") {}
 
 TextCommandResult TextCmdAssetMgtallowMigration::onExecute(const TextCommandParameters& parameters) {
   typeForMigration(parameters)->allowMigration(ToHString(parameters[1]));
@@ -169,7 +179,10 @@ TextCommandResult TextCmdAssetMgtallowMigration::onExecute(const TextCommandPara
 }
 
 TextCmdAssetMgtdisallowMigration::TextCmdAssetMgtdisallowMigration()
-    : TextCommand(L"AssetMgt", L"disallowMigration", L"<AssetType> <SoftwareVersion> disallow a specific version of asset type migration in current session", "%s%s") {}
+    : TextCommand(
+          L"AssetMgt", L"disallowMigration",
+          L"<AssetType> <SoftwareVersion> disallow a specific version of asset type migration in current session",
+          "%s%s") {}
 
 TextCommandResult TextCmdAssetMgtdisallowMigration::onExecute(const TextCommandParameters& parameters) {
   typeForMigration(parameters)->disallowMigration(ToHString(parameters[1]));

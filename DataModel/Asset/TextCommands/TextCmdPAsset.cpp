@@ -86,14 +86,18 @@ TextCommandResult TextCmdPAssetGetCurrent::onExecute(const TextCommandParameters
 }
 
 TextCmdPAssetSetCurrent::TextCmdPAssetSetCurrent()
-    : TextCommand(L"PAsset", L"SetCurrent", L"<SessionWideID> Sets an asset as the current asset and returns the previously active one (so you can restore it if it is non zero") {}
+    : TextCommand(L"PAsset", L"SetCurrent",
+                  L"<SessionWideID> Sets an asset as the current asset and returns the previously active one (so you "
+                  L"can restore it if it is non zero") {}
 
 TextCommandResult TextCmdPAssetSetCurrent::onExecute(const TextCommandParameters& parameters) {
   return CommandHandles<Asset>::setCurrent(parameters);
 }
 
 TextCmdPAssetClearCurrent::TextCmdPAssetClearCurrent()
-    : TextCommand(L"PAsset", L"ClearCurrent", L"Clears the current asset and returns the previously active one (so you can restore it if it is non zero") {}
+    : TextCommand(
+          L"PAsset", L"ClearCurrent",
+          L"Clears the current asset and returns the previously active one (so you can restore it if it is non zero") {}
 
 TextCommandResult TextCmdPAssetClearCurrent::onExecute(const TextCommandParameters&) {
   return CommandHandles<Asset>::clearCurrent();
@@ -116,7 +120,9 @@ TextCommandResult TextCmdPAssetCreate::onExecute(const TextCommandParameters& pa
 }
 
 TextCmdPAssetProperties::TextCmdPAssetProperties()
-    : TextCommand(L"PAsset", L"Properties", L"[sessionWideId] [/limited {/propertyKeys}] get the properties of the asset with sessionWideId or the active one") {}
+    : TextCommand(L"PAsset", L"Properties",
+                  L"[sessionWideId] [/limited {/propertyKeys}] get the properties of the asset with sessionWideId or "
+                  L"the active one") {}
 
 TextCommandResult TextCmdPAssetProperties::onExecute(const TextCommandParameters& parameters) {
   const Asset* const asset = assetOf(parameters, 0);
@@ -136,7 +142,9 @@ TextCommandResult TextCmdPAssetProperties::onExecute(const TextCommandParameters
 }
 
 TextCmdPAssetSetProperties::TextCmdPAssetSetProperties()
-    : TextCommand(L"PAsset", L"SetProperties", L"<properties: JSON> [sessionWideID] set the properties of the asset with sessionWideId or the active one") {}
+    : TextCommand(
+          L"PAsset", L"SetProperties",
+          L"<properties: JSON> [sessionWideID] set the properties of the asset with sessionWideId or the active one") {}
 
 TextCommandResult TextCmdPAssetSetProperties::onExecute(const TextCommandParameters& parameters) {
   const JSONNode properties = Utility::propertiesOf(parameters);

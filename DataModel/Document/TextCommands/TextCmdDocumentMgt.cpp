@@ -2,10 +2,10 @@
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "Platform/Base/PathInfo.h"
 #include "DataModel/Document/TextCommands/DocumentCommands.h"
 #include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
+#include "Platform/Base/PathInfo.h"
 
 namespace Qv {
 TextCommandSubjectAreaDocumentMgt::TextCommandSubjectAreaDocumentMgt()

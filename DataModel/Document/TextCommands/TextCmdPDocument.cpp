@@ -67,14 +67,18 @@ TextCommandResult TextCmdPDocumentGetCurrent::onExecute(const TextCommandParamet
 }
 
 TextCmdPDocumentSetCurrent::TextCmdPDocumentSetCurrent()
-    : TextCommand(L"PDocument", L"SetCurrent", L"<SessionWideID> Sets an document as the current document and returns the previously active one (so you can restore it if it is non zero") {}
+    : TextCommand(L"PDocument", L"SetCurrent",
+                  L"<SessionWideID> Sets an document as the current document and returns the previously active one (so "
+                  L"you can restore it if it is non zero") {}
 
 TextCommandResult TextCmdPDocumentSetCurrent::onExecute(const TextCommandParameters& parameters) {
   return CommandHandles<Document>::setCurrent(parameters);
 }
 
 TextCmdPDocumentClearCurrent::TextCmdPDocumentClearCurrent()
-    : TextCommand(L"PDocument", L"ClearCurrent", L"Clears the current document and returns the previously active one (so you can restore it if it is non zero") {}
+    : TextCommand(L"PDocument", L"ClearCurrent",
+                  L"Clears the current document and returns the previously active one (so you can restore it if it is "
+                  L"non zero") {}
 
 TextCommandResult TextCmdPDocumentClearCurrent::onExecute(const TextCommandParameters&) {
   return CommandHandles<Document>::clearCurrent();
@@ -124,7 +128,8 @@ TextCommandResult TextCmdPDocumentOpen::onExecute(const TextCommandParameters& p
 }
 
 TextCmdPDocumentSave::TextCmdPDocumentSave()
-    : TextCommand(L"PDocument", L"Save", L"[path] [sessionWideId] Saves a document matching sessionWideId or the latest one") {}
+    : TextCommand(L"PDocument", L"Save",
+                  L"[path] [sessionWideId] Saves a document matching sessionWideId or the latest one") {}
 
 TextCommandResult TextCmdPDocumentSave::onExecute(const TextCommandParameters& parameters) {
   if (!Utility::getLatestDocument()) return {1, L"There is no active document"};
@@ -139,7 +144,8 @@ TextCommandResult TextCmdPDocumentSave::onExecute(const TextCommandParameters& p
 }
 
 TextCmdPDocumentClose::TextCmdPDocumentClose()
-    : TextCommand(L"PDocument", L"Close", L"[sessionWideId] Closes the document with sessionWideId or the latest one") {}
+    : TextCommand(L"PDocument", L"Close", L"[sessionWideId] Closes the document with sessionWideId or the latest one") {
+}
 
 TextCommandResult TextCmdPDocumentClose::onExecute(const TextCommandParameters& parameters) {
   Document* const document = namedOrLatest(parameters, 0);
@@ -147,8 +153,7 @@ TextCommandResult TextCmdPDocumentClose::onExecute(const TextCommandParameters& 
   return {0, document->close() ? L"1" : L"0"};
 }
 
-TextCmdPDocumentCloseAll::TextCmdPDocumentCloseAll()
-    : TextCommand(L"PDocument", L"CloseAll", L"Close all documents") {}
+TextCmdPDocumentCloseAll::TextCmdPDocumentCloseAll() : TextCommand(L"PDocument", L"CloseAll", L"Close all documents") {}
 
 TextCommandResult TextCmdPDocumentCloseAll::onExecute(const TextCommandParameters&) {
   return DocumentCommands::closeAll();
@@ -157,7 +162,9 @@ TextCommandResult TextCmdPDocumentCloseAll::onExecute(const TextCommandParameter
 // ---- properties ----
 
 TextCmdPDocumentGetProperties::TextCmdPDocumentGetProperties()
-    : TextCommand(L"PDocument", L"GetProperties", L"[sessionWideId] [/limited {/propertyKeys}]  get the properties of the document with sessionWideId or the latest one") {}
+    : TextCommand(L"PDocument", L"GetProperties",
+                  L"[sessionWideId] [/limited {/propertyKeys}]  get the properties of the document with sessionWideId "
+                  L"or the latest one") {}
 
 TextCommandResult TextCmdPDocumentGetProperties::onExecute(const TextCommandParameters& parameters) {
   const Document* const document = documentToRead(parameters);
@@ -184,7 +191,9 @@ TextCommandResult TextCmdPDocumentGetProperties::onExecute(const TextCommandPara
 }
 
 TextCmdPDocumentSetProperties::TextCmdPDocumentSetProperties()
-    : TextCommand(L"PDocument", L"SetProperties", L"<properties: JSON> [sessionWideID] set the properties of the document with sessionWideId or the latest one") {}
+    : TextCommand(L"PDocument", L"SetProperties",
+                  L"<properties: JSON> [sessionWideID] set the properties of the document with sessionWideId or the "
+                  L"latest one") {}
 
 TextCommandResult TextCmdPDocumentSetProperties::onExecute(const TextCommandParameters& parameters) {
   const JSONNode properties = Utility::propertiesOf(parameters);
@@ -210,7 +219,8 @@ TextCommandResult TextCmdPDocumentSetProperties::onExecute(const TextCommandPara
 }
 
 TextCmdPDocumentCheckDocumentDirty::TextCmdPDocumentCheckDocumentDirty()
-    : TextCommand(L"PDocument", L"CheckDocumentDirty", L"[sessionWideId] [/limited {/propertyKeys}] Returns failure if the document is dirty") {}
+    : TextCommand(L"PDocument", L"CheckDocumentDirty",
+                  L"[sessionWideId] [/limited {/propertyKeys}] Returns failure if the document is dirty") {}
 
 TextCommandResult TextCmdPDocumentCheckDocumentDirty::onExecute(const TextCommandParameters& parameters) {
   if (documentToRead(parameters)->isDirty(/*askAdapters*/ false)) return {1, L"The document has been dirtied"};
@@ -220,7 +230,8 @@ TextCommandResult TextCmdPDocumentCheckDocumentDirty::onExecute(const TextComman
 // ---- files ----
 
 TextCmdPDocumentCopyPreviews::TextCmdPDocumentCopyPreviews()
-    : TextCommand(L"PDocument", L"CopyPreviews", L"<docFilePath>Copy previews from Animation to OrvidaAssetName folder") {}
+    : TextCommand(L"PDocument", L"CopyPreviews",
+                  L"<docFilePath>Copy previews from Animation to OrvidaAssetName folder") {}
 
 TextCommandResult TextCmdPDocumentCopyPreviews::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"No file path parameter error"};

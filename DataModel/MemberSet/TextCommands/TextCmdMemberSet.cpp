@@ -8,11 +8,11 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Utility/TextCommandUtility.h"
+#include "DataModel/entity/Entity.h"
 #include "Platform/Base/Text.h"
 
 #include <boost/lexical_cast.hpp>
 #include <vector>
-#include "DataModel/entity/Entity.h"
 
 namespace Qv {
 namespace {

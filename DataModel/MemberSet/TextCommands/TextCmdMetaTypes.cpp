@@ -112,7 +112,8 @@ const MemberSet* memberSetOf(const MetaType* type) {
 }
 
 TextCmdMetaTypesDumpData::TextCmdMetaTypesDumpData()
-    : TextCommand(L"MetaTypes", L"DumpData", L"<xmlFileName> Dump all the Velkorn platform MetaType information to a xml file", "", true, true) {}
+    : TextCommand(L"MetaTypes", L"DumpData",
+                  L"<xmlFileName> Dump all the Velkorn platform MetaType information to a xml file", "", true, true) {}
 
 TextCommandResult TextCmdMetaTypesDumpData::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"No dump file path name parameter error"};
@@ -148,7 +149,8 @@ TextCommandResult TextCmdMetaTypesDumpMemberScriptIds::onExecute(const TextComma
   std::map<std::string, JSONNode> typeNames;  // by script id
   for (const MetaType* const type : MetaTypeMgr::get()->metaTypes()) {
     const MemberSet* const set = memberSetOf(type);
-    for (std::uint32_t i = 0; set && i < set->size(); ++i) typeNames[set->member(i)->scriptId()].push_back(type->name());
+    for (std::uint32_t i = 0; set && i < set->size(); ++i)
+      typeNames[set->member(i)->scriptId()].push_back(type->name());
   }
   JSONNode json;
   for (const auto& [scriptId, names] : typeNames) json[scriptId] = names;

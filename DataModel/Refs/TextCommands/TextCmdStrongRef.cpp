@@ -1,9 +1,9 @@
 #include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
 
 #include "DataModel/Refs/StrongRefTracking.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 
 #include <boost/lexical_cast.hpp>
-#include "DataModel/Utility/TextCommandUtility.h"
 
 namespace Qv {
 namespace {

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/SegmentAdapter.h"
 #include "DataModel/Segment/TextCommandsContext.h"
@@ -16,7 +17,6 @@
 
 #include <algorithm>
 #include <deque>
-#include "DataModel/Refs/LockingPassiveRef.h"
 
 namespace Qv {
 // ---- all segments of the process ----

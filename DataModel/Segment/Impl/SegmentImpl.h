@@ -9,13 +9,13 @@
 #include "Platform/Base/SoftwareVersion.h"
 
 #include <boost/uuid/uuid.hpp>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
-#include <functional>
 
 namespace Qv {
 class MigrationHelperTable;

@@ -5,6 +5,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Impl/SegmentXmlMetaStreamer.h"
@@ -18,16 +19,15 @@
 #include "DataModel/Utility/ReportingStep.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
-#include "Platform/Streams/ZipPackage.h"
-#include "DataModel/MultiThread/SegmentDataLoader.h"
-#include "Platform/Base/CatchInto.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
 

@@ -14,8 +14,7 @@ TextCommandSubjectAreaSegment::TextCommandSubjectAreaSegment()
 TextCommandSubjectAreaSegmentTypes::TextCommandSubjectAreaSegmentTypes()
     : TextCommandSubjectArea(L"SegmentTypes", L"Test commands for segments", true) {}
 
-TextCmdSegmentTypesList::TextCmdSegmentTypesList()
-    : TextCommand(L"SegmentTypes", L"List", L"List the segment types") {}
+TextCmdSegmentTypesList::TextCmdSegmentTypesList() : TextCommand(L"SegmentTypes", L"List", L"List the segment types") {}
 
 TextCommandResult TextCmdSegmentTypesList::onExecute(const TextCommandParameters&) {
   std::vector<SegmentType*> types;
@@ -35,14 +34,18 @@ TextCommandResult TextCmdSegmentGetCurrent::onExecute(const TextCommandParameter
 }
 
 TextCmdSegmentSetCurrent::TextCmdSegmentSetCurrent()
-    : TextCommand(L"Segment", L"SetCurrent", L"<SessionWideID> Sets a segment as the current segment and returns the previously active one (so you can restore it if it is non zero") {}
+    : TextCommand(L"Segment", L"SetCurrent",
+                  L"<SessionWideID> Sets a segment as the current segment and returns the previously active one (so "
+                  L"you can restore it if it is non zero") {}
 
 TextCommandResult TextCmdSegmentSetCurrent::onExecute(const TextCommandParameters& parameters) {
   return CommandHandles<Segment>::setCurrent(parameters);
 }
 
 TextCmdSegmentClearCurrent::TextCmdSegmentClearCurrent()
-    : TextCommand(L"Segment", L"ClearCurrent", L"Clears the current segment and returns the previously active one (so you can restore it if it is non zero") {}
+    : TextCommand(L"Segment", L"ClearCurrent",
+                  L"Clears the current segment and returns the previously active one (so you can restore it if it is "
+                  L"non zero") {}
 
 TextCommandResult TextCmdSegmentClearCurrent::onExecute(const TextCommandParameters&) {
   return CommandHandles<Segment>::clearCurrent();
@@ -51,7 +54,8 @@ TextCommandResult TextCmdSegmentClearCurrent::onExecute(const TextCommandParamet
 // ---- roots ----
 
 TextCmdSegmentAddRoot::TextCmdSegmentAddRoot()
-    : TextCommand(L"Segment", L"AddRoot", L"<entityRef> <rootId> Add the entity as a root with the passed id in its segment") {}
+    : TextCommand(L"Segment", L"AddRoot",
+                  L"<entityRef> <rootId> Add the entity as a root with the passed id in its segment") {}
 
 TextCommandResult TextCmdSegmentAddRoot::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() < 2 || parameters[1].empty())

@@ -21,7 +21,9 @@ Segment* segmentForFile(const TextCommandParameters& parameters) {
 }
 
 TextCmdSegmentSave::TextCmdSegmentSave()
-    : TextCommand(L"Segment", L"Save", L"[path] Save default segment data to a stream specified by path. Binary format is used if /Binary flag is set.") {}
+    : TextCommand(L"Segment", L"Save",
+                  L"[path] Save default segment data to a stream specified by path. Binary format is used if /Binary "
+                  L"flag is set.") {}
 
 TextCommandResult TextCmdSegmentSave::onExecute(const TextCommandParameters& parameters) {
   Segment* const segment = segmentForFile(parameters);
@@ -57,7 +59,8 @@ TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& par
 }
 
 TextCmdDocumentMgtSaveToSimpleFile::TextCmdDocumentMgtSaveToSimpleFile()
-    : TextCommand(L"DocumentMgt", L"SaveToSimpleFile", L"[FilePath] /binary Saves default document to given file in either simple text or binary format") {}
+    : TextCommand(L"DocumentMgt", L"SaveToSimpleFile",
+                  L"[FilePath] /binary Saves default document to given file in either simple text or binary format") {}
 
 TextCommandResult TextCmdDocumentMgtSaveToSimpleFile::onExecute(const TextCommandParameters& parameters) {
   if (parameters[0].empty()) return {1, L"No file path specified."};

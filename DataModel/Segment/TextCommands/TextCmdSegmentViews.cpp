@@ -77,7 +77,8 @@ std::vector<StrongRef<Entity>> startsOfTraversal(const Segment& segment, const T
 }
 
 TextCmdSegmentList::TextCmdSegmentList()
-    : TextCommand(L"Segment", L"List", L"[/Full] [/RefCounts] [Path] Lists all the segments in the specific or default document") {}
+    : TextCommand(L"Segment", L"List",
+                  L"[/Full] [/RefCounts] [Path] Lists all the segments in the specific or default document") {}
 
 TextCommandResult TextCmdSegmentList::onExecute(const TextCommandParameters& parameters) {
   const Document* document = Utility::getLatestDocument();
@@ -101,7 +102,9 @@ TextCommandResult TextCmdSegmentList::onExecute(const TextCommandParameters& par
 }
 
 TextCmdSegmentGetProperties::TextCmdSegmentGetProperties()
-    : TextCommand(L"Segment", L"GetProperties", L"[sessionWideID] [/limited {/propertyKeys}] get the properities of the segment with the given session wide Id or the active one") {}
+    : TextCommand(L"Segment", L"GetProperties",
+                  L"[sessionWideID] [/limited {/propertyKeys}] get the properities of the segment with the given "
+                  L"session wide Id or the active one") {}
 
 TextCommandResult TextCmdSegmentGetProperties::onExecute(const TextCommandParameters& parameters) {
   const Segment* const segment = segmentOfHandle(parameters);
@@ -119,7 +122,8 @@ TextCommandResult TextCmdSegmentGetProperties::onExecute(const TextCommandParame
 }
 
 TextCmdSegmentAnalyzeEntities::TextCmdSegmentAnalyzeEntities()
-    : TextCommand(L"Segment", L"AnalyzeEntities", L"Display all the entities reachable from the roots and leaked entities in the default segment") {}
+    : TextCommand(L"Segment", L"AnalyzeEntities",
+                  L"Display all the entities reachable from the roots and leaked entities in the default segment") {}
 
 TextCommandResult TextCmdSegmentAnalyzeEntities::onExecute(const TextCommandParameters&) {
   SegmentFinder::useExistingAsset(nullptr);
@@ -134,7 +138,9 @@ TextCommandResult TextCmdSegmentAnalyzeEntities::onExecute(const TextCommandPara
 }
 
 TextCmdSegmentTraverseData::TextCmdSegmentTraverseData()
-    : TextCommand(L"Segment", L"TraverseData", L"[/All] [/NoStrongRefs] [/PassiveRefs] [Id] Display data for root, all or a single entity in the primary segment[/Seg0] or secondary segment[/Seg1]") {}
+    : TextCommand(L"Segment", L"TraverseData",
+                  L"[/All] [/NoStrongRefs] [/PassiveRefs] [Id] Display data for root, all or a single entity in the "
+                  L"primary segment[/Seg0] or secondary segment[/Seg1]") {}
 
 TextCommandResult TextCmdSegmentTraverseData::onExecute(const TextCommandParameters& parameters) {
   const SegmentFinder finder(SegmentFinder::useExisting());

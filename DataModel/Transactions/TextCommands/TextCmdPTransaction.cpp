@@ -3,8 +3,8 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/TransactionMgr.h"
-#include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/Utility/ScriptedCall.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 
 namespace Qv {
 namespace {

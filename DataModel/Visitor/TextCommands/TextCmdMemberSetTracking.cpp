@@ -14,7 +14,8 @@ std::set<std::string>& trackedNames() {
 const std::set<std::string>& trackedMetaTypeNames() { return trackedNames(); }
 
 TextCmdMemberSetStartTracking::TextCmdMemberSetStartTracking()
-    : TextCommand(L"MemberSet", L"StartTracking", L"<MetaTypeName> Start tracking load/save of entities of the given type", "", true, true) {}
+    : TextCommand(L"MemberSet", L"StartTracking",
+                  L"<MetaTypeName> Start tracking load/save of entities of the given type", "", true, true) {}
 
 TextCommandResult TextCmdMemberSetStartTracking::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"No meta type name specified"};
@@ -23,7 +24,8 @@ TextCommandResult TextCmdMemberSetStartTracking::onExecute(const TextCommandPara
 }
 
 TextCmdMemberSetStopTracking::TextCmdMemberSetStopTracking()
-    : TextCommand(L"MemberSet", L"StopTracking", L"<MetaTypeName> Stop tracking load/save of entities of the given type", "", true, true) {}
+    : TextCommand(L"MemberSet", L"StopTracking",
+                  L"<MetaTypeName> Stop tracking load/save of entities of the given type", "", true, true) {}
 
 TextCommandResult TextCmdMemberSetStopTracking::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) {

@@ -1,6 +1,7 @@
 #pragma once
 // The commands of the group "MemberSet" that keep a list of meta types for a developer to watch while debugging.
 #include "Platform/Commands/TextCommand.h"
+
 #include <set>
 
 namespace Qv {

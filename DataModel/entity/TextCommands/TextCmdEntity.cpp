@@ -4,14 +4,14 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/Utility/TextCommandUtility.h"
+#include "DataModel/Visitor/XDocRefsVisitor.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Status.h"
 
 #include <algorithm>
 #include <boost/lexical_cast/try_lexical_convert.hpp>
-#include "DataModel/Visitor/XDocRefsVisitor.h"
-#include "DataModel/Utility/CommandHandles.h"
 
 namespace Qv {
 namespace {
@@ -34,8 +34,8 @@ Asset* assetOf(const TextCommandParameters& parameters) {
     if (Asset* const asset = Utility::getActiveAsset(error)) return asset;
     throw Exception(L"No asset open");
   }
-  const Document* const document =
-      parameters.parameters() == 3 ? DocumentMgr::get()->bestDocument(parameters[2]) : CommandHandles<Document>::current();
+  const Document* const document = parameters.parameters() == 3 ? DocumentMgr::get()->bestDocument(parameters[2])
+                                                                : CommandHandles<Document>::current();
   if (!document) throw Exception(L"No document open");
   if (Asset* const asset = findAsset(document, parameters[1])) return asset;
   throw Exception(L"No asset found with the given infor");
@@ -77,7 +77,9 @@ TextCommandResult TextCmdEntityDump::onExecute(const TextCommandParameters& para
 }
 
 TextCmdEntityDumpReferencingEntities::TextCmdEntityDumpReferencingEntities()
-    : TextCommand(L"Entity", L"DumpReferencingEntities", L"<EntityId> <AssetName> <DocumentDisplayName> Dump all referencing entities for the given Design entity id and asset/document name") {}
+    : TextCommand(L"Entity", L"DumpReferencingEntities",
+                  L"<EntityId> <AssetName> <DocumentDisplayName> Dump all referencing entities for the given Design "
+                  L"entity id and asset/document name") {}
 
 TextCommandResult TextCmdEntityDumpReferencingEntities::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() < 2) return {1, L"Need Entity Id and Asset name to be specified"};

@@ -1,13 +1,13 @@
 // What the commands of the console answer, in one long session.
+#include "DataModel/MemberSet/Samples/EmployeeNode.h"
+#include "DataModel/MemberSet/Samples/Manager.h"
+#include "DataModel/Segment/Segment.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
-#include "DataModel/MemberSet/Samples/Manager.h"
-#include "DataModel/MemberSet/Samples/EmployeeNode.h"
-#include "DataModel/Segment/Segment.h"
 
 namespace Qv {
 namespace {
@@ -94,8 +94,9 @@ TEST_F(DocumentCommandsTest, CloseAllClosesWhatIsNotInUse) {
 TEST_F(DocumentCommandsTest, ReferencesFromOtherSegmentsAreDumped) {
   Document* const document = createDocument();
   document->path(m_file);
-  Segment *const design = document->asset(0u)->segment(SegmentType::eDesign),
-                 *const other = document->asset(0u)->segment(SegmentType::eZOR);
+  Segment *const design = document->asset(0u)->segment(SegmentType::eDesign), *const other =
+                                                                                  document->asset(0u)->segment(
+                                                                                      SegmentType::eZOR);
   const StrongRef<Manager> manager = Manager::make(design, L"Ann", "", false, 1, Date(), 1, L"", nullptr);
   run(L"Entity", {{L"DumpReferencingEntities 0", 1, L"Need Entity Id and Asset name to be specified"},
                   {L"DumpReferencingEntities 0 Design FILE", 0, L"No referencing entities found"}});

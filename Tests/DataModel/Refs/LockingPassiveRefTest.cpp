@@ -1,7 +1,6 @@
 // References that workers use while the UI thread deletes, undoes and closes.
-#include "DataModel/Refs/LockingPassiveRef.h"
-
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/Application.h"

@@ -32,7 +32,8 @@ protected:
   static std::wstring stateOf(unsigned int handle) {
     const Document* const document = CommandHandles<Document>::find(handle);
     if (!document) return L"closed";
-    return std::to_wstring(document->allAssets()) + SegmentSnapshot(designOf(document), SegmentSnapshot::eAll).snapshot();
+    return std::to_wstring(document->allAssets()) +
+           SegmentSnapshot(designOf(document), SegmentSnapshot::eAll).snapshot();
   }
 
   static std::vector<std::wstring> badInputs() {
@@ -86,8 +87,8 @@ protected:
 TEST_F(EveryCommandTest, BadInputLosesNothing) {
   const std::set<std::wstring> closeTheLatest{L"DocumentMgt.Close", L"PDocument.Close"};  // without a parameter
   const std::set<std::wstring> obeyWhateverFollows{
-      L"DocumentMgt.CloseAll",  L"PDocument.CloseAll", L"MemberSet.ChangeEmployeeSample", L"MemberSet.CreateSampleForTest",
-      L"MemberSet.SimpleSample", L"TestHelper.CreateNameValueMapTestor"};
+      L"DocumentMgt.CloseAll",          L"PDocument.CloseAll",     L"MemberSet.ChangeEmployeeSample",
+      L"MemberSet.CreateSampleForTest", L"MemberSet.SimpleSample", L"TestHelper.CreateNameValueMapTestor"};
   const std::vector<std::wstring> inputs = badInputs();
   for (const TextCommand* const command : TextCommandMgr::get()->commands()) {
     const std::wstring name = command->group() + L'.' + command->name();
@@ -113,7 +114,6 @@ TEST_F(EveryCommandTest, BadInputLosesNothing) {
     }
     cleanUp();
   }
-}
 }
 }
 }

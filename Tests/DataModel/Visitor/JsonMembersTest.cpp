@@ -1,4 +1,5 @@
 // Members of entities as JSON texts, and set from them.
+#include "DataModel/MemberSet/ConcreteValueMetaType.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"
@@ -7,14 +8,13 @@
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
 #include "DataModel/Visitor/JSONSetMembersVisitor.h"
+#include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/EntityRefConvertor.h"
 #include "DataModel/entity/NamedValues.h"
+#include "DataModel/entity/TextCommands/EntityTextCommands.h"
 #include "Tests/DataModel/Documents.h"
 
 #include <limits>
-#include "DataModel/entity/TextCommands/EntityTextCommands.h"
-#include "DataModel/entity/ConcreteEntityMetaType.h"
-#include "DataModel/MemberSet/ConcreteValueMetaType.h"
 
 namespace Qv {
 namespace {
@@ -130,8 +130,8 @@ TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
 
 TEST_F(JsonMembersTest, RepeatedIdsAndReferencesInsideStructs) {
   JsonDerived::staticMetaType();
-  const StrongRef<JsonDerived> entity =
-      EntityTextCommands::createStandaloneEntity(LR"({"interfaceId": "Qv::JsonDerived", "size1": 5})", segment, nullptr);
+  const StrongRef<JsonDerived> entity = EntityTextCommands::createStandaloneEntity(
+      LR"({"interfaceId": "Qv::JsonDerived", "size1": 5})", segment, nullptr);
   ASSERT_TRUE(entity);
   EXPECT_EQ(std::pair(entity->size, entity->baseSize), std::pair(2, 5));
   EXPECT_EQ(set(entity.target(), get(entity.target())), 0u);

@@ -1,8 +1,7 @@
-#include "DataModel/entity/GlobalEntityObserver.h"
-
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/GlobalEntityObserver.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Documents.h"
@@ -34,9 +33,11 @@ TEST_F(GlobalEntityObserverTest, LogsAndCountsWhileTheOptionIsOn) {
   EXPECT_EQ(observer->toString(),
             L"GlobalEntityObserver info. Num entries: 1\r\nEntity Type: ManagerMetaType, Id: 0, Num PreUpdateRevGuids: "
             L"0, Num PostUpdateRevGuids: 0\tPre Events: Count 2[Größe - 2]\tPost Events: Count 2[Größe - 2]");
-  const std::string rest = " Event: Entity Type: ManagerMetaType, Id: 0, Change Types: [Größe], Transact Type: transacted\n";
+  const std::string rest =
+      " Event: Entity Type: ManagerMetaType, Id: 0, Change Types: [Größe], Transact Type: transacted\n";
   std::ifstream log(ToHString(observer->outputPath()));
-  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(log), {}), "Pre" + rest + "Post" + rest + "Pre" + rest + "Post" + rest);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(log), {}),
+            "Pre" + rest + "Post" + rest + "Pre" + rest + "Post" + rest);
   manager = nullptr;
   EXPECT_EQ(observer->toString(), L"GlobalEntityObserver info. Num entries: 0");
 }
