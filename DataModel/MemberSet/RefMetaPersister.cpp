@@ -28,6 +28,7 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
+#include "Platform/Base/AppLog.h"
 
 namespace Qv {
 namespace {
@@ -349,6 +350,29 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
   if (!hasKey) findSegment(place, isSameDocument, context);
   place.metaTypeName = metaTypeName;
   return place;
+}
+
+// The other file may have been replaced by one that gives the id to something else. A class that is unknown here tells
+// nothing, and an entity whose own class is unknown stands in as one of its bases.
+bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context) {
+  if (place.metaTypeName.empty() || context.isUndoRedoOrAbort() || !place.pSegment || !place.pSegment->isBulkLoaded())
+    return true;
+  const Entity* const target = place.pSegment->impl()->_entity(id);
+  const MetaType* const stored = MetaTypeMgr::get()->metaType(UniqueString::find(place.metaTypeName, false));
+  if (!target || !stored || MetaType::isBaseOrSame(stored, target->metaType()) ||
+      MetaType::isBaseOrSame(target->metaType(), stored))
+    return true;
+  QV_ALERT("bTargetEntityNull");
+  if (!strong) return false;
+  const Segment& own = *context.segment();
+  AppLogMgr::appLog(AppLogMgr::eState,
+                    formatText(L"Couldn't match referenced entity from source [%1%, %2%] to target [%3%, %4%]. Expected "
+                               L"Meta Type: %5%, found: %6%",
+                               own.userName(), own.document()->displayName(), place.pSegment->userName(),
+                               place.pSegment->document()->displayName(), place.metaTypeName,
+                               target->metaType()->identifier()->name()));
+  Utility::trackErrorCodes(L"RefMetaType", L"ErrorCode", {}, ErrorCodeDefMgr::ENTITY_REF_MISMATCH);
+  return false;
 }
 
 void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context) {

@@ -58,6 +58,8 @@ public:
   void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* pStream, const VisitorContext& context) const;
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* pStream, const VisitorContext& context) const;
+  // Whether a target in another document, if that is loaded, is still of the class that the record names.
+  static bool validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context);
 
   // The place as it is told in what is written, and what is in memory of a place that was read.
   RefPlace placeOf(const Segment& target, uint64 id, const VisitorContext& context) const;

@@ -208,7 +208,9 @@ void readTarget(Ref& ref, const IBinaryReadStream* pStream, const VisitorContext
   pStream->read(isCrossAsset);
   if (!isCrossAsset) pStream->read(isOtherSegment);
   if (!isCrossAsset && !isOtherSegment) return setTarget(ref, context.segment(), id, context);
-  setTarget(ref, RefMetaPersister::of(context).readPlace(isCrossAsset, pStream, context), id, context);
+  const RefPlace place = RefMetaPersister::of(context).readPlace(isCrossAsset, pStream, context);
+  if (!RefMetaPersister::validateMetaType(place, id, isStrong<Ref>, context)) return clear(ref);
+  setTarget(ref, place, id, context);
 }
 
 template <class Ref>

@@ -26,6 +26,10 @@ Segment* getActiveSegment(std::wstring& error) {
 
 Document* getLatestDocument() {
   const unsigned documents = DocumentMgr::get()->documents();
+  for (unsigned i = documents; i-- > 0;) {
+    Document* const document = DocumentMgr::get()->document(i);
+    if (!document->openedForReference() || document->openedForReferenceinXA()) return document;
+  }
   return documents == 0 ? nullptr : DocumentMgr::get()->document(documents - 1);
 }
 

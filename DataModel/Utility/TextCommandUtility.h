@@ -16,7 +16,7 @@ Segment* getActiveSegment(std::wstring& error);
 Document* getDefaultDocument(std::wstring& error);  // the current one, else the last that is open
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
 StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
-Document* getLatestDocument();    // the one that was opened or created last
+Document* getLatestDocument();    // the one that was opened or created last; copies of referenced files come after all
 Segment* getLastDesignSegment();  // of the latest document's active asset, which is initialised
 std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not open
 

@@ -1,6 +1,8 @@
 // The console program, run as a user runs it.
 #include "Tests/Host/RunHost.h"
 
+#include "Tests/TemporaryFolder.h"
+
 #include <boost/filesystem.hpp>
 #include <gtest/gtest.h>
 #include <vector>
@@ -54,5 +56,43 @@ TEST(Host, designIsSavedAndOpened) {
   ASSERT_EQ(states.size(), 3u) << result.output;
   EXPECT_NE(states[0], states[1]);
   EXPECT_EQ(states[1], states[2]);
+}
+
+// Three levels with a shared part, typed with relative paths.
+TEST(Host, assemblyIsMovedAndFollowsItsParts) {
+  const TemporaryFolder folder;
+  const auto typed = [&](const std::string& lines) {
+    const HostResult result = runHost("--home home - <<END\n" + lines + "\nEND", folder.path());
+    EXPECT_EQ(result.exitCode, 0) << result.output;
+    return result.output;
+  };
+  const auto count = [](const std::string& text, const std::string& part) {
+    int found = 0;
+    for (std::size_t at = 0; (at = text.find(part, at)) != std::string::npos; ++at) ++found;
+    return found;
+  };
+  const std::string create = "Document.Create OrvidaAssetType\n";
+  typed(create + "MemberSet.CreateEmployeeSample /inActiveAsset\nDocumentMgt.Save old/parts/bolt.ovx\n" + create +
+        "Orvida.ImportComponent old/parts/bolt.ovx /relative\nDocumentMgt.Save old/sub.ovx\n" + create +
+        "Orvida.ImportComponent old/sub.ovx /relative\n"
+        "ActiveComponentData.CreateInstance /XDocument Orvida old/parts/bolt.ovx /relative\n"
+        "DocumentMgt.Save old/top.ovx");
+  std::filesystem::rename(folder.path() / "old", folder.path() / "new");
+
+  const std::string opened = typed(
+      "Document.Open new/top.ovx\nDocumentMgt.List\nLinkMgr.List /r\nVeClientCommands.CloseDocumentCmd\n"
+      "DocumentMgt.List");
+  EXPECT_EQ(count(opened, "in memory: 3"), 1) << opened;
+  EXPECT_EQ(count(opened, "Resolved path: " + folder.path().string() + "/new/"), 3) << opened;
+  EXPECT_EQ(count(opened, "Out-of-date?: true"), 0) << opened;
+  EXPECT_EQ(count(opened, "in memory: 0"), 1) << opened;
+
+  const std::string changed = typed(
+      "Document.Open new/top.ovx\nDocument.Open new/parts/bolt.ovx\nMemberSet.ChangeEmployeeSample /inActiveAsset\n"
+      "DocumentMgt.Save\nDocument.Open new/top.ovx\nLinkMgr.List");
+  EXPECT_EQ(count(changed, "Directly Out-of-date?: true"), 1) << changed;
+  EXPECT_EQ(count(changed, "Indirectly Out-of-date?: true"), 1) << changed;
+  const std::string again = typed("Document.Open new/top.ovx\nEntity.Dump 2 OrvidaAssetName bolt.ovx");
+  EXPECT_EQ(count(again, "salary: 135000"), 1) << again;
 }
 }

@@ -3,7 +3,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetWalk.h"
-#include "DataModel/Asset/Impl/DocumentReferences.h"
+#include "DataModel/Asset/Impl/DocumentReach.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -279,7 +279,7 @@ void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAu
 // A new reference to an asset that this one is reached from would close a cycle. Across documents any way counts.
 bool AssetImpl::isRefdBy(const Asset* other) const {
   if (other->document() == m_pDocument) return AssetDependencyMgr::get().isAssetReferenced(other, m_pAsset);
-  return DocumentReferences::reaches(other->document(), m_pDocument);
+  return DocumentReach::reaches(other->document(), m_pDocument);
 }
 
 // A document that is opened for reference may lag behind the one that is edited, which is asked too.
@@ -290,13 +290,13 @@ bool AssetImpl::isAssetRefd(const Asset* asset, bool directOnly, bool byDocument
     if (directOnly) return false;
     const auto below = AssetDependencyMgr::get().refdDocumentsAll(source->document());
     return std::any_of(below.begin(), below.end(), [&](const Document* document) {
-      return document != source->document() && DocumentReferences::linksTo(document, target);
+      return document != source->document() && DocumentReach::linksTo(document, target);
     });
   };
-  if (references(m_pAsset) || (byDocument && DocumentReferences::linksTo(m_pDocument, target))) return true;
-  const Document* const edited = DocumentReferences::editedCounterpart(m_pDocument);
+  if (references(m_pAsset) || (byDocument && DocumentReach::linksTo(m_pDocument, target))) return true;
+  const Document* const edited = DocumentReach::editedCounterpart(m_pDocument);
   if (!edited) return false;
-  if (DocumentReferences::linksTo(edited, target)) return true;
+  if (DocumentReach::linksTo(edited, target)) return true;
   const Asset* const counterpart = edited->findInAllAsset(m_guid);
   return QV_CHECK(counterpart, "pRWAsset") && references(counterpart);
 }

@@ -168,9 +168,4 @@ bool DocumentImpl::needsAutoSave() const {
 // References
 
 bool DocumentImpl::openedForReferenceinXA() const { return !LinkUtility::getContextFolderFilePath(m_path).empty(); }
-
-void DocumentImpl::addEntityWithXRef(Entity* entity) {
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-  m_entitiesWithXRefs.emplace(entity);
-}
 }

@@ -296,7 +296,6 @@ public:
   const std::set<Document*>& topLevelDocumentsContext() const { return m_topLevelDocumentsContext; }
   LinkMgr* linkMgr() const { return m_pLinkMgr; }
   void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
-  void addEntityWithXRef(Entity*);
 
   // Migration
   MaxMigratorNumbers& maxMigratorNumbers() { return m_maxMigratorNumbers; }
@@ -441,6 +440,5 @@ private:
   Segment* m_pDocDataSegment = nullptr;
   unsigned m_nDocDataSegmentID = 0;  // session-wide: a later segment may have the address of one that has closed
   std::shared_ptr<const JSONNode> m_pComponentReferenceData = std::make_shared<const JSONNode>();
-  std::set<PassiveRef<Entity>> m_entitiesWithXRefs;
 };
 }

@@ -4,7 +4,7 @@
 namespace Qv {
 class Document;
 
-namespace DocumentReferences {
+namespace DocumentReach {
 // Whether the references of one document lead to another, or to a copy of the same file. The first counts itself.
 bool reaches(const Document* from, const Document* to);
 // Whether a persistent link of the source that is not auxiliary leads to the target's design.

@@ -1,4 +1,4 @@
-#include "DataModel/Asset/Impl/DocumentReferences.h"
+#include "DataModel/Asset/Impl/DocumentReach.h"
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
@@ -35,7 +35,7 @@ const Document* factoryDocumentOf(const Document* member) {
 }
 }
 
-bool DocumentReferences::reaches(const Document* from, const Document* to) {
+bool DocumentReach::reaches(const Document* from, const Document* to) {
   if (to->documentOpening()) return false;  // Its open has found the cycles already.
   const std::unordered_set<const Document*> wanted = documentsOfSameFile(to);
   if (wanted.size() == 1 && from != to) {
@@ -57,7 +57,7 @@ bool DocumentReferences::reaches(const Document* from, const Document* to) {
   return false;
 }
 
-bool DocumentReferences::linksTo(const Document* source, const Document* target) {
+bool DocumentReach::linksTo(const Document* source, const Document* target) {
   if (source == target) return false;
   if (source->isConfigMember()) {
     if (const std::wstring path = source->factoryLocalPath(); !path.empty()) return path == target->path();
@@ -82,7 +82,7 @@ bool DocumentReferences::linksTo(const Document* source, const Document* target)
   return false;
 }
 
-const Document* DocumentReferences::editedCounterpart(const Document* document) {
+const Document* DocumentReach::editedCounterpart(const Document* document) {
   const Document* edited = nullptr;
   if (document->isConfigMember())
     edited = factoryDocumentOf(document);

@@ -1,0 +1,289 @@
+// Documents that reference others are opened, saved, moved and closed: from copies and in place, with threads and
+// without, in both forms.
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Document/TentativeOpen.h"
+#include "DataModel/entity/NamedValues.h"
+#include "DataModel/MultiThread/DocumentOpener.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Links/LinkedDocuments.h"
+
+#include <fstream>
+#include <regex>
+
+namespace Qv {
+namespace {
+struct AssemblyOptions {
+  bool copies, threads, binary;
+};
+
+class AssemblyTest : public LinkedDocumentsTest, public testing::WithParamInterface<AssemblyOptions> {
+protected:
+  // "*" stands for the folder of the copies.
+  static std::string files(const std::string& text) {
+    return std::regex_replace(text, std::regex("\\*"), GetParam().copies ? "_XRef_/" : "");
+  }
+  void makeDiamond(const std::string& in) const {
+    make(in + "parts/bolt");
+    make(in + "left", {in + "parts/bolt"});
+    make(in + "right", {in + "parts/bolt"});
+    make(in + "top", {in + "left", in + "right"});
+  }
+  std::string failureOf(const std::string& name) const {
+    Alerts alerts;
+    Status status;
+    EXPECT_FALSE(DocumentMgr::get()->open(path(name), status, nullptr));
+    EXPECT_TRUE(status.isError());
+    return ToHString(status.toString());
+  }
+  static std::wstring load(const Document* document, const std::string& part) {
+    Status status;
+    const_cast<XSegEntityRef*>(root(document, part)->child().xSegRef())->loadTarget(status);
+    return status.toString();
+  }
+
+private:
+  const ReferenceSpecificVersionSwitch m_copies{GetParam().copies};
+  const BinaryPersistenceSwitch m_binary{GetParam().binary};
+  const OptionSwitch<MultiThreadOptionGroup::multiThreadLoad, MultiThreadOptionGroup::multiThreadLoad> m_threads{
+      GetParam().threads};
+};
+
+INSTANTIATE_TEST_SUITE_P(, AssemblyTest,
+                         testing::Values(AssemblyOptions{true, true, true}, AssemblyOptions{false, true, true},
+                                         AssemblyOptions{true, false, false}, AssemblyOptions{false, false, false}),
+                         [](const testing::TestParamInfo<AssemblyOptions>& test) {
+                           return std::string(test.param.copies ? "copies" : "inPlace") +
+                                  (test.param.threads ? "" : "OneThreadXml");
+                         });
+
+TEST_P(AssemblyTest, aCopiedProjectKeepsToItsOwnFolder) {
+  makeDiamond("old/");
+  EXPECT_EQ(openFiles(), "");
+  std::filesystem::copy(folder() / "old", folder() / "new", std::filesystem::copy_options::recursive);
+  rename("new/parts/bolt", L"screw");
+  Document* const old = open("old/top");
+  Document* const top = open("new/top");
+  EXPECT_EQ(tree(old), "top(left(bolt) right(bolt))");
+  EXPECT_EQ(tree(top), "top(left(screw) right(screw))");
+  save(top);
+  EXPECT_TRUE(old->close());
+  EXPECT_EQ(openFiles(), files("new/parts/*bolt new/*left new/*right new/top"));
+  EXPECT_TRUE(top->close());
+  EXPECT_EQ(openFiles(), "");
+  std::filesystem::remove_all(folder() / "old");
+  EXPECT_EQ(tree(open("new/top")), "top(left(screw) right(screw))");
+}
+
+TEST_P(AssemblyTest, aMissingAssociativePartSurvivesASave) {
+  make("bolt");
+  make("top", {"bolt"}, ELinkType::eAssociative);
+  std::filesystem::rename(file("bolt"), file("away"));
+  Document* top = open("top");
+  EXPECT_EQ(tree(top), "top(?)");
+  EXPECT_EQ(onlyLink(top)->status(), ELinkStatus::eUnresolved);
+  EXPECT_EQ(load(top, "bolt"),
+            L"Could not resolve the referenced document: bolt.design. Referencing document: top.design.\n"
+            L"Could not find the referenced document");
+  save(top);
+  top->close();
+
+  top = open("top");
+  std::filesystem::rename(file("away"), file("bolt"));
+  EXPECT_EQ(load(top, "bolt"), L"");
+  EXPECT_EQ(tree(top), "top(bolt)");
+  top->close();
+  EXPECT_EQ(openFiles(), "");
+  EXPECT_EQ(tree(open("top")), "top(bolt)");
+}
+
+TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
+  make("nut");
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"nut", "sub"});
+  Document* const nut = open("nut");
+  std::filesystem::remove(file("bolt"));
+  EXPECT_NE(failureOf("top").find("Could not find referenced document: " + file("bolt").string()), std::string::npos);
+  std::ofstream(file("bolt")) << "no package";
+  EXPECT_NE(failureOf("top").find("bolt.design is not a valid zip package"), std::string::npos);
+  EXPECT_EQ(openFiles(), "nut");
+  EXPECT_EQ(nut->lockCount(), 0u);
+}
+
+TEST_P(AssemblyTest, aPartWithoutTheAssetIsNotKeptOpen) {
+  make("bolt");
+  make("top", {"bolt"});
+  make("other");
+  std::filesystem::rename(file("other"), file("bolt"));
+  Document* const top = open("top");
+  EXPECT_NE(load(top, "bolt").find(L"Could not find the necessary asset"), std::wstring::npos);
+  EXPECT_EQ(openFiles(), "top");
+  EXPECT_TRUE(top->asset(0u)->xAssetRef(0u)->isNull());
+}
+
+TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
+  make("a");
+  make("b", {"a"});
+  std::filesystem::copy_file(file("b"), file("bUsesA"));
+  Document* b = open("b");
+  b->asset(0u)->segment(SegmentType::eDesign)->removeRoot("a");
+  b->asset(0u)->clearAssetRefs();
+  save(b);
+  b->close();
+  Document* a = open("a");
+  use(a, "b");
+  save(a);
+  a->close();
+  std::filesystem::copy_file(file("bUsesA"), file("b"), std::filesystem::copy_options::overwrite_existing);
+
+  for (int round = 0; round < 2; ++round) {
+    Status status;
+    a = DocumentMgr::get()->open(path("a"), status, nullptr);
+    ASSERT_TRUE(a);
+    EXPECT_EQ(status.toString(), L"The document links to itself, which is incorrect, the document: b.design\n");
+    EXPECT_EQ(openFiles(), files("*b a"));
+    a->asset(0u)->fullyInitializeIfNeeded(status);
+    b = DocumentMgr::get()->document(0u);
+    EXPECT_NE(load(b, "a").find(L"Could not open the referenced document"), std::wstring::npos);
+    EXPECT_EQ(tree(a), "a(b(?))");
+    if (!GetParam().copies) save(b);
+    save(a);
+    EXPECT_TRUE(a->close());
+    EXPECT_EQ(openFiles(), "");
+  }
+}
+
+TEST_P(AssemblyTest, aRefusedReferenceChangesNothing) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const bolt = open("bolt");
+  {
+    const TentativeOpen opened;
+    Status status;
+    const Document* const top = DocumentMgr::get()->openForReference(path("top"), status, nullptr);
+    EXPECT_FALSE(bolt->asset(0u)->addAssetRef(top->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+  }
+  const Document* const unsaved = create("unsaved");
+  Alerts alerts;
+  EXPECT_FALSE(bolt->asset(0u)->addAssetRef(unsaved->asset(0u), ELinkType::eRequired, EPathType::eAbsolute));
+  EXPECT_EQ(openFiles(), "bolt unsaved");
+  EXPECT_FALSE(LinkMgr::get(bolt)->hasLinks());
+}
+
+TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
+  make("bolt");
+  Document* const bolt = open("bolt");
+  Document* const top = create("top");
+  Asset* const second = createAsset(top, L"Second");
+  for (Asset* const asset : {top->asset(0u), second})
+    ASSERT_TRUE(asset->addAssetRef(bolt->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+  EXPECT_EQ(onlyLink(top)->toDocument(), bolt);
+  Status status;
+  bolt->saveAs(path("parts/bolt"), status);
+  top->saveAs(path("elsewhere/top"), status);
+  EXPECT_EQ(onlyLink(top)->toPath(), L"../parts/bolt.design");
+  EXPECT_TRUE(second->removeAssetRef(bolt->asset(0u)));
+  EXPECT_EQ(onlyLink(top)->useCount(), 1u);
+  top->close();
+  open("elsewhere/top");
+  EXPECT_EQ(openFiles(), files("parts/*bolt elsewhere/top"));
+}
+
+// The entity of the top refers to the bolt, which only the sub-assembly references.
+TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
+  make("old/bolt");
+  make("old/sub", {"old/bolt"});
+  make("old/top", {"old/sub"});
+  Document* top = open("old/top");
+  const auto bolt = [] { return root(DocumentMgr::get()->document(0u)); };
+  root(top)->setValue("bolt", new PassiveRef<Entity>(bolt().target()));
+  save(top);
+  EXPECT_EQ(LinkMgr::get(top)->numLinks(), 2u);
+  top->close();
+
+  std::filesystem::rename(folder() / "old", folder() / "new");
+  top = open("new/top");
+  open("new/bolt")->addLock(L"test");  // It has the identity of the copy, but is not what the reference means.
+  const auto referenced = [&] { return root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(); };
+  EXPECT_EQ(referenced(), bolt().target());
+  top->transactionMgr()->start(L"Forget", L"", Change::eIdentified, L"", L"");
+  root(top)->deleteValue("bolt");
+  top->transactionMgr()->commit(/*handOverChildren*/ false);
+  save(top);
+  if (GetParam().binary) {  // XML stores no attributes of links, so a link that was read is no indirect one any more.
+    EXPECT_EQ(LinkMgr::get(top)->numLinks(), 1u);
+  }
+  top->transactionMgr()->undo(nullptr);
+  EXPECT_EQ(referenced(), bolt().target());
+  save(top);
+  EXPECT_EQ(LinkMgr::get(top)->numLinks(), 2u);
+  top->close();
+  DocumentMgr::get()->document(path("new/bolt"))->releaseLock(L"test");
+}
+
+TEST_P(AssemblyTest, aDerivedPartOpensAtItsFirstUse) {
+  make("old/bolt");
+  make("old/top", {"old/bolt"}, ELinkType::eDerived);
+  std::filesystem::rename(folder() / "old", folder() / "new");
+  Document* const top = open("new/top");
+  EXPECT_EQ(openFiles(), "new/top");
+  EXPECT_EQ(load(top, "old/bolt"), L"");
+  EXPECT_EQ(openFiles(), files("new/top new/*bolt"));
+  EXPECT_EQ(tree(top), "top(bolt)");
+  top->close();
+  EXPECT_EQ(openFiles(), "");
+}
+
+TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
+  make("bolt");
+  make("nut");
+  make("top", {"bolt"});
+  make("broken", {"nut"});
+  std::ofstream(file("nut")) << "no package";
+  const std::vector<boost::filesystem::path> paths{path("top"), path("bolt"), path("broken"), path("./top")};
+  DocumentOpener opener(paths, paths, /*forReference*/ false);
+  Alerts alerts;
+  Status status;
+  opener.open(status, DocumentOpener::eLoadSegments, /*checkStatus*/ false);
+  EXPECT_EQ(openFiles(), GetParam().copies ? "_XRef_/bolt top bolt" : "bolt top");
+  EXPECT_EQ(tree(opener.documentOpened(0)), "top(bolt)");
+  for (unsigned i = 0; i < 4; ++i) EXPECT_EQ(opener.documentStatus(i).isError(), i == 2) << i;
+}
+
+TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
+  make("bolt");
+  make("top", {"bolt"});
+  Status status;
+  Document* const top = DocumentMgr::get()->open(path("top"), status, nullptr);
+  LinkMgr::get(top)->updateLinkName(onlyLink(top), L"The bolt");
+  EXPECT_TRUE(top->save(status, nullptr));
+  top->close();
+  EXPECT_EQ(tree(open("top")), "top(bolt)");
+  EXPECT_EQ(DocumentMgr::get()->document(path("top"))->asset(0u)->xAssetRef(0u)->linkName(), L"The bolt");
+}
+
+TEST_P(AssemblyTest, aDeferredReferenceWaitsForItsOwnTarget) {
+  make("bolt");
+  make("nut");
+  const Document* const bolt = open("bolt");
+  const Document* const nut = open("nut");
+  Document* const top = create("top");
+  Asset* const asset = top->asset(0u);
+  XAssetRef* const record =
+      AssetUtil::addAssetRef(asset, path("bolt"), L"later", bolt->asset(0u)->guid(), {}, L"", 1, ELinkType::eDerived,
+                             EPathType::eRelative, ELinkStatus::eUnknown, {});
+  EXPECT_EQ(onlyLink(top)->toPath(), L"bolt.design");
+  EXPECT_NE(asset->addAssetRef(nut->asset(0u), ELinkType::eRequired, EPathType::eRelative), record);
+  EXPECT_EQ(asset->addAssetRef(bolt->asset(0u), ELinkType::eDerived, EPathType::eRelative), record);
+  EXPECT_EQ(record->target(), bolt->asset(0u));
+  EXPECT_TRUE(asset->needAudit());
+  asset->markXAssetRefAsResolved(nullptr);
+  EXPECT_FALSE(asset->needAudit());
+}
+}
+}

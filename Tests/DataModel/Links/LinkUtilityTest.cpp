@@ -1,0 +1,114 @@
+// The paths and identifiers of links, and the copies that references are opened from.
+#include "DataModel/Links/LinkUtility.h"
+
+#include "Platform/Base/OS.h"
+#include "Platform/Base/PathInfo.h"
+#include "Tests/DataModel/Links/LinkedDocuments.h"
+
+#include <fstream>
+#include <sys/stat.h>
+
+namespace Qv {
+namespace {
+TEST(LinkUtility, originalsOfCopies) {
+  const std::pair<std::wstring, std::wstring> cases[] = {{L"/w/_XRef_/Part.ovx", L"/w/Part.ovx"},
+                                                         {L"/w/_xref_/1/Part_LV3.ovx", L"/w/Part.ovx"},
+                                                         {L"/w/_XRef_/Valve_LVDT.ovx", L"/w/Valve_LVDT.ovx"},
+                                                         {L"/w/_XRef_/Valve_LV.ovx", L"/w/Valve_LV.ovx"},
+                                                         {L"/w/_XRef_/A/B/Part.ovx", L"/w/_XRef_/A/B/Part.ovx"},
+                                                         {L"/w/Part_LV3.ovx", L"/w/Part_LV3.ovx"}};
+  for (const auto& [copy, original] : cases) EXPECT_EQ(LinkUtility::originalFilePath(copy), original);
+}
+
+TEST(LinkUtility, cloudIdentifiers) {
+  const std::string version = LinkUtility::lineageURItoVersionURI("urn:a:dm.lineage:XYZ", 3);
+  EXPECT_EQ(version, "urn:a:fs.file:vf.XYZ?version=3");
+  EXPECT_EQ(LinkUtility::versionURItoLineageURI(version), "urn:a:dm.lineage:XYZ");
+  EXPECT_EQ(LinkUtility::versionURItoLineageURI(version + "?"), version + "?");
+  const std::pair<std::string, std::string> cases[] = {{"a=b=-4", "a -4"}, {"=3", " 3"}, {"a=b", ""}, {"7", ""}};
+  for (const auto& [text, expected] : cases) {
+    std::string start;
+    std::uint32_t number = 0;
+    const bool found = LinkUtility::getVersionStrAndNumber(text, start, number);
+    EXPECT_EQ(found ? start + " " + std::to_string(static_cast<int>(number)) : start, expected);
+  }
+}
+
+class XRefCopyTest : public LinkedDocumentsTest {
+protected:
+  void write(const std::string& name, const std::string& text) const {
+    std::filesystem::create_directories(file(name).parent_path());
+    std::ofstream(file(name)) << text;
+  }
+  static std::string textOf(const std::filesystem::path& file) {
+    std::string text;
+    std::ifstream(file) >> text;
+    return text;
+  }
+  std::filesystem::path copyOf(const std::string& name) const {
+    std::wstring copy;
+    EXPECT_TRUE(LinkUtility::redirectFileForReference(path(name), copy, L""));
+    EXPECT_EQ(copy, LinkUtility::expectedFileForReference(path(name)));
+    return copy;
+  }
+  static ino_t inodeOf(const std::filesystem::path& file) {
+    struct stat info {};
+    ::stat(file.c_str(), &info);
+    return info.st_ino;
+  }
+};
+
+TEST_F(XRefCopyTest, isWrittenOnlyWhenTheOriginalHasChanged) {
+  write("part", "one");
+  const ino_t first = inodeOf(copyOf("part"));
+  EXPECT_EQ(inodeOf(copyOf("part")), first);
+  const auto time = std::filesystem::last_write_time(file("part"));
+  write("part", "two");
+  std::filesystem::last_write_time(file("part"), time + std::chrono::microseconds(1));
+  EXPECT_EQ(textOf(copyOf("part")), "two");
+}
+
+TEST_F(XRefCopyTest, neverWritesThroughASymbolicLink) {
+  write("own/part", "precious");
+  write("first/part", "sent");
+  write("second/part", "sent");
+  std::filesystem::create_directory(folder() / "first/_XRef_");
+  std::filesystem::create_symlink(file("own/part"), file("first/_XRef_/part"));
+  std::filesystem::create_directory_symlink(folder() / "own", folder() / "second/_XRef_");
+  EXPECT_EQ(textOf(copyOf("first/part")), "sent");
+  EXPECT_EQ(textOf(copyOf("second/part")), "sent");
+  EXPECT_EQ(textOf(file("own/part")), "precious");
+
+  ::mkfifo(file("pipe").c_str(), 0600);
+  std::wstring copy;
+  EXPECT_FALSE(LinkUtility::redirectFileForReference(path("pipe"), copy, L""));
+}
+
+TEST_F(XRefCopyTest, readOnlyOriginalsOfOneNameGetTheirOwn) {
+  for (const std::string name : {"a", "b"}) {
+    write(name + "/standard", name);
+    OS::platformMakeReadOnly(path(name + "/standard"));
+  }
+  const std::filesystem::path a = copyOf("a/standard"), b = copyOf("b/standard");
+  EXPECT_TRUE(PathInfo::subDirectoryOf(PathInfo::temporaryDirectory(), a.string()));
+  EXPECT_EQ(textOf(a) + textOf(b), "ab");
+  EXPECT_FALSE(OS::platformIsReadOnly(b.wstring()));
+}
+
+TEST_F(XRefCopyTest, staysWhileItIsOpenAndIsMadeAgainWhenDamaged) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const top = open("top");
+  const ino_t opened = inodeOf(file("_XRef_/bolt"));
+  rename("bolt", L"screw");
+  EXPECT_EQ(inodeOf(copyOf("bolt")), opened);
+  top->close();
+
+  const std::filesystem::path copy = copyOf("bolt");
+  std::ofstream(copy) << std::string(std::filesystem::file_size(file("bolt")), '\0');
+  std::filesystem::last_write_time(copy, std::filesystem::last_write_time(file("bolt")));
+  Alerts alerts;
+  EXPECT_EQ(tree(open("top")), "top(screw)");
+}
+}
+}
