@@ -20,6 +20,7 @@
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
@@ -28,7 +29,6 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
-#include "Platform/Base/AppLog.h"
 
 namespace Qv {
 namespace {
@@ -365,12 +365,13 @@ bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool s
   QV_ALERT("bTargetEntityNull");
   if (!strong) return false;
   const Segment& own = *context.segment();
-  AppLogMgr::appLog(AppLogMgr::eState,
-                    formatText(L"Couldn't match referenced entity from source [%1%, %2%] to target [%3%, %4%]. Expected "
-                               L"Meta Type: %5%, found: %6%",
-                               own.userName(), own.document()->displayName(), place.pSegment->userName(),
-                               place.pSegment->document()->displayName(), place.metaTypeName,
-                               target->metaType()->identifier()->name()));
+  AppLogMgr::appLog(
+      AppLogMgr::eState,
+      formatText(L"Couldn't match referenced entity from source [%1%, %2%] to target [%3%, %4%]. Expected "
+                 L"Meta Type: %5%, found: %6%",
+                 own.userName(), own.document()->displayName(), place.pSegment->userName(),
+                 place.pSegment->document()->displayName(), place.metaTypeName,
+                 target->metaType()->identifier()->name()));
   Utility::trackErrorCodes(L"RefMetaType", L"ErrorCode", {}, ErrorCodeDefMgr::ENTITY_REF_MISMATCH);
   return false;
 }

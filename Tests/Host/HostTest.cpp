@@ -1,6 +1,5 @@
 // The console program, run as a user runs it.
 #include "Tests/Host/RunHost.h"
-
 #include "Tests/TemporaryFolder.h"
 
 #include <boost/filesystem.hpp>
@@ -92,7 +91,7 @@ TEST(Host, assemblyIsMovedAndFollowsItsParts) {
       "DocumentMgt.Save\nDocument.Open new/top.ovx\nLinkMgr.List");
   EXPECT_EQ(count(changed, "Directly Out-of-date?: true"), 1) << changed;
   EXPECT_EQ(count(changed, "Indirectly Out-of-date?: true"), 1) << changed;
-  const std::string again = typed("Document.Open new/top.ovx\nEntity.Dump 2 OrvidaAssetName bolt.ovx");
+  const std::string again = typed("Document.Open new/top.ovx\nEntity.Dump 1 OrvidaAssetName bolt.ovx");
   EXPECT_EQ(count(again, "salary: 135000"), 1) << again;
 }
 }

@@ -2,12 +2,12 @@
 // without, in both forms.
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Document/TentativeOpen.h"
-#include "DataModel/entity/NamedValues.h"
 #include "DataModel/MultiThread/DocumentOpener.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
@@ -251,7 +251,8 @@ TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
   Status status;
   opener.open(status, DocumentOpener::eLoadSegments, /*checkStatus*/ false);
   EXPECT_EQ(openFiles(), GetParam().copies ? "_XRef_/bolt top bolt" : "bolt top");
-  EXPECT_EQ(tree(opener.documentOpened(0)), "top(bolt)");
+  EXPECT_TRUE(opener.documentOpened(0)->asset(0u)->segmentsLoaded());
+  EXPECT_EQ(tree(open("top")), "top(bolt)");
   for (unsigned i = 0; i < 4; ++i) EXPECT_EQ(opener.documentStatus(i).isError(), i == 2) << i;
 }
 

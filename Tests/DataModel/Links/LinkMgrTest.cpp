@@ -118,7 +118,8 @@ TEST_F(LinkMgrTest, aSaveOfTheOriginalPutsLinksToItsCopyOutOfDate) {
 TEST_F(LinkMgrTest, theTimeStampTellsOfChangesBetweenSessions) {
   const auto bolt = link(L"part", "bolt");
   EXPECT_FALSE(bolt->linkedFileModified());
-  std::filesystem::last_write_time(file("bolt"), std::filesystem::last_write_time(file("bolt")) + std::chrono::hours(1));
+  std::filesystem::last_write_time(file("bolt"),
+                                   std::filesystem::last_write_time(file("bolt")) + std::chrono::hours(1));
   save(top);
   top->close();
   const auto loaded = onlyLink(open("top"));
@@ -158,8 +159,8 @@ TEST_F(LinkMgrTest, cloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
   const Cloud cloud(path("bolt"));
   const auto bolt = onlyLink(open("top"));
   EXPECT_EQ(bolt->resolvedToPath(), path("bolt"));
-  const std::pair<std::string, bool> notices[] = {{"", false}, {"?version=5", true}, {"?version=x", false},
-                                                  {"?version=4", true}, {"?version=7", false}};
+  const std::pair<std::string, bool> notices[] = {
+      {"", false}, {"?version=5", true}, {"?version=x", false}, {"?version=4", true}, {"?version=7", false}};
   for (const auto& [version, isLatest] : notices) {
     DataReadyEvent event("urn:dm.lineage:Bolt", "urn:fs.file:vf.Bolt" + version, L"Bolt");
     DataReadyEventSource::get()->fireDataReady(&event);

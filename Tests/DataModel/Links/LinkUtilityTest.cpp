@@ -1,6 +1,5 @@
 // The paths and identifiers of links, and the copies that references are opened from.
 #include "DataModel/Links/LinkUtility.h"
-
 #include "Platform/Base/OS.h"
 #include "Platform/Base/PathInfo.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"

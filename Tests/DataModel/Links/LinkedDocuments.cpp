@@ -1,5 +1,6 @@
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
+#include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/Text.h"
 
@@ -66,7 +67,9 @@ std::string LinkedDocumentsTest::tree(const Document* document) {
     if (name == "root") continue;
     const StrongRef<Node> instance = root(document, name);
     const auto* const part = static_cast<const Entity*>(instance->child().getTarget());
-    parts += (parts.empty() ? "" : " ") + (part ? tree(part->segment()->document()) : instance->child().isNull() ? "null" : "?");
+    const XSegEntityRef* const waiting = instance->child().xSegRef();
+    if (!parts.empty()) parts += " ";
+    parts += part ? tree(part->segment()->document()) : waiting && !waiting->isNull() ? "?" : "null";
   }
   return ToHString(root(document)->name()) + (parts.empty() ? "" : "(" + parts + ")");
 }

@@ -25,9 +25,9 @@ protected:
   void use(Document*, const std::string& part, ELinkType = ELinkType::eRequired,
            EPathType = EPathType::eRelative) const;
   void make(const std::string& name, const Names& parts = {}, ELinkType = ELinkType::eRequired,
-            EPathType = EPathType::eRelative) const;  // Saved and closed.
-  Document* open(const std::string& name) const;      // With its entities.
-  static void save(Document*);                        // Whether it has changed or not.
+            EPathType = EPathType::eRelative) const;                     // Saved and closed.
+  Document* open(const std::string& name) const;                         // With its entities.
+  static void save(Document*);                                           // Whether it has changed or not.
   void rename(const std::string& name, const std::wstring& text) const;  // Changes the root of the saved design.
 
   static StrongRef<Node> root(const Document*, const std::string& name = "root");
