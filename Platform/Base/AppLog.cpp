@@ -78,6 +78,12 @@ AppLogMgr* AppLogMgr::get() {
   return &manager;
 }
 
+bool AppLogMgr::isHeard(int type) {
+  if (type <= eWarning) return true;
+  const std::lock_guard lock(log().mutex);
+  return log().file || log().receiver;
+}
+
 void AppLogMgr::appLog(int type, const std::wstring& text) { appLogEx(type, text, ""); }
 void AppLogMgr::appLog(int type, const std::string& text) { appLogEx(type, text, ""); }
 

@@ -22,6 +22,7 @@ ObjectOperations& objectOperations() {
 }
 
 void log(OperationContext::EOpType type, const wchar_t* what, const std::wstring& text) {
+  if (!AppLogMgr::isHeard(AppLogMgr::eState)) return;
   AppLogMgr::appLog(AppLogMgr::eState, L"Operation " + std::to_wstring(type) + what + text);
 }
 }
