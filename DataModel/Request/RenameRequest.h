@@ -1,11 +1,13 @@
 #pragma once
 #include "DataModel/Interfaces/IRenameTarget.h"
+#include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Request/Request.h"
 #include "Platform/Objects/ObjectPath.h"
 
 namespace Qv {
 // Gives each target the name at the same position, as it is. A target that is null or cannot be renamed is passed over,
-// and lists of different lengths rename nothing; neither is an error. The request keeps no target alive.
+// and lists of different lengths rename nothing; neither is an error. The request keeps no target alive: an entity that
+// has been deleted meanwhile is passed over too, and any other object must outlive the request's runs.
 class RenameRequest : public Request {
 public:
   // The caller owns the result. The target of a path is its leaf.
@@ -18,12 +20,15 @@ protected:
   void onExecute(Status& status) override;
 
 private:
+  // An entity is named by its id, because another one may get its address. At most one of the two is set.
+  struct Target {
+    PassiveRef<Entity> entity;
+    DataModel::IRenameTarget* other = nullptr;
+  };
   RenameRequest(Asset* asset, const std::vector<std::wstring>& names) : Request(asset), m_names(names) {}
   ~RenameRequest() override = default;
 
-  // A request has only one of the two kinds of target.
-  std::vector<const Object*> m_leaves;
-  std::vector<DataModel::IRenameTarget*> m_targets;
+  std::vector<Target> m_targets;
   const std::vector<std::wstring> m_names;
 };
 }

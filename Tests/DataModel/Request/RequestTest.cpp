@@ -271,6 +271,18 @@ TEST_F(RequestTest, RenamingPassesOverWhatCannotBeRenamed) {
   EXPECT_EQ(tree(), "c Fixed");
 }
 
+TEST_F(RequestTest, ARenameFollowsItsEntityThroughDeletionAndUndo) {
+  const RequestPtr request(RenameRequest::make(asset, {shape->path()}, {L"new"}));
+  remove(shape);
+  add(nullptr, L"successor");  // perhaps at the same address
+  EXPECT_TRUE(run(request));
+  EXPECT_EQ(tree(), "successor");
+  undo();
+  undo();
+  EXPECT_TRUE(run(request));
+  EXPECT_EQ(tree(), "new");
+}
+
 TEST_F(RequestTest, APasteWalksItsPaths) {
   struct Paste : IPasteRequest {
     Paste(Asset* asset, const ObjectPath& path) : IPasteRequest(asset, {path, path}, {}, false, false) {}
