@@ -8,6 +8,8 @@
 #include "DataModel/Request/RequestProcessor.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionUtil.h"
+#include "DataModel/Utility/ConfigControllers.h"
+#include "DataModel/Utility/IConfigRulesUtil.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Objects/InterfaceOf.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
@@ -209,6 +211,24 @@ TEST_F(RequestTest, OnlyWholeEditsAreCommitted) {
   } catch (int) {}
   EXPECT_EQ(tree(), "old");
   EXPECT_EQ(history(), before);
+}
+
+TEST_F(RequestTest, ViolatedConfigurationRulesTakeTheEditBack) {
+  struct Rules : IConfigRulesUtil {
+    bool hasViolatedRulesAspects() const override { return true; }
+    bool handleViolatedRulesAspects(Status& status) override {
+      EXPECT_TRUE(ConfigRevIdController::disableRevId());
+      status.addError(L"Against the rules");
+      return true;
+    }
+  } rules;
+  const RequestPtr request = GenericRequest::make(asset, renameTo(L"new"));
+  request->configurationModifyRequest(false);
+  Status status;
+  EXPECT_FALSE(TransactedRequestProcessor(asset, "Edit").execute(request.get(), status));
+  EXPECT_TRUE(status.reported());
+  EXPECT_EQ(tree(), "old");
+  EXPECT_FALSE(asset->isDirty(false) || ConfigRevIdController::disableRevId());
 }
 
 TEST_F(RequestTest, ClosedAssetsArePassedOver) {
