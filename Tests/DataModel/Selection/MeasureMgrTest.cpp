@@ -2,6 +2,7 @@
 #include "DataModel/Selection/MeasureMgr.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
 
+#include <cmath>
 #include <numbers>
 
 namespace Qv::Shapes {
