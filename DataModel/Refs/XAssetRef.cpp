@@ -16,7 +16,8 @@ namespace Qv {
 namespace {
 std::optional<boost::uuids::uuid> physicalChangeGuid(const Asset* asset) {
   const std::optional<std::wstring> text = asset->property("physicalChangeGuid");
-  return text ? std::optional(fromString(*text)) : std::nullopt;
+  if (!text) return std::nullopt;
+  return isValidUUID(*text) ? fromString(*text) : boost::uuids::uuid();
 }
 }
 

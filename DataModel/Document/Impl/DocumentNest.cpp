@@ -287,7 +287,9 @@ void DocumentNest::bind(File& file) {
         recoverConfiguredDesign(document, reference.target->document);
       continue;
     }
+    if (!DocumentMgr::get()->impl()->isAssetInMemory(stored.source)) continue;  // Receivers of events may erase assets.
     if (reference.link) {
+      if (reference.asset) reference.asset = reference.target->document->findInAllAsset(stored.targetAsset);
       stored.linkName = reference.link->name();
       stored.linkType = reference.link->linkType();
     } else {

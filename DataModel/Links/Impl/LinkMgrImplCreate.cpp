@@ -88,10 +88,12 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const Doc
     link = std::make_shared<LinkInfo>(m_pLinkMgr, name, const_cast<Document*>(target), type, pathType, persistent, "");
   } else {
     const std::wstring original = LinkUtility::originalPathOf(target);
-    if (persistent && !tryPath(original, target, pathType)) return nullptr;
+    const LinkPtr trial = persistent ? tryPath(original, target, pathType) : nullptr;
+    if (persistent && !trial) return nullptr;
     link = std::make_shared<LinkInfo>(m_pLinkMgr, name, original, LinkUtility::filePathOf(target), type, pathType,
                                       persistent, "");
     link->storePath(original);
+    if (trial) link->isLatestVersion(trial->m_bLatestVersion);
   }
   link->toDocument(target);
   return addOrReuse(link, target, addUse);

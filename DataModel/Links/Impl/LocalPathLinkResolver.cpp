@@ -9,6 +9,8 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <boost/filesystem/operations.hpp>
+#include "DataModel/Document/Document.h"
+#include "Platform/Streams/Files.h"
 
 namespace Qv {
 namespace {
@@ -44,6 +46,14 @@ std::wstring timeStampOfFile(const std::wstring& path) {
   boost::system::error_code error;
   const std::time_t time = boost::filesystem::last_write_time(path, error);
   return error ? std::wstring() : std::to_wstring(time);
+}
+
+// A shared copy that is open is not brought up to date, whatever the link's time stamp says.
+bool leadsToStaleCopy(const LinkInfo& link, const std::wstring& original) {
+  const Document* const target = link.toDocument();
+  return target && target->openedForReference() && !target->openedForReferenceinXA() && !target->isCloud() &&
+         link.resolvedToPath() == LinkUtility::expectedFileForReference(original) &&
+         !hasSizeAndTimeOf(link.resolvedToPath(), original);
 }
 
 bool relativeFromBase(const LinkInfo& link, const std::wstring& path, std::wstring& relativePath) {
@@ -82,7 +92,7 @@ bool LocalPathLinkResolver::redirect(LinkInfo& link, const std::wstring& origina
 
 bool LocalPathLinkResolver::accept(LinkInfo& link, const std::wstring& original, std::wstring& fullPath) {
   if (!redirect(link, original, fullPath)) return false;
-  link.isLatestVersion(!isLinkedFileModified(link.timeStamp(), original));
+  link.isLatestVersion(!isLinkedFileModified(link.timeStamp(), original) && !leadsToStaleCopy(link, original));
   return true;
 }
 

@@ -113,6 +113,9 @@ TEST_F(LinkMgrTest, aSaveOfTheOriginalPutsLinksToItsCopyOutOfDate) {
   EXPECT_FALSE(toBolt->isLatestVersion());
   EXPECT_TRUE(onlyLink(top)->isLatestVersion());
   EXPECT_TRUE(LinkUtility::isSourceDocIndirectlyOOD(onlyLink(top), /*includeTransient*/ false));
+  Document* const later = create("later");
+  use(later, "bolt");
+  EXPECT_FALSE(onlyLink(later)->isLatestVersion());  // It shares the open copy.
 }
 
 TEST_F(LinkMgrTest, theTimeStampTellsOfChangesBetweenSessions) {
