@@ -116,7 +116,7 @@ Document* findOrOpenDocument(const std::wstring& path) {
   if (path.empty()) throw Exception(L"No path specified on command line");
   Status status;
   Document* const opened = mgr->open(path, status, nullptr);
-  if (!opened || !status.isOk()) throw Exception(status.toString());
+  if (!opened) throw Exception(status.toString());
   return opened;
 }
 

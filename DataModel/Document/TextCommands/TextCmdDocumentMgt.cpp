@@ -30,7 +30,7 @@ TextCommandResult TextCmdDocumentMgtOpen::onExecute(const TextCommandParameters&
   Status status;
   if (!document) document = DocumentMgr::get()->open(parameters[0], status, nullptr);
   if (status.isError()) return Utility::resultOf(status);
-  if (!fullyLoad) return {0, L"Document is now open"};
+  if (!fullyLoad) return {0, L"Document is now open" + (status.isWarning() ? L"\n" + status.toString() : L"")};
   document->loadAllPersistedSegments(status);
   return Utility::resultOf(status);
 }

@@ -12,6 +12,9 @@
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <thread>
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/NamedValues.h"
 
 namespace Qv {
 namespace {
@@ -200,6 +203,27 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
   top = open("top");
   EXPECT_EQ(top->documentName(), L"Top v4");
   EXPECT_EQ(openFiles(), "parts/_XRef_/bolt top");
+}
+
+// The part has been replaced by a version in which the id of its root belongs to an entity of another class.
+TEST_F(LinkMgrTest, aReferenceDoesNotTakeAnEntityOfAnotherClass) {
+  const ReferenceSpecificVersionSwitch inPlace(false);
+  std::filesystem::copy_file(file("bolt"), file("former"));
+  Document* bolt = open("bolt");
+  Segment* design = bolt->asset(0u)->segment(SegmentType::eDesign);
+  design->addRoot(Node::make(design), "second");
+  use(top, "bolt");
+  root(top)->setValue("second", new PassiveRef<Entity>(root(bolt, "second").target()));
+  save(bolt);
+  save(top);
+  top->close();
+  std::filesystem::rename(file("former"), file("bolt"));
+  bolt = open("bolt");
+  design = bolt->asset(0u)->segment(SegmentType::eDesign);
+  design->addRoot(SimplePerson::make(design, L"Ann", "1", false, 30), "second");
+  Alerts alerts;
+  EXPECT_EQ(root(open("top"))->getValue<PassiveRef<Entity>>("second")->getTarget(), nullptr);
+  EXPECT_EQ(alerts.take(), std::vector<std::wstring>{L"bTargetEntityNull"});
 }
 
 TEST_F(LinkMgrTest, commands) {
