@@ -96,7 +96,8 @@ void DocumentMgrImpl::remove(const Document* document) {
   eraseEntry(m_documentsByUuid, filed.identifier, document);
   eraseEntry(m_documentsByLineageId, filed.lineageId, document);
   m_documentsBySessionWideId.erase(filed.sessionWideId);
-  m_documents.erase(std::find(m_documents.begin(), m_documents.end(), document));
+  const auto isOlder = [&](const Document* other) { return m_filed.at(other).registration < filed.registration; };
+  m_documents.erase(std::partition_point(m_documents.begin(), m_documents.end(), isOlder));
   m_filed.erase(found);
 }
 

@@ -1,5 +1,6 @@
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
 
+#include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/PathInfo.h"
@@ -7,10 +8,9 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/Files.h"
 
 #include <boost/filesystem/operations.hpp>
-#include "DataModel/Document/Document.h"
-#include "Platform/Streams/Files.h"
 
 namespace Qv {
 namespace {

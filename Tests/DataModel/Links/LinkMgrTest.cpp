@@ -3,7 +3,10 @@
 #include "DataModel/Links/LinkMgrEventSource.h"
 #include "DataModel/Links/LinkResolverBase.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Offline/OfflineFileCache.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
@@ -12,9 +15,6 @@
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <thread>
-#include "DataModel/MemberSet/Samples/SimplePerson.h"
-#include "DataModel/Segment/Segment.h"
-#include "DataModel/entity/NamedValues.h"
 
 namespace Qv {
 namespace {
