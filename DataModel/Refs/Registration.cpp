@@ -12,6 +12,7 @@ void registerRefs() {
   static TextCmdStrongRefStartTracking startTracking;
   static TextCmdStrongRefStopTracking stopTracking;
   static TestlockingPassiveRefs lockingPassiveRefs;
+  static TestrefsCrossDocNested crossDocNested;
   static TestrefsCrossSegmentEntity crossSegmentEntity;
   static TestrefsUnitTest0Binary unitTest0Binary;
   static TestrefsUnitTest0XML unitTest0XML;

@@ -2,7 +2,10 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Refs/UnitTests/RefComparisons.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
@@ -82,6 +85,68 @@ void runRefsUnitTest0(bool binary) {
   checkReopened(file, snapShot0, snapShot1);
   QV_ASSERT(DocumentMgr::get()->documents() == documents);
 }
+
+// A new design with the path of the file, into which the design of another file is inserted. Null: that failed.
+Document* createDesign(UnitTest& test, const TestFile& file, const TestFile* inserted) {
+  const unsigned int documents = DocumentMgr::get()->documents();
+  test.executeTextCommand(L"Document.Create OrvidaAssetType");
+  Document* const document = DocumentMgr::get()->document(documents);
+  if (!QV_ASSERT(document && document->path(file)) || !QV_ASSERT(document->asset(0u)->refdAssets() == 0))
+    return nullptr;
+  if (!inserted) return document;
+  test.executeTextCommand(L"ActiveComponentData.CreateInstance /XDocument OrvidaAssetName ",
+                          inserted->toQuotedString());
+  return QV_ASSERT(document->asset(0u)->refdAssets() == 1) ? document : nullptr;
+}
+
+Segment* designOf(const Document* document) { return document->asset(0u)->segment(SegmentType::eDesign); }
+}
+
+// A worker in the third document refers to a manager in the first, which the third references through the second.
+void TestrefsCrossDocNested::run() {
+  using namespace LinkMgmtType;
+  const ReferenceSpecificVersionSwitch anyVersion(false);
+  const TestScratchFile file1(L"srcDoc1.ovx", true, false), file2(L"srcDoc2.ovx", true, false),
+      file3(L"srcDoc3.ovx", true, false);
+  const UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
+  Status status;
+
+  Document* const document1 = createDesign(*this, file1, nullptr);
+  if (!document1) return;
+  StrongRef<Manager> manager =
+      Manager::make(designOf(document1), L"Manager", "123", true, 40, Date(1, 4, 2000), 15000, L"Build", nullptr);
+  const auto managerEntityId = manager->id();
+  designOf(document1)->addRoot(manager, "ManagerRoot");
+  QV_ASSERT(document1->save(status, nullptr));
+
+  Document* const document2 = createDesign(*this, file2, &file1);
+  if (!document2) return;
+  QV_ASSERT(document2->save(status, nullptr));
+
+  Document* const document3 = createDesign(*this, file3, &file2);
+  if (!document3) return;
+  StrongRef<Worker> worker =
+      Worker::make(designOf(document3), L"Worker", "234", true, 35, Date(1, 7, 2005), 0.7f, L"Engineer", nullptr);
+  const auto workerEntityId = worker->id();
+  designOf(document3)->addRoot(worker, "WorkerRoot");
+  worker->managedBy(PassiveRef<Manager>(manager));
+  LinkMgr::get(document3)->createLink(L"DummyLink", document1->path(), ELinkType::eAssociative, EPathType::eRelative,
+                                      /*addUse*/ true, /*persistent*/ false);
+  QV_ASSERT(document3->save(status, nullptr));
+  worker = nullptr;
+  manager = nullptr;
+  for (const auto id : {document3->sessionWideID(), document2->sessionWideID(), document1->sessionWideID()})
+    executeTextCommand(L"Document.Close " + std::to_wstring(id));
+  QV_ASSERT(!DocumentMgr::get()->document(file1) && !DocumentMgr::get()->document(file3));
+
+  executeTextCommand(L"Document.Open " + file3.toQuotedString());
+  const Document* const reopened = DocumentMgr::get()->document(file3);
+  if (!QV_ASSERT(reopened && reopened->asset(0u))) return;
+  const StrongRef<Entity> rEntity = designOf(reopened)->entity(workerEntityId);
+  if (!QV_ASSERT(rEntity)) return;
+  const PassiveRef<Worker> rWorker(dynamic_cast<Worker*>(rEntity.target()));
+  if (!QV_ASSERT(rWorker) || !QV_ASSERT(rWorker->managedBy().isNotNull())) return;
+  QV_ASSERT(rWorker->managedBy()->id() == managerEntityId);
 }
 
 void TestrefsUnitTest0Binary::run() { runRefsUnitTest0(/*binary*/ true); }

@@ -3,6 +3,7 @@
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
+QV_UNIT_TEST(refsCrossDocNested, UnitTest);
 QV_UNIT_TEST(refsCrossSegmentEntity, UnitTest);
 QV_UNIT_TEST(refsUnitTest0Binary, UnitTest);
 QV_UNIT_TEST(refsUnitTest0XML, UnitTest);
