@@ -8,7 +8,7 @@
 #include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Request/OpenDocumentRequest.h"
 #include "DataModel/Segment/Segment.h"
-#include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/NamedValues.h"
@@ -31,12 +31,10 @@ private:
 };
 
 void makeCurrent(Document* document) {
-  TextCommandsContext& context = TextCommandsContext::get();
-  context.setCurrentObject(UniqueString::find("document", true), document, -1);
-  context.setCurrentObject(UniqueString::find("asset", true), document->activeAsset(), -1);
-  const Asset* const asset = document->activeAsset();
-  context.setCurrentObject(UniqueString::find("segment", true), asset ? asset->segment(SegmentType::eDesign) : nullptr,
-                           -1);
+  Asset* const asset = document->activeAsset();
+  CommandHandles<Document>::makeCurrent(document);
+  CommandHandles<Asset>::makeCurrent(asset);
+  CommandHandles<Segment>::makeCurrent(asset ? asset->segment(SegmentType::eDesign) : nullptr);
 }
 
 std::wstring assetTypes() {
