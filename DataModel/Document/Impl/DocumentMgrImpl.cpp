@@ -80,6 +80,7 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   m_documents.push_back(document);
   filed.registration = ++m_nRegistrations;
+  m_registrations.push_back(filed.registration);
   filePath(document, filed, key, file);
   m_documentsByUuid.emplace(filed.identifier, document);
   m_documentsByLineageId.emplace(filed.lineageId, document);
@@ -96,8 +97,9 @@ void DocumentMgrImpl::remove(const Document* document) {
   eraseEntry(m_documentsByUuid, filed.identifier, document);
   eraseEntry(m_documentsByLineageId, filed.lineageId, document);
   m_documentsBySessionWideId.erase(filed.sessionWideId);
-  const auto isOlder = [&](const Document* other) { return m_filed.at(other).registration < filed.registration; };
-  m_documents.erase(std::partition_point(m_documents.begin(), m_documents.end(), isOlder));
+  const auto place = std::lower_bound(m_registrations.begin(), m_registrations.end(), filed.registration);
+  m_documents.erase(m_documents.begin() + (place - m_registrations.begin()));
+  m_registrations.erase(place);
   m_filed.erase(found);
 }
 
@@ -268,8 +270,8 @@ std::uint64_t DocumentMgrImpl::registrations() const {
 
 std::vector<Document*> DocumentMgrImpl::documentsRegisteredSince(std::uint64_t registrations) const {
   const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  const auto isOlder = [&](const Document* document) { return m_filed.at(document).registration <= registrations; };
-  return {std::partition_point(m_documents.begin(), m_documents.end(), isOlder), m_documents.end()};
+  const auto first = std::upper_bound(m_registrations.begin(), m_registrations.end(), registrations);
+  return {m_documents.begin() + (first - m_registrations.begin()), m_documents.end()};
 }
 
 std::vector<Document*> DocumentMgrImpl::documents(const boost::uuids::uuid& identifier) const {

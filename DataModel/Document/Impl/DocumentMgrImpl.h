@@ -133,7 +133,8 @@ private:
   void unfilePath(const Document*, Filed&);
 
   mutable LockWord m_lock;
-  std::vector<Document*> m_documents;  // in the order of registration; owned
+  std::vector<Document*> m_documents;          // in the order of registration; owned
+  std::vector<std::uint64_t> m_registrations;  // the number of each of those
   std::uint64_t m_nRegistrations = 0;
   std::unordered_map<const Document*, Filed> m_filed;
   std::set<Document*> m_openingDocuments;
