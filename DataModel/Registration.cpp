@@ -18,6 +18,7 @@ struct Load {
     registerDocument();
     registerBlob();
     registerLinks();
+    registerRelationshipGraph();
     registerOffline();
     registerUtility();
     registerRequest();

@@ -17,6 +17,7 @@ void registerAsset();
 void registerDocument();
 void registerBlob();
 void registerLinks();
+void registerRelationshipGraph();
 void registerOffline();
 void registerUtility();
 void registerRequest();

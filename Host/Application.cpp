@@ -3,6 +3,7 @@
 #include "DataModel/Offline/OfflineFileCache.h"
 #include "DataModel/Utility/LibraryMgr.h"
 #include "Host/DocumentCommands.h"
+#include "Host/GraphServices.h"
 #include "Host/OfflineCache.h"
 #include "Host/SampleFiles.h"
 #include "Host/Types.h"
@@ -61,6 +62,7 @@ void startApplication() {
   registerTypes();
   registerDocumentCommands();
   registerOfflineCache();
+  registerGraphServices();
   // Groups of our own, and groups of the library that it leaves without a description.
   static const TextCommandSubjectArea groups[] = {
       {L"ActiveComponentData", L"References from the current document to others", true},

@@ -4,9 +4,7 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
-#include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentType.h"
-#include "Platform/Base/PathInfo.h"
 #include "Platform/Objects/AddIn.h"
 
 namespace Host {
@@ -44,11 +42,6 @@ protected:
   EDocMgmtOpCode onClosingDirtyDocuments(const Documents&, DocumentText) override { return eProceed; }
 };
 
-class MetaDataMgr : public DocumentMetaDataMgr {
-public:
-  std::wstring fileCacheDirectory() const override { return PathInfo::cloudCacheDirectory().wstring(); }
-};
-
 void registerAddIns() {
   static AddIn server({.identifier = "VeBase",
                        .docTypeId = "VelkornDocument",
@@ -80,6 +73,5 @@ void registerTypes() {
   static SegmentType browserSegment(&asset, SegmentType::eBrowser, /*transacting*/ true);
   static SegmentType zorSegment(&asset, SegmentType::eZOR, /*transacting*/ true);
   static DocMgmtHandler handler;
-  static MetaDataMgr metaData;
 }
 }

@@ -34,6 +34,7 @@ public:
   Document* document(const std::wstring& path) const;
   std::pair<unsigned, Document*> document(const boost::uuids::uuid&,
                                           unsigned n) const;  // how many, and the n-th of them
+  // The open documents that the node stands for, with the same documents below them as it has.
   std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;

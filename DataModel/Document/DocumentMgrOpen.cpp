@@ -9,8 +9,10 @@
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
@@ -21,6 +23,30 @@
 #include <boost/filesystem/operations.hpp>
 
 namespace Qv {
+namespace {
+Document* topLevelDocumentOf(const std::shared_ptr<DocumentNode>& node) {
+  for (Document* const document : DocumentMgr::get()->document(node))
+    if (!document->openedForReference()) return document;
+  return nullptr;
+}
+}
+
+std::vector<Document*> DocumentMgr::document(const std::shared_ptr<DocumentNode>& node) const {
+  if (!node) return {};
+  const std::wstring id = ToIString(node->uniqueId());
+  std::vector<Document*> documents;
+  if (LinkUtility::isLineageURI(node->uniqueId()) || isValidUUID(id))
+    documentsByLineage(id, &documents, /*includeOpening*/ false, /*skipOpenedForReference*/ false);
+  else
+    documents = documentsByUrl(id, /*includeOpening*/ false, /*skipOpenedForReference*/ false);
+  const bool followDerived = !documents.empty() && RelationshipGraphUtility::hasDeriveDocumentNode(node);
+  std::erase_if(documents, [&](Document* candidate) {
+    const auto graph = RelationshipGraphUtility::createRG(candidate, followDerived);
+    return !graph || !graph->getRootNode()->isSame(node, /*deep*/ true);
+  });
+  return documents;
+}
+
 Document* DocumentMgr::open(const std::wstring& path, Status& status, std::shared_ptr<RelationshipGraph> graph) {
   return open(path, /*noUI*/ false, /*noGraphics*/ false, status, std::move(graph));
 }
@@ -54,8 +80,16 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   const GeneralTaskDisabler noTasks;
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   std::wstring copy = LinkUtility::absolutePath(path);  // A missing file is reported by the open.
-  if (!LinkUtility::redirectFileForReference(path, copy, LinkUtility::contextFolderNameDefault) &&
-      LinkUtility::fileExists(path)) {
+  bool hasCopy = false;
+  if (node && !node->filePath().empty()) {
+    const auto redirect = [&] { copy = RelationshipGraphUtility::redirectForReference(node); };
+    if (!catchInto(status, L"Got an unknown exception when loading document.", redirect)) return nullptr;
+    hasCopy = !copy.empty();
+    if (!hasCopy) copy = node->filePath();
+  } else {
+    hasCopy = LinkUtility::redirectFileForReference(path, copy, LinkUtility::contextFolderNameDefault);
+  }
+  if (!hasCopy && LinkUtility::fileExists(copy)) {
     status.addError(formatText(L"No copy of %1% can be made for the reference.", original));
     return nullptr;
   }
@@ -87,7 +121,13 @@ Document* DocumentMgrImpl::findForOpen(const std::wstring& path, bool noUI, bool
                                        const std::shared_ptr<DocumentNode>& node) const {
   const std::wstring time = DocumentImpl::timeStamp(node);
   const bool byTime = Utility::openAtTimeEnabled() && (!time.empty() || (node && Utility::openAsLatestEnabled()));
-  Document* const document = byTime ? documentByPathAndTime(path, time) : this->document(path);
+  Document* document = nullptr;
+  if (byTime)
+    document = documentByPathAndTime(path, time);
+  else if (node && Utility::openAsLatestEnabled())
+    document = topLevelDocumentOf(node);
+  else
+    document = this->document(path);
   if (!document) return nullptr;
   DocumentImpl::Flags& flags = document->impl()->flags();
   flags.noGraphics = flags.noGraphics && noGraphics;

@@ -59,6 +59,7 @@ public:
                                                 const std::wstring& contextFolderName, bool cloud);
   // The path of a node's computed copy, and whether this call made its folder.
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
+  // The same path. A copy that is missing or older than the node's file is made anew, and has no results then.
   static std::optional<std::wstring> redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>&);
 
   // Cloud identifiers (LinkUtilityUris.cpp). A lineage URI names a design, a version URI one of its versions.

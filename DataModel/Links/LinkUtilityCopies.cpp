@@ -5,6 +5,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentPathDecorator.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -16,6 +17,7 @@
 #include "Platform/Streams/Files.h"
 
 #include <boost/filesystem/operations.hpp>
+#include <filesystem>
 #include <map>
 #include <mutex>
 
@@ -140,6 +142,15 @@ const Document* findOpenCloudCopy(const std::wstring& path, const std::wstring& 
   return nullptr;
 }
 
+// A design without versions has the same hash in all its states, so the time tells whether its copy is still good.
+bool needsComputedCopy(const std::wstring& original, const std::wstring& copy) {
+  if (ownFileType(copy) != boost::filesystem::regular_file) return true;
+  std::error_code error;  // a missing file has the earliest time
+  return std::filesystem::last_write_time(ToHString(original), error) >
+             std::filesystem::last_write_time(ToHString(copy), error) &&
+         !DocumentMgr::get()->document(copy);
+}
+
 bool isOpenedInPlace(const std::wstring& path) {
   return !PersistenceOptionGroup::referenceSpecificVersion() || LinkUtility::isReferencedFilePath(path);
 }
@@ -241,7 +252,8 @@ std::optional<std::wstring> LinkUtility::redirectFileToComputedHashFolder(const 
   const auto place = getComputedHashFolderPath(node);
   if (!place) return std::nullopt;
   const std::wstring original = node->filePath(), copy = place->first;
-  if (!place->second) return copy;
+  if (!needsComputedCopy(original, copy)) return copy;
+  if (!ComputeCacheDBHandler::get()->forgetResults(std::to_wstring(node->hash()))) return std::nullopt;
   boost::system::error_code error;
   if (fileExists(original) && !copyFileKeepingTime(original, copy, error))
     AppLogMgr::appLog(AppLogMgr::eFailure,

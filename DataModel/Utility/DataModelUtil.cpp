@@ -1,10 +1,14 @@
 #include "DataModel/Utility/DataModelUtil.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
@@ -98,6 +102,19 @@ Document* getLastDocument() {
 
 bool getDesignName(const std::string& urn, std::wstring& name) {
   return VersionPluginsService::get()->getDesignName(urn, name);
+}
+
+void outputMessage(std::wstring title, std::wstring text) {
+  AppLogMgr::appLog(AppLogMgr::eTrace, title.empty() ? text : title + L": " + text);
+}
+
+void dumpListOfComputedDocuments(const std::vector<Asset*>& assets, bool derivesOrContexts) {
+  if (assets.empty() || !RelationshipGraphLogger::isLoggingEnabled()) return;
+  std::wstring line = derivesOrContexts ? L"\nBottom-up Computed Documents for Derives/EIP Contexts: "
+                                        : L"\nBottom-up Computed Documents for XRefs: ";
+  for (std::size_t i = 0; i < assets.size(); ++i)
+    line += (i == 0 ? L"[" : L",  ") + assets[i]->document()->displayName();
+  RelationshipGraphLogger::log(line + L"]");
 }
 
 void setOpenDocumentTime(double seconds) { openDocumentSeconds = seconds; }

@@ -9,6 +9,7 @@
 #include <vector>
 
 namespace Qv {
+class Asset;
 class Document;
 class Status;
 }
@@ -34,6 +35,11 @@ std::vector<Document*> getListOfDocsOpenedAsTopLevel(const std::string& id);
 Document* getDocumentOpenAtGivenTimeAsTopLevel(const std::wstring& version, const std::wstring& time);
 Document* getLastDocument();  // The one that was registered last; null when none is open.
 bool getDesignName(const std::string& urn, std::wstring& name);  // False when the version service doesn't know it.
+
+// Shows a line of the relationship-graph log, or a failure of the compute cache, in the application log's trace.
+void outputMessage(std::wstring title, std::wstring text);
+// Writes the names of the assets' documents to the relationship-graph log, if that is on.
+void dumpListOfComputedDocuments(const std::vector<Asset*>&, bool derivesOrContexts);
 
 // The application tells how long an open took, and after the first rendering its frame rate; the sum is then logged,
 // once. UI thread only.

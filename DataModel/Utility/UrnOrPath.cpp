@@ -1,8 +1,8 @@
 #include "DataModel/Utility/UrnOrPath.h"
 
+#include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
-#include "Platform/Graph/Graph.h"
 
 namespace Qv {
 namespace {
@@ -15,8 +15,8 @@ const std::wstring& noText() {
 UrnOrPath::UrnOrPath(const std::wstring& text) : m_value(text) {
   if (text.empty()) return;
   const std::string narrow = ToHString(text);
-  m_bVersionUrn = narrow.find("fs.file:vf.") != narrow.npos;
-  m_bLineageId = m_bVersionUrn || narrow.find("dm.lineage:") != narrow.npos || isValidUUID(text);
+  m_bVersionUrn = LinkUtility::isVersionURI(narrow);
+  m_bLineageId = m_bVersionUrn || LinkUtility::isLineageURI(narrow) || isValidUUID(text);
   m_bPath = !m_bLineageId || text.starts_with(L'/');
 }
 
@@ -24,7 +24,7 @@ const std::wstring& UrnOrPath::path() const { return m_bPath ? m_value : noText(
 const std::wstring& UrnOrPath::versionUrn() const { return m_bVersionUrn ? m_value : noText(); }
 
 std::wstring UrnOrPath::lineageId() const {
-  if (m_bVersionUrn) return ToIString(GDXUtility::lineageOf(ToHString(m_value)));
+  if (m_bVersionUrn) return LinkUtility::versionURItoLineageURI(m_value);
   return m_bLineageId ? m_value : noText();
 }
 }

@@ -1,16 +1,35 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Graph/Graph.h"
+#include "Platform/Graph/GraphWalk.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 namespace Qv {
+constinit std::atomic<std::uint64_t> DocumentNode::s_shape = 1;
+
 std::shared_ptr<DocumentNode> DocumentNode::make(const std::string& uniqueId, eComposition composition,
                                                  const std::string& resolutionTime, const std::wstring& filePath) {
   std::shared_ptr<DocumentNode> node(new DocumentNode(uniqueId, resolutionTime));
   node->m_fields.composition = composition;
   node->m_fields.filePath = filePath;
   return node;
+}
+
+// The nodes below end one after the other, not inside each other: a long chain would overflow the stack.
+DocumentNode::~DocumentNode() {
+  using Relationships = std::vector<std::shared_ptr<GDX::Relationship>>;
+  static thread_local Relationships* t_toRelease = nullptr;
+  Relationships& own = m_fields.relationships;
+  if (t_toRelease) {
+    std::move(own.begin(), own.end(), std::back_inserter(*t_toRelease));
+    return;
+  }
+  t_toRelease = &own;
+  while (!own.empty()) {
+    const auto released = std::move(own.back());
+    own.pop_back();
+  }
+  t_toRelease = nullptr;
 }
 
 #define X(T, attribute, set)               \
@@ -65,11 +84,13 @@ void DocumentNode::addRelationship(const std::shared_ptr<GDX::Relationship>& rel
   if (!QV_CHECK(relationship)) return;
   const std::lock_guard lock(m_mutex);
   m_fields.relationships.push_back(relationship);
+  ++s_shape;
 }
 
 void DocumentNode::removeRelationship(const std::shared_ptr<GDX::Relationship>& relationship) {
   const std::lock_guard lock(m_mutex);
   std::erase(m_fields.relationships, relationship);
+  ++s_shape;
 }
 
 std::shared_ptr<GDX::Relationship> DocumentNode::getRelationshipTo(const std::shared_ptr<DocumentNode>& target) const {
@@ -95,19 +116,12 @@ std::vector<std::shared_ptr<DocumentNode>> DocumentNode::targets() const {
 
 std::shared_ptr<DocumentNode> DocumentNode::findNodeByDocId(const std::string& id, eComposition composition,
                                                             const std::string& resolutionTime) const {
-  std::vector<std::shared_ptr<DocumentNode>> next{std::const_pointer_cast<DocumentNode>(shared_from_this())};
-  std::unordered_set<const DocumentNode*> visited;
-  while (!next.empty()) {
-    const std::shared_ptr<DocumentNode> node = std::move(next.back());
-    next.pop_back();
-    if (!visited.insert(node.get()).second) continue;
-    if (node->m_uniqueId == id && node->m_resolutionTime == resolutionTime && node->composition() == composition)
-      return node;
-    const std::lock_guard lock(node->m_mutex);
-    const auto& relationships = node->m_fields.relationships;
-    for (auto last = relationships.rbegin(); last != relationships.rend(); ++last)
-      if (auto target = (*last)->docNode()) next.push_back(std::move(target));
-  }
+  const auto matches = [&](const DocumentNode& node) {
+    return node.m_uniqueId == id && node.m_resolutionTime == resolutionTime && node.composition() == composition;
+  };
+  if (matches(*this)) return std::const_pointer_cast<DocumentNode>(shared_from_this());
+  for (GraphWalk walk(shared_from_this()); walk.next();)
+    if (walk.enterTarget() && matches(*walk.target())) return walk.target();
   return nullptr;
 }
 }

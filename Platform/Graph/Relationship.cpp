@@ -9,9 +9,8 @@ namespace Qv::GDX {
     return m_fields.attribute;                   \
   }                                              \
   void Relationship::attribute(const T& value) { \
-    T former = value; /* ends after the lock */  \
     const std::lock_guard lock(m_mutex);         \
-    std::swap(m_fields.attribute, former);       \
+    m_fields.attribute = value;                  \
   }
 X(std::wstring, name)
 X(std::wstring, fromPath)
@@ -20,10 +19,31 @@ X(std::wstring, lineageId)
 X(std::string, toUrn)
 X(std::string, fromUrn)
 X(std::string, resolvedToPath)
-X(Relationship::ERelType, type)
 X(Relationship::EStatus, status)
-X(std::shared_ptr<DocumentNode>, docNode)
 #undef X
+
+Relationship::ERelType Relationship::type() const {
+  const std::lock_guard lock(m_mutex);
+  return m_fields.type;
+}
+
+void Relationship::type(const ERelType& type) {
+  const std::lock_guard lock(m_mutex);
+  m_fields.type = type;
+  ++DocumentNode::s_shape;
+}
+
+std::shared_ptr<DocumentNode> Relationship::docNode() const {
+  const std::lock_guard lock(m_mutex);
+  return m_fields.docNode;
+}
+
+void Relationship::docNode(const std::shared_ptr<DocumentNode>& target) {
+  std::shared_ptr<DocumentNode> former = target;  // ends after the lock
+  const std::lock_guard lock(m_mutex);
+  std::swap(m_fields.docNode, former);
+  ++DocumentNode::s_shape;
+}
 
 void Relationship::addAttribute(const std::string& key, const std::wstring& value) {
   const std::lock_guard lock(m_mutex);

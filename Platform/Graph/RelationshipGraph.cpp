@@ -1,39 +1,84 @@
 // Walks through whole graphs: hashes, comparisons and texts. Each visits a node once.
 #include "Platform/Base/Text.h"
 #include "Platform/Graph/Graph.h"
+#include "Platform/Graph/GraphWalk.h"
 
 #include <algorithm>
 #include <map>
 #include <unordered_map>
-#include <unordered_set>
 
 namespace Qv {
 // ---- hashes ----
 
 // FNV-1a, 64 bits, over the id, a zero byte, the resolution time (none for the newest version), a zero byte and the
 // hashes of the targets in ascending order, low bytes first. A target still being hashed counts as 0.
+// A hash that met such a cycle depends on where the walk began, so its node doesn't keep it.
 class NodeHashes {
 public:
-  std::uint64_t of(const DocumentNode& node) {
-    const auto [known, isNew] = m_hashes.emplace(&node, 0);
-    if (!isNew || node.uniqueId().empty()) return known->second;
-    std::vector<std::uint64_t> targets;
-    for (const auto& target : node.targets()) targets.push_back(of(*target));
-    std::sort(targets.begin(), targets.end());
+  std::uint64_t of(const DocumentNode& root) {
+    if (const std::uint64_t kept = keptHash(root); kept != 0 || root.uniqueId().empty()) return kept;
+    std::vector<Level> levels;
+    enter(root, levels);
+    while (!levels.empty()) {
+      Level& level = levels.back();
+      if (level.hashes.size() == level.targets.size()) {
+        finish(level);
+        levels.pop_back();
+        continue;
+      }
+      const DocumentNode& target = *level.targets[level.hashes.size()];
+      if (const std::uint64_t kept = keptHash(target); kept != 0 || target.uniqueId().empty()) {
+        level.hashes.push_back(kept);
+      } else if (const auto met = m_met.find(&target); met != m_met.end()) {
+        level.hashes.push_back(met->second);
+        level.mayBeKept = false;
+      } else {
+        enter(target, levels);
+      }
+    }
+    return m_met[&root];
+  }
 
+private:
+  struct Level {
+    const DocumentNode* node;
+    std::vector<std::shared_ptr<DocumentNode>> targets;
+    std::vector<std::uint64_t> hashes;  // of the targets done so far
+    bool mayBeKept = true;
+  };
+
+  std::uint64_t keptHash(const DocumentNode& node) const {
+    const std::lock_guard lock(node.m_mutex);
+    return node.m_hashShape == m_shape ? node.m_hash : 0;
+  }
+
+  void enter(const DocumentNode& node, std::vector<Level>& levels) {
+    m_met[&node] = 0;
+    levels.push_back({&node, node.targets(), {}});
+  }
+
+  void finish(Level& level) {
+    const DocumentNode& node = *level.node;
     std::uint64_t hash = 0xcbf29ce484222325;
     const auto add = [&hash](unsigned char byte) { hash = (hash ^ byte) * 0x100000001b3; };
     for (const std::string& text : {node.uniqueId(), node.isTip() ? std::string() : node.resolutionTime()}) {
       for (char c : text) add(static_cast<unsigned char>(c));
       add(0);
     }
-    for (std::uint64_t target : targets)
+    std::sort(level.hashes.begin(), level.hashes.end());
+    for (std::uint64_t target : level.hashes)
       for (int shift = 0; shift < 64; shift += 8) add(static_cast<unsigned char>(target >> shift));
-    return m_hashes[&node] = hash ? hash : 1;
+    if (hash == 0) hash = 1;
+
+    m_met[&node] = hash;
+    if (!level.mayBeKept) return;
+    const std::lock_guard lock(node.m_mutex);
+    node.m_hash = hash;
+    node.m_hashShape = m_shape;
   }
 
-private:
-  std::unordered_map<const DocumentNode*, std::uint64_t> m_hashes;
+  const std::uint64_t m_shape = DocumentNode::s_shape;
+  std::unordered_map<const DocumentNode*, std::uint64_t> m_met;  // in this walk
 };
 
 std::uint64_t DocumentNode::hash() const { return NodeHashes().of(*this); }
@@ -97,28 +142,19 @@ bool RelationshipGraph::isSame(const std::shared_ptr<RelationshipGraph>& other, 
   return other && m_root->isSame(other->m_root, deep);
 }
 
-namespace {
-void append(std::wstring& text, const DocumentNode& node, const std::wstring& head,
-            std::unordered_set<const DocumentNode*>& visited, std::size_t indent) {
-  text += head + formatText(L"%1% %2% %3% %4%\r\n", node.uniqueId(), GDXUtility::getCompositionStr(node.composition()),
-                            node.resolutionTime(), node.filePath());
-  if (!visited.insert(&node).second) return;
-  for (const auto& relationship : node.relationships()) {
-    const auto target = relationship->docNode();
-    const std::wstring edge = std::wstring(indent, L' ') + formatText(L"%1% %2% %3% ", relationship->name(),
-                                                                      relationship->type(), relationship->status());
-    if (target)
-      append(text, *target, edge, visited, indent + 2);
-    else
-      text += edge + L"\r\n";
-  }
-}
-}
-
 std::wstring RelationshipGraph::toString() const {
-  std::wstring text;
-  std::unordered_set<const DocumentNode*> visited;
-  append(text, *m_root, {}, visited, 2);
+  const auto describe = [](const DocumentNode& node) {
+    return formatText(L"%1% %2% %3% %4%", node.uniqueId(), GDXUtility::getCompositionStr(node.composition()),
+                      node.resolutionTime(), node.filePath());
+  };
+  std::wstring text = describe(*m_root) + L"\r\n";
+  for (GraphWalk walk(m_root); walk.next(); walk.enterTarget()) {
+    const GDX::Relationship& relationship = *walk.relationship();
+    text.append(2 * walk.depth(), L' ');
+    text += formatText(L"%1% %2% %3% ", relationship.name(), relationship.type(), relationship.status());
+    if (walk.target()) text += describe(*walk.target());
+    text += L"\r\n";
+  }
   return text;
 }
 }

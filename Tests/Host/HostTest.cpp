@@ -35,6 +35,49 @@ TEST(Host, calls) {
     EXPECT_EQ(runHost(wrong).exitCode, 2) << wrong;
 }
 
+// top uses left and right, which share sub; the part in sub has come to reference top.
+TEST(Host, graphOfAnAssembly) {
+  const TemporaryFolder folder;
+  const auto file = [&](const std::string& name) { return (folder.path() / name).string() + ".ovx"; };
+  const auto use = [&](const std::string& name) { return " 'Orvida.ImportComponent " + file(name) + " /associative'"; };
+  const auto make = [&](const std::string& name, const std::string& uses) {
+    const std::string save = " 'Document.Save " + file(name) + " 1'";
+    const std::string start = std::filesystem::exists(file(name)) ? "'Document.Open " + file(name) + "'"
+                                                                  : "'Document.Create OrvidaAssetType'" + save;
+    const auto result = runHost(start + uses + save);
+    EXPECT_EQ(result.exitCode, 0) << result.output;
+  };
+  make("part", "");
+  make("top", "");
+  std::filesystem::copy(file("part"), file("plain"));
+  make("part", use("top"));
+  std::filesystem::rename(file("part"), file("cyclic"));
+  std::filesystem::rename(file("plain"), file("part"));
+  make("sub", use("part"));
+  make("left", use("sub"));
+  make("right", use("sub"));
+  make("top", use("left") + use("right"));
+  std::filesystem::rename(file("cyclic"), file("part"));
+
+  const std::string openTop = " 'Document.Open " + file("top") + "'";
+  const std::string output = runHost(openTop + " RelationshipGraph.BuildGraphForActiveDocument").output;
+  const std::size_t root = output.find(" AS_SAVED");
+  ASSERT_NE(root, output.npos) << output;
+  std::istringstream graph(output.substr(output.rfind('\n', root) + 1));
+  std::string id, depths;
+  graph >> id;
+  for (std::string line; std::getline(graph, line) && !line.empty();)
+    depths += std::to_string(line.find_first_not_of(' ') / 2) + (line.find("AS_SAVED") == line.npos ? "! " : " ");
+  EXPECT_EQ(depths, "0 1 2 3 4! 1 2 ") << output;
+
+  const std::string query = openTop + " 'RelationshipGraph.Query " + id + "' RelationshipGraph.List";
+  const auto listed = runHost(query);
+  EXPECT_EQ(listed.exitCode, 0);
+  EXPECT_NE(listed.output.find(id, listed.output.find("===============")), std::string::npos) << listed.output;
+  EXPECT_TRUE(runHost(query + " DocumentMgt.CloseAll RelationshipGraph.List")
+                  .output.ends_with("No relationshipGraph exists for active document\n"));
+}
+
 // What a user does at the console: the design is there again, as it was.
 TEST(Host, designIsSavedAndOpened) {
   const auto folder = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path("qvtests-%%%%%%%%");

@@ -5,7 +5,9 @@
 #include "DataModel/Links/Impl/Redirections.h"
 #include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/FeatureFlags.h"
 #include "Platform/Streams/StreamEnd.h"
 
 #include <cstring>
@@ -50,6 +52,8 @@ void DocumentImpl::_loadLinks(Status& status) {
   };
   notify(Event::eBefore);
   linkMgr()->resolveLinks(status);
+  if (const auto node = ContextRGNodeForDocumentOpen::get(); node && Utility::openWithRGEnabled())
+    RelationshipGraphUtility::replaceLinksFrom(linkMgr(), node);
   notify(Event::eAfter);
 }
 

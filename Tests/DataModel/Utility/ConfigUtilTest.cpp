@@ -1,9 +1,12 @@
+#include "DataModel/Request/GenericRequest.h"
+#include "DataModel/Request/RequestProcessor.h"
 #include "DataModel/Utility/ConfigChangeTypes.h"
 #include "DataModel/Utility/ConfigControllers.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/IConfigRulesUtil.h"
 #include "DataModel/Utility/IConfigTableUtil.h"
 #include "DataModel/Utility/IConfigTestUtil.h"
+#include "Platform/Events/FeatureFlags.h"
 #include "Tests/DataModel/Documents.h"
 
 namespace Qv {
@@ -11,6 +14,8 @@ namespace {
 struct ConfiguredDesigns : IConfigMemberUtil {
   using IConfigMemberUtil::isConfigMemberOOD;
   bool isConfigurationDesign(const Document&, bool) override { return true; }
+  bool containsReferencedConfigurations(Document*) const override { return true; }
+  bool isGenerationCancellationStatus(const Status& status) const override { return status.isError(); }
   bool hasNestedConfig(const Document*) const override { return true; }
   ConfigOODResult isConfigMemberOOD(const UrnOrPath& member, bool) override { return {!member.isVersionUrn()}; }
 };
@@ -45,6 +50,15 @@ TEST_F(ConfigUtilTest, TheLibraryAsksTheApplication) {
   const ConfiguredDesigns application;
   EXPECT_TRUE(document->isConfiguredDesign(true));
   EXPECT_FALSE(IConfigMemberUtil::get()->isConfigMemberOOD(member, false).isUpToDate);
+}
+
+TEST_F(ConfigUtilTest, ACancelledGenerationNeedsNoReport) {
+  Asset* const asset = createDocument()->activeAsset();
+  const ConfiguredDesigns application;
+  const RequestPtr request = GenericRequest::make(asset, [](Status& status) { status.addError(L"cancelled"); });
+  Status status;
+  RequestProcessor::processChangeRequest(request.get(), /*preview*/ false, status);
+  EXPECT_TRUE(status.reported());
 }
 
 TEST_F(ConfigUtilTest, TextsAreUrnsOrPaths) {

@@ -1,5 +1,10 @@
 #include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/AutoSave/EIPAssociativeOption.h"
+#include "DataModel/MemberSet/Samples/MockEntity.h"
+#include "DataModel/Request/GenericRequest.h"
+#include "DataModel/Request/TransactedRequestProcessor.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/EIPMgr.h"
 #include "DataModel/Utility/EIPSessionEventSource.h"
 #include "DataModel/Utility/EIPUIBlocker.h"
@@ -80,6 +85,32 @@ TEST_F(EIPMgrTest, EditsNest) {
   EXPECT_FALSE(manager.isEditInPlaceSessionActive(top));
   manager.deactivateEditingAsset(top);
   EXPECT_EQ(events.take(), "(+(+(+-)-)-)");
+}
+
+TEST_F(EIPMgrTest, ARequestForTheEditedAssetSmudgesItsContext) {
+  AssetType designType(L"Assembly", "OrvidaAssetType", "VelkornAsset", "TestAddIn", "DesignDocType", {}, false, nullptr,
+                       false);
+  Document *const top = createDocument(), *const middle = createDocument(), *const part = createDocument();
+  Asset* const design = Asset::create(top, L"Assembly", &designType, nullptr, AssetSubTypeMgr::get().defaultSubType());
+  top->clearChange(false);
+  design->clearChange();
+  edit(top, middle);
+  edit(top, part);
+  EXPECT_EQ(manager.contextAsset(middle->asset(0u)), nullptr);
+
+  const RequestPtr request = GenericRequest::make(part->asset(0u), [&](Status&) {
+    for (const Document* const document : {part, top}) {
+      Segment* const segment = document->asset(0u)->segment(SegmentType::eDesign);
+      segment->addRoot(MockEntity::make(segment), "edit");
+    }
+  });
+  EXPECT_TRUE(request->isEIPRequest());
+  {
+    const TransactedRequestProcessor inContext(design, "Edit");
+    EXPECT_TRUE(TransactedRequestProcessor(part->asset(0u), "Edit").execute(request.get()));
+  }
+  EXPECT_TRUE(part->isDirty(false) && design->isSmudge() && !top->isDirty(false));
+  top->close();
 }
 
 TEST_F(EIPMgrTest, TheOptionRulesOverTheEditsOwnAssociativity) {

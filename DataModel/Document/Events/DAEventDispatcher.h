@@ -1,0 +1,19 @@
+#pragma once
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/RelationshipGraph/RelationshipGraphEventSource.h"
+
+namespace Qv {
+// Tells the graph library's DocEventListener of opens, saves and new graphs, for as long as the library is loaded.
+class DAEventDispatcher : public DocumentEventSite, public RelationshipGraphEventSite {
+public:
+  static DAEventDispatcher* get();
+  ~DAEventDispatcher() override;
+
+private:
+  DAEventDispatcher();
+  void documentFullyOpened(DocumentEvent*) override;
+  void documentPreSave(DocumentEvent*) override;
+  void documentSaved(DocumentEvent*) override;
+  void onRelationshipGraphReady(RelationshipGraphEvent*) override;
+};
+}

@@ -1,0 +1,46 @@
+#pragma once
+#include <boost/filesystem/path.hpp>
+#include <mutex>
+#include <shared_mutex>
+#include <string>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+namespace Qv {
+// Knows which computed copies hold the results of a compute, by the hashes that name their folders. It keeps this in
+// memory and in the SQLite file "ComputeCache.sqlite" in the cloud cache; without a cloud cache nothing is kept. Any
+// thread may use it. Whatever asks or changes it first waits for a running load, or makes the first load itself.
+// Failures of the database are logged and never thrown.
+class ComputeCacheDBHandler {
+public:
+  static ComputeCacheDBHandler* get();
+  static boost::filesystem::path databasePath();  // Empty without a cloud cache.
+  ~ComputeCacheDBHandler();
+
+  // Starts to load the file on a thread of its own. Hashes that are in memory keep their flags.
+  void readDatabase();
+  bool isBUComputeSaved(const std::wstring& hash);
+  // Records that the computed copy is about to be made anew from its original, without results. False when the
+  // file could not be written and still says otherwise.
+  [[nodiscard]] bool forgetResults(const std::wstring& hash);
+  void reset();  // Empties the memory, not the file.
+  std::wstring toString();
+
+private:
+  friend class ComputeCacheMgr;
+  ComputeCacheDBHandler() = default;
+  void startLoad();  // the caller holds m_loadMutex
+  void waitForLoad();
+  void _readDatabase(const boost::filesystem::path&);
+  bool updateDatabase(const std::vector<std::wstring>& hashes, bool saved = true);  // false: not all were written
+
+  std::mutex m_loadMutex;  // guards the two below; the loader itself never takes it
+  std::thread m_loader;
+  bool m_bLoadStarted = false;
+
+  std::shared_mutex m_mutex;  // guards the two below
+  std::unordered_map<std::wstring, bool> m_saved;
+  bool m_bWasReset = false;  // the file may have rows that the memory lacks
+};
+}

@@ -1,0 +1,21 @@
+#include "DataModel/RelationshipGraph/Impl/NodeCopy.h"
+
+#include "DataModel/Links/LinkUtility.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+
+namespace Qv {
+void giveNodeItsCopy(const std::shared_ptr<DocumentNode>& node, bool computed) {
+  const std::wstring file = node->filePath();
+  if (file.empty() || file.ends_with(L'/')) return;  // a description without a file gives the cache's folder
+  if (!computed) {
+    std::wstring copy;
+    LinkUtility::redirectFileForReference(file, copy, LinkUtility::contextFolderNameDefault);
+    node->xRefFilePath(copy);
+    return;
+  }
+  const std::optional<std::wstring> copy = LinkUtility::redirectFileToComputedHashFolder(node);
+  if (!copy) throw Exception(formatText(L"No computed copy can be made of %1%", file));
+  node->xRefFilePath(*copy);
+}
+}

@@ -1,0 +1,34 @@
+#pragma once
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "Platform/Graph/Graph.h"
+
+#include <mutex>
+
+namespace Qv {
+// Gets graphs from the application's service, DocDataPlugins. It lists each of them until its document closes, but
+// keeps none alive. Any thread may use it.
+class RelationshipGraphMgr : public DocumentEventSite {
+public:
+  static RelationshipGraphMgr* get();
+  ~RelationshipGraphMgr() override;
+
+  // The id is a lineage's or a version's. The parameters are completed in place: they get the default composition if
+  // they have none, and the version if the id names one. The graph is listed and announced unless they say
+  // noReadyEvent. It is empty when the service has none, and then the response never says success.
+  std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> create(const std::string& documentId,
+                                                                              RelationshipGraphParams&);
+  // The graph of an open document, from its links; it is neither listed nor announced. The last flag has no effect.
+  std::shared_ptr<RelationshipGraph> create(Document*, bool followDerived, bool);
+
+  std::vector<std::shared_ptr<RelationshipGraph>> getRelationshipGraphs();  // Those still alive, the oldest first.
+
+private:
+  RelationshipGraphMgr();
+  void documentClosed(DocumentEvent*) override;
+  void add(const std::shared_ptr<RelationshipGraph>&);
+  void remove(const std::shared_ptr<RelationshipGraph>&);
+
+  std::mutex m_mutex;  // guards the graphs
+  std::vector<std::weak_ptr<RelationshipGraph>> m_graphs;
+};
+}

@@ -1,0 +1,74 @@
+#pragma once
+// A connection to an SQLite database, with its statements and transactions. Each ends with its scope, so declare them
+// in the order database, transaction, statement. They belong to the thread that made them.
+#include <boost/filesystem/path.hpp>
+#include <functional>
+#include <stdexcept>
+#include <string>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace Qv::SQLite {
+class ScopedDatabase {
+public:
+  enum class AppLogLevel { eFailure = 1, eWarning = 2, eTrace = 3 };
+  using Log = std::function<void(AppLogLevel, const std::string&)>;
+
+  class DatabaseBusyException : public std::runtime_error {
+  public:
+    using std::runtime_error::runtime_error;
+  };
+
+  class ScopedStatement {
+  public:
+    ScopedStatement(const ScopedStatement&) = delete;
+    ScopedStatement& operator=(const ScopedStatement&) = delete;
+    virtual ~ScopedStatement();
+    sqlite3_stmt* handle() const { return m_pHandle; }  // Null when the statement could not be prepared.
+    int step();                                         // SQLite's result, after waiting for a busy database.
+
+  private:
+    friend class ScopedDatabase;
+    ScopedStatement(ScopedDatabase&, const std::string& sql);
+    ScopedDatabase& m_database;
+    sqlite3_stmt* m_pHandle = nullptr;
+  };
+
+  class ScopedTransaction {  // It is rolled back unless it was committed.
+  public:
+    ScopedTransaction(const ScopedTransaction&) = delete;
+    ScopedTransaction& operator=(const ScopedTransaction&) = delete;
+    virtual ~ScopedTransaction();
+    [[nodiscard]] bool commit();
+
+  private:
+    friend class ScopedDatabase;
+    explicit ScopedTransaction(ScopedDatabase&);
+    ScopedDatabase& m_database;
+    bool m_bActive = true;
+  };
+
+  // Opens the file, or creates it. A file that cannot be opened shows at the first statement. The log may be empty.
+  ScopedDatabase(const boost::filesystem::path&, Log);
+  ScopedDatabase(const ScopedDatabase&) = delete;
+  ScopedDatabase& operator=(const ScopedDatabase&) = delete;
+  virtual ~ScopedDatabase();
+
+  sqlite3* handle() const { return m_pHandle; }  // Null only when SQLite had no memory for it.
+  ScopedStatement prepare(const std::string& sql) { return ScopedStatement(*this, sql); }
+  ScopedTransaction beginTransaction() { return ScopedTransaction(*this); }  // It takes the write lock at once.
+  bool execute(const char* sql);                                             // A failure is logged.
+  // Repeats the call while it answers SQLITE_BUSY, and answers its result. After 5.5 seconds of waiting it throws a
+  // DatabaseBusyException; so may all the operations here, except the destructors.
+  int runWithRetry(const std::function<int()>& call);
+  std::string errorMessage() const;
+
+private:
+  void log(AppLogLevel, const std::string& text) const;
+
+  sqlite3* m_pHandle = nullptr;
+  const boost::filesystem::path m_path;
+  const Log m_log;
+};
+}
