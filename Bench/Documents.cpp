@@ -12,6 +12,8 @@
 #include <filesystem>
 #include <stdexcept>
 #include <unistd.h>
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Refs/PassiveRef.h"
 
 namespace Qv::Bench {
 namespace {
@@ -22,10 +24,7 @@ public:
   std::wstring file(unsigned int number) const { return (m_path / (std::to_string(number) + ".ovx")).wstring(); }
 
 private:
-  // In memory where there is such a folder: flushing a disk takes longer than all else.
-  const std::filesystem::path m_path =
-      (std::filesystem::exists("/dev/shm") ? "/dev/shm" : std::filesystem::temp_directory_path()) /
-      ("qvbench-" + std::to_string(getpid()));
+  const std::filesystem::path m_path = std::filesystem::temp_directory_path() / ("qvbench-" + std::to_string(getpid()));
 };
 
 void check(const Status& status) {
@@ -57,14 +56,46 @@ void open(const std::wstring& path, unsigned int entities) {
   check(status);
   std::vector<StrongRef<Entity>> found;
   asset->segment(SegmentType::eDesign)->entities(found);
-  unsigned long sum = 0;
-  for (const StrongRef<Entity>& entity : found) sum += static_cast<const SampleEntity*>(entity.target())->number();
-  if (sum != entities) throw std::runtime_error("Entities are missing");
+  const auto isRead = [](const StrongRef<Entity>& entity) { return static_cast<const SampleEntity*>(entity.target())->number() >= 0; };
+  if (std::count_if(found.begin(), found.end(), isRead) != entities) throw std::runtime_error("Entities are missing");
 }
 
 void closeAll() {
   while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0)->close();
 }
+}
+
+// One document from its first entity to its next opening, in a process that has done nothing else.
+QV_BENCH(life, 200000) {
+  Host::registerTypes();
+  const Folder folder;
+  Document* const document = create(0, folder.file(0));
+  Segment* const segment = document->activeAsset()->segment(SegmentType::eDesign);
+  TransactionMgr* const mgr = document->transactionMgr();
+  const auto transaction = [&](const std::string& step, auto&& work) {
+    report(step, seconds([&] {
+             mgr->start(L"", L"", Change::eIdentified, L"", L"");
+             work();
+             mgr->commit(/*handOverChildren*/ false);
+           }));
+  };
+  transaction("create", [&] { SampleEntity::makeMany(segment, n, 16); });
+  report("createdMB", peakMegabytes());
+  transaction("modify", [&] {
+    for (unsigned int id = 0; id < n; ++id) {
+      const PassiveRef<SampleEntity> entity(segment, id);
+      entity->number(entity->number() + 1);
+    }
+  });
+  report("undo", seconds([&] { mgr->undo(nullptr); }));
+  report("redo", seconds([&] { mgr->redo(nullptr); }));
+  report("redoneMB", peakMegabytes());
+  report("save", seconds([&] { save(document); }));
+  report("savedMB", peakMegabytes());
+  closeAll();
+  report("open", seconds([&] { open(folder.file(0), n); }));
+  report("peakMB", peakMegabytes());
+  closeAll();
 }
 
 QV_BENCH(documents, 200000) {

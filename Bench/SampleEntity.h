@@ -1,5 +1,5 @@
 #pragma once
-// The small entity of the benches: a name, an integer, a double and a reference to another one; and a segment for it.
+// The small entity of the benches, each with its own name, integer, double and reference; and a segment for it.
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
@@ -26,9 +26,9 @@ protected:
   std::wstring onToString() override { return {}; }
 
 private:
-  std::wstring m_name = L"Part";
-  int m_number = 1;
-  double m_size = 2.5;
+  std::wstring m_name;
+  int m_number = 0;
+  double m_size = 0;
   StrongRef<SampleEntity> m_next;
 };
 
