@@ -217,7 +217,7 @@ public:
   const std::vector<std::string>& executedMigrators() const;
 
   // Saving and closing
-  bool save(Status&, std::shared_ptr<NWReqInfo>);  // with the documents that it references
+  bool save(Status&, std::shared_ptr<NWReqInfo> = {});  // with the documents that it references
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
   // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
   // document keeps the new path, unless another open document has it, and a save tries again.

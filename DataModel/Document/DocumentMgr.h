@@ -73,8 +73,8 @@ public:
 
   // Creation: the document is clean, not on disk and without a path
   Document* create(const std::wstring& templatePath, Status&);
-  Document* create(AssetType*, Status&, std::wstring extension);
-  Document* create(AssetType*, const AssetSubType*, Status&, std::wstring extension);
+  Document* create(AssetType*, Status&, std::wstring extension = {});
+  Document* create(AssetType*, const AssetSubType*, Status&, std::wstring extension = {});
   Document* create(std::optional<boost::uuids::uuid> = std::nullopt);
   std::pair<Document*, Status> createInContext(Document* parent, DocumentType*, const std::wstring& originalPath);
   Document* createInContext(Document* parent, AssetType*, Status&);
@@ -82,7 +82,7 @@ public:
 
   // Opening
   Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, std::shared_ptr<RelationshipGraph>);
-  Document* open(const std::wstring& path, Status&, std::shared_ptr<RelationshipGraph>);
+  Document* open(const std::wstring& path, Status&, std::shared_ptr<RelationshipGraph> = {});
   // Opens a file that is to be referenced, from its copy while the option `referenceSpecificVersion` is on. Once an
   // asset references it, it closes with the last reference.
   Document* openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status&,

@@ -21,7 +21,7 @@ public:
                bool isOrvidaDocument, ImageSetResource* icon, const char* interfaceId, bool hideFileExtensions);
   DocumentType(const std::string& identifier, const std::wstring& extension, const std::wstring& name,
                const std::wstring& description, const std::string& addIn, const std::string& defaultAssetType,
-               ImageSetResource* icon, const char* interfaceId);
+               ImageSetResource* icon = nullptr, const char* interfaceId = nullptr);
   ~DocumentType();
   DocumentType(const DocumentType&) = delete;
   DocumentType& operator=(const DocumentType&) = delete;

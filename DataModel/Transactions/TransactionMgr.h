@@ -25,16 +25,15 @@ public:
   bool isTransacting() const;
 
   // Transactions nest. None of these may be called from the hooks of a transactor or bulletin.
-  void start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
-             const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
+  void start(const std::wstring& userName, const std::wstring& cmdKey = {}, Change::EChangeType type = Change::eIdentified, const std::wstring& clientEnvironementID = {}, const std::wstring& clientAssetName = {});
   // True: the children of a top-level transaction that recorded nothing itself take its place.
-  void commit(bool handOverChildren);
-  void abort(bool handOverChildren);
+  void commit(bool handOverChildren = false);
+  void abort(bool handOverChildren = false);
   void abortAndRestart();  // of a nested transaction
 
   // Up to and with the target; null: the next one. Nothing happens when it is not in the current transaction's list.
-  void undo(Transaction* target);
-  void redo(Transaction* target);
+  void undo(Transaction* target = nullptr);
+  void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;
   bool canRedo(Transaction* target = nullptr) const;
   void trimUndo();  // forget the done, the undone changes of the current transaction

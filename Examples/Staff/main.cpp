@@ -1,0 +1,103 @@
+// A small, complete application. It keeps an employee in a document, changes the salary, undoes that, saves the document
+// and opens it again.
+//
+//   staff [FILE]
+#include <DataModel/Asset/Asset.h>
+#include <DataModel/Asset/AssetType.h>
+#include <DataModel/Document/Document.h>
+#include <DataModel/Document/DocumentMgr.h>
+#include <DataModel/Document/DocumentType.h>
+#include <DataModel/MemberSet/MemberTypes.h>
+#include <DataModel/Request/GenericRequest.h>
+#include <DataModel/Request/TransactedRequestProcessor.h>
+#include <DataModel/Segment/Segment.h>
+#include <DataModel/Transactions/TransactionMgr.h>
+#include <DataModel/entity/ConcreteEntityMetaType.h>
+#include <DataModel/entity/EntityChange.h>
+#include <Platform/Base/Text.h>
+#include <iostream>
+#include <stdexcept>
+
+class Employee : public Qv::Entity {
+  QV_ENTITY_CLASS(Employee)
+
+public:
+  static Qv::StrongRefCreator<Employee> make(Qv::Segment* segment) { return Qv::created(new Employee(segment)); }
+  int salary() const { return m_salary; }
+  void salary(int salary) {
+    const Qv::EntityChange change(this);  // records the old state, and tells the observers
+    m_salary = salary;
+  }
+
+private:
+  explicit Employee(Qv::Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+  Employee(Qv::Segment* segment, Qv::uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return L"Employee"; }
+
+  int m_salary = 150000;
+};
+
+// Files know the class by its identifier. The last number is its version.
+QV_IMPLEMENT_ENTITY_CLASS(Employee, Qv::Entity, "", "6F1D2C0A-53B7-4E0C-9A41-8C2E7D5B9F13", 0)
+void Employee::initializeMemberSet(std::uint32_t, Qv::MemberSet* set) { set->addNewMember("salary", &m_salary); }
+
+namespace {
+// Types register themselves when they are made, and live as long as the documents that use them.
+Qv::AssetType* registerTypes() {
+  static Qv::DocumentType documentType("StaffDocument", L".staff", L"Staff", L"A list of employees", "", "StaffAsset");
+  static Qv::AssetType assetType(L"Staff", "StaffAsset", "", "", "StaffDocument", {Qv::SegmentType::eDesign});
+  static Qv::SegmentType segmentType(&assetType, Qv::SegmentType::eDesign, /*transacting*/ true);
+  Employee::staticMetaType();  // before any file with employees is opened
+  return &assetType;
+}
+
+void check(const Qv::Status& status) {
+  if (status.isError()) throw std::runtime_error(Qv::ToHString(status.toString()));
+}
+
+// A request runs in a transaction of its own, and marks the asset for the next save.
+void edit(Qv::Asset* asset, const std::string& name, const std::function<void()>& change) {
+  const Qv::RequestPtr request = Qv::GenericRequest::make(asset, [&](Qv::Status&) { change(); });
+  Qv::Status status;
+  Qv::TransactedRequestProcessor(asset, name).execute(request.get(), status);
+  check(status);
+}
+
+Qv::StrongRef<Employee> george(const Qv::Document* document) {
+  return document->activeAsset()->segment(Qv::SegmentType::eDesign)->rootEntity("George");
+}
+
+void run(const std::wstring& path) {
+  Qv::Status status;
+  Qv::Document* document = Qv::DocumentMgr::get()->create(registerTypes(), status);
+  check(status);
+  Qv::Asset* const asset = document->activeAsset();
+  asset->initDefaultSegments();
+  Qv::Segment* const design = asset->segment(Qv::SegmentType::eDesign);
+
+  edit(asset, "Hire", [&] { design->addRoot(Employee::make(design), "George"); });
+  edit(asset, "Cut", [&] { george(document)->salary(135000); });
+  std::cout << "After the cut: " << george(document)->salary() << '\n';
+  document->transactionMgr()->undo();
+
+  document->path(path);
+  document->save(status);
+  check(status);
+  document->close();
+
+  document = Qv::DocumentMgr::get()->open(path, status);
+  check(status);
+  document->activeAsset()->fullyInitializeIfNeeded(status);  // loads its entities
+  check(status);
+  std::cout << "Undone, saved and opened again: " << george(document)->salary() << '\n';
+  document->close();
+}
+}
+
+int main(int argc, char** argv) try {
+  run(Qv::ToIString(argc > 1 ? argv[1] : "example.staff"));
+  return 0;
+} catch (const std::exception& error) {
+  std::cerr << error.what() << '\n';
+  return 1;
+}
