@@ -5,6 +5,8 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "Host/Types.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -12,8 +14,6 @@
 #include <filesystem>
 #include <stdexcept>
 #include <unistd.h>
-#include "DataModel/Transactions/TransactionMgr.h"
-#include "DataModel/Refs/PassiveRef.h"
 
 namespace Qv::Bench {
 namespace {
@@ -56,7 +56,9 @@ void open(const std::wstring& path, unsigned int entities) {
   check(status);
   std::vector<StrongRef<Entity>> found;
   asset->segment(SegmentType::eDesign)->entities(found);
-  const auto isRead = [](const StrongRef<Entity>& entity) { return static_cast<const SampleEntity*>(entity.target())->number() >= 0; };
+  const auto isRead = [](const StrongRef<Entity>& entity) {
+    return static_cast<const SampleEntity*>(entity.target())->number() >= 0;
+  };
   if (std::count_if(found.begin(), found.end(), isRead) != entities) throw std::runtime_error("Entities are missing");
 }
 

@@ -5,7 +5,12 @@
 namespace Qv::Bench {
 QV_IMPLEMENT_ENTITY_CLASS(SampleEntity, Entity, "", "Bench.SampleEntity", 0)
 
-SampleEntity::SampleEntity(Segment* pSegment, const StrongRef<SampleEntity>& next) : Entity(pSegment), m_name(L"employee " + std::to_wstring(id())), m_number(static_cast<int>(id() * 7919 % 100003)), m_size(m_number / 3.0), m_next(next) {
+SampleEntity::SampleEntity(Segment* pSegment, const StrongRef<SampleEntity>& next)
+    : Entity(pSegment),
+      m_name(L"employee " + std::to_wstring(id())),
+      m_number(static_cast<int>(id() * 7919 % 100003)),
+      m_size(m_number / 3.0),
+      m_next(next) {
   initializeMemberSetIfNeeded();
 }
 

@@ -20,8 +20,8 @@ public:
   QV_INTERFACE_VIRTUALS
   AssetType(const std::wstring& name, const std::string& identifier, const std::string& baseServerIdentifier,
             const std::string& addIn, const std::string& defaultDocType,
-            std::initializer_list<SegmentType::EVelkornType> segmentTypesInOrder, bool hidden = false, ImageSetResource* icon = nullptr,
-            bool builtIn = false);
+            std::initializer_list<SegmentType::EVelkornType> segmentTypesInOrder, bool hidden = false,
+            ImageSetResource* icon = nullptr, bool builtIn = false);
   ~AssetType() override;
   AssetType(const AssetType&) = delete;
   AssetType& operator=(const AssetType&) = delete;

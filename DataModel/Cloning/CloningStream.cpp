@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Blob/Blob.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Cloning/CloneLoadVisitor.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloneSaveVisitor.h"
@@ -44,7 +45,8 @@ CloningStream::CloningStream(const std::wstring& name, Segment* source, std::vec
       m_manager(*CloneManager::get()),
       m_name(name),
       m_pSourceSegment(source),
-      m_entitiesToClone(std::move(entities)) {}
+      m_entitiesToClone(std::move(entities)),
+      m_pBlobLists(std::make_unique<BlobLists>()) {}
 
 CloningStream::~CloningStream() = default;
 
@@ -56,10 +58,10 @@ void CloningStream::write(Status& status) {
   m_records.clear();
   CloneSaveVisitor(m_entitiesToClone, this, part()).save(status);
   catchInto(status, L"Got an unknown exception when copying blobs.", [&] {
-    for (Blob* const blob : m_blobLists.blobs())
+    for (Blob* const blob : m_pBlobLists->blobs())
       if (!status.isError()) blob->save(status);
   });
-  m_blobLists.clear();
+  m_pBlobLists->clear();
 }
 
 void CloningStream::addRecord(const Record& record, const std::string& rootName) {
@@ -103,7 +105,7 @@ void CloningStream::finishClones(Status& status) {
     m_pCloningContext->processingFinalCallbacks(true);
     processCallbacks(m_finalHooks);
   });
-  m_blobLists.clear();
+  m_pBlobLists->clear();
   QV_CHECK(!status.isError() || UnitTestMgr::get()->runningTests(), "false || UnitTestMgr::get()->runningTests()");
 }
 
@@ -136,16 +138,16 @@ bool CloningStream::onRestore(Segment* target, uint64) {
 ZipFolder* CloningStream::blobRootFolder() { return package()->getRoot()->createFolder(m_name); }
 
 IBlobFolder* CloningStream::blobFolder(const std::wstring& name, bool isBlobFolder, bool create) {
-  if (!create) return m_blobLists.find(nullptr, name);
-  return m_blobLists.findOrMake({nullptr, this}, *blobRootFolder(), name, isBlobFolder);
+  if (!create) return m_pBlobLists->find(nullptr, name);
+  return m_pBlobLists->findOrMake({nullptr, this}, *blobRootFolder(), name, isBlobFolder);
 }
 
 void CloningStream::loadBlobs(Status& status) {
   const ZipFolder* const root = package()->getRoot()->getFolder(m_name);
   if (!root) return;
-  m_blobLists.load({nullptr, this}, *root);
+  m_pBlobLists->load({nullptr, this}, *root);
   BlobLists::ToLoad toLoad;
-  m_blobLists.collectAutoloaded(toLoad);
+  m_pBlobLists->collectAutoloaded(toLoad);
   for (std::size_t i = 0; i < toLoad.size() && !status.isError(); ++i) toLoad.load(i, status);
 }
 

@@ -1,16 +1,19 @@
 #pragma once
 // The copied entities of one segment, from a copy to the last of its pastes.
-#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Stream/ITempStream.h"
 
 #include <map>
+#include <memory>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
 namespace Qv {
+class BlobLists;
+class IBlobFolder;
+class ZipFolder;
 class CloneManager;
 class CloningContext;
 class EntityMetaType;
@@ -68,7 +71,7 @@ public:
   // The blobs of the copied entities, for their hooks. They exist only while the stream is written or a paste finishes.
   IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create);
   ZipFolder* blobRootFolder();
-  BlobLists& blobLists() { return m_blobLists; }
+  BlobLists& blobLists() { return *m_pBlobLists; }
 
   // For the visitors and the references that write and read the records.
   const std::vector<Clone>& clones() const { return m_clones; }
@@ -108,6 +111,6 @@ private:
   Segment* m_pTargetSegment = nullptr;
   std::vector<Clone> m_clones;  // in the order of the records, so their own ids ascend too
   Hooks m_hooks, m_finalHooks;
-  BlobLists m_blobLists;
+  const std::unique_ptr<BlobLists> m_pBlobLists;
 };
 }

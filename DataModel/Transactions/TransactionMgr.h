@@ -25,7 +25,9 @@ public:
   bool isTransacting() const;
 
   // Transactions nest. None of these may be called from the hooks of a transactor or bulletin.
-  void start(const std::wstring& userName, const std::wstring& cmdKey = {}, Change::EChangeType type = Change::eIdentified, const std::wstring& clientEnvironementID = {}, const std::wstring& clientAssetName = {});
+  void start(const std::wstring& userName, const std::wstring& cmdKey = {},
+             Change::EChangeType type = Change::eIdentified, const std::wstring& clientEnvironementID = {},
+             const std::wstring& clientAssetName = {});
   // True: the children of a top-level transaction that recorded nothing itself take its place.
   void commit(bool handOverChildren = false);
   void abort(bool handOverChildren = false);

@@ -1,8 +1,9 @@
-// A small, complete application. It keeps an employee in a document, changes the salary, undoes that, saves the document
-// and opens it again.
+// A small, complete application. It keeps an employee in a document, changes the salary, undoes that, saves the
+// document and opens it again.
 //
 //   staff [FILE]
 #include <DataModel/Asset/Asset.h>
+#include <DataModel/Asset/AssetAdapter.h>
 #include <DataModel/Asset/AssetType.h>
 #include <DataModel/Document/Document.h>
 #include <DataModel/Document/DocumentMgr.h>
@@ -15,6 +16,7 @@
 #include <DataModel/entity/ConcreteEntityMetaType.h>
 #include <DataModel/entity/EntityChange.h>
 #include <Platform/Base/Text.h>
+#include <Platform/Objects/AddIn.h>
 #include <iostream>
 #include <stdexcept>
 
@@ -37,15 +39,43 @@ private:
   int m_salary = 150000;
 };
 
-// Files know the class by its identifier. The last number is its version.
-QV_IMPLEMENT_ENTITY_CLASS(Employee, Qv::Entity, "", "6F1D2C0A-53B7-4E0C-9A41-8C2E7D5B9F13", 0)
+// The class, its base, its add-in, the identifier by which files know it, and its version.
+QV_IMPLEMENT_ENTITY_CLASS(Employee, Qv::Entity, "Staff", "6F1D2C0A-53B7-4E0C-9A41-8C2E7D5B9F13", 0)
 void Employee::initializeMemberSet(std::uint32_t, Qv::MemberSet* set) { set->addNewMember("salary", &m_salary); }
+
+// The application's side of an asset, which owns it. This one has no pictures to save.
+class StaffAdapter : public Qv::AssetAdapter {
+public:
+  explicit StaffAdapter(Qv::Asset* asset) : AssetAdapter(asset) {}
+
+private:
+  void onSavePreview() override {}
+  bool onSaveThumbnail(const std::wstring&, bool) override { return false; }
+};
+
+// An add-in completes the assets of its types when they are made or loaded.
+class StaffAddIn : public Qv::Object, public Qv::IAddInInitializeAsset {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  void postCreateAsset(Qv::Asset* asset, Qv::Status&) override {
+    new StaffAdapter(asset);
+    asset->initDefaultSegments();
+  }
+  void postLoadAsset(Qv::Asset* asset, Qv::Status&) override { new StaffAdapter(asset); }
+  void postFullyInitializeAsset(Qv::Asset* asset, Qv::Status&) override { asset->initDefaultSegments(); }
+};
+QV_IMPLEMENT_INTERFACE(StaffAddIn, "StaffAddIn", Qv::Object, Qv::IAddInInitializeAsset)
 
 namespace {
 // Types register themselves when they are made, and live as long as the documents that use them.
 Qv::AssetType* registerTypes() {
-  static Qv::DocumentType documentType("StaffDocument", L".staff", L"Staff", L"A list of employees", "", "StaffAsset");
-  static Qv::AssetType assetType(L"Staff", "StaffAsset", "", "", "StaffDocument", {Qv::SegmentType::eDesign});
+  static StaffAddIn hooks;
+  static Qv::AddIn addIn({.identifier = "Staff"}, [](Qv::Status&) -> Qv::Object* { return &hooks; });
+  Qv::AddInMgr::get()->registerAddIn(&addIn);
+  static Qv::DocumentType documentType("StaffDocument", L".staff", L"Staff", L"A list of employees", "Staff",
+                                       "StaffAsset");
+  static Qv::AssetType assetType(L"Staff", "StaffAsset", "", "Staff", "StaffDocument", {Qv::SegmentType::eDesign});
   static Qv::SegmentType segmentType(&assetType, Qv::SegmentType::eDesign, /*transacting*/ true);
   Employee::staticMetaType();  // before any file with employees is opened
   return &assetType;
@@ -72,7 +102,6 @@ void run(const std::wstring& path) {
   Qv::Document* document = Qv::DocumentMgr::get()->create(registerTypes(), status);
   check(status);
   Qv::Asset* const asset = document->activeAsset();
-  asset->initDefaultSegments();
   Qv::Segment* const design = asset->segment(Qv::SegmentType::eDesign);
 
   edit(asset, "Hire", [&] { design->addRoot(Employee::make(design), "George"); });
