@@ -96,6 +96,20 @@ TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {
   EXPECT_EQ(std::regex_replace(second.output, emptySegments, "\n"), std::regex_replace(expected, emptySegments, "\n"));
 }
 
+TEST(Readme, ItsCodeIsTheExample) {
+  std::ifstream file(source() / "Examples/Staff/main.cpp");
+  const std::string example(std::istreambuf_iterator<char>(file), {});
+  std::size_t found = 0;
+  bool isCode = false;
+  for (const std::string& line : readme()) {
+    if (line.starts_with("```"))
+      isCode = line == "```cpp";
+    else if (isCode)
+      ASSERT_NE(found = example.find(line + '\n', found), std::string::npos) << line;
+  }
+  EXPECT_GT(found, 0u);
+}
+
 TEST(Readme, ItsTableNamesWhatExists) {
   const std::regex row(R"(\| [^|]+ \| ([^|]+) \| `([^|]+)` \| ([^|]*)\|)"), word(R"(\w+)");
   const std::string help = typed("help\nexit\n");
