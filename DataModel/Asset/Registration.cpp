@@ -6,6 +6,7 @@
 #include "DataModel/Asset/Samples/PersonA.h"
 #include "DataModel/Asset/TextCommands/TextCmdAssetMgt.h"
 #include "DataModel/Asset/TextCommands/TextCmdPAsset.h"
+#include "DataModel/Asset/UnitTests/AssetUnitTests.h"
 
 namespace Qv {
 namespace {
@@ -32,6 +33,12 @@ void registerAsset() {
   static InterfaceRegister type("Qv::AssetType", &AssetType::queryInterfaceOrGetInterfaces);
   AssetSettings::staticMetaType();
   PersonA::staticMetaType();
+  static TestCloseAllUnreferencedAssetsUnitTest closeAllUnreferencedAssets;
+  static TestCrossAssetReferenceUnitTest crossAssetReference;
+  static TestTestSpecificSegmentLoad specificSegmentLoad;
+  static TestTriggerXAssetRefEventUnitTest triggerXAssetRefEvent;
+  static TestcyclicCrossAssetReferenceUnitTestBinary cyclicReferenceBinary;
+  static TestcyclicCrossAssetReferenceUnitTestXML cyclicReferenceXml;
   static TextCommandSubjectAreaAssetMgt assetMgt;
   static TextCmdAssetMgtCreate create;
   static TextCmdAssetMgtDelete erase;

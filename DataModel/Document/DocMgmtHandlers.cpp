@@ -7,6 +7,8 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Utility/DocumentReferences.h"
 
 namespace Qv {
 namespace {
@@ -50,7 +52,10 @@ IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyAssetDirtyFirstTime(Asset
 IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyClosingDirtyDocuments(const Documents& documents,
                                                                              const DocumentText& text) {
   if (isTesting() && !TranscriptMgr::willValidateUIAlerts()) return eProceed;
-  const Documents dirty = select(documents, [](const Document* document) { return document->isDirty(false); });
+  const Documents dirty = select(documents, [](const Document* document) {
+    return document != TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced() &&
+           (document->isDirty(/*askAdapters*/ false) || Utility::hasDirtyXRefs(document));
+  });
   if (dirty.empty()) return eProceed;
   return ask(eCancel, [&](IDocMgmtHandler* handler) { return handler->onClosingDirtyDocuments(dirty, text); });
 }

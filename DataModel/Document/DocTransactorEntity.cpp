@@ -9,6 +9,7 @@
 #include "Platform/Base/BugAlert.h"
 
 #include <algorithm>
+#include "DataModel/Document/DocumentMgr.h"
 
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(DocTransactorEntity, Entity, "", "60927A6B-07AB-4179-8E13-EB27A0F2D138", 0)
@@ -19,6 +20,10 @@ using Chains = DocTransactorEntity::Chains;
 
 bool isPartOf(const Chain& part, const Chain& chain) {
   return std::search(chain.begin(), chain.end(), part.begin(), part.end()) != chain.end();
+}
+
+bool isPartOfAny(const Chain& part, const Chains& chains) {
+  return std::any_of(chains.begin(), chains.end(), [&](const Chain& chain) { return isPartOf(part, chain); });
 }
 
 // Where the chain goes from the parent to the document, else its end.
@@ -112,7 +117,7 @@ void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* pare
 }
 
 void DocTransactorEntity::removeFromRefdRWDocChain(Document* document, Document* parent) {
-  if (!joinsChains(document) || isReplaying(document)) return;
+  if ((!joinsChains(document) && !document->contextDocumentForRWOpen()) || isReplaying(document)) return;
   QV_CHECK(asset()->document()->contextDocumentForRWOpen() == nullptr);
   const EntityChange change(this);
   Chains cut;
@@ -122,13 +127,12 @@ void DocTransactorEntity::removeFromRefdRWDocChain(Document* document, Document*
     if (at != chain.begin()) cut.emplace(chain.begin(), at + 1);
     return true;
   });
-  for (const Chain& chain : cut) addRefdRWDocChain(chain);
+  for (auto chain = cut.rbegin(); chain != cut.rend(); ++chain) addRefdRWDocChain(*chain);
 }
 
 void DocTransactorEntity::addRefdRWDocChain(const Chain& chain) {
   if (!QV_CHECK(chain.size() >= 2)) return;
-  if (std::none_of(m_refdRWDocChains.begin(), m_refdRWDocChains.end(),
-                   [&](const Chain& other) { return isPartOf(chain, other); })) {
+  if (!isPartOfAny(chain, m_refdRWDocChains)) {
     const EntityChange change(this);
     m_refdRWDocChains.insert(chain);
   }
@@ -155,8 +159,22 @@ void DocTransactorEntity::resetBUComputeNeeded() {
   m_bBUComputeNeeded = false;
 }
 
+// A replay restores chains as they were, whatever has closed since.
+void DocTransactorEntity::dropClosedDocuments() {
+  const auto isClosed = [](const Document* document) { return !DocumentMgr::get()->isValid(document, false); };
+  Chains cut;
+  std::erase_if(m_refdRWDocChains, [&](const Chain& chain) {
+    const auto closed = std::find_if(chain.begin(), chain.end(), isClosed);
+    if (closed != chain.end() && closed - chain.begin() >= 2) cut.emplace(chain.begin(), closed);
+    return closed != chain.end();
+  });
+  for (auto chain = cut.rbegin(); chain != cut.rend(); ++chain)  // each comes before its own beginnings
+    if (!isPartOfAny(*chain, m_refdRWDocChains)) m_refdRWDocChains.insert(*chain);
+}
+
 void DocTransactorEntity::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
                                        DataChange* details) {
+  if (DataChange::test(transact, DataChange::eReplay)) dropClosedDocuments();
   Entity::onPostChange(transact, type, details);
   if (transact != DataChange::eReplay) return;
   DocTransactorEntityTxnChangeEvent event(asset()->document(), Event::eNone);

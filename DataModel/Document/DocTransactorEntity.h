@@ -37,6 +37,7 @@ protected:
 private:
   explicit DocTransactorEntity(Segment*);
   DocTransactorEntity(Segment*, uint64 id);
+  void dropClosedDocuments();
   void addRefdRWDocChain(const std::vector<Document*>&);
 
   Chains m_refdRWDocChains;

@@ -231,8 +231,8 @@ public:
   Document* contextDocumentForRWOpen() const;
   std::wstring contextFolderName() const;
   std::set<Document*> topLevelDocumentsContext() const;
-  void updateContext();
-  void recalculateRWChains();
+  void updateContext();  // Files it under the top-level documents that are being opened and reach it.
+  void recalculateRWChains();  // From the links; only for a document that transacts and is not open for reference.
   const std::set<std::vector<Document*>>& refdRWDocChains() const;
 
 private:

@@ -76,6 +76,8 @@ public:
   Document* create(AssetType*, Status&, std::wstring extension = {});
   Document* create(AssetType*, const AssetSubType*, Status&, std::wstring extension = {});
   Document* create(std::optional<boost::uuids::uuid> = std::nullopt);
+  // These three make a document that is edited in the context of the parent, or of the parent's context document. Null
+  // on failure, with the reason in the status.
   std::pair<Document*, Status> createInContext(Document* parent, DocumentType*, const std::wstring& originalPath);
   Document* createInContext(Document* parent, AssetType*, Status&);
   Document* createInContext(Document* parent, AssetType*, const AssetSubType*, Status&);
@@ -88,9 +90,15 @@ public:
   Document* openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status&,
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
+  // Opens a private, editable copy of the file in the context of the parent, or answers the one that is open there. A
+  // shared copy that only the parent uses is moved into the context instead. A save writes the private copy: the
+  // application publishes it. The context document's close removes the copies; saved work that the original lacks then
+  // is kept beside it as another version. Null on failure, with the reason in the status.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
+  // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;
   void updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain);
+  // The name of the document's context folder, a number. Empty when it has none and none is to be made.
   std::wstring contextForDoc(const Document*, bool create);
   std::wstring getContextFolderName(const Document*, bool create);
   std::pair<bool, std::string> readDocumentGuidFromDisk(const std::wstring& path);

@@ -97,6 +97,7 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   Document* const document =
       m_pImpl->openForReference(LinkUtility::absolutePath(copy), original, noUI, noGraphics, status, alreadyOpen, node);
   if (document && alreadyOpen) {
+    document->impl()->updateContextsBelow();
     DocumentEvent event(document, Event::eAfter);
     DocumentEventSource::get()->fireDocumentSharedForRead(&event);
   } else if (document) {

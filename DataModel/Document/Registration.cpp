@@ -68,6 +68,7 @@ void registerDocumentMgtCommands() {
   static TextCmdDocumentMgtSoftwareVersion softwareVersion;
   static TextCmdDocumentMgtTraverseDocumentData traverseDocumentData;
   static TextCmdDocumentMgtValidateDocumentData validateDocumentData;
+  static TextCmdDocumentMgtignoreXRefs ignoreXRefs;
 }
 }
 

@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include "DataModel/Utility/MissingXRefUtil.h"
 
 namespace Qv {
 namespace {
@@ -409,5 +410,13 @@ void LinkInfo::resetLinkedFactoryLineageUrl() {
   if (url.empty()) return;
   addAttribute(OldLinkedFactoryLineageIdAttribute, L"OldFactoryLineageId_" + url.substr(url.rfind(L':') + 1));
   removeAttribute(LinkedFactoryLineageUrlAttribute);
+}
+
+MissingXRefUtil::MissingLinkData LinkInfo::unresolvedLinkReasonAndDetails() const {
+  return MissingXRefUtil::MissingLinkData(attributeValue(MissingXRefUtil::unresolvedLinkReasonAndDetailsAttribute()));
+}
+
+void LinkInfo::unresolvedLinkReasonAndDetails(const MissingXRefUtil::MissingLinkData& data) {
+  addAttribute(MissingXRefUtil::unresolvedLinkReasonAndDetailsAttribute(), ToIString(data.convertToStr()));
 }
 }

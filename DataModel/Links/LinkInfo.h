@@ -17,6 +17,9 @@
 namespace Qv {
 class Document;
 class LinkMgr;
+namespace MissingXRefUtil {
+class MissingLinkData;
+}
 enum class EOutOfDateType : std::uint32_t;
 
 class LinkInfo : public std::enable_shared_from_this<LinkInfo> {
@@ -129,6 +132,8 @@ public:
   void setLinkedFactoryLineageUrl(const std::wstring& url);
   void resetLinkedFactoryLineageUrl();
   std::wstring oldLinkedFactoryLineageId() const { return attributeValue(OldLinkedFactoryLineageIdAttribute); }
+  MissingXRefUtil::MissingLinkData unresolvedLinkReasonAndDetails() const;  // Empty unless the application has set it.
+  void unresolvedLinkReasonAndDetails(const MissingXRefUtil::MissingLinkData&);
 
   // Descriptions
   bool isValid(std::wstring& reason) const;  // Appends what is wrong to the reason.

@@ -15,5 +15,23 @@ enum class EPathType : std::uint32_t {
 
 enum class ELinkStatus : std::uint32_t { eUnknown, eFullyResolved, ePartiallyResolved, eUnresolved };
 
+// Why the target of a link is missing, as the application has found out.
+enum class EMissingLinkReason : std::uint32_t {
+  eUnknown = 1,
+  eNoReason = 2,
+  eArchivedProject = 4,
+  eNoProjectAccess = 8,
+  eSoftDeleted = 16,
+  eContentUnavailable = 32,
+  eAccessRequested = 64,
+  eInsufficientData = 128,
+  eVersionNonExistent = 256,
+  eNoFolderAccess = 512,
+  eDeletedProject = 1024,
+  eInactiveFolder = 2048,
+  eViewerAccess = 4096,
+  eContentUnavailableConfig = 8192
+};
+
 enum class ELinkPermission : std::uint32_t {};
 }

@@ -11,11 +11,16 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include "DataModel/Links/LinkMgmtType.h"
+#include <functional>
+#include <vector>
 
 namespace Qv {
 class Document;
 class DocumentNode;
 class LinkInfo;
+class Segment;
+class XSegEntityRef;
 
 class LinkUtility {
 public:
@@ -61,6 +66,9 @@ public:
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
   // The same path. A copy that is missing or older than the node's file is made anew, and has no results then.
   static std::optional<std::wstring> redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>&);
+  // Opens a copy that crash recovery has restored, for editing in the context of the document, which may be null. A
+  // failure is an alert and answers null.
+  static Document* openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument);
 
   // Cloud identifiers (LinkUtilityUris.cpp). A lineage URI names a design, a version URI one of its versions.
   static bool isLineageURI(const std::string& uri);
@@ -87,6 +95,22 @@ public:
   static bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>&);
   // Whether any link of the target document, or of the documents below it, is out of date.
   static bool isSourceDocIndirectlyOOD(const std::shared_ptr<LinkInfo>&, bool includeTransient);
+
+  // Finding persistent links (LinkUtilityTraversal.cpp), on the thread that owns the documents.
+  using LinkPredicate = std::function<bool(const std::shared_ptr<LinkInfo>&)>;
+  static std::shared_ptr<LinkInfo> getLinkInfoByXSegEntityRef(const XSegEntityRef*);
+  static std::vector<std::shared_ptr<LinkInfo>> derivedLinksInDocument(Document*);
+  static std::shared_ptr<LinkInfo> checkIfDerivedLinkAlreadyPresent(Document*, const std::wstring& lineageOrPath);
+  static bool hasNonDerivedCloudLink(const Document*, const std::wstring& lineageId);
+  // The link to the target among those of the segment's document, or of the save under way; else a new indirect link.
+  static std::shared_ptr<LinkInfo> findOrCreateAuxiliaryLink(const Segment*, const Document* target,
+                                                             LinkMgmtType::EPathType);
+  // The recursive form also reads the links of files that aren't open, but not their auxiliary ones.
+  static bool hasLink(Document*, const LinkPredicate&, bool recursive);
+  // The fitting links of the document and of the open ones below it, depth first. Auxiliary links are not followed.
+  static std::vector<std::shared_ptr<LinkInfo>> getLinksFromDocumentRecursively(const Document*, const LinkPredicate&);
+  // Whether the file, or one that it leads to on the disk, has a link to the lineage.
+  static bool isDesignRefdBy(const std::wstring& path, const std::wstring& lineageId);
 
   // Descriptions (Impl/LinkDump.cpp). With a file path the links are read from that file, not from the document.
   static std::wstring dumpLinkInfo(const std::shared_ptr<LinkInfo>&, bool verbose, bool withAttributes,

@@ -4,6 +4,7 @@
 #include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
 #include "DataModel/Refs/UnitTests/LockingPassiveRefTests.h"
 #include "DataModel/Refs/UnitTests/RefsUnitTests.h"
+#include "DataModel/Refs/UnitTests/DeferredRefsUnitTest.h"
 
 namespace Qv {
 void registerRefs() {
@@ -16,5 +17,10 @@ void registerRefs() {
   static TestrefsCrossSegmentEntity crossSegmentEntity;
   static TestrefsUnitTest0Binary unitTest0Binary;
   static TestrefsUnitTest0XML unitTest0XML;
+  static TestdeferredRefsInterDocBinary deferredInterDoc;
+  static TestdeferredRefsInterDocUndoRedo deferredInterDocUndoRedo;
+  static TestdeferredRefsInterThreeDocsBinary deferredInterThreeDocs;
+  static TestdeferredRefsIntraDocCrossAssetBinary deferredIntraDoc;
+  static TestdeferredRefsIntraDocUndoRedo deferredIntraDocUndoRedo;
 }
 }

@@ -5,6 +5,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -79,6 +80,8 @@ XAssetRef::~XAssetRef() {
   if (const std::shared_ptr<LinkInfo> own = link(); own && !LinkUtility::isIndirectLink(own))
     own->linkMgr()->removeLink(own->name(), /*removeAll*/ false);
   if (m_pTarget) AssetDependencyMgr::get().removeDependency(m_pSource, m_pTarget);
+  if (m_pTarget && !m_linkName.empty() && !link())
+    m_pSource->document()->impl()->removeFromRefdRWDocChain(m_pTarget->document(), m_pSource->document());
   AssetRefEvent event(this, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);  // a queued copy would name this record
   AssetEventSource::get()->fireAssetRefDeleted(&event);

@@ -7,6 +7,7 @@
 #include <map>
 #include <string>
 #include <vector>
+#include "DataModel/Utility/DocumentReferences.h"
 
 namespace Qv {
 class Asset;

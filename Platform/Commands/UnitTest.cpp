@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstring>
 #include <mutex>
+#include "Platform/Base/Status.h"
 
 namespace Qv {
 namespace {
@@ -55,6 +56,8 @@ UnitTest::UnitTest(const std::wstring& categories, const char* name, const char*
 }
 
 UnitTest::~UnitTest() { std::erase(UnitTestMgr::get()->m_tests, this); }
+
+void UnitTest::abandon() { throw Exception(L"The test cannot go on after that check."); }
 
 bool UnitTest::Assert(bool condition, const char* expression, const char* file, int line) {
   {

@@ -98,6 +98,8 @@ public:
     bool unlockNeeded = false;
     bool noUI = false;
     bool noGraphics = false;
+    bool xrefMissing = false;  // these two count while there is no transactor entity
+    bool buComputeNeeded = false;
     // The stored JSON could not be read. It stays in the package as long as nothing is set in its place.
     bool propertiesUnreadable = false;
     bool referenceDataUnreadable = false;
@@ -292,7 +294,15 @@ public:
   bool openedForReference() const { return !m_originalPath.empty() || !m_contextFolderName.empty(); }
   bool openedForReferenceinXA() const;
   Document* contextDocumentForRWOpen() const { return m_pContextDocumentForRWOpen; }
+  void contextDocumentForRWOpen(Document*);  // a document in a context has no transactor entity of its own
   const std::wstring& contextFolderName() const { return m_contextFolderName; }
+  void contextFolderName(const std::wstring& name) { m_contextFolderName = name; }
+  // Both take the top-level documents that are being opened, and do nothing without any.
+  void updateContext();
+  void updateContextsBelow();  // of this document too
+  void addToRefdRWDocChain(Document*, Document* parent);  // called on the context document
+  void removeFromRefdRWDocChain(Document*, Document* parent);
+  void recalculateRWChains();
   const std::set<Document*>& topLevelDocumentsContext() const { return m_topLevelDocumentsContext; }
   LinkMgr* linkMgr() const { return m_pLinkMgr; }
   void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
@@ -343,6 +353,11 @@ private:
   void fireClosed() const;
   void removeArchiveFolder() const;
   void waitForCloseDelays();
+  void nameContextDocument(Document*);
+  std::set<Document*> topLevelDocumentsAbove() const;
+  void updateContext(const std::set<Document*>& tops);
+  void leaveChains();
+  void leaveContexts();
   bool finalClose();
   bool closeAssets();
   void leaked();
@@ -365,6 +380,7 @@ private:
   Document* m_pContextDocumentForRWOpen = nullptr;
   std::wstring m_contextFolderName;
   std::set<Document*> m_topLevelDocumentsContext;
+  std::set<DocumentImpl*> m_namedBy;  // as their context document, or as a top-level one above them
   std::wstring m_path;
   std::wstring m_absolutePath;
   std::wstring m_originalPath;  // what a document opened for reference stands for

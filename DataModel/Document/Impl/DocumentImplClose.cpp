@@ -124,6 +124,7 @@ bool DocumentImpl::closeAlone() {
   stopTransacting();
   startClosingOperation();
   DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the saved document uses them
+  leaveContexts();
   DocumentMgr::get()->impl()->remove(m_pDocument);
   DelayedEventMgr::get()->updateForInvalidEvents();
   if (m_pDocumentType) fireClosed();
@@ -192,6 +193,7 @@ void DocumentImpl::waitForCloseDelays() {
 }
 
 bool DocumentImpl::finalClose() {
+  leaveContexts();  // also when its open has failed
   TextCommandsContext::get().unregisterPointer(m_nSessionWideID);
   stopTransacting();
   const bool closed = closeAssets();

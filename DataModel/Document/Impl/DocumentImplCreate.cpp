@@ -16,6 +16,7 @@
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Commands/UnitTest.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 
 namespace Qv {
 namespace {
@@ -98,11 +99,15 @@ bool DocumentImpl::stopTransacting() {
 }
 
 void DocumentImpl::resetDocTransactorEntity() {
+  const StrongRef<DocTransactorEntity> before = m_docTransactorEntity;
+  if (before) {
+    m_flags.xrefMissing = before->xrefMissing();
+    m_flags.buComputeNeeded = before->buComputeNeeded();
+  }
   if (openedForReference() || m_pContextDocumentForRWOpen) {
     m_docTransactorEntity.reset();
     return;
   }
-  const StrongRef<DocTransactorEntity> before = m_docTransactorEntity;
   const Asset* const assetBefore = before ? before->asset() : nullptr;
   const auto found = std::find_if(m_assets.begin(), m_assets.end(), [&](const Asset* a) { return a != assetBefore; });
   if (found == m_assets.end() || (*found)->segments() == 0) {
@@ -111,9 +116,12 @@ void DocumentImpl::resetDocTransactorEntity() {
   }
   (*found)->initDefaultSegments();
   m_docTransactorEntity = DocTransactorEntity::create((*found)->segment(SegmentType::eTransientTransacted));
-  if (!before) return;
-  m_docTransactorEntity->refdRWDocChains(before->refdRWDocChains());
-  if (before->xrefMissing()) m_docTransactorEntity->xrefMissing(true);
-  if (before->buComputeNeeded()) m_docTransactorEntity->buComputeNeeded(true);
+  const Document* const replaced = TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced();
+  if (before)
+    m_docTransactorEntity->refdRWDocChains(before->refdRWDocChains());
+  else if (m_bRecovered || (replaced && replaced->lineageUrl() == lineageUrl()))
+    recalculateRWChains();
+  if (m_flags.xrefMissing) m_docTransactorEntity->xrefMissing(true);
+  if (m_flags.buComputeNeeded) m_docTransactorEntity->buComputeNeeded(true);
 }
 }

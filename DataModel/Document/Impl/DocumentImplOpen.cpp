@@ -239,7 +239,7 @@ void DocumentImpl::followReplacement() {
     if (link) link->pointAt(*opened.begin());
 }
 
-void DocumentImpl::postOpen([[maybe_unused]] bool isRoot) {
+void DocumentImpl::postOpen(bool isRoot) {
   const Busy busy(this);
   const std::vector<Asset*> assets = collectAllAssets();
   for (Asset* const asset : assets)  // the receivers of one may erase another
@@ -252,6 +252,7 @@ void DocumentImpl::postOpen([[maybe_unused]] bool isRoot) {
     Status status;  // a receiver has used an asset before the others were there; a failure is kept for the next save
     documentMigrateIfNeed(status, /*force*/ true);
   }
+  if (isRoot) updateContextsBelow();
   followReplacement();
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }

@@ -89,6 +89,7 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
 }
 
 void DocumentMgrImpl::remove(const Document* document) {
+  endContext(document);
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_filed.find(document);
   if (found == m_filed.end()) return;

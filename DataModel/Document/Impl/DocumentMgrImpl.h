@@ -7,6 +7,8 @@
 #include <unordered_map>
 
 namespace Qv {
+class XRefContext;
+
 // Distinct pointers in the order of their insertion. Only a walk costs more the more there are.
 template <class T>
 class OrderedPointers {
@@ -115,6 +117,15 @@ public:
                         const std::shared_ptr<DocumentNode>&) const;
   Document* findForReference(const std::wstring& path, Status&, const std::shared_ptr<DocumentNode>&) const;
 
+  // Contexts, on the UI thread. A fresh copy still needs its post-open step; a promoted document counts as already open.
+  XRefContext* xRefContext(const Document* contextDocument, bool create);
+  bool replaceContextDocument(const Document* oldContext, const Document* newContext);  // false: the old one had none
+  Document* documentXA(const std::wstring& path, const std::wstring& context) const;
+  Document* openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path, Document* parent, Status&,
+                               bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
+  bool canBePromotedForWrite(const Document*) const;
+  bool updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain, Status&);
+
 private:
   struct Filed {  // under which keys a document can be found
     std::wstring pathKey, file;
@@ -128,6 +139,10 @@ private:
 
   Document* openFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics, Status&,
                      const std::shared_ptr<DocumentNode>&, const std::wstring& time);
+  Document* findForPromotion(const std::wstring& path, const Document* parent) const;
+  Document* openCopyInContext(const std::wstring& copy, const std::wstring& original, Document* parent, Status&,
+                              const std::shared_ptr<DocumentNode>&);
+  void endContext(const Document*);
   bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& key, const std::wstring& file);
   void unfilePath(const Document*, Filed&);
@@ -139,6 +154,7 @@ private:
   std::unordered_map<const Document*, Filed> m_filed;
   std::set<Document*> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
+  std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;  // by context document
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
   std::unordered_map<std::wstring, Document*> m_documentsByFile;            // that the path leads to

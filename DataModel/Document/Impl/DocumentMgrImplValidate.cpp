@@ -11,6 +11,8 @@
 #include "Platform/Base/Text.h"
 
 #include <algorithm>
+#include "DataModel/Utility/DocumentReferences.h"
+#include "Platform/Base/AppLog.h"
 
 namespace Qv {
 namespace {
@@ -28,6 +30,18 @@ bool validateEntities(const Document* document, Status& status) {
     }
   }
   return status.isOk();
+}
+
+bool validateDocument(const Document* document, std::wstring& report) {
+  const std::wstring path = LinkUtility::trimmedPath(document->path());
+  Status status;
+  if (!validateEntities(document, status))
+    report += L"Invalid entity data found in document: [" + path + L"]. Error: " + status.toString() + L"\r\n";
+  std::wstring references;
+  if (Utility::validateBackRefs(document, references)) return status.isOk();
+  report += L"Invalid cross document references found in document: [" + path + L"]: " + references + L"\r\n";
+  AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"Corrupt Strong/Passive References:\"%1%\" ", report));
+  return false;
 }
 }
 
@@ -54,12 +68,8 @@ bool DocumentMgrImpl::validate(bool alsoOpenedForReference, std::wstring& report
     valid = validateIndexes(text);
   }
   for (const Document* const document : documents()) {
-    if (!alsoOpenedForReference && document->openedForReference()) continue;
-    Status status;
-    if (validateEntities(document, status)) continue;
-    valid = false;
-    text += L"Invalid entity data found in document: [" + LinkUtility::trimmedPath(document->path()) + L"]. Error: " +
-            status.toString() + L"\r\n";
+    if (!alsoOpenedForReference && (document->openedForReference() || document->openedForReferenceinXA())) continue;
+    valid &= validateDocument(document, text);
   }
   valid &= AssetDependencyMgr::get().validateAssetDependencies(text);
   report = valid ? std::wstring() : text;

@@ -61,16 +61,6 @@ void keepAs(const std::wstring& path, const std::wstring& name) {
   OS::platformRemoveReadOnly(name);
 }
 
-// What another program has made of the file stays when it is replaced, under a name that nothing has yet.
-std::wstring pathForOtherVersion(const std::wstring& path) {
-  const bfs::path file(path);
-  for (unsigned number = 1;; ++number) {
-    const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(),
-                                                            number, file.extension().wstring());
-    if (!bfs::exists(other)) return other.generic_wstring();
-  }
-}
-
 void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
   StatusCode code =
       StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)));
@@ -153,5 +143,14 @@ void DocumentSaveContext::cancelSave(Status& status) {
   }
   if (m_eDocumentChange != EChangeType::eClean) m_pRootDocument->markChange(m_eDocumentChange, /*newVersion*/ true);
   if (m_bWasMigrated) m_pRootDocument->impl()->restoreMigratedState();
+}
+
+std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) {
+  const bfs::path file(path);
+  for (unsigned number = 1;; ++number) {
+    const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(),
+                                                            number, file.extension().wstring());
+    if (!bfs::exists(other)) return other.generic_wstring();
+  }
 }
 }

@@ -15,6 +15,9 @@ class Status;
 
 class DocumentSaveContext {
 public:
+  // A free name beside the file, for a version of it that would otherwise be lost.
+  static std::wstring pathForOtherVersion(const std::wstring& path);
+
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
 
   explicit DocumentSaveContext(Document* rootDocument);

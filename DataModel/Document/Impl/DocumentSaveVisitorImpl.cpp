@@ -10,6 +10,7 @@
 #include "Platform/Graph/GraphServices.h"
 
 #include <algorithm>
+#include "DataModel/Utility/DocumentReferences.h"
 
 namespace Qv {
 namespace {
@@ -92,6 +93,9 @@ IDocumentSaveVisitorImpl::Outcome IDocumentSaveVisitorImpl::visit(const Document
   m_visited[document] = nothing;  // what a circle of links meets
   Outcome running = nothing;
   for (const Document* const child : children(document)) {
+    const bool isEditedMember = !m_visited.contains(child) && child->isConfigMember() && child->openedForReferenceinXA();
+    const Document* const factory = isEditedMember ? Utility::editedFactoryDocForSave(child) : nullptr;
+    if (factory && !m_visited.contains(factory)) visit(factory, /*depth*/ 0);
     const auto found = m_visited.find(child);
     addChild(document, child, found == m_visited.end() ? visit(child, depth + 1) : found->second, running);
   }

@@ -13,6 +13,7 @@ QV_TEXT_COMMAND(TextCmdDocumentMgtOpen);
 QV_TEXT_COMMAND(TextCmdDocumentMgtSave);
 QV_TEXT_COMMAND(TextCmdDocumentMgtClose);
 QV_TEXT_COMMAND(TextCmdDocumentMgtCloseAll);
+QV_TEXT_COMMAND(TextCmdDocumentMgtignoreXRefs);
 
 QV_TEXT_COMMAND(TextCmdDocumentMgtList);
 QV_TEXT_COMMAND(TextCmdDocumentMgtListLeakedDocs);

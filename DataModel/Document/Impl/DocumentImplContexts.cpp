@@ -1,0 +1,137 @@
+// A document's place in contexts: its context document, the top-level documents above it, and read-write chains. Each
+// of those documents knows who names it, so that its close costs only as much as there are such.
+#include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/DocumentChainVisitor.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Utility/DocumentReferences.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Commands/UnitTest.h"
+
+#include <algorithm>
+#include "DataModel/AutoSave/AutoSaveGate.h"
+
+namespace Qv {
+void Document::updateContext() {
+  if (QV_CHECK(!TopLevelDocumentBeingOpened::topLevelDocuments().empty() || Test::TestMgr::testing(),
+               "Test::TestMgr::get()->testing()"))
+    m_pImpl->updateContext();
+}
+
+void Document::recalculateRWChains() { m_pImpl->recalculateRWChains(); }
+
+// The context document
+
+void DocumentImpl::contextDocumentForRWOpen(Document* context) {
+  AutoSaveGate::pass(nullptr);
+  const Document* const before = m_pContextDocumentForRWOpen;
+  QV_CHECK(!before || !context || before == context ||
+               before == TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced(),
+           "m_pContextDocumentForRWOpen == pContextDocumentForRWOpen");
+  if (before && !context) leaveChains();
+  nameContextDocument(context);
+  if (!m_docTransactorEntity || context) resetDocTransactorEntity();
+}
+
+void DocumentImpl::nameContextDocument(Document* context) {
+  Document* const before = std::exchange(m_pContextDocumentForRWOpen, context);
+  if (before && !m_topLevelDocumentsContext.contains(before)) before->impl()->m_namedBy.erase(this);
+  if (context) context->impl()->m_namedBy.insert(this);
+}
+
+// Top-level documents
+
+std::set<Document*> DocumentImpl::topLevelDocumentsAbove() const {
+  std::set<Document*> tops = TopLevelDocumentBeingOpened::topLevelDocuments();
+  if (tops.size() > 1)
+    std::erase_if(tops, [&](const Document* top) {
+      const std::vector<Document*> below = walkLinks(top);
+      return std::find(below.begin(), below.end(), m_pDocument) == below.end();
+    });
+  return tops;
+}
+
+void DocumentImpl::updateContext() { updateContext(topLevelDocumentsAbove()); }
+
+void DocumentImpl::updateContextsBelow() {
+  const bool isTop = TopLevelDocumentBeingOpened::isTopLevelDocument(m_pDocument);
+  const std::set<Document*> tops = isTop ? std::set{m_pDocument} : topLevelDocumentsAbove();
+  std::vector<Document*> documents;
+  if (!tops.empty()) Utility::getTopologicallySortedChildren(m_pDocument, documents);
+  for (const Document* const document : documents)
+    if (document == m_pDocument || !TopLevelDocumentBeingOpened::isTopLevelDocument(document))
+      document->impl()->updateContext(tops);
+}
+
+// A document that takes the place of another top-level one also takes over its context and what is edited there.
+void DocumentImpl::updateContext(const std::set<Document*>& tops) {
+  if (tops.empty()) return;
+  Document* const replaced = TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced();
+  if (tops.contains(m_pDocument)) {
+    if (!replaced) return;
+    QV_CHECK(tops.size() == 1, "myTopContextDocs.size() == 1");
+    DocumentMgr::get()->impl()->replaceContextDocument(replaced, m_pDocument);
+    return;
+  }
+  if (m_topLevelDocumentsContext.erase(replaced) && replaced != m_pContextDocumentForRWOpen)
+    replaced->impl()->m_namedBy.erase(this);
+  for (Document* const top : tops) {
+    m_topLevelDocumentsContext.insert(top);
+    top->impl()->m_namedBy.insert(this);
+  }
+  if (!openedForReferenceinXA() || (m_pContextDocumentForRWOpen && m_pContextDocumentForRWOpen != replaced)) return;
+  contextDocumentForRWOpen(*tops.rbegin());
+  std::wstring name = DocumentMgr::get()->contextForDoc(replaced, /*create*/ false);
+  if (name.empty()) name = DocumentMgr::get()->contextForDoc(*tops.rbegin(), /*create*/ false);
+  QV_CHECK(!name.empty(), L"Context folder can not be empty for document: " + m_path);
+  if (std::exchange(m_contextFolderName, name) != name) DocumentMetaDataMgr::get()->addContextFlag(m_path, name);
+}
+
+// Chains
+
+void DocumentImpl::addToRefdRWDocChain(Document* document, Document* parent) {
+  if (const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity) entity->addToRefdRWDocChain(document, parent);
+}
+
+void DocumentImpl::removeFromRefdRWDocChain(Document* document, Document* parent) {
+  if (m_pContextDocumentForRWOpen) return m_pContextDocumentForRWOpen->impl()->removeFromRefdRWDocChain(document, parent);
+  const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity;
+  if (!entity || isClosing() || !Utility::isDocInRefdRWChain(document, m_pDocument)) return;
+  const bool isEditedMember = document->isConfigMember() && document->contextDocumentForRWOpen();
+  Document* const factory = isEditedMember ? Utility::editedFactoryDocForSave(document) : nullptr;
+  if (factory && factory->openedForReferenceinXA()) entity->removeFromRefdRWDocChain(factory, parent);
+  entity->removeFromRefdRWDocChain(document, parent);
+}
+
+void DocumentImpl::leaveChains() {
+  for (const std::vector<Document*>& parents : Utility::getReferencingRWDocChains(m_pDocument))
+    removeFromRefdRWDocChain(m_pDocument, parents.front());
+}
+
+void DocumentImpl::recalculateRWChains() {
+  const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity;
+  if (!QV_CHECK(entity && !openedForReference(), "false")) return;
+  entity->refdRWDocChains(DocumentChainVisitor(m_pDocument, nullptr, /*editableOnly*/ true, {}).refdDocChains());
+}
+
+// Closing
+
+// What outlives its context document goes over to the top-level document that is being opened in that one's place.
+void DocumentImpl::leaveContexts() {
+  leaveChains();
+  for (Document* const top : std::exchange(m_topLevelDocumentsContext, {})) top->impl()->m_namedBy.erase(this);
+  nameContextDocument(nullptr);
+  if (m_namedBy.empty()) return;
+  std::set<Document*> successors = TopLevelDocumentBeingOpened::topLevelDocuments();
+  std::erase_if(successors, [&](const Document* top) { return top == m_pDocument || top->lineageId() != lineageId(); });
+  for (DocumentImpl* const other : std::exchange(m_namedBy, {})) {
+    other->m_topLevelDocumentsContext.erase(m_pDocument);
+    if (other->m_pContextDocumentForRWOpen == m_pDocument)
+      other->nameContextDocument(successors.empty() ? nullptr : *successors.begin());
+  }
+}
+}

@@ -1,0 +1,249 @@
+// Documents that are opened or created for editing in the context of another one.
+#include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/XRefContext.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Utility/IConfigMemberUtil.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Time.h"
+#include "Platform/Base/UniqueString.h"
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Events/Tasks.h"
+
+#include <boost/filesystem/path.hpp>
+#include "DataModel/AutoSave/AutoSaveGate.h"
+
+namespace Qv {
+namespace {
+Document* contextOfParent(Document* parent) {
+  Document* const context = parent->contextDocumentForRWOpen();
+  return context ? context : parent;
+}
+
+AssetDependencyMgr::Documents directParents(const Document* document) {
+  AssetDependencyMgr::Documents parents = AssetDependencyMgr::get().reffingDocuments(document, /*all*/ false);
+  parents.erase(document);
+  return parents;
+}
+
+void firePromoted(Document* document) {
+  DocumentEvent event(document, Event::eNone);
+  DocumentEventSource::get()->fireDocumentPromotedForReadWrite(&event);
+}
+
+void enterContext(Document* document, Document* context, const std::wstring& folderName) {
+  document->impl()->contextDocumentForRWOpen(context);
+  document->impl()->contextFolderName(folderName);
+  if (context->impl()->flags().openedFromArchive) document->impl()->flags().openedFromArchive = true;
+}
+}
+
+// Context numbers
+
+XRefContext* DocumentMgrImpl::xRefContext(const Document* document, bool create) {
+  const ScopedLock lock(m_lock, create ? ScopedLock::eWriter : ScopedLock::eReader, 0, 0);
+  if (const auto found = m_contexts.find(document); found != m_contexts.end()) return found->second.get();
+  if (!create || !document) return nullptr;
+  int highest = 0;
+  for (const auto& [other, context] : m_contexts) highest = std::max(highest, context->number());
+  return (m_contexts[document] = std::make_shared<XRefContext>(highest + 1)).get();
+}
+
+std::wstring DocumentMgr::contextForDoc(const Document* document, bool create) {
+  const XRefContext* const context = m_pImpl->xRefContext(document, create);
+  return context ? context->name() : std::wstring();
+}
+
+std::wstring DocumentMgr::getContextFolderName(const Document* document, bool create) {
+  return contextForDoc(document, create);
+}
+
+bool DocumentMgrImpl::replaceContextDocument(const Document* oldContext, const Document* newContext) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  auto entry = m_contexts.extract(oldContext);
+  if (!entry) return false;
+  entry.key() = m_contexts.contains(newContext) ? oldContext : newContext;  // else the old one's close still cleans up
+  m_contexts.insert(std::move(entry));
+  return true;
+}
+
+void DocumentMgrImpl::endContext(const Document* document) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto entry = m_contexts.extract(document);
+  lock.release();
+  if (entry) catchAndAlert([&] { entry.mapped()->removeFiles(); });
+}
+
+// Opening
+
+Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* parent, Status& status,
+                                          std::shared_ptr<DocumentNode> node) {
+  const Clock clock(UniqueString::find("DocumentMgr::openForReferenceXA", true));
+  const GeneralTaskDisabler noTasks;
+  std::wstring pathToOpen = path;  // a missing file fails under its own name
+  LinkUtility::redirectFileForReference(path, pathToOpen, contextForDoc(parent->contextDocumentForRWOpen(), false));
+  if (node && LinkUtility::getContextFolderFilePath(node->xRefFilePath()).empty())
+    node->xRefFilePath(pathToOpen);
+  else if (node)
+    pathToOpen = node->xRefFilePath();
+  bool alreadyOpen = false;
+  Document* const document = m_pImpl->openForReferenceXA(pathToOpen, path, parent, status, alreadyOpen, node);
+  if (document && !alreadyOpen) document->impl()->postOpen();
+  return document;
+}
+
+Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstring& context) const {
+  QV_CHECK(!path.empty());
+  QV_CHECK(!context.empty());
+  const boost::filesystem::path file(path);
+  for (const boost::filesystem::path& candidate : {file, file.parent_path() / context / file.filename()})
+    if (Document* const found = document(candidate.generic_wstring()); found && found->contextFolderName() == context)
+      return found;
+  return nullptr;
+}
+
+// Promotion takes the document away from all who use it, so only the parent may.
+Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
+  Document* const candidate = document(path);
+  if (!candidate || candidate == parent || candidate->contextDocumentForRWOpen()) return nullptr;
+  const AssetDependencyMgr::Documents parents = directParents(candidate);
+  const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
+  return isForParent && canBePromotedForWrite(candidate) ? candidate : nullptr;
+}
+
+Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path,
+                                              Document* parent, Status& status, bool& alreadyOpen,
+                                              const std::shared_ptr<DocumentNode>& node) {
+  QV_CHECK(parent->openedForEdit() || parent->isReadOnlyOnDisk(),
+           "pParentDoc->openedForEdit() || pParentDoc->isReadOnlyOnDisk()");
+  Document* const contextDocument = contextOfParent(parent);
+  const DocumentImpl::Busy busyParent(parent->impl()), busyContext(contextDocument->impl());
+  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
+  const std::wstring source = LinkUtility::absolutePath(pathToOpenFrom);
+  const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
+  Document* found = documentXA(source, context.name());
+  const std::wstring copy = found ? found->absolutePath() : context.placeCopy(source, original, status);
+  if (!found && !copy.empty()) found = document(copy);
+  alreadyOpen = found != nullptr;
+  if (found) contextDocument->impl()->addToRefdRWDocChain(found, parent);
+  if (found || copy.empty()) return found;
+
+  const bool hasSavedWork = context.wasSavedSinceCopied(copy);  // of a document that was closed meanwhile
+  found = hasSavedWork ? nullptr : findForPromotion(source, parent);
+  alreadyOpen = found != nullptr;
+  if (found) {
+    if (!updateRefDocForXA(found, parent, /*addToChain*/ true, status)) return nullptr;
+  } else {
+    if (!hasSavedWork && !context.copy(source, copy, original, status)) return nullptr;
+    found = openCopyInContext(copy, original, parent, status, node);
+    if (!found) return nullptr;
+  }
+  const DocumentImpl::Busy busy(found->impl());
+  firePromoted(found);
+  return found;
+}
+
+Document* DocumentMgrImpl::openCopyInContext(const std::wstring& copy, const std::wstring& original, Document* parent,
+                                             Status& status, const std::shared_ptr<DocumentNode>& node) {
+  if (Utility::openAsLatestEnabled() && !node && !status.matchingNote("openForReferenceXAWithoutRG").first)
+    status.add(StatusCode::makeNote(L"openForReferenceXA must be called with DocumentNode when OpenAsLatest is enabled",
+                                    "openForReferenceXAWithoutRG"));
+  Document* const contextDocument = contextOfParent(parent);
+  const std::wstring folderName = DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true);
+  DocumentMetaDataMgr::get()->addContextFlag(copy, folderName);
+  Document* const document = openFile(copy, original, /*noUI*/ false, /*noGraphics*/ false, status, node, {});
+  if (!document) return nullptr;
+  const DocumentImpl::Busy busy(document->impl());
+  enterContext(document, contextDocument, folderName);
+  contextDocument->impl()->addToRefdRWDocChain(document, parent);
+  return document;
+}
+
+// Promotion
+
+bool DocumentMgr::canBePromotedForWrite(const Document* document) const {
+  return m_pImpl->canBePromotedForWrite(document);
+}
+
+// A parent that is itself shared and can't be edited would show the change in each place where it is used.
+bool DocumentMgrImpl::canBePromotedForWrite(const Document* document) const {
+  if (document->impl()->flags().openedFromArchive || IConfigMemberUtil::get()->cannotPromoteForWrite(*document))
+    return false;
+  AssetDependencyMgr::Documents parents = directParents(document), seen;
+  if (parents.size() == 1 && (*parents.begin())->openedForEdit()) return true;
+  while (parents.size() == 1 && seen.insert(*parents.begin()).second) parents = directParents(*parents.begin());
+  return parents.size() <= 1;
+}
+
+void DocumentMgr::updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain) {
+  Status status;
+  m_pImpl->updateRefDocForXA(xRefDocument, parent, addToChain, status);
+  QV_CHECK(!status.isError(), status.toString());
+}
+
+bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain, Status& status) {
+  AutoSaveGate::pass(nullptr);
+  Document* const contextDocument = contextOfParent(parent);
+  const DocumentImpl::Busy busy(xRefDocument->impl()), busyParent(parent->impl()), busyContext(contextDocument->impl());
+  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
+  const std::wstring source = xRefDocument->absolutePath(), original = LinkUtility::originalPathOf(xRefDocument);
+  if (!QV_CHECK(xRefDocument->isOnDisk(), "pXRefDoc->isOnDisk()")) return false;
+  if (QV_CHECK(LinkUtility::getContextFolderFilePath(source) != context.name(), "false")) {
+    const std::wstring copy = context.placeCopy(source, original, status);
+    if (copy.empty() || !QV_CHECK(!document(copy)) || !context.copy(source, copy, original, status)) return false;
+    DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
+    enterContext(xRefDocument, contextDocument, context.name());
+    xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false);
+  }
+  if (addToChain) contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent);
+  firePromoted(xRefDocument);
+  return true;
+}
+
+// Creating
+
+Document* DocumentMgr::createInContext(Document* parent, AssetType* type, const AssetSubType* subType, Status& status) {
+  Document* const contextDocument = contextOfParent(parent);
+  const DocumentImpl::Busy busyParent(parent->impl()), busyContext(contextDocument->impl());
+  if (status.isError()) return nullptr;
+  Document* const document = type ? create(type, subType, status, {}) : create();
+  if (document && status.isError()) document->close();
+  if (!document || status.isError()) return nullptr;
+  document->impl()->contextDocumentForRWOpen(contextDocument);
+  document->impl()->contextFolderName(contextForDoc(contextDocument, /*create*/ true));
+  const DocumentImpl::Busy busy(document->impl());
+  contextDocument->impl()->addToRefdRWDocChain(document, parent);
+  return document;
+}
+
+Document* DocumentMgr::createInContext(Document* parent, AssetType* type, Status& status) {
+  return createInContext(parent, type, AssetSubTypeMgr::get().defaultSubType().get(), status);
+}
+
+std::pair<Document*, Status> DocumentMgr::createInContext(Document* parent, DocumentType* type,
+                                                          const std::wstring& originalPath) {
+  Status status;
+  Document* const document = createInContext(parent, /*assetType*/ nullptr, status);
+  if (document) {
+    document->documentType(type);
+    document->impl()->originalPath(originalPath);
+  }
+  return {document, status};
+}
+
+Document* LinkUtility::openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument) {
+  Status status;
+  Document* const document = DocumentMgr::get()->open(path, status, /*graph*/ nullptr);
+  if (!QV_CHECK(document, L"Failed to recover inplace XRef doc:" + status.toString())) return nullptr;
+  if (!contextDocument) return document;
+  document->impl()->contextDocumentForRWOpen(contextDocument);
+  document->impl()->contextFolderName(DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true));
+  return document;
+}
+}

@@ -1,0 +1,130 @@
+#include "DataModel/Document/Impl/XRefContext.h"
+
+#include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Files.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <fcntl.h>
+#include <set>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace Qv {
+namespace {
+bool failInContext(Status& status, const std::string& key, const std::string& text, const std::wstring& path) {
+  status.addError(formatText(StringTable::getLocalizedString("QvDataModel", key, text), path), key);
+  return false;
+}
+
+bool failToCopy(Status& status, const std::wstring& path) {
+  return failInContext(status, "ContextCopyFailed", "%1% could not be copied for editing in context.", path);
+}
+}
+
+XRefContext::~XRefContext() {
+  for (const auto& [path, folder] : m_folders) ::close(folder.descriptor);
+}
+
+XRefContext::FileState XRefContext::stateOf(const Path& file) {
+  struct stat found;
+  if (::lstat(file.c_str(), &found) != 0) return {};
+  return {found.st_ino, static_cast<std::uint64_t>(found.st_size), found.st_mtim.tv_sec, found.st_mtim.tv_nsec};
+}
+
+std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstring& original, Status& status) {
+  const std::wstring shared = LinkUtility::getLocalFileVersion(
+      original, DocumentMetaDataMgr::get()->isCloudFile(original), LinkUtility::contextFolderNameDefault);
+  if (shared.empty()) {
+    failToCopy(status, original);
+    return {};
+  }
+  const Path folder = Path(shared).parent_path() / name();
+  if (!m_folders.contains(folder) && !lockFolder(folder, ::mkdir(folder.c_str(), 0777) == 0, status)) return {};
+  return (folder / Path(source).filename()).generic_wstring();
+}
+
+// A received project may bring the folder as a symbolic link that leads anywhere.
+bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status) {
+  const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+  if (descriptor < 0)
+    return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
+  if (::flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+    ::close(descriptor);
+    return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.", folder.wstring());
+  }
+  m_folders[folder] = {descriptor, isMadeHere};
+  return true;
+}
+
+bool XRefContext::copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
+                       Status& status) {
+  const auto known = m_copies.find(copy);
+  boost::system::error_code error;
+  if ((known != m_copies.end() && !keepSavedWork(copy, known->second)) || !copyFileKeepingTime(source, copy, error))
+    return failToCopy(status, original);
+  m_copies[copy] = {stateOf(copy), original};
+  copyNeighbours(source, Path(copy).parent_path());
+  return true;
+}
+
+void XRefContext::copyNeighbours(const Path& source, const Path& folder) {
+  const std::wstring stem = source.stem().wstring();
+  boost::system::error_code error, ignored;
+  for (boost::filesystem::directory_iterator entry(source.parent_path(), error), end; !error && entry != end;
+       entry.increment(error)) {
+    const Path copy = folder / entry->path().filename();
+    if (!startsWithIgnoreCase(copy.filename().wstring(), stem) || m_copies.contains(copy) ||
+        entry->symlink_status(ignored).type() != boost::filesystem::regular_file ||
+        DocumentMgr::get()->document(copy.wstring()))
+      continue;
+    if (copyFileKeepingTime(entry->path(), copy, ignored)) m_copies[copy] = {stateOf(copy), {}};
+  }
+}
+
+bool XRefContext::wasSavedSinceCopied(const std::wstring& copy) const {
+  const auto found = m_copies.find(copy);
+  if (found == m_copies.end() || found->second.original.empty()) return false;
+  const FileState state = stateOf(copy);
+  return state != found->second.state && state != FileState();
+}
+
+// False when there is such work and it is still only in the file. The application uploads that of cloud files itself.
+bool XRefContext::keepSavedWork(const Path& file, const Copy& copy) const {
+  if (!wasSavedSinceCopied(file.wstring()) || DocumentMetaDataMgr::get()->isCloudFile(copy.original) ||
+      haveSameBytes(file, copy.original))
+    return true;
+  const std::wstring other = DocumentSaveContext::pathForOtherVersion(copy.original);
+  boost::system::error_code error;
+  const bool isKept = copyFileAside(file, other, error);
+  AppLogMgr::appLog(AppLogMgr::eWarning,
+                    formatText(L"What was saved of %1% while it was edited in a context is kept as %2%.", copy.original,
+                               isKept ? other : file.wstring()));
+  return isKept;
+}
+
+void XRefContext::removeFiles() {
+  std::set<Path> spared;
+  boost::system::error_code error;
+  for (const auto& [file, copy] : m_copies) {
+    if (keepSavedWork(file, copy))
+      boost::filesystem::remove(file, error);
+    else
+      spared.insert(file.parent_path());
+  }
+  for (const auto& [path, folder] : m_folders) {
+    if (!folder.isMadeHere || spared.contains(path)) continue;
+    boost::filesystem::remove_all(path, error);
+    QV_CHECK(!error, "Exception when failed to clean contextFolder: " + error.message());
+  }
+}
+}

@@ -1,0 +1,62 @@
+#pragma once
+// The private copies of referenced files that are edited in the context of one document.
+//
+// They lie in folders "_XRef_"/NUMBER beside their originals, whatever the option for shared copies says. Another
+// process numbers its contexts in the same way, so each folder is locked for as long as the context uses it.
+#include <boost/filesystem/path.hpp>
+#include <cstdint>
+#include <map>
+#include <string>
+
+namespace Qv {
+class Status;
+
+// For the UI thread.
+class XRefContext {
+public:
+  explicit XRefContext(int number) : m_number(number) {}
+  XRefContext(const XRefContext&) = delete;
+  XRefContext& operator=(const XRefContext&) = delete;
+  ~XRefContext();  // Leaves the files where they are.
+
+  int number() const { return m_number; }
+  std::wstring name() const { return std::to_wstring(m_number); }
+
+  // The path that the private copy of `source` has, which is the original or a copy of it. Its folder is made and
+  // locked. Empty, with the reason in the status, when that fails.
+  std::wstring placeCopy(const std::wstring& source, const std::wstring& original, Status& status);
+  // Copies the source to that path, and with it the files beside it whose names begin with its stem, unless the context
+  // has those already.
+  bool copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original, Status& status);
+  bool wasSavedSinceCopied(const std::wstring& copy) const;
+
+  // Removes what the context has put on the disk. A local copy with saved work that its original lacks is moved beside
+  // the original as another version of it.
+  void removeFiles();
+
+private:
+  using Path = boost::filesystem::path;
+  struct FileState {
+    std::uint64_t inode = 0, size = 0;
+    std::int64_t seconds = 0, nanoseconds = 0;
+    bool operator==(const FileState&) const = default;
+  };
+  struct Copy {
+    FileState state;        // as it was copied
+    std::wstring original;  // empty for a neighbour
+  };
+  struct Folder {
+    int descriptor;  // holds the lock
+    bool isMadeHere;
+  };
+
+  static FileState stateOf(const Path& file);
+  bool lockFolder(const Path& folder, bool isMadeHere, Status& status);
+  void copyNeighbours(const Path& source, const Path& folder);
+  bool keepSavedWork(const Path& file, const Copy& copy) const;
+
+  const int m_number;
+  std::map<Path, Folder> m_folders;
+  std::map<Path, Copy> m_copies;
+};
+}

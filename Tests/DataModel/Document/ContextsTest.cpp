@@ -1,0 +1,194 @@
+// Referenced documents that are edited in the context of an assembly.
+#include "DataModel/Document/DocumentLocker.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/XRefContext.h"
+#include "DataModel/Document/TopLevelDocumentBeingOpened.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "Tests/DataModel/Document/LinkedDocuments.h"
+
+#include <fstream>
+
+namespace Qv {
+namespace {
+// The parameter says whether references open from shared copies.
+class Contexts : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
+protected:
+  ~Contexts() override { m_pMgr->impl()->closeAll(); }  // while the folder is there
+
+  Document* edit(const std::string& name, Document* parent) {
+    Document* const document = m_pMgr->openForReferenceXA(pathOf(name), parent, m_status, {});
+    if (!document) throw std::runtime_error(ToHString(m_status.toString()));
+    return document;
+  }
+  void renameAndSave(Document* document, const std::wstring& name) {
+    rootOf(document)->name(name);
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(document->save(m_status, {})) << ToHString(m_status.toString());
+  }
+  static std::string chainsOf(const Document* document) {
+    std::set<std::string> chains;
+    for (const std::vector<Document*>& chain : document->refdRWDocChains()) chains.insert(namesOf(chain));
+    std::string text;
+    for (const std::string& chain : chains) text += "[" + chain + "]";
+    return text;
+  }
+  bool exists(const std::string& name) const { return std::filesystem::exists(m_folder.path() / name); }
+
+  const ReferenceSpecificVersionSwitch m_copies{GetParam()};
+  DocumentMgr* const m_pMgr = DocumentMgr::get();
+  Status m_status;
+};
+INSTANTIATE_TEST_SUITE_P(WithCopies, Contexts, testing::Bool());
+
+TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
+  write("part");
+  write("sub", {"part"});
+  write("top", {"sub"});
+  std::filesystem::create_directory(m_folder.path() / "1");
+  Document *const top = open("top"), *const sub = partOf(top), *const part = partOf(sub);
+  EXPECT_EQ(namesOf(part->topLevelDocumentsContext()), "top");
+  EXPECT_EQ(edit("sub", top), sub);
+  EXPECT_EQ(edit("part", sub), part);
+  EXPECT_EQ(edit("part", sub), part);
+  EXPECT_EQ(part->path(), pathOf("_XRef_/1/part"));
+  EXPECT_EQ(part->originalPath(), pathOf("part"));
+  EXPECT_TRUE(part->openedForEdit() && part->contextDocumentForRWOpen() == top);
+  EXPECT_EQ(chainsOf(top), "[top sub part]");
+  top->recalculateRWChains();
+  EXPECT_EQ(chainsOf(top), "[top sub part]");
+  EXPECT_EQ(namesOf(*Utility::getReferencingRWDocChains(part).begin()), "sub top");
+
+  rootOf(part)->name(L"edited");
+  part->asset(0u)->markDirty(/*newRevision*/ true);
+  std::set<const Document*> dirty;
+  Utility::getDirtyRefdDocs(top, dirty);
+  EXPECT_EQ(namesOf(dirty), "part");
+  EXPECT_TRUE(Utility::hasDirtyXRefs(sub) && !Utility::hasDirtyXRefs(part));
+  renameAndSave(top, L"top");
+  EXPECT_FALSE(part->isDirty(false));
+  EXPECT_EQ(LinkMgr::find(top)->linkInfo(sub)->toPath(), L"sub.design");
+
+  ASSERT_TRUE(top->close());
+  EXPECT_EQ(m_pMgr->documents(), 0u);
+  EXPECT_TRUE(exists("1") && !exists("_XRef_/1"));
+  EXPECT_EQ(rootOf(open("part (other version 1)"))->name(), L"edited");
+  EXPECT_EQ(rootOf(partOf(partOf(open("top"))))->name(), L"part");
+}
+
+TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
+  write("part");
+  write("top", {"part"});
+  Document *const top = open("top"), *const part = edit("part", top);
+  renameAndSave(part, L"edited");
+  std::filesystem::copy_file(part->path(), part->originalPath(), std::filesystem::copy_options::overwrite_existing);
+  ASSERT_TRUE(top->close());
+  EXPECT_FALSE(exists("part (other version 1).design"));
+  EXPECT_EQ(rootOf(partOf(open("top")))->name(), L"edited");
+}
+
+TEST_P(Contexts, PartThatOthersUseIsCopiedNotTakenAway) {
+  write("part");
+  write("a", {"part"});
+  write("b", {"part"});
+  write("c");
+  Document *const a = open("a"), *const shared = partOf(a);
+  EXPECT_TRUE(m_pMgr->canBePromotedForWrite(shared));
+  Document* const inC = edit("part", open("c"));
+  Document* const b = open("b");
+  EXPECT_FALSE(m_pMgr->canBePromotedForWrite(shared));
+  EXPECT_EQ(m_pMgr->contextForDoc(b, /*create*/ false), L"");
+  EXPECT_EQ(edit("part", b)->path(), pathOf("_XRef_/2/part"));
+  EXPECT_EQ(inC->path(), pathOf("_XRef_/1/part"));
+  EXPECT_FALSE(shared->openedForReferenceinXA());
+
+  ASSERT_TRUE(inC->contextDocumentForRWOpen()->close() && a->close());
+  EXPECT_EQ(inC->contextDocumentForRWOpen(), nullptr);
+  EXPECT_EQ(namesOf(shared->topLevelDocumentsContext()), "b");
+}
+
+TEST_P(Contexts, SavedCopiesAreNotOverwrittenByLaterOpens) {
+  for (const char* const name : {"part1", "part10", "top"}) write(name);
+  std::filesystem::create_directory(m_folder.path() / "_XRef_");
+  for (const char* const name : {"PART1.png", "_XRef_/PART1.png", "other.png", "_XRef_/other.png"})
+    std::ofstream(m_folder.path() / name) << "image";
+  Document* const top = open("top");
+  Document* const part10 = edit("part10", top);
+  renameAndSave(part10, L"edited");
+  ASSERT_TRUE(part10->close());
+  EXPECT_EQ(chainsOf(top), "");
+  edit("part1", top);
+  EXPECT_TRUE(exists("_XRef_/1/PART1.png") && !exists("_XRef_/1/other.png"));
+  EXPECT_EQ(rootOf(edit("part10", top))->name(), L"edited");
+}
+
+TEST_P(Contexts, FolderOfAnotherProcessOrBehindASymbolicLinkIsLeftAlone) {
+  write("part");
+  write("top", {"part"});
+  Document* const top = open("top");
+  {
+    XRefContext other(1);
+    ASSERT_NE(other.placeCopy(pathOf("part"), pathOf("part"), m_status), L"");
+    EXPECT_FALSE(m_pMgr->openForReferenceXA(pathOf("part"), top, m_status, {}));
+    EXPECT_TRUE(m_status.matchingError("ContextFolderInUse").first);
+    other.removeFiles();
+  }
+  std::filesystem::create_directory_symlink(m_folder.path(), m_folder.path() / "_XRef_/1");
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(pathOf("part"), top, m_status, {}));
+  EXPECT_FALSE(partOf(top)->openedForReferenceinXA());
+
+  std::filesystem::remove(m_folder.path() / "_XRef_/1");
+  std::filesystem::create_directory(m_folder.path() / "_XRef_/1");
+  std::ofstream(m_folder.path() / "_XRef_/1/notes") << "not ours";
+  Status status;
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(pathOf("missing"), top, status, {}));
+  EXPECT_TRUE(status.isError());
+  edit("part", top);
+  ASSERT_TRUE(top->close());
+  EXPECT_TRUE(exists("_XRef_/1/notes") && !exists("_XRef_/1/part.design"));
+}
+
+TEST_P(Contexts, ChainsHoldNoClosedDocumentAfterAnUndo) {
+  write("part");
+  write("top", {"part"});
+  Document *const top = open("top"), *const part = edit("part", top);
+  Document* const created = m_pMgr->createInContext(part, assetType(), m_status);
+  ASSERT_TRUE(created);
+  Document* const inner = m_pMgr->createInContext(created, assetType(), m_status);
+  EXPECT_EQ(inner->contextFolderName(), L"1");
+  EXPECT_EQ(Utility::nonCIPParent(inner), part);
+
+  top->transactionMgr()->start(L"", L"", Change::eIdentified, {}, {});
+  ASSERT_TRUE(inner->close() && created->close());
+  top->transactionMgr()->commit(false);
+  top->transactionMgr()->undo(nullptr);
+  EXPECT_EQ(chainsOf(top), "[top part]");
+
+  const DocumentLocker locker(L"test", {part});
+  ASSERT_TRUE(top->asset(0u)->removeAssetRef(part->asset(0u)));
+  EXPECT_EQ(chainsOf(top), "");
+}
+
+TEST_P(Contexts, DocumentThatReplacesTheContextDocumentTakesItsContextOver) {
+  write("part");
+  write("old", {"part"});
+  write("new");
+  Document *const old = open("old"), *const part = edit("part", old);
+  Document* const successor = open("new");
+  ASSERT_TRUE(successor->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, LinkMgmtType::EPathType::eRelative));
+  {
+    const TopLevelDocumentBeingReplaced replaced(old);
+    const TopLevelDocumentBeingOpened opened(successor);
+    part->updateContext();
+    successor->updateContext();
+  }
+  ASSERT_TRUE(old->close());
+  EXPECT_EQ(part->contextDocumentForRWOpen(), successor);
+  EXPECT_EQ(m_pMgr->contextForDoc(successor, /*create*/ false), L"1");
+  EXPECT_TRUE(exists("_XRef_/1/part.design"));
+}
+}
+}
