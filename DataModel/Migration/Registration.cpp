@@ -56,6 +56,7 @@ void registerMigrationTests() {
   static TesttestDelayedAssetMigrator testDelayedAssetMigrator;
   static TestsegmentMigrationDataMembersMovingToRelativeTest segmentMigrationDataMembersMovingToRelative;
   static TestmigrationDocumentMigratorTest documentMigrator;
+  static TestmigrationMultiDocDocumentMigratorsUnitTest multiDocDocumentMigrators;
   static TestmigrationOpenNewVersionTest openNewVersion;
   static TestmigrationOpenOldVersionInXMLTest openOldVersionInXML;
   static TestmigrationDisallowSchemaMigrationTest disallowSchemaMigration;

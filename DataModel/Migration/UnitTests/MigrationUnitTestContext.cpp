@@ -118,29 +118,11 @@ TestDocumentAssetEventSite::~TestDocumentAssetEventSite() {
   AssetEventSource::get()->unsubscribe(static_cast<AssetEventSite*>(this));
 }
 
-template <class Subject>
-void TestDocumentAssetEventSite::note(std::vector<Subject*>& list, Subject* subject, const char* handler) {
-  list.push_back(subject);
-  m_documentsEventsOrder.emplace_back(subject, handler);
-}
-
-void TestDocumentAssetEventSite::assetHalfOpened(AssetEvent* event) { note(m_assetsOpened, event->asset(), __func__); }
-
-void TestDocumentAssetEventSite::assetFullyInitialized(AssetEvent* event) {
-  note(m_assetsThatAreFullyInitialized, event->asset(), __func__);
-}
-
-void TestDocumentAssetEventSite::assetOutOfContextChange(AssetEvent* event) {
-  note(m_assetsNotifiedOfOutofContextChanges, event->asset(), __func__);
-}
-
-void TestDocumentAssetEventSite::documentHalfOpened(DocumentEvent* event) {
-  note(m_documentsOpened, event->document(), __func__);
-}
-
-void TestDocumentAssetEventSite::documentMigratorsCompleted(DocumentEvent* event) {
-  note(m_documentMigratorsCompleted, event->document(), __func__);
-}
+void TestDocumentAssetEventSite::assetHalfOpened(AssetEvent* event) { note(event->asset(), __func__); }
+void TestDocumentAssetEventSite::assetFullyInitialized(AssetEvent* event) { note(event->asset(), __func__); }
+void TestDocumentAssetEventSite::assetOutOfContextChange(AssetEvent* event) { note(event->asset(), __func__); }
+void TestDocumentAssetEventSite::documentHalfOpened(DocumentEvent* event) { note(event->document(), __func__); }
+void TestDocumentAssetEventSite::documentMigratorsCompleted(DocumentEvent* event) { note(event->document(), __func__); }
 
 // The test migrators
 

@@ -71,9 +71,7 @@ public:
   TestDocumentAssetEventSite();
   ~TestDocumentAssetEventSite() override;
 
-  std::vector<Asset*> m_assetsOpened, m_assetsThatAreFullyInitialized, m_assetsNotifiedOfOutofContextChanges;
-  std::vector<Document*> m_documentsOpened, m_documentMigratorsCompleted;
-  std::vector<std::pair<void*, std::string>> m_documentsEventsOrder;  // all of them, with the names of the handlers
+  std::vector<std::pair<void*, std::string>> m_documentsEventsOrder;  // the asset or document, and the handler's name
 
 private:
   void assetHalfOpened(AssetEvent* event) override;
@@ -81,8 +79,7 @@ private:
   void assetOutOfContextChange(AssetEvent* event) override;
   void documentHalfOpened(DocumentEvent* event) override;
   void documentMigratorsCompleted(DocumentEvent* event) override;
-  template <class Subject>
-  void note(std::vector<Subject*>& list, Subject* subject, const char* handler);
+  void note(void* subject, const char* handler) { m_documentsEventsOrder.emplace_back(subject, handler); }
 };
 
 void registerTestMigrators();  // those that do nothing but note their run

@@ -20,6 +20,8 @@
 #include <array>
 #include <functional>
 #include <optional>
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 
 namespace Qv {
 namespace {
@@ -464,6 +466,130 @@ void TestmigrationDocumentMigratorTest::run() {
   OldFile file(context, versions);
   migrate(file, {{"Extension1", 1}, {"Extension2", 101}});
   checkDocumentRuns({"TestFirstExtension1DocumentMigrator", "TestSecondExtension2DocumentMigrator"});
+}
+
+// Three documents, each of which references the next
+
+namespace {
+class DocumentChain {
+public:
+  using Events = std::vector<std::pair<void*, std::string>>;
+  explicit DocumentChain(UnitTestUtils& utils) : m_utils(utils) {}
+  const std::wstring& path(unsigned i) const { return m_files[i].toString(); }
+
+  void writeOld(MigrationUnitTestContext& context) {
+    OldFile file(context, {{ManagerM::staticMetaType(), 2}});
+    file.oldSchema().changeDocumentTypeVersion(&context.m_docType, 1);
+    for (const unsigned i : {0, 1, 2}) {
+      documents[i] = m_utils.createServerDocument("DummyAssetType", path(i), 1, /*withSample*/ true);
+      if (!documents[i]) throw Exception(L"A document of the test is missing.");
+      assets[i] = documents[i]->asset(0u);
+      m_utils.saveDocument(documents[i], /*binary*/ true, /*waitForUpload*/ false);
+      ManagerM* const manager = addManager(assets[i]->segment(SegmentType::eDesign), "Manager" + std::to_string(i));
+      setShareAndStock(file.prepare(manager), 1000 + i, 2000 + i);
+    }
+    for (const unsigned i : {0, 1})
+      assets[i]->addAssetRef(assets[i + 1], LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolutePath);
+    for (Asset* const asset : assets) asset->markDirty(/*newRevision*/ true);
+    file.save(documents[0]);
+    follow(documents[0]);
+    for (const unsigned i : {0, 1}) checkLink(documents[i], documents[i + 1]);
+    file.release();
+    close();
+  }
+
+  void open() { follow(m_utils.openServerDocument(path(0), /*fullyLoad*/ true)); }
+  void close() {
+    for (const unsigned i : {0, 1, 2}) m_utils.closeServerDocument(path(i));
+    QV_ASSERT_AS("pDocMgr->documents() == nDocuments", DocumentMgr::get()->documents() == m_nDocuments);
+  }
+
+  // Each step reaches the deepest document first, and all three before the next step begins.
+  void checkEvents(const TestDocumentAssetEventSite& site, const Events& afterInitialization) const {
+    Events expected;
+    for (const unsigned i : {2, 1, 0}) {
+      expected.emplace_back(assets[i], "assetHalfOpened");
+      expected.emplace_back(documents[i], "documentHalfOpened");
+    }
+    for (const unsigned i : {2, 1, 0}) expected.emplace_back(assets[i], "assetFullyInitialized");
+    expected.insert(expected.end(), afterInitialization.begin(), afterInitialization.end());
+    for (const unsigned i : {2, 1, 0}) expected.emplace_back(documents[i], "documentMigratorsCompleted");
+    const Events& events = site.m_documentsEventsOrder;
+    QV_ASSERT(events.size() == expected.size());
+    for (std::size_t i = 0; i < expected.size(); ++i) {
+      const std::string text = formatText("testDocumentAssetEvents.m_documentsEventsOrder[%1%] is %2%", i, expected[i].second);
+      QV_ASSERT_AS(text.c_str(), events.size() > i && events[i] == expected[i]);
+    }
+  }
+
+  std::array<Document*, 3> documents{};
+  std::array<Asset*, 3> assets{};
+
+private:
+  void follow(Document* top) {
+    QV_ASSERT_AS("pDocMgr->documents() == nDocuments + 3", DocumentMgr::get()->documents() == m_nDocuments + 3);
+    for (const unsigned i : {0, 1, 2}) {
+      assets[i] = i != 0 ? assets[i - 1]->refdAsset(0) : top ? top->asset(0u) : nullptr;
+      if (!assets[i]) throw Exception(L"A document of the test is missing.");
+      documents[i] = assets[i]->document();
+      QV_ASSERT(documents[i]->assets() == 1);
+      QV_ASSERT(assets[i]->refdAssets() == (i == 2 ? 0u : 1u));
+    }
+  }
+
+  static void checkLink(const Document* from, const Document* to) {
+    LinkMgr* const pLinkMgr = LinkMgr::find(from);
+    if (!QV_ASSERT(pLinkMgr)) return;
+    QV_ASSERT(pLinkMgr->numLinks() == 1);
+    const std::shared_ptr<LinkInfo> pLinkInfo = pLinkMgr->linkInfo(pLinkMgr->getLinkName(to));
+    if (!QV_ASSERT(pLinkInfo)) return;
+    QV_ASSERT(pLinkInfo->fromPath() == from->path());
+    QV_ASSERT(pLinkInfo->linkType() == LinkMgmtType::ELinkType::eRequired);
+    QV_ASSERT(pLinkInfo->pathType() == LinkMgmtType::EPathType::eAbsolutePath);
+    QV_ASSERT(pLinkInfo->resolvedToPath_downloadIfNeeded() == to->path());
+  }
+
+  UnitTestUtils& m_utils;
+  const unsigned m_nDocuments = DocumentMgr::get()->documents();
+  const TestScratchFile m_files[3] = {{L"multiDocOpenTest0.zip", /*startClean*/ true, false},
+                                      {L"multiDocOpenTest1.zip", /*startClean*/ true, false},
+                                      {L"multiDocOpenTest2.zip", /*startClean*/ true, false}};
+};
+}
+
+void TestmigrationMultiDocDocumentMigratorsUnitTest::run() {
+  const ReferenceSpecificVersionSwitch latestVersions(false);
+  MigrationUnitTestContext context(this);
+  DocumentChain chain(context.m_utils);
+  chain.writeOld(context);
+  {
+    const TestDocumentAssetEventSite testDocumentAssetEvents;
+    chain.open();
+    const std::string all = "PeekEntitiesInAllAssetsDocumentMigrator", given = "PeekEntitiesToMigrateDocumentMigrator";
+    checkDocumentRuns({all, given, all, given, all, given});
+    chain.checkEvents(testDocumentAssetEvents, {});
+    for (const unsigned i : {0, 1, 2}) {
+      const StrongRef<ManagerM> rManager =
+          chain.assets[i]->segment(SegmentType::eDesign)->rootEntity("Manager" + std::to_string(i));
+      QV_ASSERT_OF(rManager, rManager->stock() == 2000 + i + 2 * (1000 + i));
+    }
+  }
+  chain.close();
+
+  {  // the last one changes behind the back of the one that references it
+    OldFile file(context, {});
+    const MigrationDebugDocMgmtHandler handler(/*allowSaving*/ true);
+    file.oldSchema().changeDocumentTypeVersion(&context.m_docType, 2);
+    Document* const alone = context.m_utils.openServerDocument(chain.path(2), /*fullyLoad*/ true);
+    if (QV_ASSERT(alone)) file.save(alone);
+    chain.close();
+  }
+  {
+    const TestDocumentAssetEventSite testDocumentAssetEvents;
+    chain.open();
+    chain.checkEvents(testDocumentAssetEvents, {{chain.assets[1], "assetOutOfContextChange"}});
+  }
+  chain.close();
 }
 
 // Refusals

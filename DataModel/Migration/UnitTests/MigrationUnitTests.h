@@ -21,6 +21,7 @@ QV_UNIT_TEST(migrationAssetExtensionsMigratorsTest, UnitTest);
 QV_UNIT_TEST(testDelayedAssetMigrator, UnitTest);
 QV_UNIT_TEST(segmentMigrationDataMembersMovingToRelativeTest, UnitTest);
 QV_UNIT_TEST(migrationDocumentMigratorTest, UnitTest);
+QV_UNIT_TEST(migrationMultiDocDocumentMigratorsUnitTest, UnitTest);
 QV_UNIT_TEST(migrationOpenNewVersionTest, UnitTest);
 QV_UNIT_TEST(migrationOpenOldVersionInXMLTest, UnitTest);
 QV_UNIT_TEST(migrationDisallowSchemaMigrationTest, UnitTest);

@@ -1,0 +1,585 @@
+// An old file is converted once, completely, and never half.
+#include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Cloning/CloneManager.h"
+#include "DataModel/Cloning/CloningContext.h"
+#include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/Migration/DocumentMigrator.h"
+#include "DataModel/Migration/MigrationStateValidator.h"
+#include "DataModel/Migration/Samples/InternWorkerM.h"
+#include "DataModel/Migration/Samples/SimplePersonM.h"
+#include "DataModel/Migration/Samples/SimpleWorkerM.h"
+#include "DataModel/Migration/Samples/StudentM.h"
+#include "DataModel/Migration/UnitTests/MigrationDebugHelper.h"
+#include "DataModel/MultiThread/AssetDataLoader.h"
+#include "DataModel/MultiThread/DocumentOpener.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/EntityChange.h"
+#include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/ZipPackage.h"
+#include "Tests/DataModel/Documents.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <fstream>
+#include <functional>
+#include <sstream>
+
+namespace Qv::MigrationTests {
+class Gauge;
+
+struct GaugeHelper : MigrationHelper {
+  using MigrationHelper::MigrationHelper;
+  short tens = 0;
+  StrongRef<Gauge> spare;
+  std::vector<RaiseM> dropped;
+};
+
+// Version 0 stored tens, owned a spare gauge and had more raises. The conversion leaves a digit for each migrator.
+class Gauge : public Entity {
+  QV_ENTITY_CLASS(Gauge)
+  QV_MIGRATION_HELPER(GaugeHelper)
+
+public:
+  static inline bool s_bGoesToMigrators = true;
+  static StrongRefCreator<Gauge> make(Segment* segment) {
+    StrongRefCreator<Gauge> gauge = created(new Gauge(segment));
+    gauge->doInitializeMigrationHelpers();
+    return gauge;
+  }
+  Gauge(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  int value() const { return m_value; }
+  void value(int value) {
+    const EntityChange change(this);
+    m_value = value;
+  }
+  std::vector<RaiseM> raises;
+  std::map<int, RaiseM> raisesByYear;
+
+private:
+  explicit Gauge(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return {}; }
+  EMigrationStatus postMigrate(std::uint32_t) {
+    m_value = migrationHelper()->tens * 10000;
+    if (!s_bGoesToMigrators) return EMigrationStatus::eComplete;
+    segment()->segmentMigrator("segment")->addEntity(this);
+    asset()->assetMigrator("asset")->addEntity(this);
+    asset()->delayedAssetMigrator("delayed")->addEntity(this);
+    asset()->document()->documentMigrator("document")->addEntity(this);
+    return EMigrationStatus::eIncomplete;
+  }
+  int m_value = 0;
+};
+QV_IMPLEMENT_ENTITY_CLASS(Gauge, Entity, "", "MigrationTests.Gauge", 1)
+
+void Gauge::initializeMemberSet(std::uint32_t version, MemberSet* set) {
+  set->addNewMember("raises", &raises);
+  set->addNewMember("raisesByYear", &raisesByYear);
+  if (version >= 1) return void(set->addNewMember("value", &m_value));
+  migrationHelper().addNewMember(set, "tens", &GaugeHelper::tens);
+  migrationHelper().addNewMember(set, "spare", &GaugeHelper::spare);
+  migrationHelper().addNewMember(set, "dropped", &GaugeHelper::dropped);
+}
+
+// What the migrators of the running test do after their work.
+std::function<void(Migrator&)> g_afterWork;
+
+// Each adds the old tens at its own digit, so the value tells who ran how often, and that the helper was still there.
+template <class Family, const char* name, int digit>
+class Adding : public Family {
+public:
+  Adding() : Family(name) {}
+  void migrate() override {
+    for (const StrongRef<Gauge> gauge : this->entitesToMigrate())
+      gauge->value(gauge->value() + gauge->migrationHelper()->tens * digit);
+    if (g_afterWork) g_afterWork(*this);
+  }
+};
+constexpr char segmentName[] = "segment", assetName[] = "asset", delayedName[] = "delayed", documentName[] = "document";
+
+class Proceeding : public IDocMgmtHandler {
+  EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
+};
+
+class MigrationTest : public DocumentsTest {
+protected:
+  MigrationTest() {
+    SegmentMigrator::registerClass<Adding<SegmentMigrator, segmentName, 1000>>();
+    AssetMigrator::registerClass<Adding<AssetMigrator, assetName, 100>>();
+    AssetMigrator::registerClass<Adding<AssetMigrator, delayedName, 10>>();
+    DocumentMigrator::registerClass<Adding<DocumentMigrator, documentName, 1>>();
+  }
+  ~MigrationTest() override {
+    closeAll();
+    g_afterWork = nullptr;
+    Gauge::s_bGoesToMigrators = true;
+    MultiThreadOptionGroup::multiThreadLoad(true);
+  }
+
+  // In a module that older files don't know.
+  void declareMigrators(unsigned ofDocument = 1) {
+    m_design.appendSegmentMigrator("segment", 1, "", "", "Gauges");
+    m_assetType.appendAssetMigrator("asset", 1, "", "", "Gauges");
+    m_assetType.appendDelayedAssetMigrator("delayed", 2, "", "", "Gauges");
+    m_documentType.appendDocumentMigrator("document", ofDocument, "", "", "Gauges");
+  }
+
+  std::wstring path(const wchar_t* name = L"old.gauges") const { return (m_folder.path() / name).wstring(); }
+  static Segment* design(const Document* document, unsigned asset = 0) {
+    return document->asset(asset)->segment(SegmentType::eDesign);
+  }
+  static StrongRef<Gauge> gauge(const Document* document, unsigned asset = 0) {
+    return design(document, asset)->rootEntity("0");
+  }
+
+  // Two assets, each filled in the same way.
+  void writeFile(const std::function<void(Segment*)>& fill) {
+    Status status;
+    Document* const document = DocumentMgr::get()->create(&m_assetType, status, L"");
+    Asset::create(document, L"Second", &m_assetType, nullptr, AssetSubTypeMgr::get().defaultSubType());
+    for (const unsigned i : {0, 1}) fill(design(document, i));
+    document->path(path());
+    ASSERT_TRUE(document->save(status, nullptr)) << ToHString(status.toString());
+    closeAll();
+  }
+  // A hundred gauges with their spares, enough for several threads.
+  void writeOldGauges() {
+    MigrationDebugHelper old;
+    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    writeFile([](Segment* segment) {
+      for (int i = 0; i < 100; ++i) {
+        const StrongRef<Gauge> gauge = Gauge::make(segment);
+        gauge->migrationHelper()->tens = 1;
+        gauge->migrationHelper()->spare = Gauge::make(segment);
+        segment->addRoot(gauge, std::to_string(i));
+      }
+    });
+  }
+
+  Document* open(const std::wstring& file) {
+    Status status;
+    return DocumentMgr::get()->open(file, status, nullptr);
+  }
+  Document* load(Status& status) {
+    Document* const document = DocumentMgr::get()->open(path(), status, nullptr);
+    if (document) document->loadAllPersistedSegments(status);
+    return document;
+  }
+  Document* load() {
+    Status status;
+    Document* const document = load(status);
+    EXPECT_FALSE(status.isError()) << ToHString(status.toString());
+    return document;
+  }
+  // No asset is marked: the migration has to see to what is written.
+  static bool save(Document* document) {
+    Status status;
+    document->markDirty(/*newVersion*/ true);
+    return document->save(status, nullptr);
+  }
+  static void closeAll() {
+    while (DocumentMgr::get()->documents() != 0) ASSERT_TRUE(DocumentMgr::get()->document(0u)->close());
+  }
+  std::string bytes() const {
+    std::stringstream all;
+    all << std::ifstream(ToHString(path()), std::ios::binary).rdbuf();
+    return all.str();
+  }
+  void patch(const wchar_t* partName, const std::function<void(std::string&)>& change) const;
+
+  const TemporaryFolder m_folder;
+  Proceeding m_handler;
+  DocumentType m_documentType{"GaugeDocType", L".gauges", L"Gauges", L"", "TestAddIn", "GaugeAssetType", nullptr, nullptr};
+  AssetType m_assetType{L"Gauges", "GaugeAssetType", "", "TestAddIn", "GaugeDocType", {SegmentType::eDesign, SegmentType::eZOR},
+                        /*hidden*/ false, nullptr, /*builtIn*/ true};
+  SegmentType m_design{&m_assetType, SegmentType::eDesign, /*transacting*/ true};
+  SegmentType m_zor{&m_assetType, SegmentType::eZOR, /*transacting*/ true};
+};
+
+// A stream of the second asset's design segment.
+void MigrationTest::patch(const wchar_t* partName, const std::function<void(std::string&)>& change) const {
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path(), status);
+  ZipFolder* const folder = package->getRoot()->getFolder(L"Second")->getFolder(L"GaugeDesignSegmentType1");
+  const ZipPart* const part = folder->getPart(partName);
+  std::string bytes(part->size(), '\0');
+  part->read(bytes.data(), static_cast<unsigned>(bytes.size()));
+  change(bytes);
+  folder->createPart(partName, 0, 0)->write(bytes.data(), static_cast<unsigned>(bytes.size()));
+  package->save(status);
+  ASSERT_TRUE(status.isOk());
+}
+
+TEST_F(MigrationTest, EachMigratorRunsOnceHoweverTheFileIsLoaded) {
+  writeOldGauges();
+  const std::string old = bytes();
+  declareMigrators();
+  Status status;
+  const std::pair<const char*, std::function<void()>> ways[] = {
+      {"first use", [&] { open(path())->asset(1u)->fullyInitializeIfNeeded(status); }},
+      {"all at once", [&] { load(); }},
+      {"by the opener",
+       [&] { DocumentOpener({path()}, {path()}, /*forReference*/ false).open(status, DocumentOpener::eLoadSegments, true); }},
+      {"one type of segment", [&] { AssetDataLoader({{open(path())->asset(0u), {&m_zor}}}).load(status); }},
+      {"after a save that has loaded nothing",
+       [&] {
+         EXPECT_TRUE(save(open(path())));
+         closeAll();
+         load();
+       }},
+      {"after a save under another name",
+       [&] {
+         open(path())->saveAs(path(L"other.gauges"), status);
+         closeAll();
+         std::filesystem::rename(path(L"other.gauges"), path());
+         load();
+       }},
+  };
+  for (const bool threads : {true, false}) {
+    for (const auto& [way, use] : ways) {
+      SCOPED_TRACE(way);
+      MultiThreadOptionGroup::multiThreadLoad(threads);
+      std::ofstream(ToHString(path()), std::ios::binary) << old;
+      use();
+      Document* document = DocumentMgr::get()->document(path());
+      ASSERT_TRUE(save(document));
+      for (const unsigned asset : {0, 1}) {
+        EXPECT_EQ(gauge(document, asset)->value(), 11111);
+        EXPECT_EQ(design(document, asset)->entities(), 100u);  // the spares went with the helpers
+      }
+      closeAll();
+
+      g_afterWork = [](Migrator& migrator) { ADD_FAILURE() << migrator.name() << " runs again"; };
+      document = load();
+      for (const unsigned asset : {0, 1}) EXPECT_EQ(gauge(document, asset)->value(), 11111);
+      EXPECT_FALSE(document->isSmudge() || document->isMigrated() || document->asset(0u)->isSmudge());
+      g_afterWork = nullptr;
+      closeAll();
+    }
+  }
+  EXPECT_FALSE(status.isError()) << ToHString(status.toString());
+}
+
+TEST_F(MigrationTest, NoUndoOrAbortTakesAMigrationBack) {
+  writeOldGauges();
+  declareMigrators(/*ofDocument*/ 0);
+  Document* const document = load();
+  TransactionMgr* const transactions = document->transactionMgr();
+  EXPECT_FALSE(transactions->canUndo());
+  transactions->start(L"Edit", L"", Change::eIdentified, L"", L"");
+  gauge(document)->value(5);
+  transactions->commit(/*handOverChildren*/ false);
+  transactions->undo(nullptr);
+  EXPECT_EQ(gauge(document)->value(), 11111);
+  EXPECT_EQ(design(document)->entities(), 100u);
+  EXPECT_FALSE(transactions->canUndo());
+  transactions->redo(nullptr);
+  EXPECT_EQ(gauge(document)->value(), 5);
+}
+
+TEST_F(MigrationTest, AnAssetThatLoadsInsideATransactionStaysMigrated) {
+  writeOldGauges();
+  declareMigrators();
+  Document* document = nullptr;
+  {
+    MigrationDebugHelper notDue;
+    notDue.changeDocumentTypeVersion(&m_documentType, "Gauges", 1);
+    document = open(path());
+  }
+  Status status;
+  document->asset(0u)->fullyInitializeIfNeeded(status);
+  ASSERT_FALSE(document->asset(1u)->segmentsLoaded());
+  document->transactionMgr()->start(L"Edit", L"", Change::eIdentified, L"", L"");
+  document->asset(1u)->fullyInitializeIfNeeded(status);
+  document->transactionMgr()->abort(/*handOverChildren*/ false);
+  EXPECT_EQ(gauge(document, 1)->value(), 11110);
+  EXPECT_EQ(design(document, 1)->entities(), 100u);  // the document migrator that didn't run holds none
+}
+
+TEST_F(MigrationTest, AMigratorThatThrowsLeavesTheFileAsItWas) {
+  writeOldGauges();
+  const std::string old = bytes();
+  declareMigrators();
+  for (const std::string failing : {"segment", "asset", "delayed", "document"}) {
+    SCOPED_TRACE(failing);
+    g_afterWork = [&](Migrator& migrator) {
+      if (migrator.name() == failing) throw std::runtime_error("No luck");
+    };
+    Status status;
+    Document* const document = load(status);
+    EXPECT_NE(status.toString().find(L"No luck"), std::wstring::npos);
+    g_afterWork = nullptr;
+    EXPECT_EQ(bytes(), old);
+
+    Status again;
+    if (failing == "segment" || failing == "asset") {  // nothing is left of the load, and it can be tried again
+      EXPECT_EQ(design(document)->entities() + design(document, 1)->entities(), 0u);
+      document->loadAllPersistedSegments(again);
+      EXPECT_EQ(gauge(document)->value(), 11111);
+    } else {
+      document->asset(0u)->markDirty(/*newRevision*/ true);
+      EXPECT_FALSE(document->save(again, nullptr));
+      EXPECT_NE(again.toString().find(L"No luck"), std::wstring::npos);
+      EXPECT_FALSE(save(document));
+    }
+    closeAll();
+    EXPECT_EQ(bytes(), old);
+  }
+}
+
+// The first asset has its current members by then, but not what the document migrator makes of the old ones.
+TEST_F(MigrationTest, ADamagedAssetKeepsTheOthersFromBeingSavedHalfConverted) {
+  writeOldGauges();
+  patch(L"BulkStream.dat", [](std::string& bytes) { bytes += "more"; });
+  const std::string damaged = bytes();
+  declareMigrators();
+  Alerts alerts;
+  Document* const document = open(path());
+  Status status;
+  document->asset(0u)->fullyInitializeIfNeeded(status);
+  EXPECT_TRUE(status.isError());
+  EXPECT_TRUE(document->asset(0u)->fullyInitialized());
+  EXPECT_FALSE(save(document));
+  EXPECT_EQ(bytes(), damaged);
+}
+
+// The paste finds the classes of today, although the asset is still migrating.
+TEST_F(MigrationTest, AMigratorCanCopyAndPaste) {
+  writeOldGauges();
+  declareMigrators();
+  MultiThreadOptionGroup::multiThreadLoad(false);
+  g_afterWork = [](Migrator& migrator) {
+    if (migrator.name() != "asset") return;
+    Asset* const asset = static_cast<AssetMigrator&>(migrator).asset();
+    EXPECT_TRUE(asset->isMigrating() && asset->getMigrationStateValidator());
+    Segment* const segment = asset->segment(SegmentType::eDesign);
+    CloningContext context;
+    CloneManager::EntityMap clones;
+    ASSERT_TRUE(CloneManager::get()->copy({segment->rootEntity("0")}, context));
+    ASSERT_TRUE(CloneManager::get()->paste({{segment, segment}}, clones, context));
+    segment->addRoot(clones.begin()->second, "clone");
+    CloneManager::get()->clear();
+  };
+  const Document* const document = load();
+  EXPECT_EQ(StrongRef<Gauge>(design(document)->rootEntity("clone"))->value(), 11100);
+  EXPECT_FALSE(document->asset(0u)->getMigrationStateValidator());
+}
+
+TEST_F(MigrationTest, AnOlderProgramKeepsTheNumbersOfANewerFile) {
+  declareMigrators();
+  writeFile([](Segment*) {});
+  {
+    MigrationDebugHelper older;
+    older.changeSegmentTypeVersion(&m_design, "Gauges", 1);
+    older.changeAssetTypeVersion(&m_assetType, "Gauges", 1);
+    older.changeDocumentTypeVersion(&m_documentType, "Gauges", 1);
+    Document* const document = load();
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(save(document));
+    closeAll();
+  }
+  g_afterWork = [](Migrator& migrator) { ADD_FAILURE() << migrator.name() << " runs again"; };
+  load();
+}
+
+// No class and no asset is older, so nothing but the migration tells the save what to write.
+TEST_F(MigrationTest, WhatAMigratorAloneHasChangedIsSaved) {
+  const auto change = [](Segment* segment) { StrongRef<Gauge>(segment->rootEntity("0"))->value(7); };
+  for (const bool ofDocument : {false, true}) {
+    writeFile([](Segment* segment) { segment->addRoot(Gauge::make(segment), "0"); });
+    if (ofDocument)
+      m_documentType.appendDocumentMigrator("document", 1, "", "", "Gauges");
+    else
+      m_design.appendSegmentMigrator("segment", 1, "", "", "Gauges");
+    g_afterWork = [&](Migrator& migrator) {
+      change(ofDocument ? design(static_cast<DocumentMigrator&>(migrator).document())
+                        : static_cast<SegmentMigrator&>(migrator).segment());
+    };
+    ASSERT_TRUE(save(load()));
+    closeAll();
+    g_afterWork = [](Migrator& migrator) { ADD_FAILURE() << migrator.name() << " runs again"; };
+    EXPECT_EQ(gauge(load())->value(), 7);
+    closeAll();
+  }
+}
+
+TEST_F(MigrationTest, BothListsOfAnAssetTypeShareTheirNumbers) {
+  declareMigrators();
+  m_assetType.appendAssetMigrator("last", 3, "", "", "Gauges");
+  m_assetType.eraseAssetMigrator("last", /*delayed*/ false);
+  Status status;
+  EXPECT_EQ(DocumentMgr::get()->create(&m_assetType, status, L"")->activeAsset()->impl()->maxMigratorNumbers().of("Gauges"), 3u);
+}
+
+// Values
+
+TEST_F(MigrationTest, ValuesAreConvertedWhereverTheyLie) {
+  const std::pair<unsigned, const wchar_t*> versions[] = {{0, L"new wage: 1000 reason: "},
+                                                          {1, L"new wage: 5 reason: Good performance!"},
+                                                          {2, L"new wage: 5 reason: narrow"}};
+  for (const auto& one : versions) {
+    {
+      MigrationDebugHelper old;
+      old.changeMetaTypeVersion(RaiseM::s_metaType(), one.first);
+      RaiseM raise;
+      old.createMigrationHelpers(RaiseM::s_metaType(), &raise);
+      raise.newWage(5);
+      raise.migrationHelper()->reason = "narrow";
+      writeFile([&](Segment* segment) {
+        const StrongRef<Gauge> gauge = Gauge::make(segment);
+        gauge->raises = {raise};
+        gauge->raisesByYear[2001] = raise;
+        gauge->addValue("named", new RaiseM(raise));
+        segment->addRoot(gauge, "0");
+      });
+    }
+    {
+      const StrongRef<Gauge> loaded = gauge(load());
+      for (RaiseM* const raise : {&loaded->raises.at(0), &loaded->raisesByYear.at(2001), loaded->getValue<RaiseM>("named")}) {
+        EXPECT_EQ(raise->toString(), L"Raise date: 0/0/0 new wage rate: 0 " + std::wstring(one.second));
+        EXPECT_FALSE(raise->migrationHelper());
+      }
+    }
+    closeAll();
+  }
+}
+
+// Asks for what the migrator of the raises was given, while that still has it.
+class RaiseCounter : public AssetMigrator {
+public:
+  static inline std::atomic<int> s_wages = 0;
+  RaiseCounter() : AssetMigrator("counter") {}
+  void migrate() override {
+    for (void* const raise : asset()->assetMigrator("TestEntityAddedAssetMigrator")->valueInstancesToMigrate())
+      s_wages += static_cast<int>(static_cast<RaiseM*>(raise)->newWage());
+  }
+};
+
+TEST_F(MigrationTest, AMigratorGetsOnlyValuesThatAreStillThere) {
+  {
+    MigrationDebugHelper old;
+    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    old.changeMetaTypeVersion(RaiseM::s_metaType(), 3);
+    writeFile([](Segment* segment) {
+      const auto raiseOf = [](double wage) {
+        RaiseM raise;
+        raise.newWage(wage);
+        return raise;
+      };
+      const StrongRef<Gauge> gauge = Gauge::make(segment), spare = Gauge::make(segment);
+      gauge->raises = {raiseOf(1)};
+      spare->raises = {raiseOf(10)};  // its only owner is a dropped member
+      gauge->raisesByYear[2001] = raiseOf(100);
+      gauge->migrationHelper()->dropped = spare->migrationHelper()->dropped = {raiseOf(1000)};
+      gauge->migrationHelper()->spare = spare;
+      segment->addRoot(gauge, "0");
+    });
+  }
+  AssetMigrator::registerClass<RaiseCounter>();
+  m_assetType.appendAssetMigrator("counter", 0, "", "", "");
+  m_assetType.appendAssetMigrator("TestEntityAddedAssetMigrator", 0, "", "", "");
+  Gauge::s_bGoesToMigrators = false;
+  RaiseCounter::s_wages = 0;
+  const Document* const document = load();
+  EXPECT_EQ(RaiseCounter::s_wages, 2 * 11);
+  EXPECT_EQ(design(document)->entities(), 1u);
+  EXPECT_FALSE(gauge(document)->raises[0].migrationHelper());
+}
+
+// Files that lie
+
+TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
+  {
+    MigrationDebugHelper old;
+    old.changeMetaTypeVersion(InternWorkerM::staticMetaType(), 0);
+    old.changeMetaTypeVersion(StudentInfoM::s_metaType(), 1);
+    writeFile([](Segment* segment) {
+      segment->addRoot(InternWorkerM::make(segment, L"Ann", DateM(1, 2, 2003), 4, L"Mason"), "worker");
+      segment->addRoot(StudentM::make(segment, L"Bob", 1, 2, 3, 4, 5, 6, 7, 8, 9, 10), "student");
+    });
+  }
+  const std::string good = bytes();
+  const auto idOf = [](const MetaType* type) { return type->identifier()->name(); };
+  const std::string worker = idOf(InternWorkerM::staticMetaType()), info = idOf(StudentInfoM::s_metaType());
+  const struct {
+    std::string type, base;
+    bool opens;
+  } cases[] = {
+      {worker, idOf(StudentM::staticMetaType()), false},
+      {worker, worker, false},
+      {worker, idOf(PersonM::staticMetaType()), false},  // a part, but not the one whose members follow
+      {worker, info, false},
+      {info, idOf(RaiseM::s_metaType()), false},
+      {info, info, false},
+      {info, worker, false},
+      {worker, "00000000-0000-0000-0000-00000000DEAD", true},  // its members are passed over
+      {worker, idOf(EmployeeM::staticMetaType()), true},       // no lie before has spoilt the truth
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.type + " from " + one.base);
+    std::ofstream(ToHString(path()), std::ios::binary) << good;
+    patch(L"MetaStream.dat", [&](std::string& bytes) {
+      bytes.replace(bytes.find(one.type) + one.type.size() + 4, one.base.size(), one.base);
+    });
+    Status status;
+    load(status);
+    EXPECT_EQ(!status.isError(), one.opens) << ToHString(status.toString());
+    closeAll();
+  }
+}
+
+// An error, or a document; nothing stays in memory, and the file is only read.
+TEST_F(MigrationTest, EachByteOfOldRecordsMayBeWrong) {
+  m_assetType.appendAssetMigrator("StudentMAssetMigrator", 1, "", "", "");
+  m_assetType.appendAssetMigrator("SimplePersonMAssetMigrator", 2, "", "", "");
+  {
+    MigrationDebugHelper old;
+    for (MetaType* const type : std::initializer_list<MetaType*>{
+             SimplePersonM::staticMetaType(), PersonM::staticMetaType(), EmployeeM::staticMetaType(),
+             StudentM::staticMetaType(), SimpleWorkerM::staticMetaType(), StudentInfoM::s_metaType(),
+             RaiseM::s_metaType(), DateM::s_metaType()})
+      old.changeMetaTypeVersion(type, 0);
+    writeFile([](Segment* segment) {
+      const StrongRef<Entity> entities[] = {SimplePersonM::make(segment, L""),
+                                            StudentM::make(segment, L"Bob", 1, 2, 3, 4, 5, 6, 7, 8, 9, 10),
+                                            SimpleWorkerM::staticMetaType()->create(segment)};
+      for (const StrongRef<Entity>& entity : entities) {
+        entity->doInitializeMigrationHelpers();
+        entity->markMigrating();
+        segment->addRoot(entity, entity->metaType()->name());
+      }
+      StrongRef<SimplePersonM>(entities[0])->migrationHelper()->person->doInitializeMigrationHelpers();
+      StudentInfoM& info = const_cast<StudentInfoM&>(StrongRef<StudentM>(entities[1])->studentInfo());
+      info.migrationHelper().createMigrationHelper(&info, StudentInfoM::s_metaType(), segment);
+      info.migrationHelper()->classes = 12;
+    });
+  }
+  const Document* const whole = load();
+  EXPECT_EQ(StrongRef<StudentM>(design(whole)->rootEntity("StudentMMetaType"))->studentInfo().classes(), "12");
+  EXPECT_EQ(StrongRef<SimpleWorkerM>(design(whole)->rootEntity("SimpleWorkerMMetaType"))->experience(), 21);
+  EXPECT_EQ(design(whole)->entities(), 3u);
+  closeAll();
+
+  const std::string good = bytes();
+  Alerts alerts;
+  int errors = 0;
+  for (std::size_t at = 0, size = 1; at < size; ++at) {
+    std::ofstream(ToHString(path()), std::ios::binary) << good;
+    patch(L"BulkStream.dat", [&](std::string& bytes) {
+      size = bytes.size();
+      bytes[at] ^= 3;
+    });
+    const std::string damaged = bytes();
+    Status status;
+    load(status);
+    errors += status.isError();
+    closeAll();
+    ASSERT_EQ(bytes(), damaged);
+  }
+  EXPECT_GT(errors, 50);
+}
+}
