@@ -40,6 +40,7 @@ void registerAsset() {
   static TestcyclicCrossAssetReferenceUnitTestBinary cyclicReferenceBinary;
   static TestcyclicCrossAssetReferenceUnitTestXML cyclicReferenceXml;
   static TextCommandSubjectAreaAssetMgt assetMgt;
+  static TextCmdAssetMgtCopy copy;
   static TextCmdAssetMgtCreate create;
   static TextCmdAssetMgtDelete erase;
   static TextCmdAssetMgtRename rename;
@@ -50,5 +51,6 @@ void registerAsset() {
   static TextCommandSubjectAreaAssetType assetType;
   static TextCmdAssetMgtdisallowMigration disallowMigration;
   static TextCmdAssetMgtallowMigration allowMigration;
+  static TextCmdAssetMgtMove move;
 }
 }

@@ -107,14 +107,13 @@ bool BlobPart::shareContent(const BlobPart& other) {
   return m_pZipPart;
 }
 
-// A record whose file is gone stays as it is.
-bool BlobPart::carryExternalFile(ZipFolder& to, const std::wstring& documentPath) const {
-  if (!hasExternalFile() || m_recordBase == documentPath) return true;
+// None when the record holds there already. One whose file is gone stays as it is.
+std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& documentPath) const {
+  if (!hasExternalFile() || m_recordBase == documentPath) return std::nullopt;
   const std::optional<ExternalRecord> old = ExternalRecord::read(m_pZipPart);
   const std::wstring file = old ? old->file(m_recordBase) : std::wstring();
-  if (file.empty()) return true;
-  const ExternalRecord record(documentPath, asset()->name(), m_name, old->sourcePath());
-  return record.copyIn(file, documentPath) && record.write(to, zipPartName());
+  if (file.empty()) return std::nullopt;
+  return ExternalCopy{file, {documentPath, asset()->name(), m_name, old->sourcePath()}, documentPath};
 }
 
 void BlobPart::deleteFromDisk() {

@@ -4,14 +4,15 @@
 #include <atomic>
 #include <mutex>
 #include <string>
+#include <optional>
 
 namespace Qv {
 class Asset;
 class Blob;
 class BlobPartFolder;
 class BlobSerializer;
+struct ExternalCopy;
 class Status;
-class ZipFolder;
 class ZipPart;
 
 class BlobPart {
@@ -72,7 +73,7 @@ private:
   bool storeExternally(const std::wstring& sourceFile);
   void releaseStorage();
   bool shareContent(const BlobPart& other);
-  bool carryExternalFile(ZipFolder& to, const std::wstring& documentPath) const;
+  std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath) const;
 
   BlobPartFolder* const m_pFolder;
   ZipPart* m_pZipPart = nullptr;

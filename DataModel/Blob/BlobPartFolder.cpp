@@ -8,6 +8,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/ZipFolder.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 
 namespace Qv {
 bool BlobPartFolder::LessCaseInsensCompare::operator()(const std::wstring& a, const std::wstring& b) const {
@@ -163,17 +164,22 @@ bool BlobPartFolder::deleteFromDisk() {
   return false;
 }
 
-bool BlobPartFolder::moveExternalFiles(const std::wstring& documentPath) {
+void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status& status) {
   for (const auto& [path, part] : m_blobParts) {
-    if (!part->isExternal() || !part->isStored()) continue;
-    if (!part->carryExternalFile(*zipFolder(), documentPath)) return false;
+    const std::optional<ExternalCopy> copy = part->externalCopyFor(documentPath);
+    if (!copy) continue;
+    if (!copy->make(status)) return;
+    copy->record.write(*zipFolder(), part->zipPartName());
     part->m_recordBase = documentPath;
   }
-  return true;
 }
 
-bool BlobPartFolder::copyExternalFiles(ZipFolder& copy, const std::wstring& documentPath) const {
-  return std::all_of(m_blobParts.begin(), m_blobParts.end(),
-                     [&](const auto& entry) { return entry.second->carryExternalFile(copy, documentPath); });
+void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, ExternalCopies& toMake) const {
+  for (const auto& [path, part] : m_blobParts) {
+    if (std::optional<ExternalCopy> one = part->externalCopyFor(documentPath)) {
+      one->record.write(copy, part->zipPartName());
+      toMake.push_back(std::move(*one));
+    }
+  }
 }
 }

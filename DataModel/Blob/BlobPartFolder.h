@@ -8,9 +8,12 @@
 
 #include <map>
 #include <unordered_map>
+#include <vector>
 
 namespace Qv {
 class BlobPart;
+struct ExternalCopy;
+class Status;
 
 class BlobPartFolder : public IBlobFolder {
 public:
@@ -44,10 +47,10 @@ public:
   Parts mapBlobParts() const;
   std::wstring toString() const;
 
-  // For a package that goes to another path: copies the files of the external parts there and writes their records,
-  // into this folder, or into a copy of it. False when a file can't be copied.
-  bool moveExternalFiles(const std::wstring& documentPath);
-  bool copyExternalFiles(ZipFolder& copy, const std::wstring& documentPath) const;
+  // For a package that goes to another path. The first copies the files of the external parts there and rewrites their
+  // records. The second writes such records into a copy of this folder, and leaves the files to the caller.
+  void moveExternalFiles(const std::wstring& documentPath, Status&);
+  void copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, std::vector<ExternalCopy>& toMake) const;
 
 private:
   friend class BlobPart;

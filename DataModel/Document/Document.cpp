@@ -332,6 +332,10 @@ bool Document::saveAsLatest(Status& status, std::shared_ptr<NWReqInfo> reqInfo) 
   return DocumentSaver::save(this, /*asLatest*/ true, status, std::move(reqInfo));
 }
 void Document::saveAs(const std::wstring& path, Status& status) { DocumentSaver::saveAs(this, path, status); }
+void Document::saveCopyAs(const std::wstring& path, Status& status, bool omitLinks, bool dropXAssetRefsOutsideSave) {
+  DocumentMgr::get()->writeToDiskAsANewDocument(m_pImpl->collectAllAssets(), documentType(), path, status,
+                                                /*includeHidden*/ false, dropXAssetRefsOutsideSave, omitLinks);
+}
 bool Document::close() { return m_pImpl->close(); }
 
 // Contexts and read-write chains

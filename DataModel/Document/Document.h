@@ -222,6 +222,7 @@ public:
   // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
   // document keeps the new path, unless another open document has it, and a save tries again.
   void saveAs(const std::wstring& path, Status&);
+  // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is.
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
   void finaliseSave(const std::wstring& lineageUrn);
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);

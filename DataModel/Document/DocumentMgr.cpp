@@ -12,6 +12,7 @@
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
 
 #include <boost/filesystem/path.hpp>
 
@@ -206,6 +207,18 @@ void DocumentMgr::saveInBackground(const std::vector<Document*>& documents, Stat
 
 void DocumentMgr::remove(const Document* document) { m_pImpl->remove(document); }
 
+void DocumentMgr::writeToDiskAsANewDocument(const std::vector<Asset*>& assets, DocumentType* type, const std::wstring& path,
+                                            Status& status, bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks) {
+  m_pImpl->writeToDiskAsANewDocument(assets, type, path, status, includeHidden, dropXAssetRefsOutsideSave, omitLinks);
+}
+
+std::vector<Asset*> DocumentMgr::copyAssetsToDocument(const std::vector<Asset*>& assets, Document* target, Status& status,
+                                                      bool includeHidden, bool dropXAssetRefsOutsideCopy,
+                                                      bool copyBackReferenceLinks, AssetUuidGenerator* generator) {
+  return m_pImpl->copyAssetsToDocument(assets, target, status, includeHidden, dropXAssetRefsOutsideCopy,
+                                       copyBackReferenceLinks, std::unique_ptr<AssetUuidGenerator>(generator));
+}
+
 unsigned DocumentMgr::closeUnreferencedAssets() {
   std::vector<Asset*> assets;
   getUnreferencedAssets(assets);
@@ -213,4 +226,8 @@ unsigned DocumentMgr::closeUnreferencedAssets() {
     if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && asset->lockCount() == 0) asset->close();
   return static_cast<unsigned>(assets.size());
 }
+
+void DocumentMgr::addRecoveredXRefPath(const std::wstring& path) { m_pImpl->addRecoveredXRefPath(path); }
+void DocumentMgr::removeRecoveredXRefPath(const std::wstring& path) { m_pImpl->removeRecoveredXRefPath(path); }
+std::set<std::wstring> DocumentMgr::getAllRecoveredXRefs() const { return m_pImpl->recoveredXRefPaths(); }
 }

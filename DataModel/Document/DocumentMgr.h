@@ -1,6 +1,7 @@
 #pragma once
 // The registry of open documents. It owns them; every lookup may be called from any thread.
 #include "Platform/Objects/ApiObjects.h"
+#include "DataModel/Document/LinkEdits.h"
 
 #include <boost/uuid/uuid.hpp>
 #include <cstdint>
@@ -10,6 +11,9 @@
 #include <string>
 #include <utility>
 #include <vector>
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace Qv {
 class Asset;
@@ -106,20 +110,50 @@ public:
   // Saving and closing
   void save(const std::vector<Document*>&, Status&);
   void saveInBackground(const std::vector<Document*>&, Status&);
+  // Writes a binary package with the assets, which may come from several documents; these stay as they are. The path of
+  // an open document is refused, and so are assets that share a name or a guid. A reference to an asset that stays
+  // behind gets a link, or is dropped by either of the last two flags. A failure leaves a file at the path as it was.
   void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
                                  bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
+  // Answers the copies of the given assets, which must be loaded, in their order; none after a failure, which leaves no
+  // copy in the target. The copies get free names and new guids, from the generator if there is one, which is deleted.
   std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
                                            bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
                                            AssetUuidGenerator*);
   unsigned closeUnreferencedAssets();
   void remove(const Document*);  // from the registry only
 
+  // Edits of binary files, open as documents or not. Each replaces the file once, whole, and only when something has
+  // changed. False, with the file as it was: it is missing, read-only or damaged, it has no links, or it can't be saved.
+  bool updateLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName, const std::wstring& fromPath,
+                            const std::wstring& toPath, const std::wstring& resolvedToPath, const std::wstring& versionUrn,
+                            const std::wstring& lineageUrn, const std::wstring& displayName);
+  bool updateLinkInfoOnDisk(const std::wstring& path, const std::unordered_set<std::wstring>& linksToRemove,
+                            const std::unordered_set<UpdateLinkInfo>& updates, bool removeRedirections,
+                            const std::optional<std::string>& properties);
+  bool updateAttributeForLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName,
+                                        const std::vector<std::pair<std::string, std::wstring>>& attributes, bool remove);
+  bool updateUriForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName, const std::wstring& versionUrn);
+  // In those of three files that exist. When a document is open from the second, its cloud links are set in memory, and
+  // its file is left to its next save while it is dirty.
+  bool updateDocManifestLinkInfo(const std::wstring& first, const std::wstring& documentPath, const std::wstring& third,
+                                 const std::wstring& linkName, const std::wstring& versionUrn);
+  bool updateDocManifestLinkInfos(const std::wstring& first, const std::wstring& documentPath, const std::wstring& third,
+                                  const std::unordered_map<std::wstring, std::string>& versionUrnsByLink);
+  // The stored links of an open document lead to the shared copies again, not into context folders. False when none did.
+  bool updateLinkInfoOnDiskRemoveContextPaths(const std::wstring& path);
+  // Stops at the first file that fails. Answers whether the last file has changed.
+  bool bulkUpdateLinkInfoOnDisk(const std::map<std::wstring, std::vector<LinkInfoDelta>>& deltasByPath);
+  bool removeLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName);  // false too without such a link
+  bool updateLineageSnapshotOnDisk(const std::wstring& path, const std::wstring& snapshot);
+  void updateLinkOnDocumentSaved(const Document* saved);  // the links of the other open cloud documents to it
+
   // Maintenance
   void remap(const std::wstring& oldPath, const std::wstring& newPath);  // the file was moved
   bool validate(std::wstring& report) const;
   void addRecoveredXRefPath(const std::wstring&);
   void removeRecoveredXRefPath(const std::wstring&);
-  const std::set<std::wstring>& getAllRecoveredXRefs() const;
+  std::set<std::wstring> getAllRecoveredXRefs() const;
 
 private:
   DocumentMgr();

@@ -9,6 +9,7 @@
 #include "DataModel/Document/TextCommands/TextCmdHealthCheck.h"
 #include "DataModel/Document/TextCommands/TextCmdPDocument.h"
 #include "Platform/Commands/Scripting.h"
+#include "DataModel/Document/UnitTests/DocumentUnitTests.h"
 
 namespace Qv {
 namespace {
@@ -65,6 +66,8 @@ void registerDocumentMgtCommands() {
   static TextCmdDocumentMgtListLeakedDocs listLeakedDocs;
   static TextCmdDocumentMgtOpen open;
   static TextCmdDocumentMgtSave save;
+  static TextCmdDocumentMgtSaveAs saveAs;
+  static TextCmdDocumentMgtSaveCopyAs saveCopyAs;
   static TextCmdDocumentMgtSoftwareVersion softwareVersion;
   static TextCmdDocumentMgtTraverseDocumentData traverseDocumentData;
   static TextCmdDocumentMgtValidateDocumentData validateDocumentData;
@@ -84,5 +87,11 @@ void registerDocument() {
   static TextCommandSubjectAreaHealthCheck healthCheck;
   static TextCmdHealthCheckexportInfo exportInfo;
   static TextCmdHealthCheckvalidate validate;
+  static TestAddToRefdRWDocChainUnitTest addToChain;
+  static TestTestGetDocumentBySessionWideId bySessionWideId;
+  static TestcopyAssetsToDocNonPersistedMembersInAssetUnitTests copyAssets;
+  static TestdocumentEventTest events;
+  static TestdocumentLoadEmptyBulkDataUnitTests loadEmptyBulkData;
+  static TestexternalLinkedFileMgrUnitTests externalLinkedFiles;
 }
 }

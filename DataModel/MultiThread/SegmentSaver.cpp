@@ -68,7 +68,7 @@ SegmentSaver::SegmentSaver(Document* document) : m_pDocument(document) {
 SegmentSaver::SegmentSaver(SaveContext* context) : m_pSaveContext(context) {
   m_bMultiThread = MultiThreadOptionGroup::multiThreadSave();
   for (Asset* const asset : context->assets()) {
-    if (context->isAutoSaving() && asset->isOnDisk() && !asset->needsAutoSave()) continue;
+    if (!context->isWritten(asset)) continue;
     _selectAsset(asset);
     m_bMultiThread = m_bMultiThread && isSideBySide(asset->document());
   }

@@ -4,10 +4,13 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
+#include "DataModel/Utility/ExportedDistributedDesignFile.h"
 
 namespace Qv {
 void OpenDocumentRequest::execute(Status& status) {
-  m_pDocument = DocumentMgr::get()->open(m_path, /*noUI*/ !m_bWithUI, /*noGraphics*/ !m_bWithUI, status, nullptr);
+  ExportedDistributedDesignFile archive(m_path);
+  const std::wstring path = archive.isValid() ? archive.getRootAssemblyPath() : m_path;
+  m_pDocument = DocumentMgr::get()->open(path, /*noUI*/ !m_bWithUI, /*noGraphics*/ !m_bWithUI, status, nullptr);
   if (!m_pDocument) {
     status.addError(
         StringTable::getLocalizedString("QvDataModel", "OpenDocumentRequestOpenFail", "document open failed"));

@@ -4,6 +4,7 @@
 #include "DataModel/Segment/SegmentType.h"
 #include "DataModel/Segment/TextCommands/TextCmdSegment.h"
 #include "Platform/Commands/Scripting.h"
+#include "DataModel/Segment/UnitTests/SegmentUnitTests.h"
 
 namespace Qv {
 namespace {
@@ -52,5 +53,7 @@ void registerSegment() {
   static SegmentType transientTransacted("TransientTransacted", SegmentType::eTransientTransacted,
                                          /*transacting*/ true);
   registerSegmentCommands();
+  static TestSegmentationUnitTest segmentation;
+  static TestXSegRefTableUnitTest xSegRefTable;
 }
 }

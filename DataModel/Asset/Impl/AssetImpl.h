@@ -13,6 +13,7 @@ class AddIn;
 class Blob;
 class BlobHistory;
 class BlobLists;
+struct ExternalCopy;
 class LinkInfo;
 class MigratorTable;
 class SaveContext;
@@ -114,7 +115,7 @@ public:
   void initDefaultSegments();
   unsigned nextAvailableSegmentId(bool increment);
   void nextAvailableSegmentId(unsigned id) { m_nextAvailableSegmentId = id; }
-  ZipFolder* segmentFolder(const std::wstring& name);  // made when missing
+  ZipFolder* segmentFolder(const Segment*);  // made when missing
   void renumberSegmentFolders();                       // before the asset is written
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
@@ -168,7 +169,7 @@ public:
   void loadBlobFoldersAndParts();
   // The files of external parts follow the document to its path, or go with a copy of the asset's folder to another.
   void moveExternalFiles(Status&);
-  void copyExternalFiles(const ZipFolder& copy, const std::wstring& path, Status&) const;
+  void copyExternalRecords(const ZipFolder& copy, const std::wstring& path, std::vector<ExternalCopy>& toMake) const;
 
   // References to other assets
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
@@ -215,6 +216,7 @@ public:
   ZipFolder* assetFolder(bool create);  // where the asset is written
   ZipFolder* packageAssetFolder() const;
   void preSave();
+  void fireSaving();
   void removeUnusedBlobsAfterSave(Status&);
   bool rename(Status&, const std::wstring& name);
   std::unordered_map<std::string, std::wstring>& properties() { return m_properties; }

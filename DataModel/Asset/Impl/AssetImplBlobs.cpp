@@ -8,23 +8,15 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/Status.h"
-#include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipFolder.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 
 namespace Qv {
 namespace {
-// Stops at the first folder for which the step answers false.
 template <class Step>
-bool forEachPartFolder(const BlobLists& lists, Step step) {
+void forEachPartFolder(const BlobLists& lists, Step step) {
   for (IBlobFolder* const folder : lists.folders())
-    if (BlobPartFolder* const parts = BlobPartFolder::from(folder); parts && parts->zipFolder() && !step(*parts))
-      return false;
-  return true;
-}
-
-void addCarryError(Status& status, const std::wstring& asset, const std::wstring& path) {
-  status.addError(formatText(L"The external files of asset %1% could not be copied for \"%2%\".", asset, path));
+    if (BlobPartFolder* const parts = BlobPartFolder::from(folder); parts && parts->zipFolder()) step(*parts);
 }
 }
 
@@ -75,24 +67,19 @@ void AssetImpl::sweepBlobs() {
 // External files
 
 void AssetImpl::moveExternalFiles(Status& status) {
-  const std::wstring& path = m_pDocument->absolutePath();
-  if (!forEachPartFolder(*m_pBlobLists, [&](BlobPartFolder& folder) { return folder.moveExternalFiles(path); }))
-    addCarryError(status, m_name, path);
+  forEachPartFolder(*m_pBlobLists, [&](BlobPartFolder& folder) { folder.moveExternalFiles(m_pDocument->absolutePath(), status); });
 }
 
-void AssetImpl::copyExternalFiles(const ZipFolder& copy, const std::wstring& path, Status& status) const {
-  const auto copyFiles = [&](const BlobPartFolder& folder) {
-    ZipFolder* const copied = copy.getFolder(folder.zipFolder()->getName());
-    return !copied || folder.copyExternalFiles(*copied, path);
-  };
-  if (!forEachPartFolder(*m_pBlobLists, copyFiles)) addCarryError(status, m_name, path);
+void AssetImpl::copyExternalRecords(const ZipFolder& copy, const std::wstring& path, ExternalCopies& toMake) const {
+  forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) {
+    if (ZipFolder* const copied = copy.getFolder(folder.zipFolder()->getName())) folder.copyExternalRecords(*copied, path, toMake);
+  });
 }
 
 void AssetImpl::deleteExternalFilesAfterSave() const {
   forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) {
     for (const auto& [path, part] : folder.mapBlobParts())
       if (part->isExternal()) DocumentStreamer::addPendingFileDeletion(m_pDocument, part->externalFilePath());
-    return true;
   });
 }
 }

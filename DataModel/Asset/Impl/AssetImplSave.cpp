@@ -43,6 +43,10 @@ ZipFolder* AssetImpl::packageAssetFolder() const {
 
 void AssetImpl::preSave() {
   m_pBlobLists->markUnused();
+  fireSaving();
+}
+
+void AssetImpl::fireSaving() {
   if (m_bSilent) return;
   AssetEvent event(m_pAsset, Event::eBefore);
   event.immediateFiringOnNonUIThread(true);

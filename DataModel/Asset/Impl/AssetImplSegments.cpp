@@ -9,6 +9,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 
 #include <algorithm>
 #include <map>
@@ -78,13 +79,17 @@ bool AssetImpl::lacksSegments() const {
          std::any_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return !s->isBulkLoaded(); });
 }
 
-ZipFolder* AssetImpl::segmentFolder(const std::wstring& name) {
-  ZipFolder* const assetFolder = this->assetFolder(/*create*/ true);
-  if (!QV_CHECK(assetFolder)) return nullptr;
-  ZipFolder* folder = assetFolder->getFolder(name);
-  if (!folder) folder = assetFolder->createFolder(name);
-  QV_CHECK(folder);
-  return folder;
+// A save context numbers the folders as its readers will, and leaves the segments their names. A segment that is loaded
+// meanwhile comes from the asset's own package.
+ZipFolder* AssetImpl::segmentFolder(const Segment* segment) {
+  const bool goesToContext = saveContext() && !segment->impl()->isBulkLoading();
+  ZipFolder* const parent = goesToContext ? assetFolder(/*create*/ true) : m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ true);
+  if (!QV_CHECK(parent, "assetFolder")) return nullptr;
+  if (!goesToContext) return parent->createFolder(segment->uniqueName());
+  const auto number = std::count_if(m_segments.begin(), std::find(m_segments.begin(), m_segments.end(), segment), [&](const Segment* other) {
+    return other->userName() == segment->userName() && SegmentSaver::isPersisted(other);
+  });
+  return parent->createFolder(ToIString(segment->userName()) + std::to_wstring(number + 1));
 }
 
 // Readers number the segments of one name as the manifest lists them. Once one has been closed, those after it get
@@ -104,7 +109,7 @@ void AssetImpl::renumberSegmentFolders() {
     const std::wstring name = ToIString(segment->userName()) + std::to_wstring(++numbers[segment->userName()]);
     const auto own = segment->existsOnDisk() ? stored.find(segment->uniqueName()) : stored.end();
     if (own != stored.end()) names.emplace(own->second, name);
-    segment->impl()->uniqueName(name);
+    if (!m_pSaveContext) segment->impl()->uniqueName(name);
   }
   std::erase_if(stored, [&](const auto& one) {
     const auto name = names.find(one.second);

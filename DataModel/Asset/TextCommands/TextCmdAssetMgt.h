@@ -21,4 +21,6 @@ QV_TEXT_COMMAND(TextCmdAssetMgtCloseUnreferencedAssets);
 QV_TEXT_COMMAND(TextCmdAssetMgtUnhidden);
 QV_TEXT_COMMAND(TextCmdAssetMgtdisallowMigration);
 QV_TEXT_COMMAND(TextCmdAssetMgtallowMigration);
+QV_TEXT_COMMAND(TextCmdAssetMgtCopy);
+QV_TEXT_COMMAND(TextCmdAssetMgtMove);
 }

@@ -43,7 +43,10 @@ std::wstring BlobLists::zipFolderName(const std::wstring& name, bool isBlobFolde
   return name + (isBlobFolder ? BlobFolder::folderSuffix() : BlobPartFolder::partSuffix());
 }
 
-bool BlobLists::holdsBlobs(const ZipFolder& folder) { return parse(folder.getName()).has_value(); }
+void BlobLists::deleteStoredFolders(ZipFolder& parent) {
+  for (unsigned i = parent.folders(); i-- > 0;)
+    if (parse(parent.folder(i)->getName())) parent.removeFolder(parent.folder(i), /*deleteIt*/ true);
+}
 
 void BlobLists::clear() {
   while (!m_folders.empty()) m_folders.back()->destroy();

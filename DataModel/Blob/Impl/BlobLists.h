@@ -64,7 +64,7 @@ public:
   void sweep();  // destroys what is unused, with what it has stored
 
   static std::wstring zipFolderName(const std::wstring& name, bool isBlobFolder);
-  static bool holdsBlobs(const ZipFolder&);
+  static void deleteStoredFolders(ZipFolder& parent);  // of both kinds; no object may stand for them
 
 private:
   void closeGaps() const;

@@ -9,6 +9,8 @@
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipNames.h"
+#include "DataModel/Blob/BlobPart.h"
+#include "Platform/Base/Status.h"
 
 #include <boost/algorithm/string/trim.hpp>
 #include <boost/filesystem/operations.hpp>
@@ -88,6 +90,17 @@ std::optional<ExternalRecord> ExternalRecord::read(const ZipPart* part) {
   return hasFormOfPlace(record.m_place) ? std::optional(record) : std::nullopt;
 }
 
+std::vector<ExternalRecord> ExternalRecord::allIn(const ZipFolder& folder) {
+  std::vector<ExternalRecord> records;
+  for (unsigned i = 0; i < folder.folders(); ++i)
+    for (ExternalRecord& record : allIn(*folder.folder(i))) records.push_back(std::move(record));
+  for (unsigned i = 0; i < folder.parts(); ++i) {
+    if (!folder.part(i)->getName().ends_with(BlobPart::externalSuffix())) continue;
+    if (std::optional<ExternalRecord> record = read(folder.part(i))) records.push_back(std::move(*record));
+  }
+  return records;
+}
+
 ZipPart* ExternalRecord::write(ZipFolder& folder, const std::wstring& name) const {
   ZipPart* const part = folder.createPart(name, 0, 0x20000);
   Qv::write(part, m_place);
@@ -129,5 +142,11 @@ bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base
 bool ExternalRecord::copyOut(const std::wstring& base, const std::wstring& target) const {
   const std::wstring source = file(base);
   return !source.empty() && copyBlob(source, target.empty() ? m_sourcePath : target);
+}
+
+bool ExternalCopy::make(Status& status) const {
+  if (record.copyIn(source, base)) return true;
+  status.addError(formatText(L"The file \"%1%\" could not be copied to \"%2%\".", source, record.place(base)));
+  return false;
 }
 }

@@ -5,9 +5,11 @@
 //            in documents of version 3 or lower: the same as two lines of text
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace Qv {
 class Document;
+class Status;
 class ZipFolder;
 class ZipPart;
 
@@ -16,6 +18,7 @@ public:
   ExternalRecord(const std::wstring& base, const std::wstring& assetName, const std::wstring& partName,
                  std::wstring sourcePath);
   static std::optional<ExternalRecord> read(const ZipPart*);  // none for null, damage, or a place of another form
+  static std::vector<ExternalRecord> allIn(const ZipFolder&);  // at any depth
   ZipPart* write(ZipFolder&, const std::wstring& name) const;
 
   static std::wstring baseOf(const Document*);  // in the temporary folder while the document has no path
@@ -36,4 +39,12 @@ private:
   std::wstring m_place;
   std::wstring m_sourcePath;
 };
+
+struct ExternalCopy {  // of an external file, to its place beside another document file
+  std::wstring source;
+  ExternalRecord record;
+  std::wstring base;
+  bool make(Status&) const;
+};
+using ExternalCopies = std::vector<ExternalCopy>;
 }

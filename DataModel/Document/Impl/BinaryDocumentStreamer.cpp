@@ -53,7 +53,7 @@ void BinaryDocumentStreamer::readAppStoreManifest() {
 void BinaryDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder* folder, Status& status) {
   IBinaryWriteStream* const stream = AssetManifestStreamCreator(folder).createManifestStream();
   if (!stream) throw Exception(L"The package has no place for the manifest");
-  AssetManifestSaver(stream, asset, L"").save(status);
+  AssetManifestSaver(stream, asset).save(status);
   folder->deletePart(XmlManifestStream::manifestFileName());
 }
 

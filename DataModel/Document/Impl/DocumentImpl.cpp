@@ -25,6 +25,7 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/Utility/ExportedDistributedDesignFile.h"
 
 #include <boost/filesystem/path.hpp>
 
@@ -46,6 +47,9 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
     m_documentName = file.filename().generic_wstring();
     if (!type) m_pDocumentType = DocumentMgr::get()->documentType(file.extension().generic_wstring());
   }
+  if (ExportedDistributedDesignFile* const archive = ExportedDistributedDesignFile::get())
+    m_pArchiveFolder = archive->folderOf(path);
+  m_flags.openedFromArchive = m_pArchiveFolder != nullptr;
   m_nSessionWideID = TextCommandsContext::get().registerPointer(UniqueString::find("document", true), document);
   syncFromMetaData(path);
   createTransactionMgr();

@@ -15,6 +15,7 @@
 #include <optional>
 
 namespace Qv {
+class ArchiveFolder;
 class DataModelTransactor;
 class DocTransactorEntity;
 class DocumentSaveContext;
@@ -94,6 +95,7 @@ public:
     bool managedByCommand = false;
     bool openedForTranslation = false;
     bool openedFromArchive = false;
+    bool openedAsCopy = false;  // its file is an export or a copy of another design, and it got a new identifier
     bool skipLoadingRefedAssetInfo = false;
     bool unlockNeeded = false;
     bool noUI = false;
@@ -351,7 +353,8 @@ private:
   void closeIfHeldBack();
   void startClosingOperation();
   void fireClosed() const;
-  void removeArchiveFolder() const;
+  void leaveArchive();
+  void resolveLinksInArchive();
   void waitForCloseDelays();
   void nameContextDocument(Document*);
   std::set<Document*> topLevelDocumentsAbove() const;
@@ -409,6 +412,7 @@ private:
   std::atomic<unsigned> m_nBusy = 0;
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
+  std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // while it counts as opened from an archive
 
   std::vector<Asset*> m_assets;
   std::vector<Asset*> m_hiddenAssets;

@@ -21,8 +21,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/Utility/ArchiveFolder.h"
 
-#include <boost/filesystem/operations.hpp>
 #include <chrono>
 #include <thread>
 
@@ -129,7 +129,7 @@ bool DocumentImpl::closeAlone() {
   DelayedEventMgr::get()->updateForInvalidEvents();
   if (m_pDocumentType) fireClosed();
   LinkIndex::forget(m_pDocument);
-  if (m_flags.openedFromArchive && !openedForReference()) removeArchiveFolder();
+  m_pArchiveFolder.reset();
   return finalClose();
 }
 
@@ -147,17 +147,10 @@ void DocumentImpl::fireClosed() const {
   DocumentEventSource::get()->fireDocumentClosed(&event);
 }
 
-// The document lies in the folder that the archive was extracted to.
-void DocumentImpl::removeArchiveFolder() const {
-  namespace fs = boost::filesystem;
-  const fs::path folder = fs::path(m_absolutePath).parent_path();
-  boost::system::error_code error;
-  if (!fs::is_directory(folder, error)) return;
-  for (fs::recursive_directory_iterator file(folder, error), end; !error && file != end; file.increment(error))
-    if (!fs::is_symlink(file->symlink_status())) OS::platformRemoveReadOnly(file->path().wstring());
-  fs::remove_all(folder, error);
-  if (error) AppLogMgr::appLogEx(AppLogMgr::eTrace, error.message(), "Qv::DocumentImpl::documentClosed");
-  QV_CHECK(!fs::exists(folder, error));
+// From now on the folder holds the user's work, or what that work references.
+void DocumentImpl::leaveArchive() {
+  m_flags.openedFromArchive = false;
+  if (const std::shared_ptr<ArchiveFolder> folder = std::exchange(m_pArchiveFolder, nullptr)) folder->keep();
 }
 
 bool DocumentImpl::isBusy() const {

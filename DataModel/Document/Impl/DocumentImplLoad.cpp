@@ -9,6 +9,10 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Streams/StreamEnd.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Utility/ArchiveFolder.h"
+#include "DataModel/Utility/ExportedDistributedDesignFile.h"
+#include "Platform/Base/AppLog.h"
 
 #include <cstring>
 #include <utility>
@@ -51,10 +55,32 @@ void DocumentImpl::_loadLinks(Status& status) {
     DocumentEventSource::get()->fireDocumentLinksLoaded(&event);
   };
   notify(Event::eBefore);
-  linkMgr()->resolveLinks(status);
+  if (m_pArchiveFolder)
+    resolveLinksInArchive();
+  else
+    linkMgr()->resolveLinks(status);
   if (const auto node = ContextRGNodeForDocumentOpen::get(); node && Utility::openWithRGEnabled())
     RelationshipGraphUtility::replaceLinksFrom(linkMgr(), node);
   notify(Event::eAfter);
+}
+
+// Following a link writes a copy beside its target, so no link of an archive may lead out of its folder: such a one
+// looks for a file of its name beside the document. What is missing then is dropped, and doesn't fail the open.
+void DocumentImpl::resolveLinksInArchive() {
+  for (const auto& [name, link] : linkMgr()->allLinkInfos()) {
+    const bool isCloud = link->pathType() == LinkMgmtType::EPathType::eCloudFileItem;
+    if (!m_pArchiveFolder->holds(link->resolvedToPath()))
+      link->resolvedToPath(isCloud ? LinkUtility::fileName(link->resolvedToPath()) : L"");
+    link->status(LinkMgmtType::ELinkStatus::eUnknown);
+    if (link->pathType() != LinkMgmtType::EPathType::eNoPath && m_pArchiveFolder->holds(link->fullToPath())) continue;
+    link->designFilePath(LinkUtility::fileName(link->toPath()));
+    if (!isCloud) link->pathType(LinkMgmtType::EPathType::eRelative);
+  }
+  Status missing;
+  linkMgr()->resolveLinks(missing);
+  if (!missing.isOk()) AppLogMgr::appLog(AppLogMgr::eWarning, missing.toString());
+  if (const ExportedDistributedDesignFile* const archive = ExportedDistributedDesignFile::get())
+    archive->cleanupUnresolvedLinks(*linkMgr());
 }
 
 // length u32, that many bytes of JSON, which end at the first zero

@@ -102,7 +102,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   const bool renamed = newName != fileName(m_path);
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
   if (folder(absolute) != folder(m_absolutePath))
-    m_flags.openedFromArchive = false;  // a close would delete the new folder
+    leaveArchive();
   m_path = path;
   m_absolutePath = absolute;
   LinkUpdater::pathChanged(m_pDocument);

@@ -26,6 +26,8 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/Document/Impl/CopiedDocumentLinks.h"
+#include "Platform/Base/CatchInto.h"
 
 #include <algorithm>
 
@@ -111,6 +113,8 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
   const DocumentNest::File& root = nest.addRoot({path, originalPath, noUI, noGraphics, node});
   nest.open();
   status += root.status;
+  if (root.document && root.document->impl()->m_flags.openedAsCopy && !root.document->openedForReference())
+    catchAndAlert([&] { fixAuxLinksForCloudCopy(root.document); });
   return root.document;
 }
 
@@ -202,6 +206,7 @@ void DocumentImpl::readPackage(Status& status) {
   if (status.isError()) return report(blobsNotLoaded, name, status);
   if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
   // The file is a copy; each opening of it gives the same identifier when it has a lineage.
+  m_flags.openedAsCopy = true;
   const std::wstring seed = lineageUrl();
   identifier(seed.empty() ? UuidGenerator::generateRandomUuid() : UuidGenerator::generateSeededUuid(seed),
              /*updateRegistry*/ false);

@@ -203,7 +203,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
     DocumentStreamer::clearPendingFileDeletions(m_pDocument);
   else
     DocumentStreamer::deletePendingFiles(m_pDocument);
-  m_flags.openedFromArchive = false;
+  leaveArchive();
 }
 
 // The preview of the active asset goes to the same asset of another file, which keeps a version of this one.

@@ -461,4 +461,21 @@ Document* DocumentMgrImpl::create(const std::optional<boost::uuids::uuid>& ident
   addDocument(document, nullptr, /*newIdentity*/ false, {});
   return document;
 }
+
+// Recovered files
+
+void DocumentMgrImpl::addRecoveredXRefPath(const std::wstring& path) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  if (!path.empty()) m_recoveredXRefPaths.insert(path);
+}
+
+void DocumentMgrImpl::removeRecoveredXRefPath(const std::wstring& path) {
+  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  m_recoveredXRefPaths.erase(path);
+}
+
+std::set<std::wstring> DocumentMgrImpl::recoveredXRefPaths() const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_recoveredXRefPaths;
+}
 }

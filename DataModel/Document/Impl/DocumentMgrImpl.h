@@ -8,6 +8,8 @@
 
 namespace Qv {
 class XRefContext;
+class AutoSaveContext;
+class WriteToDiskSaveContext;
 
 // Distinct pointers in the order of their insertion. Only a walk costs more the more there are.
 template <class T>
@@ -125,8 +127,25 @@ public:
                                bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
   bool canBePromotedForWrite(const Document*) const;
   bool updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain, Status&);
+  // The files of referenced documents that were recovered after a crash
+  void addRecoveredXRefPath(const std::wstring&);
+  void removeRecoveredXRefPath(const std::wstring&);
+  std::set<std::wstring> recoveredXRefPaths() const;
+
+  // Copies and backups. A context serves one write; a failure is in the status and leaves the target as it was.
+  void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
+                                 bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
+  void saveToDocument(WriteToDiskSaveContext*, Status&);
+  void backupToDisk(AutoSaveContext*, Status&);
+  // The first two steps of a backup, for whoever lets the UI thread go on between them and saves the package later.
+  void prepareBackup(AutoSaveContext&, Status&);
+  void readBackup(AutoSaveContext&, Status&);
+  std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
+                                           bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
+                                           std::unique_ptr<AssetUuidGenerator>);
 
 private:
+  static std::vector<Asset*> _toBeCopiedSrcAssets(const std::vector<Asset*>&, bool includeHidden);
   struct Filed {  // under which keys a document can be found
     std::wstring pathKey, file;
     std::uint64_t pathHash = 0;
@@ -165,5 +184,6 @@ private:
   OrderedPointers<Asset> m_leakedAssets;
   std::vector<Document*> m_leakedDocuments;
   std::vector<DocumentType*> m_documentTypes;
+  std::set<std::wstring> m_recoveredXRefPaths;
 };
 }

@@ -33,12 +33,19 @@ IManifestSaver::~IManifestSaver() = default;
 // Documents
 
 void DocumentManifestSaver::doSave(Status& status) {
-  const void* const pWriteToDiskContext = nullptr;  // no kind of context writes a document's manifest yet
-  if (m_pSaveContext && !QV_CHECK(pWriteToDiskContext))
-    return status.addError(L"DocumentManifestSaver::doSave pointer is unexpectantly null");
   DocumentManifest manifest = this->manifest(m_pDocument);
   manifest.write(m_pStream,
                  [&] { return m_pDocument->impl()->saveLinks(m_pStream, manifest.m_nPersistedVersion, status); });
+}
+
+void DocumentManifestSaver::setType(DocumentManifest& manifest, const DocumentType* type) {
+  manifest.m_docTypeId = type ? type->identifier() : "";
+  manifest.m_maxMigratorNumbers = {{DocumentMigrationInfo::appModuleName(), 1}};
+  if (!type) return;
+  manifest.m_docTypeName = type->name();
+  manifest.m_docTypeExtension = type->extension();
+  manifest.m_docTypeDescription = type->description();
+  manifest.m_maxMigratorNumbers = type->maxMigratorNumbers();
 }
 
 DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
@@ -51,11 +58,8 @@ DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
     manifest.m_docTypeName = unknown->name;
     manifest.m_docTypeExtension = unknown->extension;
     manifest.m_docTypeDescription = unknown->description;
-  } else if (type) {
-    manifest.m_docTypeId = type->identifier();
-    manifest.m_docTypeName = type->name();
-    manifest.m_docTypeExtension = type->extension();
-    manifest.m_docTypeDescription = type->description();
+  } else {
+    setType(manifest, type);
   }
   manifest.m_docIdentifier = document->identifier();
   manifest.m_versionGuid = document->currentVersion();
@@ -118,11 +122,7 @@ std::vector<Reference> recordedReferences(SaveContext* context, Asset* asset) {
 }
 }
 
-void AssetManifestSaver::doSave(Status&) {
-  AssetManifest manifest = this->manifest(m_pAsset, m_pSaveContext);
-  if (!m_name.empty()) manifest.name = m_name;
-  manifest.write(m_pStream);
-}
+void AssetManifestSaver::doSave(Status&) { manifest(m_pAsset, /*context*/ nullptr).write(m_pStream); }
 
 AssetManifest AssetManifestSaver::manifest(Asset* of, SaveContext* context) {
   AssetImpl* const asset = of->impl();

@@ -9,12 +9,25 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/BugAlert.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "Platform/Base/Text.h"
 
 #include <algorithm>
 
 namespace Qv {
+SaveContext::AssetLocks::AssetLocks(const std::vector<Asset*>& assets) : m_assets(assets) {
+  for (Asset* const asset : m_assets) asset->addLock(L"SaveContext");
+}
+
+SaveContext::AssetLocks::~AssetLocks() {
+  for (Asset* const asset : m_assets) asset->releaseLock(L"SaveContext");
+}
+
 SaveContext::SaveContext(std::vector<Asset*> assets, const std::wstring& path)
-    : m_assets(std::move(assets)), m_path(path) {}
+    : m_assets(std::move(assets)), m_assetSet(m_assets.begin(), m_assets.end()), m_path(path) {}
 
 SaveContext::SaveContext(const Document* document, const std::wstring& path)
     : SaveContext(document->impl()->collectAllAssets(), path) {}
@@ -32,17 +45,58 @@ SaveContext::~SaveContext() {
     if (auto* const image = dynamic_cast<ImageSerializer*>(entity.getTarget())) image->partName({});
 }
 
+bool SaveContext::attach(Status& status) {
+  for (const Asset* const asset : m_assets) {
+    if (!asset->impl()->saveContext()) continue;
+    status.addError(formatText(L"The asset %1% is being written already.", asset->name()));
+    return false;
+  }
+  m_assetLocks.emplace(m_assets);
+  for (Asset* const asset : m_assets) asset->impl()->saveContext(this);
+  return true;
+}
+
+void SaveContext::fireAssetSaving() const {
+  for (const Asset* const asset : m_assets)
+    if (!asset->isAddInMissing() && !(m_bAutoSaving && AutoSaveGate::isCancelling())) asset->impl()->fireSaving();
+}
+
+// The copy of a reference that leaves the written assets puts its link into the context's manager.
+void SaveContext::_adjustXAssetRefsAndExternalLinks() {
+  for (Asset* const asset : m_assets) {
+    std::vector<XAssetRef*>& copies = m_assetToXRefs[asset];
+    for (unsigned i = 0; i < asset->refdAssets(); ++i) {
+      const XAssetRef* const ref = asset->xAssetRef(i);
+      if (dropXAssetRefsOutsideSave() && !bothAssetsSaved(asset, ref->target())) continue;
+      const std::shared_ptr<LinkInfo> link = ref->link();
+      QV_CHECK(link || ref->linkName().empty(), "pLinkInfo");
+      copies.push_back(new XAssetRef(*ref, {}, link ? link->linkType() : ref->linkType(),
+                                     link ? link->pathType() : LinkMgmtType::EPathType::eAbsolute));
+      copies.back()->useCount(ref->useCount());
+    }
+  }
+  const LinkMgr* const own = m_assets.empty() ? nullptr : LinkMgr::find(m_assets.front()->document());
+  if (!own || dropXAssetRefsOutsideSave()) return;
+  for (const auto& [name, link] : own->allLinkInfos())
+    if (LinkUtility::isEIPBackReferenceLink(link) || LinkUtility::isIndirectLink(link) ||
+        (LinkUtility::isECADLink(link) && link->linkType() == LinkMgmtType::ELinkType::eAssociative))
+      LinkMgrImpl::get(this)->impl()->copyLink(*link, /*addUse*/ false);
+}
+
+bool SaveContext::writeLinks(IBinaryWriteStream* stream, unsigned version) const {
+  const bool hasLinks = !m_bOmitLinks && m_pLinkMgr && m_pLinkMgr->hasLinks();
+  stream->write(hasLinks);
+  if (hasLinks) m_pLinkMgr->impl()->save(stream, version);
+  return true;
+}
+
 bool SaveContext::bothAssetsSaved(const Asset* a, const Asset* b) const {
-  const auto isSaved = [this](const Asset* asset) {
-    return std::find(m_assets.begin(), m_assets.end(), asset) != m_assets.end();
-  };
-  return isSaved(a) && isSaved(b);
+  return m_assetSet.contains(a) && m_assetSet.contains(b);
 }
 
 const boost::uuids::uuid& SaveContext::guid(const Asset* asset) { return asset->guid(); }
 bool SaveContext::isCopyingAssetToDisk() const { return false; }
 bool SaveContext::isCopyingAssetToDocument() const { return false; }
-void SaveContext::addExternalLinks(const std::vector<std::shared_ptr<LinkInfo>>&) {}
 
 const boost::uuids::uuid& SaveContext::guidForSave(const Asset* asset) {
   SaveContext* const context = asset->impl()->saveContext();

@@ -1,5 +1,7 @@
 #pragma once
-// Writes assets to another place than their own document's package: a new file, a backup, another document.
+// Writes assets to another place than their own document's package: a new file, a backup, another document. While it is
+// attached to an asset, all that writes the asset asks the context for folders, guids and links. Its end leaves the
+// documents as they were.
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Objects/ApiObjects.h"
@@ -10,6 +12,8 @@
 #include <memory>
 #include <string>
 #include <vector>
+#include <optional>
+#include <unordered_set>
 
 namespace Qv {
 class Asset;
@@ -17,13 +21,24 @@ class BlobSerializerTrigger;
 class Document;
 class IBinaryWriteStream;
 class ImageSerializer;
-class LinkInfo;
 class LinkMgr;
+class Status;
 class XAssetRef;
 class ZipFolder;
 
 class SaveContext : public VirtualFunctionCallCheck {
 public:
+  class AssetLocks {  // keeps the assets from being closed or erased by whatever is called meanwhile
+  public:
+    explicit AssetLocks(const std::vector<Asset*>&);
+    ~AssetLocks();
+    AssetLocks(const AssetLocks&) = delete;
+    AssetLocks& operator=(const AssetLocks&) = delete;
+
+  private:
+    const std::vector<Asset*> m_assets;
+  };
+
   virtual ~SaveContext();
   virtual ZipFolder* assetFolder(Asset*) = 0;  // in the package being written
   virtual const boost::uuids::uuid& documentIdentifier() const = 0;
@@ -31,13 +46,15 @@ public:
   virtual const boost::uuids::uuid& guid(const Asset*);  // under which the asset is written
   virtual bool isCopyingAssetToDisk() const;
   virtual bool isCopyingAssetToDocument() const;
-  virtual void addExternalLinks(const std::vector<std::shared_ptr<LinkInfo>>&);
+  virtual bool isBinary() const { return true; }  // XML can neither map guids nor drop references
+  virtual bool isWritten(const Asset*) const { return true; }  // false: a stored folder stands for the asset
 
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::wstring& path() const { return m_path; }
   LinkMgr* linkMgr() const { return m_pLinkMgr; }
   void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
-  bool dropXAssetRefsOutsideSave() const { return m_bDropXAssetRefsOutsideSave; }
+  // Without their links, references to other documents would keep the file from opening.
+  bool dropXAssetRefsOutsideSave() const { return m_bDropXAssetRefsOutsideSave || m_bOmitLinks; }
   void setDropXAssetRefsOutsideSave(bool drop) { m_bDropXAssetRefsOutsideSave = drop; }
   bool isAutoSaving() const { return m_bAutoSaving; }
   bool skipPreviews() const { return m_bSkipPreviews; }
@@ -49,7 +66,7 @@ public:
 
   // The blobs and blob folders that are made while the context is attached to an asset belong to the context.
   BlobLists& blobLists() { return m_blobLists; }
-  std::wstring externalBlobsBase() const { return m_path; }   // the document file that external parts are stored beside
+  virtual std::wstring externalBlobsBase() const { return m_path; }   // the document file that external parts are stored beside
   virtual const std::wstring& assetName(const Asset*) const;  // under which the asset is written
   // The entity's part name is about to change; the end of the context puts the present one back. Any thread.
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
@@ -62,9 +79,14 @@ protected:
   SaveContext(const Document*, const std::wstring& path);  // all assets of the document
   SaveContext(const SaveContext&) = delete;
   SaveContext& operator=(const SaveContext&) = delete;
+  bool attach(Status&);  // false when an asset has a context already
+  void unlockAssets() { m_assetLocks.reset(); }
   void _adjustXAssetRefsAndExternalLinks();
+  void fireAssetSaving() const;
 
   std::vector<Asset*> m_assets;
+  std::unordered_set<const Asset*> m_assetSet;
+  std::optional<AssetLocks> m_assetLocks;
   std::map<Asset*, std::vector<XAssetRef*>> m_assetToXRefs;
   std::wstring m_path;
   BlobLists m_blobLists;

@@ -11,6 +11,8 @@ public:
 QV_TEXT_COMMAND(TextCmdDocumentMgtCreate);
 QV_TEXT_COMMAND(TextCmdDocumentMgtOpen);
 QV_TEXT_COMMAND(TextCmdDocumentMgtSave);
+QV_TEXT_COMMAND(TextCmdDocumentMgtSaveAs);
+QV_TEXT_COMMAND(TextCmdDocumentMgtSaveCopyAs);
 QV_TEXT_COMMAND(TextCmdDocumentMgtClose);
 QV_TEXT_COMMAND(TextCmdDocumentMgtCloseAll);
 QV_TEXT_COMMAND(TextCmdDocumentMgtignoreXRefs);

@@ -102,11 +102,13 @@ void LinkUpdater::documentSaved(DocumentEvent* event) {
 }
 
 // Links to the saved document lead to the latest version now; links to its copies do not.
-void LinkUpdater::updateOnDocumentSaveByUuid(const Document* saved) {
+void LinkUpdater::updateOnDocumentSaveByUuid(const Document* saved, bool onlyInCloudDocuments) {
   if (saved->identifier().is_nil()) return;
   for (const Document* const version : DocumentMgr::get()->documents(saved->identifier())) {
     if (!version->lineageUrl().empty()) continue;
     LinkIndex::forEachLinkTo(version, [&](LinkInfo& link) {
+      const Document* const holder = link.linkMgr() ? link.linkMgr()->document() : nullptr;
+      if (onlyInCloudDocuments && !(holder && holder != saved && holder->isCloud())) return;
       if (link.isPersistent() && link.status() == LinkMgmtType::ELinkStatus::eFullyResolved)
         link.isLatestVersion(version == saved);
     });

@@ -18,10 +18,10 @@ public:
   // A design has a new version, of which the URN and the open document may be unknown. Marks the links of `document`.
   static void updateOnDocumentSaveByUri(const Document* document, const std::wstring& lineageUrn,
                                         const std::wstring& versionUrn, const Document* saved);
+  static void updateOnDocumentSaveByUuid(const Document* saved, bool onlyInCloudDocuments = false);
 
 private:
   LinkUpdater();
-  static void updateOnDocumentSaveByUuid(const Document* saved);
   void documentSaved(DocumentEvent*) override;
   void documentSavedInBackground(DocumentEvent* event) override { documentSaved(event); }
   void documentSaveAs(DocumentSaveAsEvent*) override;

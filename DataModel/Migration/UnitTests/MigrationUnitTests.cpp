@@ -489,7 +489,7 @@ public:
       setShareAndStock(file.prepare(manager), 1000 + i, 2000 + i);
     }
     for (const unsigned i : {0, 1})
-      assets[i]->addAssetRef(assets[i + 1], LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolutePath);
+      assets[i]->addAssetRef(assets[i + 1], LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
     for (Asset* const asset : assets) asset->markDirty(/*newRevision*/ true);
     file.save(documents[0]);
     follow(documents[0]);
@@ -545,7 +545,7 @@ private:
     if (!QV_ASSERT(pLinkInfo)) return;
     QV_ASSERT(pLinkInfo->fromPath() == from->path());
     QV_ASSERT(pLinkInfo->linkType() == LinkMgmtType::ELinkType::eRequired);
-    QV_ASSERT(pLinkInfo->pathType() == LinkMgmtType::EPathType::eAbsolutePath);
+    QV_ASSERT(pLinkInfo->pathType() == LinkMgmtType::EPathType::eAbsolute);
     QV_ASSERT(pLinkInfo->resolvedToPath_downloadIfNeeded() == to->path());
   }
 

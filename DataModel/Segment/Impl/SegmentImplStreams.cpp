@@ -28,6 +28,7 @@
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "DataModel/Document/Impl/SaveContext.h"
 
 #include <algorithm>
 
@@ -74,7 +75,9 @@ private:
 
 bool SegmentImpl::isBinary() const {
   QV_CHECK(!(m_pSegmentTestor && OperationContext::isOperationActive(OperationContext::eDocumentSaving)));
-  return m_pSegmentTestor ? PersistenceOptionGroup::binaryPersistence() : m_pAsset->document()->isBinary();
+  if (m_pSegmentTestor) return PersistenceOptionGroup::binaryPersistence();
+  const SaveContext* const context = m_pAsset->impl()->saveContext();
+  return context ? context->isBinary() : m_pAsset->document()->isBinary();
 }
 
 bool SegmentImpl::isStoredInBinary() {
@@ -84,7 +87,7 @@ bool SegmentImpl::isStoredInBinary() {
 }
 
 ZipFolder* SegmentImpl::streamFolder() {
-  if (!m_pSegmentTestor) return m_pAsset->impl()->segmentFolder(uniqueName());
+  if (!m_pSegmentTestor) return m_pAsset->impl()->segmentFolder(m_pInterface);
   const auto& pPackage = m_pSegmentTestor->zipPackage();
   return QV_CHECK(pPackage) ? pPackage->getRoot() : nullptr;
 }

@@ -1,0 +1,102 @@
+#include "DataModel/Document/Impl/AutoSaveContext.h"
+
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/MultiThread/SegmentSaver.h"
+#include "DataModel/Utility/DocumentReferences.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Commands/TestFiles.h"
+#include "Platform/Commands/UnitTest.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+std::wstring pathOfBackup(std::wstring name, const std::wstring& subFolder, Status& status) {
+  if (name.empty()) {
+    name = fromUuid(UuidGenerator::generateRandomUuid());
+    std::erase(name, L'-');
+  }
+  name += L".backup";
+  if (UnitTestMgr::get()->runningTests()) return TestScratchFile(name, /*startClean*/ false, false);
+  const auto folder = boost::filesystem::path(AutoSaveOptionsGroup::get()->crashRecoveryLocation()) / subFolder;
+  boost::system::error_code error;
+  boost::filesystem::create_directories(folder, error);
+  if (error) status.addError(formatText(L"The folder \"%1%\" cannot be made. %2%", folder.wstring(), error.message()));
+  return (folder / name).generic_wstring();
+}
+
+// That of the stored package, whose folders the backup copies, whatever the next save of a document will choose.
+bool hasBinaryForm(const Document* document) {
+  const ZipPackage* const package = document->impl()->zipPackage();
+  if (package && DocumentStreamer::packageHasBinaryManifest(package)) return true;
+  if (package && DocumentStreamer::hasManifest(package->getRoot(), /*binary*/ false)) return false;
+  return document->isBinary();
+}
+}
+
+AutoSaveContext::AutoSaveContext(Document* document, const std::wstring& backupName, const std::wstring& subFolder,
+                                 Status& status)
+    : WriteToDiskSaveContext(document, pathOfBackup(backupName, subFolder, status)), m_bBinary(hasBinaryForm(document)) {
+  m_bAutoSaving = true;
+}
+
+void AutoSaveContext::initialize() {
+  WriteToDiskSaveContext::initialize();
+  if (const LinkMgr* const links = LinkMgr::find(document()))
+    for (const auto& [name, link] : links->allLinkInfos())
+      LinkMgrImpl::get(this)->impl()->copyLink(*link, /*addUse*/ false);
+  if (document()->isConfigMember()) addLinkToFactory();
+}
+
+// A member of a configured design is recovered together with the design that is edited in the same context.
+void AutoSaveContext::addLinkToFactory() {
+  const Document* const factory = Utility::editedFactoryDocForSave(document());
+  if (!factory || factory->contextDocumentForRWOpen() != document()->contextDocumentForRWOpen()) return;
+  const std::shared_ptr<LinkInfo> link = LinkMgrImpl::get(this)->createLink(
+      LinkMgr::get(document())->getLinkName(factory), factory, LinkMgmtType::ELinkType::eRequired,
+      LinkMgmtType::EPathType::eCloudFileItem, /*addUse*/ false, /*persistent*/ true);
+  if (!link) return;
+  link->addAttribute(LinkUtility::PersistCloudLinkAttribute, L"false");
+  link->addAttribute(LinkUtility::RecoverCDLinkAttribute, L"true");
+}
+
+const ZipFolder* AutoSaveContext::previousBackupAssetFolder(const std::wstring& assetName) const {
+  if (!m_pPreviousBackup) return nullptr;
+  const ZipFolder* const root = m_pPreviousBackup->getRoot();
+  const ZipFolder* const folder = root->getFolder(assetName + Asset::folderExtension());
+  return folder ? folder : root->getFolder(assetName + Asset::activeSuffix() + Asset::folderExtension());
+}
+
+// Without a mark an asset is as the last backup has it. Only when there has been none is it as its package has it, and
+// then only if a save would leave it out too. The records of external files hold only beside the backup that wrote them.
+const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
+  if (!canBeWritten(asset)) return WriteToDiskSaveContext::folderToCopy(asset);
+  if (m_bForced || asset->needsAutoSave() || asset->impl()->isPendingSave()) return nullptr;
+  if (const ZipFolder* const previous = previousBackupAssetFolder(asset->name()))
+    return ExternalRecord::allIn(*previous).empty() ? previous : nullptr;
+  const ZipFolder* const own = asset->impl()->packageAssetFolder();
+  return own && DocumentStreamer::hasManifest(own, m_bBinary) && !SegmentSaver::isToBeSaved(asset) ? own : nullptr;
+}
+
+void AutoSaveContext::removeStaleBlobs(const ZipPackage& package, const std::wstring& path) {
+  namespace bfs = boost::filesystem;
+  const bfs::path folder = ExternalRecord::blobsFolder(path);
+  boost::system::error_code error;
+  if (!bfs::is_directory(bfs::symlink_status(folder, error))) return;
+  std::set<bfs::path> needed;
+  for (const ExternalRecord& record : ExternalRecord::allIn(*package.getRoot()))
+    needed.insert(bfs::path(record.place(path)).filename());
+  std::vector<bfs::path> stale;
+  for (bfs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error))
+    if (!needed.contains(file->path().filename())) stale.push_back(file->path());
+  for (const bfs::path& file : stale) bfs::remove(file, error);
+  bfs::remove(folder, error);  // when it is empty now
+}
+}

@@ -1,0 +1,124 @@
+// Writing assets to other places than their own document's package.
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
+#include "DataModel/Document/Impl/AssetCopier.h"
+#include "DataModel/Document/Impl/AutoSaveContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+// The documents of the assets can't be closed meanwhile, and none is in the middle of a migration or of a save.
+class SourceDocuments {
+public:
+  SourceDocuments(const std::vector<Asset*>& assets, Status& status) {
+    for (const Asset* const asset : assets) add(asset->document(), status);
+  }
+  void add(Document* document, Status& status) {
+    if (!m_documents.insert(document).second) return;
+    m_busy.emplace_back(document->impl());
+    if (document->documentSaving())
+      status.addError(formatText(L"%1% is being saved.", document->displayName()));
+    else
+      document->impl()->finishMigration(status);
+  }
+
+private:
+  std::set<const Document*> m_documents;
+  std::list<DocumentImpl::Busy> m_busy;
+};
+}
+
+std::vector<Asset*> DocumentMgrImpl::_toBeCopiedSrcAssets(const std::vector<Asset*>& assets, bool includeHidden) {
+  std::vector<Asset*> all;
+  std::unordered_set<const Asset*> known;
+  const auto add = [&](const std::vector<Asset*>& more) {
+    for (Asset* const asset : more)
+      if (known.insert(asset).second) all.push_back(asset);
+  };
+  add(assets);
+  for (const Asset* const asset : assets) {
+    std::vector<Asset*> hidden;
+    if (includeHidden) asset->impl()->hiddenAssets(hidden, /*directOnly*/ false);
+    add(hidden);
+  }
+  return all;
+}
+
+void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& assets, DocumentType* type,
+                                                const std::wstring& path, Status& status, bool includeHidden,
+                                                bool dropXAssetRefsOutsideSave, bool omitLinks) {
+  const AutoSaveDisabler noAutoSave(nullptr);
+  if (path.empty() || document(path))
+    return status.addError(formatText(L"No copy can be written to \"%1%\": it is no path, or that of an open document.", path));
+  const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
+  const SaveContext::AssetLocks locks(all);
+  ScopedStatusMerger writing(status);
+  const SourceDocuments sources(all, writing);
+  WriteToDiskSaveContext context(all, type, boost::filesystem::absolute(path).wstring());
+  context.setOmitLinks(omitLinks);
+  context.setDropXAssetRefsOutsideSave(dropXAssetRefsOutsideSave);
+  catchInto(writing, L"Got an unknown exception when saving document.", [&] {
+    for (Asset* const asset : all)
+      if (!writing.isError() && context.needsLoading(asset)) asset->fullyInitializeIfNeeded(writing);
+  });
+  if (!writing.isError()) saveToDocument(&context, writing);
+}
+
+void DocumentMgrImpl::saveToDocument(WriteToDiskSaveContext* context, Status& status) {
+  if (!QV_CHECK(context, "pSaveContext != NULL")) return;
+  context->prepare(status);
+  context->read(status);
+  context->writePackage(status);
+}
+
+// Backups
+
+void DocumentMgrImpl::prepareBackup(AutoSaveContext& context, Status& status) { context.prepare(status); }
+void DocumentMgrImpl::readBackup(AutoSaveContext& context, Status& status) { context.read(status); }
+
+void DocumentMgrImpl::backupToDisk(AutoSaveContext* context, Status& status) {
+  saveToDocument(context, status);
+  if (!context) return;
+  if (context->saveState() == AutoSaveContext::eWritePending)
+    AutoSaveContext::removeStaleBlobs(*context->package(), context->path());
+  else
+    AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to backup file %1% to crash-recovery folder", context->path()));
+}
+
+// Into another document
+
+std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asset*>& assets, Document* target,
+                                                          Status& status, bool includeHidden,
+                                                          bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
+                                                          std::unique_ptr<AssetUuidGenerator> generator) {
+  const AutoSaveDisabler noAutoSave(nullptr);
+  const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
+  for (const Asset* const asset : all) {
+    if (QV_CHECK(!asset->impl()->lacksSegments() && !asset->isAddInMissing(), "false")) continue;
+    status.addError(formatText(
+        StringTable::getLocalizedString("QvDataModel", "Asset not fully loaded",
+                                        "The asset %1% is not fully loaded. Please call fullyInitializeIfNeeded() on it."),
+        asset->name()));
+    return {};
+  }
+  ScopedStatusMerger copying(status);
+  SourceDocuments documents(all, copying);
+  documents.add(target, copying);
+  AssetCopier copier(all, target);
+  if (all.empty() || copying.isError() ||
+      !copier.copy(dropXAssetRefsOutsideCopy, copyBackReferenceLinks, std::move(generator), copying))
+    return {};
+  std::vector<Asset*> copies;
+  for (const Asset* const asset : assets) copies.push_back(copier.copyOf(asset));
+  return copies;
+}
+}

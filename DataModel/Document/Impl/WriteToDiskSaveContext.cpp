@@ -1,0 +1,295 @@
+#include "DataModel/Document/Impl/WriteToDiskSaveContext.h"
+
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/AssetManifest.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/ManifestSavers.h"
+#include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/MultiThread/SegmentSaver.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
+#include "DataModel/Stream/XmlManifestStream.h"
+#include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/SoftwareVersion.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Events/OptionGroups.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+// The copy shares the stored bytes.
+ZipFolder* copyFolderAs(const ZipFolder& folder, ZipFolder& root, const std::wstring& name) {
+  ZipFolder* const copy = root.createFolder(name);
+  for (unsigned i = 0; i < folder.folders(); ++i) folder.folder(i)->copyTo(copy);
+  for (unsigned i = 0; i < folder.parts(); ++i) copy->createPart(folder.part(i)->getName(), folder.part(i)->content());
+  return copy;
+}
+
+template <class Fill>
+void createXmlManifest(ZipFolder& folder, Fill fill) {
+  XMLDocument document(false);
+  const XMLNode root = document.createNode(XmlManifestStream::manifestKey());
+  document.setRoot(root);
+  fill(document.root());
+  if (!folder.createPartFromXmlDoc(document, XmlManifestStream::manifestFileName()))
+    throw Exception(L"Creating manifest xml file failed!");
+}
+
+// The streams in a copied folder are those of the version and the types that its manifest names.
+void keepWhatDescribesStreams(AssetManifest& manifest, ZipFolder& folder) {
+  AssetManifest stored;
+  XMLDocument document(false);
+  if (const IBinaryReadStream* const stream = AssetManifestStreamCreator(&folder).openManifestStream())
+    stored.read(stream);
+  else if (folder.extractPartToXmlDoc(document, XmlManifestStream::manifestFileName()))
+    stored.read(document.root());
+  if (stored.guid != manifest.guid) throw Exception(formatText(L"The stored data of asset %1% is missing.", manifest.name));
+  manifest.persistedVersion = stored.persistedVersion;
+  manifest.typeId = stored.typeId;
+  if (!stored.baseServerTypeId.empty()) manifest.baseServerTypeId = stored.baseServerTypeId;
+  manifest.maxMigratorNumbers = std::move(stored.maxMigratorNumbers);
+  manifest.segments = std::move(stored.segments);
+}
+}
+
+WriteToDiskSaveContext::WriteToDiskSaveContext(std::vector<Asset*> assets, DocumentType* type, const std::wstring& path)
+    : SaveContext(std::move(assets), path),
+      m_pDocumentType(type),
+      m_documentIdentifier(UuidGenerator::generateRandomUuid()) {}
+
+WriteToDiskSaveContext::WriteToDiskSaveContext(Document* document, const std::wstring& path)
+    : SaveContext(document, path),
+      m_pDocumentType(document->documentType()),
+      m_pDocument(document),
+      m_documentIdentifier(document->identifier()) {}
+
+WriteToDiskSaveContext::~WriteToDiskSaveContext() = default;
+
+void WriteToDiskSaveContext::runStep(Status& status, const std::function<void(Status&)>& step) {
+  if (m_saveState != eWritePending) return;
+  const Utility::LocaleSwitchToClassic classicLocale;
+  ScopedStatusMerger own(status);
+  catchInto(own, L"Got an unknown exception when saving document.", [&] { step(own); });
+  if (!own.isError()) return;
+  m_saveState = eStepFailed;
+  if (!m_bAutoSaving)
+    AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to write a document to disk as file %1%", m_path));
+}
+
+// Preparing
+
+void WriteToDiskSaveContext::prepare(Status& status) {
+  runStep(status, [this](Status& own) {
+    checkAssets(own);
+    if (own.isError() || !attach(own)) return;
+    m_pPackage = ZipPackage::create(m_path, own);
+    initialize();
+    fireAssetSaving();
+    for (Asset* const asset : m_assets) placeAsset(asset, own);
+    if (own.isError()) return;
+    m_pSegmentSaver = std::make_unique<SegmentSaver>(this);
+    m_pSegmentSaver->prepare(own);
+    if (own.isError()) return;
+    for (Asset* const asset : m_assets) saveAssetManifest(asset);
+    saveRootParts(own);
+    m_manifest = documentManifest();
+  });
+  if (m_bAutoSaving) unlockAssets();  // from now on a close stops the backup first
+}
+
+// What the next open would refuse must not be written.
+void WriteToDiskSaveContext::checkAssets(Status& status) const {
+  if (m_assets.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
+  std::set<std::wstring> names;
+  std::set<boost::uuids::uuid> guids;
+  for (const Asset* const asset : m_assets) {
+    if (!names.insert(foldedCase(asset->name())).second || !guids.insert(asset->guid()).second)
+      return status.addError(formatText(L"Two of the assets have the name or the identifier of %1%.", asset->name()));
+    for (unsigned i = 0; !m_bAutoSaving && !dropXAssetRefsOutsideSave() && i < asset->refdAssets(); ++i)
+      if (const Asset* const target = asset->refdAsset(i);
+          target && !bothAssetsSaved(asset, target) && target->document()->path().empty())
+        return status.addError(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
+                                          asset->name(), target->name(), target->document()->displayName()));
+  }
+}
+
+void WriteToDiskSaveContext::initialize() {
+  _adjustXAssetRefsAndExternalLinks();
+  const auto isActive = [](const Asset* asset) {
+    return asset == asset->document()->impl()->toBeSavedActiveAsset();
+  };
+  auto active = std::find_if(m_assets.begin(), m_assets.end(), isActive);
+  if (active == m_assets.end())
+    active = std::find_if(m_assets.begin(), m_assets.end(), [this](const Asset* asset) { return !staysHidden(asset); });
+  m_pActiveAsset = *active;
+}
+
+boost::uuids::uuid WriteToDiskSaveContext::activeAssetGuid() const {
+  return m_pActiveAsset ? m_pActiveAsset->guid() : boost::uuids::uuid();
+}
+
+bool WriteToDiskSaveContext::staysHidden(const Asset* asset) const {
+  return !asset->isVisible() && bothAssetsSaved(asset, asset->parentAsset());
+}
+
+std::wstring WriteToDiskSaveContext::folderName(const Asset* asset) const {
+  return asset->name() + (asset == m_pActiveAsset ? Asset::activeSuffix() : L"") + Asset::folderExtension();
+}
+
+ZipFolder* WriteToDiskSaveContext::assetFolder(Asset* asset) {
+  const auto found = m_folders.find(asset);
+  if (found != m_folders.end()) return found->second;
+  return m_pPackage ? m_pPackage->getRoot()->createFolder(folderName(asset)) : nullptr;
+}
+
+bool WriteToDiskSaveContext::canBeWritten(const Asset* asset) {
+  return asset->segmentsLoaded() && !asset->isAddInMissing();
+}
+
+bool WriteToDiskSaveContext::needsLoading(const Asset* asset) const {
+  if (asset->isAddInMissing() || !asset->impl()->lacksSegments()) return false;
+  if (asset->isDirty(/*askAdapter*/ true) || asset->isSmudge()) return true;
+  if (dropXAssetRefsOutsideSave() && asset->refdAssets() != 0) return true;
+  for (unsigned i = 0; i < asset->refdAssets(); ++i)  // streams tell references inside a document from the others
+    if (asset->xAssetRef(i)->linkName().empty() != bothAssetsSaved(asset, asset->refdAsset(i))) return true;
+  return false;
+}
+
+const ZipFolder* WriteToDiskSaveContext::folderToCopy(const Asset* asset) const {
+  return canBeWritten(asset) ? nullptr : asset->impl()->packageAssetFolder();
+}
+
+// An asset that is written begins with its stored folder when some segments aren't loaded; in a backup, which makes no
+// previews, always.
+void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
+  AssetImpl* const impl = asset->impl();
+  const ZipFolder* stored = folderToCopy(asset);
+  if (!stored && !canBeWritten(asset))
+    return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
+  if (impl->hasUnwritableChanges())
+    status.addWarning(
+        formatText(L"The changes of asset %1% were not saved: an add-in that it needs is missing", asset->name()));
+  const bool isWritten = !stored;
+  if (isWritten && (m_bAutoSaving || impl->lacksSegments())) stored = impl->packageAssetFolder();
+  ZipFolder& root = *m_pPackage->getRoot();
+  ZipFolder* const folder = stored ? copyFolderAs(*stored, root, folderName(asset)) : root.createFolder(folderName(asset));
+  m_folders[asset] = folder;
+  if (isWritten) {
+    m_written.insert(asset);
+    impl->renumberSegmentFolders();
+  }
+  if (isWritten && !impl->lacksSegments())
+    BlobLists::deleteStoredFolders(*folder);
+  else if (stored == impl->packageAssetFolder())
+    impl->copyExternalRecords(*folder, externalBlobsBase(), m_externalCopies);
+}
+
+void WriteToDiskSaveContext::saveAssetManifest(Asset* asset) {
+  ZipFolder* const folder = m_folders.at(asset);
+  AssetManifest manifest = AssetManifestSaver::manifest(asset, this);
+  manifest.isHidden = staysHidden(asset);
+  if (!isWritten(asset)) keepWhatDescribesStreams(manifest, *folder);
+  if (isBinary()) {
+    manifest.write(AssetManifestStreamCreator(folder).createManifestStream());
+    folder->deletePart(XmlManifestStream::manifestFileName());
+  } else {
+    manifest.properties.try_emplace("physicalChangeGuid", fromUuid({}));
+    createXmlManifest(*folder, [&](const XMLNode& root) { manifest.write(root); });
+    folder->deletePart(IManifestStreamCreator::manifestFileName());
+  }
+}
+
+// A file that stands for a document gets all that the document's own root holds.
+void WriteToDiskSaveContext::saveRootParts(Status& status) {
+  ZipFolder* const root = m_pPackage->getRoot();
+  DocumentImpl* const document = m_pDocument ? m_pDocument->impl() : nullptr;
+  const ZipFolder* const own = document && document->zipPackage() ? document->zipPackage()->getRoot() : nullptr;
+  for (unsigned i = 0; own && i < own->parts(); ++i) root->createPart(own->part(i)->getName(), own->part(i)->content());
+  root->deleteParts({IManifestStreamCreator::manifestFileName(), XmlManifestStream::manifestFileName()});
+  if (!document || !document->flags().propertiesUnreadable || *document->properties() != JSONNode())
+    PropertyStreamSaver(DocManifestStreamCreator(root).createPropertyStream(), m_pDocument).save(status);
+  if (document && (!document->flags().referenceDataUnreadable || *document->componentReferenceData() != JSONNode()))
+    JsonDocReferenceUrnsStream(root).save(status, *document->componentReferenceData());
+}
+
+// The assets' own document knows which migrators their stored data has seen, and what a type was that isn't registered.
+DocumentManifest WriteToDiskSaveContext::documentManifest() const {
+  const Document* const source = m_assets.front()->document();
+  DocumentManifest manifest = DocumentManifestSaver::manifest(source);
+  QV_CHECK(m_pDocumentType || m_pDocument, "pDocumentType");
+  if (m_pDocumentType != source->documentType()) DocumentManifestSaver::setType(manifest, m_pDocumentType);
+  manifest.m_docIdentifier = m_documentIdentifier;
+  manifest.m_softwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion()).versionNumber();
+  manifest.m_activeAssetGuid = activeAssetGuid();
+  if (!m_bAutoSaving) {
+    manifest.m_versionGuid = UuidGenerator::generateRandomUuid();
+    manifest.m_previousVersions.clear();
+  }
+  if (m_pDocument) return manifest;
+  manifest.m_visibleAssetNames.clear();
+  manifest.m_hiddenAssetNames.clear();
+  for (const Asset* const asset : m_assets)
+    (staysHidden(asset) ? manifest.m_hiddenAssetNames : manifest.m_visibleAssetNames).push_back(asset->name());
+  manifest.m_bNameFollowsFile = true;
+  manifest.m_lineageSnapshot = L"NA_EXPORT";
+  return manifest;
+}
+
+// Reading
+
+void WriteToDiskSaveContext::read(Status& status) {
+  runStep(status, [this](Status& own) {
+    if (!QV_CHECK(m_pSegmentSaver)) return own.addError(L"The save was not prepared.");
+    const std::unique_ptr<SegmentSaver> saver = std::move(m_pSegmentSaver);
+    for (const ExternalCopy& copy : m_externalCopies)
+      if (!(m_bAutoSaving && AutoSaveGate::isCancelling())) copy.make(own);
+    if (!own.isError()) saver->write(own);
+    if (own.isError()) return;
+    if (!m_bAutoSaving && !m_bSkipPreviews) savePreviews();
+    saveDocumentManifest();  // last, since the segments may have added links
+  });
+}
+
+void WriteToDiskSaveContext::savePreviews() const {
+  for (const Asset* const asset : m_assets)
+    if (isWritten(asset) && asset->adapter() &&
+        (!asset->document()->isCloud() || GeneralOptionGroup::savePreviewEnabled()))
+      asset->adapter()->savePreview();
+}
+
+void WriteToDiskSaveContext::saveDocumentManifest() {
+  ZipFolder* const root = m_pPackage->getRoot();
+  if (isBinary()) {
+    IBinaryWriteStream* const stream = DocManifestStreamCreator(root).createManifestStream();
+    m_manifest.write(stream, [&] { return writeLinks(stream, m_manifest.m_nPersistedVersion); });
+    return;
+  }
+  createXmlManifest(*root, [this](const XMLNode& node) {
+    m_manifest.write(node);
+    if (m_pLinkMgr) m_pLinkMgr->impl()->save(node.child(XmlManifestStream::linksKey()));
+  });
+}
+
+// Writing
+
+std::unique_ptr<ZipPackage> WriteToDiskSaveContext::takePackage() {
+  return m_saveState == eWritePending ? std::move(m_pPackage) : nullptr;
+}
+
+void WriteToDiskSaveContext::writePackage(Status& status) {
+  runStep(status, [this](Status& own) {
+    boost::system::error_code error;  // the save tells what is wrong with the place
+    boost::filesystem::create_directories(boost::filesystem::path(m_path).parent_path(), error);
+    if (QV_CHECK(m_pPackage)) m_pPackage->save(own);
+  });
+}
+}

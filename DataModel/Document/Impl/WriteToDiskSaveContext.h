@@ -1,0 +1,81 @@
+#pragma once
+// Writes assets into a new package file, and leaves their documents as they were.
+//
+// Each asset goes one of two ways. A loaded one is written, its entities' hooks making its blobs anew. Any other is
+// copied: its folder is shared with the stored package, and only its manifest is brought up to date. The steps are
+// prepare, read and writePackage; after one that fails the others do nothing, and the target stays as it was.
+#include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+
+#include <functional>
+#include <unordered_map>
+
+namespace Qv {
+class DocumentType;
+class SegmentSaver;
+class Status;
+class ZipPackage;
+
+class WriteToDiskSaveContext : public SaveContext {
+public:
+  enum ESaveState { eWritePending = 1, eStepFailed = 4 };
+
+  // A new document, which gets a new identifier each time it is opened, and has no name and no properties.
+  WriteToDiskSaveContext(std::vector<Asset*> assets, DocumentType*, const std::wstring& path);
+  ~WriteToDiskSaveContext() override;
+
+  // Attaches the context, tells the receivers, copies folders, calls the entities' hooks and takes all that the
+  // manifests say. Nothing else may change the documents meanwhile.
+  void prepare(Status&);
+  // Writes segments, blobs and the document's manifest into the package in memory, and external files beside the target.
+  // Of the documents it reads only entities and blobs, and it holds no entity afterwards.
+  void read(Status&);
+  void writePackage(Status&);
+  std::unique_ptr<ZipPackage> takePackage();  // to be saved after the context's end; null when a step has failed
+
+  // Whether the asset's stored folder would be wrong in this package, so that the asset has to be loaded.
+  bool needsLoading(const Asset*) const;
+
+  ZipFolder* assetFolder(Asset*) override;
+  const boost::uuids::uuid& documentIdentifier() const override { return m_documentIdentifier; }
+  bool isCopyingAssetToDisk() const override { return true; }
+  bool isWritten(const Asset* asset) const override { return m_written.contains(asset); }
+  ZipPackage* package() const { return m_pPackage.get(); }
+  Document* document() const { return m_pDocument; }  // null for a new document
+  boost::uuids::uuid activeAssetGuid() const;
+  ESaveState saveState() const { return m_saveState; }
+  void setSaveState(ESaveState state) { m_saveState = state; }
+
+protected:
+  WriteToDiskSaveContext(Document*, const std::wstring& path);  // the file stands for that very document
+  virtual void initialize();
+  // The stored folder that stands for the asset; null when the asset is to be written.
+  virtual const ZipFolder* folderToCopy(const Asset*) const;
+  static bool canBeWritten(const Asset*);
+
+private:
+  void runStep(Status&, const std::function<void(Status&)>& step);
+  void checkAssets(Status&) const;
+  void placeAsset(Asset*, Status&);
+  std::wstring folderName(const Asset*) const;
+  bool staysHidden(const Asset*) const;
+  void saveAssetManifest(Asset*);
+  void saveRootParts(Status&);
+  DocumentManifest documentManifest() const;
+  void saveDocumentManifest();
+  void savePreviews() const;
+
+  DocumentType* const m_pDocumentType;
+  Document* const m_pDocument = nullptr;
+  const boost::uuids::uuid m_documentIdentifier;
+  ESaveState m_saveState = eWritePending;
+  std::unique_ptr<ZipPackage> m_pPackage;
+  const Asset* m_pActiveAsset = nullptr;
+  std::unordered_map<const Asset*, ZipFolder*> m_folders;
+  std::unordered_set<const Asset*> m_written;
+  std::unique_ptr<SegmentSaver> m_pSegmentSaver;
+  DocumentManifest m_manifest;
+  ExternalCopies m_externalCopies;
+};
+}

@@ -1,0 +1,39 @@
+#pragma once
+// Writes assets into the package of an open document, under new guids and names that are free there.
+#include "DataModel/Document/Impl/SaveContext.h"
+
+#include <set>
+#include <unordered_map>
+
+namespace Qv {
+class AssetUuidGenerator;
+
+class WriteToDocumentSaveContext : public SaveContext {
+public:
+  // It owns the generator of the guids, which may be null.
+  WriteToDocumentSaveContext(std::vector<Asset*> assets, Document* target, std::unique_ptr<AssetUuidGenerator>);
+  ~WriteToDocumentSaveContext() override;
+  void initialize(Status&);  // chooses the guids, attaches the context and tells the receivers
+
+  const std::wstring& uniqueAssetName(const Asset*) const;
+  bool isCopiedAsset(const Asset* asset) const { return m_assetSet.contains(asset); }
+
+  ZipFolder* assetFolder(Asset*) override;
+  const boost::uuids::uuid& documentIdentifier() const override;
+  bool bothAssetsSaved(const Asset*, const Asset*) const override;  // or in the target already
+  const boost::uuids::uuid& guid(const Asset*) override;
+  bool isCopyingAssetToDocument() const override { return true; }
+  const std::wstring& assetName(const Asset* asset) const override { return uniqueAssetName(asset); }
+  std::wstring externalBlobsBase() const override;
+
+private:
+  void _assignAssetGuids(Status&);
+  void _assignUniqueAssetNames();
+
+  Document* const m_pTargetDocument;
+  const std::unique_ptr<AssetUuidGenerator> m_pUuidGenerator;
+  std::set<boost::uuids::uuid> m_guidsInTarget;
+  std::unordered_map<const Asset*, std::wstring> m_uniqueAssetNames;
+  std::unordered_map<const Asset*, boost::uuids::uuid> m_assetGuids;
+};
+}

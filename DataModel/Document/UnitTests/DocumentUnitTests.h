@@ -1,0 +1,12 @@
+#pragma once
+// Built-in tests of documents: lookups, copies of assets, the events of a save, and files to delete after one.
+#include "Platform/Commands/UnitTest.h"
+
+namespace Qv {
+QV_UNIT_TEST(AddToRefdRWDocChainUnitTest, UnitTest);
+QV_UNIT_TEST(TestGetDocumentBySessionWideId, UnitTest);
+QV_UNIT_TEST(copyAssetsToDocNonPersistedMembersInAssetUnitTests, UnitTest);
+QV_UNIT_TEST(documentEventTest, UnitTest);
+QV_UNIT_TEST(documentLoadEmptyBulkDataUnitTests, UnitTest, c_buildAcceptance, 300);
+QV_UNIT_TEST(externalLinkedFileMgrUnitTests, UnitTest);
+}

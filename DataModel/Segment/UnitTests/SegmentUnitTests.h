@@ -1,0 +1,8 @@
+#pragma once
+// Built-in tests of what packages hold of segments.
+#include "Platform/Commands/UnitTest.h"
+
+namespace Qv {
+QV_UNIT_TEST(SegmentationUnitTest, UnitTest);
+QV_UNIT_TEST(XSegRefTableUnitTest, UnitTest);
+}

@@ -1,0 +1,23 @@
+#pragma once
+// The folder that an exported design archive was unpacked to. The documents that were opened from it share this object,
+// and its end removes the folder with all it holds, unless one of them has asked to keep it.
+#include <atomic>
+#include <string>
+
+namespace Qv {
+class ArchiveFolder {
+public:
+  explicit ArchiveFolder(std::wstring path) : m_path(std::move(path)) {}
+  ~ArchiveFolder();
+  ArchiveFolder(const ArchiveFolder&) = delete;
+  ArchiveFolder& operator=(const ArchiveFolder&) = delete;
+
+  void keep() { m_bKept = true; }
+  bool holds(const std::wstring& path) const { return holds(m_path, path); }
+  static bool holds(const std::wstring& folder, const std::wstring& path);  // wherever ".." and symbolic links lead
+
+private:
+  const std::wstring m_path;
+  std::atomic<bool> m_bKept = false;
+};
+}

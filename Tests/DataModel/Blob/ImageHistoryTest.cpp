@@ -1,0 +1,134 @@
+// Whatever is done to a document, its images show the bytes of a model, although their files are deleted after each save.
+#include "DataModel/Document/Impl/AutoSaveContext.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Blob/Blobs.h"
+#include "Tests/Seeds.h"
+
+#include <random>
+
+namespace Qv {
+namespace {
+class ImageHistoryTest : public BlobsTest {
+protected:
+  ~ImageHistoryTest() override { PersistenceOptionGroup::binaryPersistence(true); }
+
+  void run(unsigned seed) {
+    m_random.seed(seed);
+    m_states = {{}};
+    m_now = 0;
+    m_pDocument = createDocument();
+    createAsset(m_pDocument, L"B")->markDirty(/*newRevision*/ true);
+    m_pDocument->path(path(newName(".design")));
+    std::string steps;
+    for (int i = 0; i < 40 && !HasFailure(); ++i) {
+      const unsigned kind = pick(16);
+      SCOPED_TRACE("seed " + std::to_string(seed) + ", steps" + (steps += " " + std::to_string(kind)));
+      step(kind);
+      if (pick(3) == 0 || i == 39) { EXPECT_TRUE(contents(m_pDocument) == model()); }  // a look writes the files out
+    }
+    EXPECT_TRUE(m_pDocument->close());
+  }
+
+private:
+  unsigned pick(unsigned count) { return static_cast<unsigned>(m_random() % count); }
+  std::string newName(const char* extension) { return std::to_string(m_names++) + extension; }
+  const Images& model() const { return m_states[m_now]; }
+
+  void step(unsigned kind) {
+    Status status;
+    switch (kind) {
+      case 0: case 1: case 2: case 3: change(/*remove*/ false); break;
+      case 4: case 5: change(/*remove*/ true); break;
+      case 6: case 7: case 8:
+        if (m_now == 0) break;
+        m_pDocument->transactionMgr()->undo(nullptr);
+        --m_now;
+        break;
+      case 9: case 10:
+        if (m_now + 1 == m_states.size()) break;
+        m_pDocument->transactionMgr()->redo(nullptr);
+        ++m_now;
+        break;
+      case 11: case 12: saveInPlace(); break;
+      case 13:
+        PersistenceOptionGroup::binaryPersistence(pick(3) != 0);
+        m_pDocument->saveAs(path(newName(".design")), status);
+        deleteSources();
+        break;
+      case 14: copy(status); break;
+      default:
+        saveInPlace();
+        reopen();
+    }
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  }
+
+  void change(bool remove) {
+    const bool inFirst = pick(2) == 0;
+    const std::string name(1, static_cast<char>('a' + pick(2))), key = (inFirst ? "" : "B/") + name;
+    Images images = model();
+    if (remove && images.erase(key) == 0) return;
+    if (!remove) {
+      images[key] = randomBytes(pick(4) == 0 ? 40'000 : 20, m_names);
+      m_sources.push_back(writeFile(newName(".png"), images[key]));
+    }
+    setImage(m_pDocument->asset(inFirst ? 0u : 1u), name, remove ? L"" : m_sources.back());
+    m_states.resize(++m_now);
+    m_states.push_back(images);
+  }
+
+  void saveInPlace() {
+    m_pDocument->markDirty(/*newVersion*/ true);
+    save(m_pDocument);
+    deleteSources();
+    const std::wstring file = path(newName(".design"));
+    std::filesystem::copy_file(m_pDocument->path(), file);
+    EXPECT_EQ(partsOf(file, ".png").size(), model().size());
+    EXPECT_TRUE(contents(file) == model());
+  }
+
+  void copy(Status& status) {
+    std::wstring file = path(newName(".design"));
+    if (pick(2) == 0) {
+      m_pDocument->saveCopyAs(file, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+    } else {
+      AutoSaveContext context(m_pDocument, L"history", L"", status);
+      DocumentMgr::get()->impl()->backupToDisk(&context, status);
+      std::filesystem::copy_file(context.path(), file);
+    }
+    EXPECT_EQ(partsOf(file, ".png").size(), model().size());
+    EXPECT_TRUE(contents(file) == model());
+  }
+
+  void reopen() {
+    const std::wstring file = m_pDocument->path();
+    EXPECT_TRUE(m_pDocument->close());
+    m_pDocument = open(file, /*initialize*/ false);
+    Status status;
+    if (pick(2) == 0) copy(status);
+    for (unsigned i = 0; i < m_pDocument->assets(); ++i) m_pDocument->asset(i)->fullyInitializeIfNeeded(status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    m_states = {model()};
+    m_now = 0;
+  }
+
+  void deleteSources() {
+    for (const std::wstring& file : std::exchange(m_sources, {})) std::filesystem::remove(file);
+  }
+
+  std::mt19937 m_random;
+  unsigned m_names = 0;
+  Document* m_pDocument = nullptr;
+  std::vector<Images> m_states;
+  std::size_t m_now = 0;
+  std::vector<std::wstring> m_sources;
+};
+}
+
+TEST_F(ImageHistoryTest, RandomHistoriesShowTheBytesOfAModel) {
+  for (unsigned seed = 0; seed < seeds(25) && !HasFailure(); ++seed) run(seed);
+}
+}

@@ -1,0 +1,383 @@
+// Save as, copies on disk, backups, and copies of assets into a document.
+#include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Document/Impl/AutoSaveContext.h"
+#include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Blob/Blobs.h"
+#include "Tests/DataModel/entity/Node.h"
+#include "Tests/FailingCall.h"
+
+#include <signal.h>
+#include <sys/wait.h>
+#include <thread>
+
+namespace Qv {
+namespace {
+namespace fs = std::filesystem;
+using EntityTests::Node;
+
+class CopiesTest : public BlobsTest {
+protected:
+  ~CopiesTest() override { PersistenceOptionGroup::binaryPersistence(true); }
+
+  // Saved, with an image in each of two assets.
+  Document* createSaved(const std::string& name = "a.design") {
+    Document* const document = createDocument();
+    setImage(document->asset(0u), "i", writeFile("i.png", "first"));
+    setImage(createAsset(document, L"B"), "j", writeFile("j.png", randomBytes(50'000, 1)));
+    document->path(path(name));
+    save(document);
+    return document;
+  }
+  Document* reopened(Document* document, bool initialize) {
+    const std::wstring file = document->path();
+    EXPECT_TRUE(document->close());
+    return open(file, initialize);
+  }
+
+  // The root "from" of the source points at the root "to" of the target.
+  static void connect(Asset* source, Asset* target) {
+    ASSERT_TRUE(source->addAssetRef(target, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative));
+    if (!design(target)->rootEntity("to")) {
+      design(target)->addRoot(Node::make(design(target)), "to");
+      target->markDirty(/*newRevision*/ true);
+    }
+    const StrongRef<Node> from = Node::make(design(source));
+    from->POINT(StrongRef<Node>(design(target)->rootEntity("to")));
+    design(source)->addRoot(from, "from");
+    source->markDirty(/*newRevision*/ true);
+  }
+  static const Asset* pointedAt(const Asset* source) {
+    const Entity* const target = StrongRef<Node>(design(source)->rootEntity("from"))->TARGET;
+    return target ? target->asset() : nullptr;
+  }
+
+  static Status write(const std::vector<Asset*>& assets, const std::wstring& file, bool drop = false, bool omit = false) {
+    Status status;
+    DocumentMgr::get()->writeToDiskAsANewDocument(assets, assets.front()->document()->documentType(), file, status,
+                                                  /*includeHidden*/ false, drop, omit);
+    return status;
+  }
+  static std::vector<Asset*> copy(const std::vector<Asset*>& assets, Document* target, Status& status,
+                                  AssetUuidGenerator* generator = nullptr) {
+    return DocumentMgr::get()->copyAssetsToDocument(assets, target, status, /*includeHidden*/ false, false, false, generator);
+  }
+  static std::wstring backup(Document* document, std::shared_ptr<ZipPackage> previous = nullptr) {
+    Status status;
+    AutoSaveContext context(document, L"copies", L"", status);
+    context.previousBackup(std::move(previous));
+    DocumentMgr::get()->impl()->backupToDisk(&context, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    return context.path();
+  }
+  static int run(const std::wstring& line) { return TextCommandMgr::get()->executeCommandWithoutOutput(line, true).code; }
+
+  const Images m_saved{{"i", "first"}, {"B/j", randomBytes(50'000, 1)}};
+};
+
+#define EXPECT_OK(status) EXPECT_TRUE((status).isOk()) << ToHString((status).toString())
+}
+
+TEST_F(CopiesTest, ASaveAsMovesTheDocumentAndACopyLeavesItAlone) {
+  Document* const document = createSaved();
+  const Document* const other = createSaved("other.design");
+  const boost::uuids::uuid identifier = document->identifier();
+  setImage(document->asset(0u), "new", writeFile("new.png", "new"));
+  Status status;
+  document->saveCopyAs(path("deep/copy.design"), status, false, false);
+  EXPECT_OK(status);
+  EXPECT_TRUE(document->isDirty(false) && image(document->asset(0u), "new")->partName().empty());
+  for (const bool isCopy : {true, false}) {
+    Status refused;
+    isCopy ? document->saveCopyAs(other->path(), refused, false, false) : document->saveAs(other->path(), refused);
+    EXPECT_TRUE(refused.isError());
+    EXPECT_EQ(document->identifier(), identifier);
+  }
+  document->saveAs(path("b.design"), status);
+  EXPECT_OK(status);
+  EXPECT_EQ(DocumentMgr::get()->documents(document->identifier()), std::vector{document});
+  EXPECT_TRUE(document->identifier() != identifier && document->isOnDisk() && !document->isDirty(false));
+  EXPECT_TRUE(contents(path("deep/copy.design")) == contents(document));
+  EXPECT_TRUE(contents(path("a.design")) == m_saved);
+}
+
+TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
+  for (const bool isCopy : {true, false}) {
+    for (int call = 1, failed = true; failed; ++call) {
+      SCOPED_TRACE(std::to_string(call) + (isCopy ? " of a copy" : " of a save as"));
+      createSaved("b.design")->close();
+      Document* const document = createSaved();
+      const std::string oldA = readFile(path("a.design")), oldB = readFile(path("b.design"));
+      setImage(document->asset(0u), "i", writeFile("new.png", randomBytes(60'000, 2)));
+      const Images expected = contents(document);
+      Alerts alerts;
+      Status status;
+      {
+        const FailingCall failing(call);
+        isCopy ? document->saveCopyAs(path("b.design"), status, false, false) : document->saveAs(path("b.design"), status);
+        failed = failing.hasFailed();
+      }
+      EXPECT_TRUE(readFile(path("a.design")) == oldA);
+      EXPECT_EQ(readFile(path("b.design")) == oldB, status.isError());
+      const std::wstring own = document->path();
+      save(document);
+      ASSERT_TRUE(document->close());
+      EXPECT_TRUE(contents(own) == expected);
+      if (!status.isError()) { EXPECT_TRUE(contents(path("b.design")) == expected); }
+    }
+  }
+}
+
+TEST_F(CopiesTest, AKilledSaveAsOrCopyLeavesWholeFiles) {
+  createSaved("b.design")->close();
+  createSaved()->close();
+  const auto writeUntilKilled = [&](int round) {
+    MultiThreadOptionGroup::multiThread(false);
+    std::thread([round] {
+      std::this_thread::sleep_for(std::chrono::microseconds(20'000 + 1'700 * round));
+      ::raise(SIGKILL);
+    }).detach();
+    for (;;) {
+      Status status;
+      Document* const document = open(path("a.design"));
+      round % 2 ? document->saveAs(path("b.design"), status) : document->saveCopyAs(path("b.design"), status, false, false);
+      document->close();
+    }
+  };
+  for (int round = 0; round < 8; ++round) {
+    const pid_t child = ::fork();
+    if (child == 0) writeUntilKilled(round);
+    ::waitpid(child, nullptr, 0);
+    for (const char* name : {"a.design", "b.design"}) EXPECT_TRUE(contents(path(name)) == m_saved) << round;
+  }
+}
+
+TEST_F(CopiesTest, ASaveAsRescuesAFileWithADamagedAsset) {
+  createSaved()->close();
+  Status status;
+  {
+    const auto package = ZipPackage::open(path("a.design"), status);
+    ZipFolder* const folder = package->getRoot()->getFolder(L"B");
+    for (unsigned i = 0; i < folder->folders(); ++i)
+      if (folder->folder(i)->getPart(L"BulkStream.dat")) folder->folder(i)->createPart(L"BulkStream.dat", 0, 0)->write(7);
+    package->save(status);
+  }
+  Document* document = open(path("a.design"), /*initialize*/ false);
+  Alerts alerts;
+  PersistenceOptionGroup::binaryPersistence(false);
+  document->saveAs(path("b.design"), status);
+  EXPECT_TRUE(status.isWarning()) << ToHString(status.toString());
+  document = reopened(document, /*initialize*/ false);
+  EXPECT_TRUE(document->isBinary());
+  EXPECT_EQ(partsOf(path("b.design"), "B/").size(), partsOf(path("a.design"), "B/").size());
+}
+
+TEST_F(CopiesTest, AssetsThatAreNotLoadedTravelWithTheirChanges) {
+  for (const bool binary : {true, false}) {
+    PersistenceOptionGroup::binaryPersistence(binary);
+    Document* const document = reopened(createSaved(), /*initialize*/ false);
+    Status status;
+    document->asset(1u)->rename(status, L"C");
+    document->asset(0u)->property("key", L"value");
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    fs::copy_file(backup(document), path("backup.design"), fs::copy_options::overwrite_existing);
+    EXPECT_FALSE(document->asset(0u)->segmentsLoaded());
+    document->saveCopyAs(path("copy.design"), status, false, false);
+    EXPECT_OK(status);
+    for (const std::string name : {"backup.design", "copy.design"}) {
+      Document* const written = open(path(name));
+      ASSERT_TRUE(written);
+      EXPECT_TRUE(contents(written) == (Images{{"i", "first"}, {"C/j", m_saved.at("B/j")}}));
+      EXPECT_EQ(written->asset(0u)->property("key"), L"value");
+      EXPECT_EQ(written->isBinary(), binary || name == "copy.design");
+      EXPECT_EQ(written->identifier() == document->identifier(), name == "backup.design");
+      written->close();
+    }
+    document->close();
+  }
+}
+
+TEST_F(CopiesTest, ACopyNumbersSegmentFoldersAsItsReadersWill) {
+  Document* const document = createSaved();
+  Asset* const asset = document->asset(0u);
+  Segment* const second = Segment::create(asset, "Extra", design(asset)->segmentType());
+  Segment* const third = Segment::create(asset, "Extra", design(asset)->segmentType());
+  third->addRoot(Node::make(third), "last");
+  asset->markDirty(/*newRevision*/ true);
+  save(document);
+  const std::wstring name = third->uniqueName();
+  second->close();
+  asset->markDirty(/*newRevision*/ true);
+  EXPECT_OK(write({asset}, path("copy.design")));
+  fs::copy_file(backup(document), path("backup.design"));
+  EXPECT_EQ(third->uniqueName(), name);
+  for (const char* file : {"copy.design", "backup.design"})
+    EXPECT_TRUE(open(path(file))->asset(0u)->segment("Extra")->rootEntity("last")) << file;
+}
+
+TEST_F(CopiesTest, AReferenceThatLeavesTheCopyGetsALinkOrIsDropped) {
+  Document* document = createDocument();
+  connect(createAsset(document, L"B"), document->asset(0u));
+  EXPECT_TRUE(write({document->asset(1u)}, path("copy.design")).isError());  // the link would have no file
+  document->path(path("a.design"));
+  save(document);
+  for (const auto& [drop, omit] : {std::pair(false, false), {true, false}, {false, true}}) {
+    document = reopened(document, /*initialize*/ false);
+    EXPECT_OK(write({document->asset(1u)}, path("copy.design"), drop, omit));
+    Document* const copied = open(path("copy.design"));
+    ASSERT_TRUE(copied);
+    EXPECT_EQ(copied->activeAsset(), copied->asset(L"B"));
+    EXPECT_EQ(LinkMgr::get(copied)->hasLinks(), !drop && !omit);
+    EXPECT_EQ(pointedAt(copied->asset(0u)) != nullptr, !drop && !omit);
+    copied->close();
+  }
+  EXPECT_TRUE(write({document->asset(1u), createAsset(createDocument(), L"b")}, path("copy.design")).isError());
+}
+
+TEST_F(CopiesTest, ACopyInAnotherFolderFindsWhatItsDocumentReferences) {
+  Document* const part = createSaved("part.design");
+  Document* document = createSaved();
+  connect(document->asset(0u), part->asset(0u));
+  save(document);
+  ASSERT_TRUE(document->close());
+  for (const bool initialize : {true, false}) {
+    document = open(path("a.design"), initialize);
+    Status status;
+    document->saveCopyAs(path("deep/copy.design"), status, false, false);
+    fs::copy_file(backup(document), backup(document) + L".design", fs::copy_options::overwrite_existing);
+    const std::wstring files[] = {path("deep/copy.design"), backup(document) + L".design"};
+    document->close();
+    for (const std::wstring& file : files) {
+      Document* const written = open(file);
+      ASSERT_TRUE(written && pointedAt(written->asset(0u)));
+      EXPECT_EQ(pointedAt(written->asset(0u))->document()->originalPath(), path("part.design"));
+      written->close();
+    }
+  }
+}
+
+TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
+  Document* document = createDocument();
+  addNote(createAsset(document, L"B"), "n", "text", /*external*/ true);
+  document->path(path("a.design"));
+  save(document);
+  const Images expected{{"B/n", "text"}};
+  Status status;
+  document->saveCopyAs(path("loaded/copy.design"), status, false, false);
+  const std::wstring backedUp = backup(document);
+  Document* const target = createDocument();
+  copy({document->asset(1u)}, target, status);
+  document = reopened(document, /*initialize*/ false);
+  document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
+  document->saveAs(path("moved/b.design"), status);
+  fs::remove_all(path("a.Blobs"));
+  document->asset(1u)->markDirty(/*newRevision*/ true);
+  backup(document);
+  EXPECT_EQ(std::distance(fs::directory_iterator(fs::path(backedUp).replace_extension("Blobs")), {}), 1);
+  target->saveAs(path("target.design"), status);
+  EXPECT_OK(status);
+  target->close();
+  document->close();
+  for (const std::wstring& file : {path("loaded/copy.design"), path("unloaded/copy.design"), path("moved/b.design"),
+                                   path("target.design"), backedUp})
+    EXPECT_EQ(contents(file), expected) << ToHString(file);
+}
+
+TEST_F(CopiesTest, ABackupTakesUnmarkedAssetsFromTheLastOne) {
+  Document* const document = createSaved();
+  setImage(document->asset(1u), "j", writeFile("k.png", "changed"));
+  Status status;
+  const std::shared_ptr<ZipPackage> previous = ZipPackage::open(backup(document), status);
+  document->impl()->clearNeedsAutoSave();
+  fs::remove(path("k.png"));
+  document->activeAsset(document->asset(1u));
+  EXPECT_EQ(contents(backup(document, previous)), (Images{{"i", "first"}, {"B/j", "changed"}}));
+}
+
+TEST_F(CopiesTest, AComputedFileStandsForItsDocument) {
+  Document* const document = createSaved();
+  document->documentName(L"Named");
+  document->setPropertiesData(JSONNode(R"({"a":1})"));
+  Status status;
+  {
+    ComputeCacheSaveContext context(document, path("computed.design"), /*skipPreviews*/ true);
+    DocumentMgr::get()->impl()->saveToDocument(&context, status);
+  }
+  document->saveCopyAs(path("copy.design"), status, false, false);
+  for (const std::string name : {"computed.design", "copy.design"}) {
+    const Document* const written = open(path(name));
+    const bool isSame = name == "computed.design";
+    EXPECT_EQ(written->identifier() == document->identifier(), isSame);
+    EXPECT_EQ(written->documentName() == L"Named", isSame);
+    EXPECT_EQ(written->getPropertiesData().exists("a"), isSame);
+  }
+}
+
+TEST_F(CopiesTest, CopiedAssetsGetFreeNamesAndReferenceEachOther) {
+  Document* const source = createSaved();
+  Asset *const a = source->asset(0u), *const b = source->asset(1u);
+  Asset* const hidden = Asset::createHidden(source, a, L"Hidden", assetType(), nullptr);
+  connect(b, a);
+  save(source);
+  Document* target = createSaved("target.design");
+  createAsset(target, L"b_2")->markDirty(/*newRevision*/ true);
+  Status status;
+  const std::vector<Asset*> both = copy({b, a}, target, status), alone = copy({b, hidden}, target, status);
+  const std::vector<Asset*> beside = copy({b, hidden}, source, status);
+  ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+  EXPECT_EQ(both[0]->name(), L"B_2_3");
+  EXPECT_EQ(pointedAt(both[0]), both[1]);
+  EXPECT_EQ(pointedAt(alone[0]), a);
+  EXPECT_EQ(pointedAt(beside[0]), a);
+  EXPECT_TRUE(alone[1]->isVisible());
+  EXPECT_EQ(beside[1]->parentAsset(), a);
+  save(target);
+  target = reopened(target, /*initialize*/ true);
+  EXPECT_EQ(pointedAt(target->asset(L"B_2_3")), target->asset(L"Design_2"));
+  EXPECT_EQ(pointedAt(target->asset(L"B_2_3_4"))->document()->originalPath(), path("a.design"));
+  EXPECT_TRUE(contents(target).at("B_2_3_4/j") == m_saved.at("B/j"));
+}
+
+TEST_F(CopiesTest, AFailedCopyLeavesNothingInTheTarget) {
+  Document* const source = createSaved();
+  Document* const target = createSaved("target.design");
+  connect(source->asset(1u), source->asset(0u));
+  ASSERT_TRUE(source->asset(0u)->addAssetRef(target->asset(0u), LinkMgmtType::ELinkType::eRequired,
+                                             LinkMgmtType::EPathType::eRelative));
+  Alerts alerts;
+  for (const bool takenGuid : {true, false}) {  // else the two documents would reference each other
+    Status status;
+    AssetUuidGenerator* const generator =
+        takenGuid ? AssetUuidGenerator::make({{source->asset(1u), target->asset(0u)->guid()}}) : nullptr;
+    EXPECT_TRUE(copy({source->asset(1u)}, target, status, generator).empty() && status.isError());
+    EXPECT_EQ(target->allAssets(), 2u);
+    EXPECT_EQ(target->impl()->zipPackage()->getRoot()->folders(), 2u);
+    EXPECT_FALSE(LinkMgr::get(target)->hasLinks() || target->isDirty(false));
+  }
+}
+
+TEST_F(CopiesTest, CommandsLoadWhatTheyCopyAndReportFailures) {
+  createSaved("target.design")->close();
+  createSaved()->close();
+  const std::wstring files = L" " + path("a.design") + L" " + path("target.design");
+  EXPECT_EQ(run(L"AssetMgt.Copy B" + files), 0);
+  EXPECT_EQ(run(L"AssetMgt.Move Design" + files), 1);  // the active asset can't be erased
+  EXPECT_EQ(run(L"AssetMgt.Move B" + files), 0);
+  EXPECT_EQ(DocumentMgr::get()->document(path("a.design"))->assets(), 1u);
+  EXPECT_EQ(run(L"DocumentMgt.SaveCopyAs " + path("copy.design")), 0);
+  EXPECT_EQ(contents(path("copy.design")).size(), 4u);
+  Alerts alerts;
+  for (const wchar_t* command : {L"DocumentMgt.SaveCopyAs ", L"DocumentMgt.SaveAs "})
+    EXPECT_EQ(run(command + path("copy.design/below.design")), 1);
+}
+}
