@@ -86,12 +86,15 @@ public:
   }
   void extractAll() const {
     for (unsigned i = 0; i < m_images; ++i)
-      if (std::filesystem::file_size(image(i)->fileName()) != m_words.size() * 8) throw std::runtime_error("An image is lost");
+      if (std::filesystem::file_size(image(i)->fileName()) != m_words.size() * 8)
+        throw std::runtime_error("An image is lost");
   }
 
 private:
   Segment* design() const { return m_pDocument->activeAsset()->segment(SegmentType::eDesign); }
-  StrongRef<ImageSerializer> image(unsigned i) const { return StrongRef<ImageSerializer>(design()->rootEntity(std::to_string(i))); }
+  StrongRef<ImageSerializer> image(unsigned i) const {
+    return StrongRef<ImageSerializer>(design()->rootEntity(std::to_string(i)));
+  }
 
   const TemporaryFolder m_folder;
   const unsigned m_images;
@@ -102,7 +105,8 @@ private:
 };
 
 // A plain copy takes its turn after each run of a step, so that both meet the same load of the machine.
-void reportInCopies(const std::string& name, const ImageDocument& images, const std::function<double()>& step, int runs = 5) {
+void reportInCopies(const std::string& name, const ImageDocument& images, const std::function<double()>& step,
+                    int runs = 5) {
   std::vector<double> ratios;
   for (int run = 0; run < runs; ++run) {
     const double time = step();
@@ -116,7 +120,8 @@ void reportInCopies(const std::string& name, const ImageDocument& images, const 
 
 void reportLargeImages(unsigned n) {
   ImageDocument images(n, 8'000'000);
-  const auto afterChange = [&](const std::string& name, const std::function<void(Status&)>& step, const std::function<void()>& tidy) {
+  const auto afterChange = [&](const std::string& name, const std::function<void(Status&)>& step,
+                               const std::function<void()>& tidy) {
     reportInCopies(name, images, [&] {
       images.replace(1);
       const double time = ImageDocument::timed(step);
@@ -124,45 +129,59 @@ void reportLargeImages(unsigned n) {
       return time;
     });
   };
-  reportInCopies("firstSave", images, [&] {
-    if (images.document()) images.document()->close();
-    images.remove("a.ovx");
-    images.make();
-    return images.save();
-  }, /*runs*/ 3);
+  reportInCopies(
+      "firstSave", images,
+      [&] {
+        if (images.document()) images.document()->close();
+        images.remove("a.ovx");
+        images.make();
+        return images.save();
+      },
+      /*runs*/ 3);
   reportInCopies("open", images, [&] { return images.reopen(); });
   reportInCopies("copyAssets", images, [&] {
     Document* const target = ImageDocument::newDocument();
     const double time = ImageDocument::timed([&](Status& status) {
-      DocumentMgr::get()->copyAssetsToDocument({images.document()->activeAsset()}, target, status, false, false, false, nullptr);
+      DocumentMgr::get()->copyAssetsToDocument({images.document()->activeAsset()}, target, status, false, false, false,
+                                               nullptr);
     });
     target->close();
     return time;
   });
-  afterChange("save", [&](Status& status) { images.document()->save(status, nullptr); }, [] {});
+  afterChange(
+      "save", [&](Status& status) { images.document()->save(status, nullptr); }, [] {});
   std::string name = "a.ovx";
-  afterChange("saveAs", [&](Status& status) { images.document()->saveAs(images.path("a" + name), status); },
-              [&] { images.remove(std::exchange(name, "a" + name)); });
-  afterChange("saveCopy", [&](Status& status) { images.document()->saveCopyAs(images.path("copy.ovx"), status, false, false); },
-              [&] { images.remove("copy.ovx"); });
+  afterChange(
+      "saveAs", [&](Status& status) { images.document()->saveAs(images.path("a" + name), status); },
+      [&] { images.remove(std::exchange(name, "a" + name)); });
+  afterChange(
+      "saveCopy", [&](Status& status) { images.document()->saveCopyAs(images.path("copy.ovx"), status, false, false); },
+      [&] { images.remove("copy.ovx"); });
   std::wstring backup;
-  afterChange("backup", [&](Status& status) {
-    AutoSaveContext context(images.document(), L"bench", L"", status);
-    backup = context.path();
-    DocumentMgr::get()->impl()->backupToDisk(&context, status);
-  }, [&] { std::filesystem::remove(backup); });
+  afterChange(
+      "backup",
+      [&](Status& status) {
+        AutoSaveContext context(images.document(), L"bench", L"", status);
+        backup = context.path();
+        DocumentMgr::get()->impl()->backupToDisk(&context, status);
+      },
+      [&] { std::filesystem::remove(backup); });
   images.save();
   reportInCopies("editClosed", images, [&] {
     const std::wstring file = images.path("closed.ovx");
     std::filesystem::copy_file(images.document()->path(), file);
-    const double time = ImageDocument::timed([&](Status& status) { Utility::writePropertiesStream(file, "{}", status); });
+    const double time =
+        ImageDocument::timed([&](Status& status) { Utility::writePropertiesStream(file, "{}", status); });
     images.remove("closed.ovx");
     return time;
   });
-  reportInCopies("extractAll", images, [&] {
-    images.reopen();
-    return seconds([&] { images.extractAll(); });
-  }, /*runs*/ 3);
+  reportInCopies(
+      "extractAll", images,
+      [&] {
+        images.reopen();
+        return seconds([&] { images.extractAll(); });
+      },
+      /*runs*/ 3);
 }
 
 double secondsForSmallImages(unsigned count) {

@@ -3,8 +3,8 @@
 // part, in the folder "DOCUMENT.Blobs" beside it, and the package holds a record of its place.
 #include <atomic>
 #include <mutex>
-#include <string>
 #include <optional>
+#include <string>
 
 namespace Qv {
 class Asset;

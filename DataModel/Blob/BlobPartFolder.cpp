@@ -2,13 +2,13 @@
 
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/ZipFolder.h"
-#include "DataModel/Blob/Impl/ExternalRecord.h"
 
 namespace Qv {
 bool BlobPartFolder::LessCaseInsensCompare::operator()(const std::wstring& a, const std::wstring& b) const {
@@ -174,7 +174,8 @@ void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status&
   }
 }
 
-void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, ExternalCopies& toMake) const {
+void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath,
+                                         ExternalCopies& toMake) const {
   for (const auto& [path, part] : m_blobParts) {
     if (std::optional<ExternalCopy> one = part->externalCopyFor(documentPath)) {
       one->record.write(copy, part->zipPartName());

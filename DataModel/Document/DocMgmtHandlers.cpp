@@ -1,14 +1,14 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
-#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
-#include "DataModel/Utility/DocumentReferences.h"
 
 namespace Qv {
 namespace {

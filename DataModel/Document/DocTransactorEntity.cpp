@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -9,7 +10,6 @@
 #include "Platform/Base/BugAlert.h"
 
 #include <algorithm>
-#include "DataModel/Document/DocumentMgr.h"
 
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(DocTransactorEntity, Entity, "", "60927A6B-07AB-4179-8E13-EB27A0F2D138", 0)

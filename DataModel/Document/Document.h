@@ -232,7 +232,7 @@ public:
   Document* contextDocumentForRWOpen() const;
   std::wstring contextFolderName() const;
   std::set<Document*> topLevelDocumentsContext() const;
-  void updateContext();  // Files it under the top-level documents that are being opened and reach it.
+  void updateContext();        // Files it under the top-level documents that are being opened and reach it.
   void recalculateRWChains();  // From the links; only for a document that transacts and is not open for reference.
   const std::set<std::vector<Document*>>& refdRWDocChains() const;
 

@@ -9,10 +9,10 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
-#include "DataModel/Utility/DataModelUuidGenerator.h"
 
 #include <boost/filesystem/path.hpp>
 
@@ -207,14 +207,16 @@ void DocumentMgr::saveInBackground(const std::vector<Document*>& documents, Stat
 
 void DocumentMgr::remove(const Document* document) { m_pImpl->remove(document); }
 
-void DocumentMgr::writeToDiskAsANewDocument(const std::vector<Asset*>& assets, DocumentType* type, const std::wstring& path,
-                                            Status& status, bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks) {
+void DocumentMgr::writeToDiskAsANewDocument(const std::vector<Asset*>& assets, DocumentType* type,
+                                            const std::wstring& path, Status& status, bool includeHidden,
+                                            bool dropXAssetRefsOutsideSave, bool omitLinks) {
   m_pImpl->writeToDiskAsANewDocument(assets, type, path, status, includeHidden, dropXAssetRefsOutsideSave, omitLinks);
 }
 
-std::vector<Asset*> DocumentMgr::copyAssetsToDocument(const std::vector<Asset*>& assets, Document* target, Status& status,
-                                                      bool includeHidden, bool dropXAssetRefsOutsideCopy,
-                                                      bool copyBackReferenceLinks, AssetUuidGenerator* generator) {
+std::vector<Asset*> DocumentMgr::copyAssetsToDocument(const std::vector<Asset*>& assets, Document* target,
+                                                      Status& status, bool includeHidden,
+                                                      bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
+                                                      AssetUuidGenerator* generator) {
   return m_pImpl->copyAssetsToDocument(assets, target, status, includeHidden, dropXAssetRefsOutsideCopy,
                                        copyBackReferenceLinks, std::unique_ptr<AssetUuidGenerator>(generator));
 }

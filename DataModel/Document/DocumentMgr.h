@@ -1,19 +1,19 @@
 #pragma once
 // The registry of open documents. It owns them; every lookup may be called from any thread.
-#include "Platform/Objects/ApiObjects.h"
 #include "DataModel/Document/LinkEdits.h"
+#include "Platform/Objects/ApiObjects.h"
 
 #include <boost/uuid/uuid.hpp>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
-#include <vector>
-#include <map>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 namespace Qv {
 class Asset;
@@ -124,23 +124,29 @@ public:
   void remove(const Document*);  // from the registry only
 
   // Edits of binary files, open as documents or not. Each replaces the file once, whole, and only when something has
-  // changed. False, with the file as it was: it is missing, read-only or damaged, it has no links, or it can't be saved.
+  // changed. False, with the file as it was: it is missing, read-only or damaged, it has no links, or it can't be
+  // saved.
   bool updateLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName, const std::wstring& fromPath,
-                            const std::wstring& toPath, const std::wstring& resolvedToPath, const std::wstring& versionUrn,
-                            const std::wstring& lineageUrn, const std::wstring& displayName);
+                            const std::wstring& toPath, const std::wstring& resolvedToPath,
+                            const std::wstring& versionUrn, const std::wstring& lineageUrn,
+                            const std::wstring& displayName);
   bool updateLinkInfoOnDisk(const std::wstring& path, const std::unordered_set<std::wstring>& linksToRemove,
                             const std::unordered_set<UpdateLinkInfo>& updates, bool removeRedirections,
                             const std::optional<std::string>& properties);
   bool updateAttributeForLinkInfoOnDisk(const std::wstring& path, const std::wstring& linkName,
-                                        const std::vector<std::pair<std::string, std::wstring>>& attributes, bool remove);
-  bool updateUriForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName, const std::wstring& versionUrn);
+                                        const std::vector<std::pair<std::string, std::wstring>>& attributes,
+                                        bool remove);
+  bool updateUriForLinkInfoOndisk(const std::wstring& path, const std::wstring& linkName,
+                                  const std::wstring& versionUrn);
   // In those of three files that exist. When a document is open from the second, its cloud links are set in memory, and
   // its file is left to its next save while it is dirty.
   bool updateDocManifestLinkInfo(const std::wstring& first, const std::wstring& documentPath, const std::wstring& third,
                                  const std::wstring& linkName, const std::wstring& versionUrn);
-  bool updateDocManifestLinkInfos(const std::wstring& first, const std::wstring& documentPath, const std::wstring& third,
+  bool updateDocManifestLinkInfos(const std::wstring& first, const std::wstring& documentPath,
+                                  const std::wstring& third,
                                   const std::unordered_map<std::wstring, std::string>& versionUrnsByLink);
-  // The stored links of an open document lead to the shared copies again, not into context folders. False when none did.
+  // The stored links of an open document lead to the shared copies again, not into context folders. False when none
+  // did.
   bool updateLinkInfoOnDiskRemoveContextPaths(const std::wstring& path);
   // Stops at the first file that fails. Answers whether the last file has changed.
   bool bulkUpdateLinkInfoOnDisk(const std::map<std::wstring, std::vector<LinkInfoDelta>>& deltasByPath);

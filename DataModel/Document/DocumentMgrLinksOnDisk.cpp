@@ -1,17 +1,16 @@
 // Edits of the links, and of other things that the root of a package holds, in files that need not be open.
-#include "DataModel/Document/DocumentMgr.h"
-
-#include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
+#include "DataModel/Links/Impl/LinkUpdater.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
-#include "DataModel/Links/Impl/LinkUpdater.h"
 
 namespace Qv {
 namespace {
@@ -91,8 +90,8 @@ bool setVersionUrnsInMemory(const Document* document, const LinkUrns& urns) {
 std::optional<std::size_t> removeStoredLinks(ClosedFileEditor& editor, std::unordered_set<std::wstring> names) {
   DocumentManifest* const manifest = editor.manifest();
   if (!manifest || !manifest->m_bHasLinks) return std::nullopt;
-  const std::size_t removed =
-      std::erase_if(manifest->m_links, [&](const std::shared_ptr<LinkInfo>& link) { return names.erase(link->name()); });
+  const std::size_t removed = std::erase_if(
+      manifest->m_links, [&](const std::shared_ptr<LinkInfo>& link) { return names.erase(link->name()); });
   if (removed != 0) editor.manifestChanged();
   return removed;
 }
@@ -102,7 +101,8 @@ bool DocumentMgr::updateLinkInfoOnDisk(const std::wstring& path, const std::wstr
                                        const std::wstring& fromPath, const std::wstring& toPath,
                                        const std::wstring& resolvedToPath, const std::wstring& versionUrn,
                                        const std::wstring& lineageUrn, const std::wstring& displayName) {
-  return updateLinkInfoOnDisk(path, {}, {{linkName, fromPath, toPath, resolvedToPath, versionUrn, lineageUrn, displayName}},
+  return updateLinkInfoOnDisk(path, {},
+                              {{linkName, fromPath, toPath, resolvedToPath, versionUrn, lineageUrn, displayName}},
                               /*removeRedirections*/ false, std::nullopt);
 }
 
@@ -155,7 +155,8 @@ bool DocumentMgr::updateDocManifestLinkInfos(const std::wstring& first, const st
   if (!LinkUtility::fileExists(documentPath)) return true;
   Document* const open = document(documentPath);
   std::optional<DelayDocumentClosing> delay;
-  if (!open || !delay.emplace(open).documentCloseDelayed()) return rewriteVersionUrns(documentPath, versionUrns).succeeded;
+  if (!open || !delay.emplace(open).documentCloseDelayed())
+    return rewriteVersionUrns(documentPath, versionUrns).succeeded;
   if (open->isDirty(/*askAdapters*/ false))
     return QV_CHECK(!open->documentSaving(), "false") && setVersionUrnsInMemory(open, versionUrns);
   const Rewritten file = rewriteVersionUrns(documentPath, versionUrns);
@@ -172,8 +173,9 @@ bool DocumentMgr::updateLinkInfoOnDiskRemoveContextPaths(const std::wstring& pat
     if (link->linkType() == LinkMgmtType::ELinkType::eAuxiliary && !LinkUtility::isIndirectLink(link)) continue;
     if (LinkUtility::getContextFolderFilePath(link->resolvedToPath()).empty()) continue;
     const int version = static_cast<int>(DocumentMetaDataMgr::get()->localFileVersion(link->resolvedToPath()));
-    const std::wstring shared = LinkUtility::getXrefFileByLocalVersion(
-        link->fullToPath(), version, /*contextFolderName*/ {}, link->pathType() == LinkMgmtType::EPathType::eCloudFileItem);
+    const std::wstring shared =
+        LinkUtility::getXrefFileByLocalVersion(link->fullToPath(), version, /*contextFolderName*/ {},
+                                               link->pathType() == LinkMgmtType::EPathType::eCloudFileItem);
     if (!shared.empty())
       updates.push_back({name, link->fromPath(), link->toPath(), shared, link->versionUrn(), link->lineageUrn(),
                          link->attributeValue(LinkUtility::DocDisplayNameAttribute)});

@@ -8,8 +8,8 @@
 #include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
 #include "DataModel/Document/TextCommands/TextCmdHealthCheck.h"
 #include "DataModel/Document/TextCommands/TextCmdPDocument.h"
-#include "Platform/Commands/Scripting.h"
 #include "DataModel/Document/UnitTests/DocumentUnitTests.h"
+#include "Platform/Commands/Scripting.h"
 
 namespace Qv {
 namespace {

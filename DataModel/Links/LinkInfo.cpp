@@ -12,6 +12,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/IgnoreCase.h"
+#include "DataModel/Utility/MissingXRefUtil.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
@@ -24,7 +25,6 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
-#include "DataModel/Utility/MissingXRefUtil.h"
 
 namespace Qv {
 namespace {

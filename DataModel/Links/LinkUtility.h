@@ -6,13 +6,14 @@
 //   D/_XRef_/C/N                the copy that is edited in the context C
 //   D/_XRef_/Computed/H/N       the result that was computed for a graph node of the hash H
 //   T/_XRef_/N, T/H/_XRef_/N    in the temporary folder T, when the original is read-only or no copy can lie beside it
+#include "DataModel/Links/LinkMgmtType.h"
+
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <utility>
-#include "DataModel/Links/LinkMgmtType.h"
-#include <functional>
 #include <vector>
 
 namespace Qv {

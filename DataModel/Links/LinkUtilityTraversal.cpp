@@ -1,11 +1,11 @@
 // Finding links, also in the documents and files below a document. No document or file is entered twice.
+#include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XSegEntityRef.h"
-#include "DataModel/Document/Document.h"
 #include "Platform/Base/BugAlert.h"
 
 #include <boost/filesystem/operations.hpp>

@@ -2,9 +2,9 @@
 
 #include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Refs/TextCommands/TextCmdStrongRef.h"
+#include "DataModel/Refs/UnitTests/DeferredRefsUnitTest.h"
 #include "DataModel/Refs/UnitTests/LockingPassiveRefTests.h"
 #include "DataModel/Refs/UnitTests/RefsUnitTests.h"
-#include "DataModel/Refs/UnitTests/DeferredRefsUnitTest.h"
 
 namespace Qv {
 void registerRefs() {

@@ -2,9 +2,9 @@
 
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Utility/ExportedDistributedDesignFile.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
-#include "DataModel/Utility/ExportedDistributedDesignFile.h"
 
 namespace Qv {
 void OpenDocumentRequest::execute(Status& status) {

@@ -3,8 +3,8 @@
 #include "DataModel/Segment/SegmentAdapter.h"
 #include "DataModel/Segment/SegmentType.h"
 #include "DataModel/Segment/TextCommands/TextCmdSegment.h"
-#include "Platform/Commands/Scripting.h"
 #include "DataModel/Segment/UnitTests/SegmentUnitTests.h"
+#include "Platform/Commands/Scripting.h"
 
 namespace Qv {
 namespace {

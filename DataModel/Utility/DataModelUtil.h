@@ -2,12 +2,12 @@
 // Functions over documents and assets.
 #include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
+#include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Graph/Graph.h"
 
 #include <map>
 #include <string>
 #include <vector>
-#include "DataModel/Utility/DocumentReferences.h"
 
 namespace Qv {
 class Asset;

@@ -40,7 +40,9 @@ RWChain documentsBefore(const RWChain& chain, const Document* document) {
   return at == chain.rend() ? RWChain() : RWChain(at + 1, chain.rend());
 }
 
-bool isNoAuxiliaryLink(const std::shared_ptr<LinkInfo>& link) { return link && link->linkType() != ELinkType::eAuxiliary; }
+bool isNoAuxiliaryLink(const std::shared_ptr<LinkInfo>& link) {
+  return link && link->linkType() != ELinkType::eAuxiliary;
+}
 
 // Shares the set among the contexts of all its documents.
 class LeavingRefsContext : public XDocOutgoingRefsVisitorContext {
@@ -145,8 +147,8 @@ bool isDistributedDesign(Document* document) {
   return std::any_of(links.begin(), links.end(), [](const auto& entry) { return isNoAuxiliaryLink(entry.second); });
 }
 
-std::tuple<unsigned short, unsigned short> getDepthOfExternalComponentsInAssembly(Document* document,
-                                                                                  const std::set<ELinkType>& linkTypes) {
+std::tuple<unsigned short, unsigned short> getDepthOfExternalComponentsInAssembly(
+    Document* document, const std::set<ELinkType>& linkTypes) {
   std::set<boost::uuids::uuid> designs;
   std::unordered_map<const Document*, std::size_t> depths;
   for (const Document* const current : walkLinks(document, linkTypes)) {

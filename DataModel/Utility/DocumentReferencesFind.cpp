@@ -76,9 +76,9 @@ Document* editedFactoryDocForSave(const Document* member) {
   DocumentMgr::get()->documentsByLineage(member->factoryLineageUrl(), &factories, false, false);
   std::erase_if(factories, [&](const Document* factory) { return factory->contextDocumentForRWOpen() != context; });
   if (factories.size() == 1) return factories.front();
-  QV_CHECK(factories.empty() && isConfigVersionsOnDemandEnabled(),
-           formatText(L"Found %1% matching factory docs for Member document at path:%2%", factories.size(),
-                      member->path()));
+  QV_CHECK(
+      factories.empty() && isConfigVersionsOnDemandEnabled(),
+      formatText(L"Found %1% matching factory docs for Member document at path:%2%", factories.size(), member->path()));
   return nullptr;
 }
 }

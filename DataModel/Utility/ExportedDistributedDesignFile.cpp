@@ -28,7 +28,8 @@ bool copyForReferences(const std::filesystem::path& folder) {
   if (!error) fs::create_directory(copies, error);
   for (const fs::path& entry : entries)
     if (!error && entry != copies)
-      fs::copy(entry, copies / entry.filename(), fs::copy_options::recursive | fs::copy_options::overwrite_existing, error);
+      fs::copy(entry, copies / entry.filename(), fs::copy_options::recursive | fs::copy_options::overwrite_existing,
+               error);
   return !error;
 }
 
@@ -64,8 +65,9 @@ std::wstring ExportedDistributedDesignFile::createDirectory() const {
 
 std::wstring ExportedDistributedDesignFile::unzip() {
   if (!isValid() || !m_unzipFolder.empty()) return m_unzipFolder;
-  m_unzipBaseFolder = ToIString(m_unzipBaseFolder.empty() ? std::filesystem::absolute(systemPath(m_archivePath)).parent_path()
-                                                          : std::filesystem::absolute(systemPath(m_unzipBaseFolder)));
+  m_unzipBaseFolder =
+      ToIString(m_unzipBaseFolder.empty() ? std::filesystem::absolute(systemPath(m_archivePath)).parent_path()
+                                          : std::filesystem::absolute(systemPath(m_unzipBaseFolder)));
   const std::wstring folder = createDirectory();
   if (ZipPackage::unzip(m_archivePath, folder).isOk() && copyForReferences(systemPath(folder)))
     return m_unzipFolder = folder;

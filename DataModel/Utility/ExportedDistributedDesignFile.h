@@ -1,7 +1,7 @@
 #pragma once
-// An exported design archive: a zip file "X.o3z" with a design and the documents that it references. It is unpacked into
-// a new folder "X_n" beside it, and once more into "X_n/_XRef_"; the member "root" of its "Manifest.json" names the
-// document to open. An archive comes from anybody, so nothing in it may reach a file outside that folder.
+// An exported design archive: a zip file "X.o3z" with a design and the documents that it references. It is unpacked
+// into a new folder "X_n" beside it, and once more into "X_n/_XRef_"; the member "root" of its "Manifest.json" names
+// the document to open. An archive comes from anybody, so nothing in it may reach a file outside that folder.
 #include <memory>
 #include <string>
 

@@ -142,7 +142,8 @@ std::wstring missingReasonAndActionUIString(const MissingLinkData& data) {
 }
 
 std::wstring missingReasonAndActionUIString(const std::shared_ptr<LinkInfo>& link) {
-  if (isReturningXRefLink(link)) return (link->isLinkedToConfiguration() ? reloadRequired : componentAvailable).localized();
+  if (isReturningXRefLink(link))
+    return (link->isLinkedToConfiguration() ? reloadRequired : componentAvailable).localized();
   if (!isMissingXRefLink(link)) return {};
   const std::wstring text = reasonAndAction(link->unresolvedLinkReasonAndDetails());
   QV_CHECK(!text.empty() || link->pathType() != LinkMgmtType::EPathType::eCloudFileItem, "false");

@@ -5,10 +5,10 @@
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Text.h"
 
 #include <atomic>
-#include "Platform/Base/Analytics.h"
 
 namespace Qv::MissingXRefUtil {
 namespace {
@@ -39,9 +39,13 @@ bool removeUnresolvedAttribute(const std::shared_ptr<LinkInfo>& link) {
   return true;
 }
 
-bool buComputeNeeded(const std::shared_ptr<LinkInfo>& link) { return attributeOf(link, strBUComputeNeeded()) == L"true"; }
+bool buComputeNeeded(const std::shared_ptr<LinkInfo>& link) {
+  return attributeOf(link, strBUComputeNeeded()) == L"true";
+}
 bool isBUComputed(const std::shared_ptr<LinkInfo>& link) { return attributeOf(link, strBUComputed()) == L"true"; }
-bool isReturningXRefLink(const std::shared_ptr<LinkInfo>& link) { return buComputeNeeded(link) && !isMissingXRefLink(link); }
+bool isReturningXRefLink(const std::shared_ptr<LinkInfo>& link) {
+  return buComputeNeeded(link) && !isMissingXRefLink(link);
+}
 
 void hasMissingXRefs(const Document* document, bool& found) {
   if (found) return;

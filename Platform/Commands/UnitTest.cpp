@@ -2,6 +2,7 @@
 
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 
@@ -10,7 +11,6 @@
 #include <chrono>
 #include <cstring>
 #include <mutex>
-#include "Platform/Base/Status.h"
 
 namespace Qv {
 namespace {

@@ -116,7 +116,7 @@ public:
   unsigned nextAvailableSegmentId(bool increment);
   void nextAvailableSegmentId(unsigned id) { m_nextAvailableSegmentId = id; }
   ZipFolder* segmentFolder(const Segment*);  // made when missing
-  void renumberSegmentFolders();                       // before the asset is written
+  void renumberSegmentFolders();             // before the asset is written
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
   bool lacksSegments() const;  // also after a load of some of them

@@ -4,12 +4,12 @@
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/Impl/BlobHistory.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Streams/ZipFolder.h"
-#include "DataModel/Blob/Impl/ExternalRecord.h"
 
 namespace Qv {
 namespace {
@@ -67,12 +67,14 @@ void AssetImpl::sweepBlobs() {
 // External files
 
 void AssetImpl::moveExternalFiles(Status& status) {
-  forEachPartFolder(*m_pBlobLists, [&](BlobPartFolder& folder) { folder.moveExternalFiles(m_pDocument->absolutePath(), status); });
+  forEachPartFolder(*m_pBlobLists,
+                    [&](BlobPartFolder& folder) { folder.moveExternalFiles(m_pDocument->absolutePath(), status); });
 }
 
 void AssetImpl::copyExternalRecords(const ZipFolder& copy, const std::wstring& path, ExternalCopies& toMake) const {
   forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) {
-    if (ZipFolder* const copied = copy.getFolder(folder.zipFolder()->getName())) folder.copyExternalRecords(*copied, path, toMake);
+    if (ZipFolder* const copied = copy.getFolder(folder.zipFolder()->getName()))
+      folder.copyExternalRecords(*copied, path, toMake);
   });
 }
 

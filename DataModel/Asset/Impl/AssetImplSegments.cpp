@@ -1,6 +1,7 @@
 // The segments of an asset. Each segment adds itself when it is made and removes itself when it closes.
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
@@ -9,7 +10,6 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPackage.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 
 #include <algorithm>
 #include <map>
@@ -83,12 +83,14 @@ bool AssetImpl::lacksSegments() const {
 // meanwhile comes from the asset's own package.
 ZipFolder* AssetImpl::segmentFolder(const Segment* segment) {
   const bool goesToContext = saveContext() && !segment->impl()->isBulkLoading();
-  ZipFolder* const parent = goesToContext ? assetFolder(/*create*/ true) : m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ true);
+  ZipFolder* const parent =
+      goesToContext ? assetFolder(/*create*/ true) : m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ true);
   if (!QV_CHECK(parent, "assetFolder")) return nullptr;
   if (!goesToContext) return parent->createFolder(segment->uniqueName());
-  const auto number = std::count_if(m_segments.begin(), std::find(m_segments.begin(), m_segments.end(), segment), [&](const Segment* other) {
-    return other->userName() == segment->userName() && SegmentSaver::isPersisted(other);
-  });
+  const auto number = std::count_if(
+      m_segments.begin(), std::find(m_segments.begin(), m_segments.end(), segment), [&](const Segment* other) {
+        return other->userName() == segment->userName() && SegmentSaver::isPersisted(other);
+      });
   return parent->createFolder(ToIString(segment->userName()) + std::to_wstring(number + 1));
 }
 

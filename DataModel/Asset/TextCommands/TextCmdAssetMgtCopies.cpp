@@ -3,8 +3,8 @@
 #include "DataModel/Asset/TextCommands/TextCmdAssetMgt.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/Utility/ScriptedCall.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/Status.h"
 
 namespace Qv {
@@ -12,7 +12,8 @@ namespace {
 bool copyInto(Document* target, Asset* asset, Status& status) {
   Utility::initializeAsset(asset);
   return !DocumentMgr::get()
-              ->copyAssetsToDocument({asset}, target, status, /*includeHidden*/ false, /*dropXAssetRefsOutsideCopy*/ false,
+              ->copyAssetsToDocument({asset}, target, status, /*includeHidden*/ false,
+                                     /*dropXAssetRefsOutsideCopy*/ false,
                                      /*copyBackReferenceLinks*/ false, nullptr)
               .empty();
 }

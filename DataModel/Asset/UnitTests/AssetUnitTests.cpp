@@ -166,7 +166,7 @@ void TestTestSpecificSegmentLoad::run() {
   QV_REQUIRE(status.isOk() && document && document->assets() == 1);
   Asset* const asset = document->asset(0u);
   const Segment *const design = asset->segment(SegmentType::eDesign), *const zor = asset->segment(SegmentType::eZOR),
-                *const browser = asset->segment(SegmentType::eBrowser);
+                       *const browser = asset->segment(SegmentType::eBrowser);
   QV_REQUIRE(design && browser && zor);
   QV_ASSERT(!asset->segmentsLoaded());
   QV_ASSERT(!design->isBulkLoaded() && !browser->isBulkLoaded() && !zor->isBulkLoaded());

@@ -1,16 +1,16 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 
+#include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Document/Document.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipNames.h"
-#include "DataModel/Blob/BlobPart.h"
-#include "Platform/Base/Status.h"
 
 #include <boost/algorithm/string/trim.hpp>
 #include <boost/filesystem/operations.hpp>

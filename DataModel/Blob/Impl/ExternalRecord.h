@@ -17,7 +17,7 @@ class ExternalRecord {
 public:
   ExternalRecord(const std::wstring& base, const std::wstring& assetName, const std::wstring& partName,
                  std::wstring sourcePath);
-  static std::optional<ExternalRecord> read(const ZipPart*);  // none for null, damage, or a place of another form
+  static std::optional<ExternalRecord> read(const ZipPart*);   // none for null, damage, or a place of another form
   static std::vector<ExternalRecord> allIn(const ZipFolder&);  // at any depth
   ZipPart* write(ZipFolder&, const std::wstring& name) const;
 

@@ -83,8 +83,8 @@ AssetCopier::Written AssetCopier::describe(WriteToDocumentSaveContext& context, 
     const auto link = m_linksOfContext.find(stored.linkName);
     Asset* const target = refs[i]->target();
     if (!stored.linkName.empty() && link == m_linksOfContext.end() && target)
-      throw Exception(formatText(L"The asset %1% references %2% in the document %3%, which has no file.", source->name(),
-                                 target->name(), target->document()->displayName()));
+      throw Exception(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
+                                 source->name(), target->name(), target->document()->displayName()));
     written.references.push_back({stored, target, link == m_linksOfContext.end() ? nullptr : link->second});
   }
   return written;
@@ -125,7 +125,8 @@ void AssetCopier::addReference(Asset* copy, const Reference& reference, Status& 
   else if (!link && target->document() != m_pTarget)
     target = m_pTarget->findInAllAsset(stored.targetAsset);
   const bool hadLink = links && links->linkInfo(target->document());
-  XAssetRef* const ref = copy->addAssetRef(target, linkType, link ? link->pathType() : LinkMgmtType::EPathType::eAbsolute);
+  XAssetRef* const ref =
+      copy->addAssetRef(target, linkType, link ? link->pathType() : LinkMgmtType::EPathType::eAbsolute);
   if (!ref)
     return status.addError(formatText(L"The copy of asset %1% cannot reference %2%.", copy->name(), target->name()));
   ref->useCount(stored.useCount);

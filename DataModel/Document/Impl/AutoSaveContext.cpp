@@ -43,7 +43,8 @@ bool hasBinaryForm(const Document* document) {
 
 AutoSaveContext::AutoSaveContext(Document* document, const std::wstring& backupName, const std::wstring& subFolder,
                                  Status& status)
-    : WriteToDiskSaveContext(document, pathOfBackup(backupName, subFolder, status)), m_bBinary(hasBinaryForm(document)) {
+    : WriteToDiskSaveContext(document, pathOfBackup(backupName, subFolder, status)),
+      m_bBinary(hasBinaryForm(document)) {
   m_bAutoSaving = true;
 }
 
@@ -75,7 +76,8 @@ const ZipFolder* AutoSaveContext::previousBackupAssetFolder(const std::wstring& 
 }
 
 // Without a mark an asset is as the last backup has it. Only when there has been none is it as its package has it, and
-// then only if a save would leave it out too. The records of external files hold only beside the backup that wrote them.
+// then only if a save would leave it out too. The records of external files hold only beside the backup that wrote
+// them.
 const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
   if (!canBeWritten(asset)) return WriteToDiskSaveContext::folderToCopy(asset);
   if (m_bForced || asset->needsAutoSave() || asset->impl()->isPendingSave()) return nullptr;

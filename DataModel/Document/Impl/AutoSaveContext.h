@@ -1,14 +1,14 @@
 #pragma once
-// Writes a crash-recovery backup, which holds what a save of the document would, in the form of its package. Only assets
-// that have changed since the last backup or save are written; the others are copied. The context moves and deletes no
-// file: the new backup takes the place of the old one when its package is saved.
+// Writes a crash-recovery backup, which holds what a save of the document would, in the form of its package. Only
+// assets that have changed since the last backup or save are written; the others are copied. The context moves and
+// deletes no file: the new backup takes the place of the old one when its package is saved.
 #include "DataModel/Document/Impl/WriteToDiskSaveContext.h"
 
 namespace Qv {
 class AutoSaveContext : public WriteToDiskSaveContext {
 public:
-  // The file is "NAME.backup" in that sub-folder of the crash-recovery folder, which is made; while built-in tests run it
-  // is a scratch file. An empty name stands for a new random one.
+  // The file is "NAME.backup" in that sub-folder of the crash-recovery folder, which is made; while built-in tests run
+  // it is a scratch file. An empty name stands for a new random one.
   AutoSaveContext(Document*, const std::wstring& backupName, const std::wstring& subFolder, Status&);
 
   void forced(bool forced) { m_bForced = forced; }  // every loaded asset is written

@@ -31,10 +31,12 @@ void updateOriginalFile(const Document& document, const LinkRecords& changed) {
   for (const std::shared_ptr<LinkInfo>& link : changed)
     for (const std::shared_ptr<LinkInfo>& record : stored)
       if (record->name() == link->name())
-        updates.insert({record->name(), original, record->designFilePath(), record->resolvedToPath(), link->versionUrn(),
-                        link->lineageUrn(), record->attributeValue(LinkUtility::DocDisplayNameAttribute)});
-  if (!QV_CHECK(!updates.empty(), L"Links updated for XRef file but no link was updated in F folder for document at path:" +
-                                      document.bestPath()))
+        updates.insert({record->name(), original, record->designFilePath(), record->resolvedToPath(),
+                        link->versionUrn(), link->lineageUrn(),
+                        record->attributeValue(LinkUtility::DocDisplayNameAttribute)});
+  if (!QV_CHECK(!updates.empty(),
+                L"Links updated for XRef file but no link was updated in F folder for document at path:" +
+                    document.bestPath()))
     return;
   QV_CHECK(DocumentMgr::get()->updateLinkInfoOnDisk(original, {}, updates, /*removeRedirections*/ false, std::nullopt),
            L"Failed to Update Link on Disk for document at path:" + document.bestPath());

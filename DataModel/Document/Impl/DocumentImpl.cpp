@@ -18,6 +18,7 @@
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/ExportedDistributedDesignFile.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Strings.h"
@@ -25,7 +26,6 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/Utility/ExportedDistributedDesignFile.h"
 
 #include <boost/filesystem/path.hpp>
 

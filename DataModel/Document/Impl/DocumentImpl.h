@@ -301,7 +301,7 @@ public:
   void contextFolderName(const std::wstring& name) { m_contextFolderName = name; }
   // Both take the top-level documents that are being opened, and do nothing without any.
   void updateContext();
-  void updateContextsBelow();  // of this document too
+  void updateContextsBelow();                             // of this document too
   void addToRefdRWDocChain(Document*, Document* parent);  // called on the context document
   void removeFromRefdRWDocChain(Document*, Document* parent);
   void recalculateRWChains();

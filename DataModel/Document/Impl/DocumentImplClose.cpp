@@ -12,6 +12,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
@@ -21,7 +22,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Tasks.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/Utility/ArchiveFolder.h"
 
 #include <chrono>
 #include <thread>

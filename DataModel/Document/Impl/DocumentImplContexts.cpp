@@ -1,5 +1,6 @@
 // A document's place in contexts: its context document, the top-level documents above it, and read-write chains. Each
 // of those documents knows who names it, so that its close costs only as much as there are such.
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentChainVisitor.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -13,7 +14,6 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
-#include "DataModel/AutoSave/AutoSaveGate.h"
 
 namespace Qv {
 void Document::updateContext() {
@@ -94,11 +94,13 @@ void DocumentImpl::updateContext(const std::set<Document*>& tops) {
 // Chains
 
 void DocumentImpl::addToRefdRWDocChain(Document* document, Document* parent) {
-  if (const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity) entity->addToRefdRWDocChain(document, parent);
+  if (const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity)
+    entity->addToRefdRWDocChain(document, parent);
 }
 
 void DocumentImpl::removeFromRefdRWDocChain(Document* document, Document* parent) {
-  if (m_pContextDocumentForRWOpen) return m_pContextDocumentForRWOpen->impl()->removeFromRefdRWDocChain(document, parent);
+  if (m_pContextDocumentForRWOpen)
+    return m_pContextDocumentForRWOpen->impl()->removeFromRefdRWDocChain(document, parent);
   const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity;
   if (!entity || isClosing() || !Utility::isDocInRefdRWChain(document, m_pDocument)) return;
   const bool isEditedMember = document->isConfigMember() && document->contextDocumentForRWOpen();

@@ -10,13 +10,13 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Commands/UnitTest.h"
-#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 
 namespace Qv {
 namespace {

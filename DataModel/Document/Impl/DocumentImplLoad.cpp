@@ -4,15 +4,15 @@
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/Redirections.h"
 #include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Events/FeatureFlags.h"
-#include "Platform/Streams/StreamEnd.h"
-#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/ExportedDistributedDesignFile.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/FeatureFlags.h"
+#include "Platform/Streams/StreamEnd.h"
 
 #include <cstring>
 #include <utility>

@@ -101,8 +101,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   const std::wstring newName = fileName(path);
   const bool renamed = newName != fileName(m_path);
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
-  if (folder(absolute) != folder(m_absolutePath))
-    leaveArchive();
+  if (folder(absolute) != folder(m_absolutePath)) leaveArchive();
   m_path = path;
   m_absolutePath = absolute;
   LinkUpdater::pathChanged(m_pDocument);

@@ -4,6 +4,7 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/CopiedDocumentLinks.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentNest.h"
@@ -18,6 +19,7 @@
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
@@ -26,8 +28,6 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/Document/Impl/CopiedDocumentLinks.h"
-#include "Platform/Base/CatchInto.h"
 
 #include <algorithm>
 

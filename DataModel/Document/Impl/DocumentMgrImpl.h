@@ -119,7 +119,8 @@ public:
                         const std::shared_ptr<DocumentNode>&) const;
   Document* findForReference(const std::wstring& path, Status&, const std::shared_ptr<DocumentNode>&) const;
 
-  // Contexts, on the UI thread. A fresh copy still needs its post-open step; a promoted document counts as already open.
+  // Contexts, on the UI thread. A fresh copy still needs its post-open step; a promoted document counts as already
+  // open.
   XRefContext* xRefContext(const Document* contextDocument, bool create);
   bool replaceContextDocument(const Document* oldContext, const Document* newContext);  // false: the old one had none
   Document* documentXA(const std::wstring& path, const std::wstring& context) const;
@@ -173,7 +174,7 @@ private:
   std::unordered_map<const Document*, Filed> m_filed;
   std::set<Document*> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
-  std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;  // by context document
+  std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;       // by context document
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
   std::unordered_map<std::wstring, Document*> m_documentsByFile;            // that the path leads to

@@ -1,6 +1,7 @@
 // Documents that are opened or created for editing in the context of another one.
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetSubType.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -17,7 +18,6 @@
 #include "Platform/Events/Tasks.h"
 
 #include <boost/filesystem/path.hpp>
-#include "DataModel/AutoSave/AutoSaveGate.h"
 
 namespace Qv {
 namespace {

@@ -58,7 +58,8 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
                                                 bool dropXAssetRefsOutsideSave, bool omitLinks) {
   const AutoSaveDisabler noAutoSave(nullptr);
   if (path.empty() || document(path))
-    return status.addError(formatText(L"No copy can be written to \"%1%\": it is no path, or that of an open document.", path));
+    return status.addError(
+        formatText(L"No copy can be written to \"%1%\": it is no path, or that of an open document.", path));
   const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
   const SaveContext::AssetLocks locks(all);
   ScopedStatusMerger writing(status);
@@ -91,7 +92,8 @@ void DocumentMgrImpl::backupToDisk(AutoSaveContext* context, Status& status) {
   if (context->saveState() == AutoSaveContext::eWritePending)
     AutoSaveContext::removeStaleBlobs(*context->package(), context->path());
   else
-    AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to backup file %1% to crash-recovery folder", context->path()));
+    AppLogMgr::appLog(AppLogMgr::eFailure,
+                      formatText(L"Failed to backup file %1% to crash-recovery folder", context->path()));
 }
 
 // Into another document
@@ -104,10 +106,10 @@ std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asse
   const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
   for (const Asset* const asset : all) {
     if (QV_CHECK(!asset->impl()->lacksSegments() && !asset->isAddInMissing(), "false")) continue;
-    status.addError(formatText(
-        StringTable::getLocalizedString("QvDataModel", "Asset not fully loaded",
-                                        "The asset %1% is not fully loaded. Please call fullyInitializeIfNeeded() on it."),
-        asset->name()));
+    status.addError(formatText(StringTable::getLocalizedString(
+                                   "QvDataModel", "Asset not fully loaded",
+                                   "The asset %1% is not fully loaded. Please call fullyInitializeIfNeeded() on it."),
+                               asset->name()));
     return {};
   }
   ScopedStatusMerger copying(status);

@@ -6,13 +6,13 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/DocumentReferences.h"
 #include "DataModel/entity/Entity.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 
 #include <algorithm>
-#include "DataModel/Utility/DocumentReferences.h"
-#include "Platform/Base/AppLog.h"
 
 namespace Qv {
 namespace {

@@ -5,12 +5,12 @@
 #include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Graph/GraphServices.h"
 
 #include <algorithm>
-#include "DataModel/Utility/DocumentReferences.h"
 
 namespace Qv {
 namespace {
@@ -93,7 +93,8 @@ IDocumentSaveVisitorImpl::Outcome IDocumentSaveVisitorImpl::visit(const Document
   m_visited[document] = nothing;  // what a circle of links meets
   Outcome running = nothing;
   for (const Document* const child : children(document)) {
-    const bool isEditedMember = !m_visited.contains(child) && child->isConfigMember() && child->openedForReferenceinXA();
+    const bool isEditedMember =
+        !m_visited.contains(child) && child->isConfigMember() && child->openedForReferenceinXA();
     const Document* const factory = isEditedMember ? Utility::editedFactoryDocForSave(child) : nullptr;
     if (factory && !m_visited.contains(factory)) visit(factory, /*depth*/ 0);
     const auto found = m_visited.find(child);

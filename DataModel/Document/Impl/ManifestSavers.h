@@ -41,7 +41,7 @@ public:
       : IManifestSaver(stream), m_pDocument(document) {}
   void doSave(Status&) override;
 
-  static DocumentManifest manifest(const Document*);  // what any form of it says, but for the links
+  static DocumentManifest manifest(const Document*);            // what any form of it says, but for the links
   static void setType(DocumentManifest&, const DocumentType*);  // with its latest migrator numbers; it may be null
 
 private:

@@ -2,17 +2,17 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/BlobSerializerTrigger.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Links/LinkMgr.h"
-#include "DataModel/Refs/XAssetRef.h"
-#include "Platform/Base/BugAlert.h"
-#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Refs/XAssetRef.h"
+#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 
 #include <algorithm>

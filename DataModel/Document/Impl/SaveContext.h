@@ -10,10 +10,10 @@
 #include <boost/uuid/uuid.hpp>
 #include <map>
 #include <memory>
-#include <string>
-#include <vector>
 #include <optional>
+#include <string>
 #include <unordered_set>
+#include <vector>
 
 namespace Qv {
 class Asset;
@@ -46,7 +46,7 @@ public:
   virtual const boost::uuids::uuid& guid(const Asset*);  // under which the asset is written
   virtual bool isCopyingAssetToDisk() const;
   virtual bool isCopyingAssetToDocument() const;
-  virtual bool isBinary() const { return true; }  // XML can neither map guids nor drop references
+  virtual bool isBinary() const { return true; }               // XML can neither map guids nor drop references
   virtual bool isWritten(const Asset*) const { return true; }  // false: a stored folder stands for the asset
 
   const std::vector<Asset*>& assets() const { return m_assets; }
@@ -66,7 +66,9 @@ public:
 
   // The blobs and blob folders that are made while the context is attached to an asset belong to the context.
   BlobLists& blobLists() { return m_blobLists; }
-  virtual std::wstring externalBlobsBase() const { return m_path; }   // the document file that external parts are stored beside
+  virtual std::wstring externalBlobsBase() const {
+    return m_path;
+  }                                                           // the document file that external parts are stored beside
   virtual const std::wstring& assetName(const Asset*) const;  // under which the asset is written
   // The entity's part name is about to change; the end of the context puts the present one back. Any thread.
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);

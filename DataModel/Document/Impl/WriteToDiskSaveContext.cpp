@@ -52,7 +52,8 @@ void keepWhatDescribesStreams(AssetManifest& manifest, ZipFolder& folder) {
     stored.read(stream);
   else if (folder.extractPartToXmlDoc(document, XmlManifestStream::manifestFileName()))
     stored.read(document.root());
-  if (stored.guid != manifest.guid) throw Exception(formatText(L"The stored data of asset %1% is missing.", manifest.name));
+  if (stored.guid != manifest.guid)
+    throw Exception(formatText(L"The stored data of asset %1% is missing.", manifest.name));
   manifest.persistedVersion = stored.persistedVersion;
   manifest.typeId = stored.typeId;
   if (!stored.baseServerTypeId.empty()) manifest.baseServerTypeId = stored.baseServerTypeId;
@@ -124,9 +125,7 @@ void WriteToDiskSaveContext::checkAssets(Status& status) const {
 
 void WriteToDiskSaveContext::initialize() {
   _adjustXAssetRefsAndExternalLinks();
-  const auto isActive = [](const Asset* asset) {
-    return asset == asset->document()->impl()->toBeSavedActiveAsset();
-  };
+  const auto isActive = [](const Asset* asset) { return asset == asset->document()->impl()->toBeSavedActiveAsset(); };
   auto active = std::find_if(m_assets.begin(), m_assets.end(), isActive);
   if (active == m_assets.end())
     active = std::find_if(m_assets.begin(), m_assets.end(), [this](const Asset* asset) { return !staysHidden(asset); });
@@ -181,7 +180,8 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
   const bool isWritten = !stored;
   if (isWritten && (m_bAutoSaving || impl->lacksSegments())) stored = impl->packageAssetFolder();
   ZipFolder& root = *m_pPackage->getRoot();
-  ZipFolder* const folder = stored ? copyFolderAs(*stored, root, folderName(asset)) : root.createFolder(folderName(asset));
+  ZipFolder* const folder =
+      stored ? copyFolderAs(*stored, root, folderName(asset)) : root.createFolder(folderName(asset));
   m_folders[asset] = folder;
   if (isWritten) {
     m_written.insert(asset);

@@ -28,8 +28,8 @@ public:
   // Attaches the context, tells the receivers, copies folders, calls the entities' hooks and takes all that the
   // manifests say. Nothing else may change the documents meanwhile.
   void prepare(Status&);
-  // Writes segments, blobs and the document's manifest into the package in memory, and external files beside the target.
-  // Of the documents it reads only entities and blobs, and it holds no entity afterwards.
+  // Writes segments, blobs and the document's manifest into the package in memory, and external files beside the
+  // target. Of the documents it reads only entities and blobs, and it holds no entity afterwards.
   void read(Status&);
   void writePackage(Status&);
   std::unique_ptr<ZipPackage> takePackage();  // to be saved after the context's end; null when a step has failed

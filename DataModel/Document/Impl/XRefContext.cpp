@@ -60,7 +60,8 @@ bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status
     return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
   if (::flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
     ::close(descriptor);
-    return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.", folder.wstring());
+    return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.",
+                         folder.wstring());
   }
   m_folders[folder] = {descriptor, isMadeHere};
   return true;

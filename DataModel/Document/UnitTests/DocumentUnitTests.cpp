@@ -59,7 +59,8 @@ void TestAddToRefdRWDocChainUnitTest::run() {
   UnitTestUtils utils(this, false);
   Document* const parentDoc = utils.createServerDocument(L"parent/path", 1, /*withSample*/ true);
   if (!QV_ASSERT(parentDoc)) return;
-  parentDoc->impl()->docTransactorEntity(DocTransactorEntity::create(parentDoc->asset(0u)->segment(SegmentType::eDesign)));
+  parentDoc->impl()->docTransactorEntity(
+      DocTransactorEntity::create(parentDoc->asset(0u)->segment(SegmentType::eDesign)));
   const PassiveRef<DocTransactorEntity> transactor(parentDoc->impl()->docTransactorEntity());
   if (!QV_ASSERT(transactor)) return;
 
@@ -96,7 +97,8 @@ void TestAddToRefdRWDocChainUnitTest::run() {
 void TestTestGetDocumentBySessionWideId::run() {
   UnitTestUtils utils(this, false);
   const Document* const document = utils.createServerDocument(scratchDocumentPath(), 1, /*withSample*/ false);
-  const Document* const found = document ? DocumentMgr::get()->documentBySessionWideId(document->sessionWideID()) : nullptr;
+  const Document* const found =
+      document ? DocumentMgr::get()->documentBySessionWideId(document->sessionWideID()) : nullptr;
   if (QV_ASSERT_AS("The document associated to the sessionWideId should have been retrieved",
                    found && found->sessionWideID() == document->sessionWideID()))
     QV_ASSERT_AS("No document associated to this sessionWideId should have been retrieved",
@@ -155,8 +157,9 @@ void TestdocumentLoadEmptyBulkDataUnitTests::run() {
 }
 
 void TestexternalLinkedFileMgrUnitTests::run() {
-  const TemporaryFile file(L".txt");
-  const std::wstring& path = file.toString();
+  const TemporaryFile folder(L"");  // It goes with its last file.
+  boost::filesystem::create_directory(folder.toString());
+  const std::wstring path = folder.toString() + L"/linked.txt";
   std::ofstream(ToHString(path)) << ToHString(path);
   ExternalLinkedFileMgr* const files = DocumentStreamer::pendingFileDeletions();
   const auto registers = [&](bool expected) {

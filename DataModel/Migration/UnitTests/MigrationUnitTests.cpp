@@ -3,6 +3,8 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Migration/Samples/InternWorkerM.h"
 #include "DataModel/Migration/Samples/ManagerM.h"
 #include "DataModel/Migration/Samples/MigratorRuns.h"
@@ -20,8 +22,6 @@
 #include <array>
 #include <functional>
 #include <optional>
-#include "DataModel/Links/LinkInfo.h"
-#include "DataModel/Links/LinkMgr.h"
 
 namespace Qv {
 namespace {
@@ -517,7 +517,8 @@ public:
     const Events& events = site.m_documentsEventsOrder;
     QV_ASSERT(events.size() == expected.size());
     for (std::size_t i = 0; i < expected.size(); ++i) {
-      const std::string text = formatText("testDocumentAssetEvents.m_documentsEventsOrder[%1%] is %2%", i, expected[i].second);
+      const std::string text =
+          formatText("testDocumentAssetEvents.m_documentsEventsOrder[%1%] is %2%", i, expected[i].second);
       QV_ASSERT_AS(text.c_str(), events.size() > i && events[i] == expected[i]);
     }
   }

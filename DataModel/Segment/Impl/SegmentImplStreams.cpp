@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
@@ -28,7 +29,6 @@
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipPackage.h"
-#include "DataModel/Document/Impl/SaveContext.h"
 
 #include <algorithm>
 

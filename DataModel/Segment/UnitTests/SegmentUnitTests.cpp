@@ -61,7 +61,8 @@ void checkLookups(XSegRefTable& table) {
     QV_ASSERT(strTargetDocUrn == xSegRefItem.strTargetDocUrn());
     QV_ASSERT(strTargetAssetGuid == xSegRefItem.strTargetAssetGuid());
     QV_ASSERT(targetSegId == xSegRefItem.targetSegId());
-    const uint64 newIndex = table.findOrAdd(linkName, strTargetDocGuid, strTargetDocUrn, strTargetAssetGuid, targetSegId);
+    const uint64 newIndex =
+        table.findOrAdd(linkName, strTargetDocGuid, strTargetDocUrn, strTargetAssetGuid, targetSegId);
     QV_ASSERT(index == newIndex);
     QV_ASSERT(xSegRefItems2.size() == table.xSegRefItems().size());
   }
@@ -69,8 +70,8 @@ void checkLookups(XSegRefTable& table) {
 }
 
 void TestSegmentationUnitTest::run() {
-  for (const wchar_t* const name : {L"BrepSelectionUtilGetTangentialSnapsCone.ovx", L"3DMill_1.ovx",
-                                    L"simboltconnector.ovx", L"SampleDesign4.ovx"})
+  for (const wchar_t* const name :
+       {L"BrepSelectionUtilGetTangentialSnapsCone.ovx", L"3DMill_1.ovx", L"simboltconnector.ovx", L"SampleDesign4.ovx"})
     for (const bool enabled : {true, false}) testSegmentationOnSample(this, TestSampleFile(name), enabled);
 }
 

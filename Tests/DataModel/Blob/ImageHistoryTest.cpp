@@ -1,4 +1,5 @@
-// Whatever is done to a document, its images show the bytes of a model, although their files are deleted after each save.
+// Whatever is done to a document, its images show the bytes of a model, although their files are deleted after each
+// save.
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -27,7 +28,9 @@ protected:
       const unsigned kind = pick(16);
       SCOPED_TRACE("seed " + std::to_string(seed) + ", steps" + (steps += " " + std::to_string(kind)));
       step(kind);
-      if (pick(3) == 0 || i == 39) { EXPECT_TRUE(contents(m_pDocument) == model()); }  // a look writes the files out
+      if (pick(3) == 0 || i == 39) {
+        EXPECT_TRUE(contents(m_pDocument) == model());
+      }  // a look writes the files out
     }
     EXPECT_TRUE(m_pDocument->close());
   }
@@ -40,28 +43,34 @@ private:
   void step(unsigned kind) {
     Status status;
     switch (kind) {
-      case 0: case 1: case 2: case 3: change(/*remove*/ false); break;
-      case 4: case 5: change(/*remove*/ true); break;
-      case 6: case 7: case 8:
+      case 0:
+      case 1:
+      case 2:
+      case 3: change(/*remove*/ false); break;
+      case 4:
+      case 5: change(/*remove*/ true); break;
+      case 6:
+      case 7:
+      case 8:
         if (m_now == 0) break;
         m_pDocument->transactionMgr()->undo(nullptr);
         --m_now;
         break;
-      case 9: case 10:
+      case 9:
+      case 10:
         if (m_now + 1 == m_states.size()) break;
         m_pDocument->transactionMgr()->redo(nullptr);
         ++m_now;
         break;
-      case 11: case 12: saveInPlace(); break;
+      case 11:
+      case 12: saveInPlace(); break;
       case 13:
         PersistenceOptionGroup::binaryPersistence(pick(3) != 0);
         m_pDocument->saveAs(path(newName(".design")), status);
         deleteSources();
         break;
       case 14: copy(status); break;
-      default:
-        saveInPlace();
-        reopen();
+      default: saveInPlace(); reopen();
     }
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
   }

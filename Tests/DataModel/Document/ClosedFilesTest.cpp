@@ -34,7 +34,8 @@ protected:
     createAt("part.design")->close();
     Document* const document = createAt("a.design");
     for (const wchar_t* name : {L"one", L"two"})
-      LinkMgr::get(document)->createLink(name, path("part.design"), ELinkType::eAuxiliary, EPathType::eAbsolute, false, true);
+      LinkMgr::get(document)->createLink(name, path("part.design"), ELinkType::eAuxiliary, EPathType::eAbsolute, false,
+                                         true);
     document->markDirty(/*newVersion*/ true);
     save(document);
     return document;
@@ -58,7 +59,10 @@ protected:
   }
 
   static Document* openByRequest(const std::wstring& file) {
-    OPENREQ
+    Status status;
+    OpenDocumentRequest request(file, /*withUI*/ false);
+    request.execute(status);
+    return request.document();
   }
 
   std::map<std::string, std::string> filesOutsideUnpacked() const {
@@ -75,13 +79,24 @@ TEST_F(ClosedFilesTest, EachEditChangesTheFileOnceOrNotAtAll) {
   DocumentMgr* const mgr = DocumentMgr::get();
   const std::wstring file = path("a.design"), part = path("part.design");
   const std::pair<std::function<bool()>, const wchar_t*> edits[] = {
-      {[&] { return mgr->updateLinkInfoOnDisk(file, L"one", file, part, part, L"v=2", L"l", L"Part"); }, L"one:v=2 two: "},
-      {[&] { return mgr->updateUriForLinkInfoOndisk(file, L"two", L"v=3"); }, L"one: two:v=3 "},
-      {[&] { return mgr->updateDocManifestLinkInfo(path("none"), file, L"", L"two", L"v=4"); }, L"one: two:v=4 "},
-      {[&] { return mgr->updateAttributeForLinkInfoOnDisk(file, L"one", {{"k", L"x"}}, false); }, L"one:x two: "},
-      {[&] { return mgr->bulkUpdateLinkInfoOnDisk({{file, {{L"", L"two", file, part, part, L"v=5", L"", L""}}}}); }, L"one: two:v=5 "},
+      {[&] { return mgr->updateLinkInfoOnDisk(file, L"one", file, part, part, L"u?version=2", L"l", L"Part"); },
+       L"one:u?version=2 two: "},
+      {[&] { return mgr->updateUriForLinkInfoOndisk(file, L"two", L"u?version=3"); }, L"one: two:u?version=3 "},
+      {[&] { return mgr->updateDocManifestLinkInfo(path("none"), file, L"", L"two", L"u?version=4"); },
+       L"one: two:u?version=4 "},
+      {[&] {
+         return mgr->updateAttributeForLinkInfoOnDisk(file, L"one", {{"k", L"x"}}, false);
+       },
+       L"one:x two: "},
+      {[&] {
+         return mgr->bulkUpdateLinkInfoOnDisk({{file, {{L"", L"two", file, part, part, L"u?version=5", L"", L""}}}});
+       },
+       L"one: two:u?version=5 "},
       {[&] { return mgr->removeLinkInfoOnDisk(file, L"one"); }, L"two: "},
-      {[&] { return mgr->updateLinkInfoOnDisk(file, {L"one", L"two"}, {}, true, "{}"); }, L""},
+      {[&] {
+         return mgr->updateLinkInfoOnDisk(file, {L"one", L"two"}, {}, true, "{}");
+       },
+       L""},
       {[&] { return mgr->updateLineageSnapshotOnDisk(file, L"other"); }, L"one: two: "}};
   for (const auto& [edit, expected] : edits) {
     SCOPED_TRACE(ToHString(expected));
@@ -99,7 +114,7 @@ TEST_F(ClosedFilesTest, EachEditChangesTheFileOnceOrNotAtAll) {
     EXPECT_TRUE(open(file)->close());
   }
   const auto time = std::filesystem::last_write_time(file);
-  EXPECT_TRUE(mgr->updateUriForLinkInfoOndisk(file, L"unknown", L"v=1"));
+  EXPECT_TRUE(mgr->updateUriForLinkInfoOndisk(file, L"unknown", L"u?version=1"));
   EXPECT_FALSE(mgr->removeLinkInfoOnDisk(file, L"unknown"));
   EXPECT_FALSE(mgr->removeLinkInfoOnDisk(path("none"), L"one"));
   EXPECT_EQ(std::filesystem::last_write_time(file), time);
@@ -110,12 +125,13 @@ TEST_F(ClosedFilesTest, AnOpenDocumentGoesOnWithItsEditedFile) {
   setImage(document->asset(0u), "i", writeFile("i.png", "image"));
   save(document);
   std::filesystem::remove(path("i.png"));
+  const long files = m_folder.files();
   Status status;
   Utility::writePropertiesStream(document->path(), R"({"a":1})", status);
   EXPECT_EQ(Utility::readPropertiesStream(document->path(), status), R"({"a":1})");
   document->markDirty(/*newVersion*/ true);
   save(document);  // without a warning of another program's version
-  EXPECT_EQ(m_folder.files(), 2);
+  EXPECT_EQ(m_folder.files(), files);
   EXPECT_EQ(contents(document), (Images{{"i", "image"}}));
 }
 
@@ -191,7 +207,8 @@ TEST_F(ClosedFilesTest, TheRootOfDocumentDataIsMadeOnceAlsoInAnAssetThatIsNotLoa
   Document* document = createDocument();
   EXPECT_FALSE(DocumentDataRoot::find(document));
   DocumentType* const type = document->documentType();
-  type->setDocDataSegmentProvider([](const Document* of) { return of->lineageUrl().empty() ? design(of->asset(0u)) : nullptr; });
+  type->setDocDataSegmentProvider(
+      [](const Document* of) { return of->lineageUrl().empty() ? design(of->asset(0u)) : nullptr; });
   DocumentDataRoot::findOrCreate(document)->addDataEntity("name", ImageSerializer::make(design(document->asset(0u))));
   const uint64 id = DocumentDataRoot::find(document)->getDataEntity("name")->id();
   DocumentDataRoot::findOrCreate(document)->addDataEntity("name", ImageSerializer::make(design(document->asset(0u))));

@@ -8,14 +8,14 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
-#include "Tests/DataModel/Document/LinkedDocuments.h"
+#include "Tests/DataModel/Document/ReferencingDocuments.h"
 
 #include <fstream>
 
 namespace Qv {
 namespace {
 // The parameter says whether references open from shared copies.
-class Contexts : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
+class Contexts : public ReferencingDocumentsTest, public testing::WithParamInterface<bool> {
 protected:
   ~Contexts() override { m_pMgr->impl()->closeAll(); }  // while the folder is there
 
@@ -178,7 +178,8 @@ TEST_P(Contexts, DocumentThatReplacesTheContextDocumentTakesItsContextOver) {
   write("new");
   Document *const old = open("old"), *const part = edit("part", old);
   Document* const successor = open("new");
-  ASSERT_TRUE(successor->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, LinkMgmtType::EPathType::eRelative));
+  ASSERT_TRUE(
+      successor->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, LinkMgmtType::EPathType::eRelative));
   {
     const TopLevelDocumentBeingReplaced replaced(old);
     const TopLevelDocumentBeingOpened opened(successor);

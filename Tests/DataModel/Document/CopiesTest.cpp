@@ -53,16 +53,17 @@ protected:
       target->markDirty(/*newRevision*/ true);
     }
     const StrongRef<Node> from = Node::make(design(source));
-    from->POINT(StrongRef<Node>(design(target)->rootEntity("to")));
+    from->child(StrongRef<Node>(design(target)->rootEntity("to")));
     design(source)->addRoot(from, "from");
     source->markDirty(/*newRevision*/ true);
   }
   static const Asset* pointedAt(const Asset* source) {
-    const Entity* const target = StrongRef<Node>(design(source)->rootEntity("from"))->TARGET;
+    const Entity* const target = StrongRef<Node>(design(source)->rootEntity("from"))->child().target();
     return target ? target->asset() : nullptr;
   }
 
-  static Status write(const std::vector<Asset*>& assets, const std::wstring& file, bool drop = false, bool omit = false) {
+  static Status write(const std::vector<Asset*>& assets, const std::wstring& file, bool drop = false,
+                      bool omit = false) {
     Status status;
     DocumentMgr::get()->writeToDiskAsANewDocument(assets, assets.front()->document()->documentType(), file, status,
                                                   /*includeHidden*/ false, drop, omit);
@@ -70,7 +71,8 @@ protected:
   }
   static std::vector<Asset*> copy(const std::vector<Asset*>& assets, Document* target, Status& status,
                                   AssetUuidGenerator* generator = nullptr) {
-    return DocumentMgr::get()->copyAssetsToDocument(assets, target, status, /*includeHidden*/ false, false, false, generator);
+    return DocumentMgr::get()->copyAssetsToDocument(assets, target, status, /*includeHidden*/ false, false, false,
+                                                    generator);
   }
   static std::wstring backup(Document* document, std::shared_ptr<ZipPackage> previous = nullptr) {
     Status status;
@@ -80,7 +82,9 @@ protected:
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
     return context.path();
   }
-  static int run(const std::wstring& line) { return TextCommandMgr::get()->executeCommandWithoutOutput(line, true).code; }
+  static int run(const std::wstring& line) {
+    return TextCommandMgr::get()->executeCommandWithoutOutput(line, true).code;
+  }
 
   const Images m_saved{{"i", "first"}, {"B/j", randomBytes(50'000, 1)}};
 };
@@ -124,7 +128,8 @@ TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
       Status status;
       {
         const FailingCall failing(call);
-        isCopy ? document->saveCopyAs(path("b.design"), status, false, false) : document->saveAs(path("b.design"), status);
+        isCopy ? document->saveCopyAs(path("b.design"), status, false, false)
+               : document->saveAs(path("b.design"), status);
         failed = failing.hasFailed();
       }
       EXPECT_TRUE(readFile(path("a.design")) == oldA);
@@ -133,7 +138,9 @@ TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
       save(document);
       ASSERT_TRUE(document->close());
       EXPECT_TRUE(contents(own) == expected);
-      if (!status.isError()) { EXPECT_TRUE(contents(path("b.design")) == expected); }
+      if (!status.isError()) {
+        EXPECT_TRUE(contents(path("b.design")) == expected);
+      }
     }
   }
 }
@@ -150,7 +157,8 @@ TEST_F(CopiesTest, AKilledSaveAsOrCopyLeavesWholeFiles) {
     for (;;) {
       Status status;
       Document* const document = open(path("a.design"));
-      round % 2 ? document->saveAs(path("b.design"), status) : document->saveCopyAs(path("b.design"), status, false, false);
+      round % 2 ? document->saveAs(path("b.design"), status)
+                : document->saveCopyAs(path("b.design"), status, false, false);
       document->close();
     }
   };
@@ -169,7 +177,8 @@ TEST_F(CopiesTest, ASaveAsRescuesAFileWithADamagedAsset) {
     const auto package = ZipPackage::open(path("a.design"), status);
     ZipFolder* const folder = package->getRoot()->getFolder(L"B");
     for (unsigned i = 0; i < folder->folders(); ++i)
-      if (folder->folder(i)->getPart(L"BulkStream.dat")) folder->folder(i)->createPart(L"BulkStream.dat", 0, 0)->write(7);
+      if (folder->folder(i)->getPart(L"BulkStream.dat"))
+        folder->folder(i)->createPart(L"BulkStream.dat", 0, 0)->write(7);
     package->save(status);
   }
   Document* document = open(path("a.design"), /*initialize*/ false);

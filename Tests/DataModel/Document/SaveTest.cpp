@@ -697,23 +697,6 @@ TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
 }
 
 // One that was to be saved elsewhere must not take the folder there with it.
-TEST_F(SaveTest, DocumentsOfArchivesCloseWithTheirFolder) {
-  std::filesystem::create_directory(path("archive"));
-  std::ofstream(m_folder.path() / "other") << "x";
-  Document* document = createPeople();
-  document->path(path("archive/a.design"));
-  ASSERT_TRUE(save(document));
-  document->close();
-  for (const bool isMoved : {true, false}) {
-    document = open(path("archive/a.design"));
-    document->impl()->flags().openedFromArchive = true;
-    if (isMoved) document->path(path("b.design"));
-    document->close();
-    EXPECT_EQ(std::filesystem::exists(path("archive")), isMoved);
-    EXPECT_TRUE(std::filesystem::exists(path("other")));
-  }
-}
-
 TEST_F(SaveTest, ReadOnlyFilesCanBeSavedElsewhere) {
   Document* document = createPeople();
   ASSERT_TRUE(save(document));

@@ -12,11 +12,11 @@
 #include "DataModel/Utility/MissingXRefUtil.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/Json.h"
-#include "Tests/DataModel/Document/LinkedDocuments.h"
+#include "Tests/DataModel/Document/ReferencingDocuments.h"
 
 namespace Qv {
 namespace {
-class DocumentReferences : public LinkedDocumentsTest {
+class DocumentReferences : public ReferencingDocumentsTest {
 protected:
   // "a" references "b" and "c", and "b" references "c", which references "d".
   Document* openAssembly(ELinkType type = ELinkType::eRequired) {
@@ -58,7 +58,8 @@ TEST_F(DocumentReferences, WalksEndAlsoInACycleOfLinks) {
     EXPECT_FALSE(LinkUtility::hasLink(a, named(L"none"), /*recursive*/ true));
     EXPECT_EQ(LinkUtility::getLinksFromDocumentRecursively(a, [](const auto&) { return true; }).size(), 4u + pass);
     EXPECT_FALSE(Utility::hasGatedRefdDoc(a));
-    ASSERT_TRUE(LinkMgr::get(d)->createLink(L"up", a, ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute, true, true));
+    ASSERT_TRUE(
+        LinkMgr::get(d)->createLink(L"up", a, ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute, true, true));
   }
   d->setGated(true);
   EXPECT_TRUE(Utility::hasGatedRefdDoc(a));

@@ -1,9 +1,8 @@
-#include "DataModel/entity/EntityChangeDetector.h"
-
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Migration/UnitTests/MigrationDebugHelper.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/entity/EntityChangeDetector.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/OptionGroups.h"
@@ -70,7 +69,8 @@ protected:
       if (!node(name)) continue;
       if (const auto [isTracked, entry] = detector()->isTrackingSourceEntity(node(name)); isTracked)
         entries += name + (">" + nameOf(std::get<0>(entry))) + (std::get<2>(entry) ? " " : "! ");
-      if (const auto [isTracked, entry] = detector()->isTrackingDerivedEntity(node(name)); isTracked && !std::get<0>(entry))
+      if (const auto [isTracked, entry] = detector()->isTrackingDerivedEntity(node(name));
+          isTracked && !std::get<0>(entry))
         entries += ">" + (name + std::string(std::get<2>(entry) ? " " : "! "));
       if (node(name)->hasEntityObserver(detector())) observed += name;
     }
@@ -87,7 +87,10 @@ TEST_F(EntityChangeDetectorTest, EveryStepCanBeUndoneAndRedone) {
     std::function<void()> step;
     const char *state, *changes;
   } steps[] = {
-      {[&] { detector()->addEntities({{node("a"), node("b")}, {node("b"), node("c")}}, watchedKind, true); }, "a>b b>c (abc)", "00"},
+      {[&] {
+         detector()->addEntities({{node("a"), node("b")}, {node("b"), node("c")}}, watchedKind, true);
+       },
+       "a>b b>c (abc)", "00"},
       {[&] { change("a", DataChange::eComponentRevisionGUID), change("c"); }, "a>b b>c (abc)", ""},
       {[&] { change("a"), change("a"); }, "a>b! b>c (abc)", "4"},
       {[&] { detector()->entityUpdated(node("a"), node("d")); }, "a>d b>c (abcd)", "5"},  // b is still a source
@@ -125,8 +128,8 @@ TEST_F(EntityChangeDetectorTest, EveryStepCanBeUndoneAndRedone) {
 TEST_F(EntityChangeDetectorTest, ComesBackWithItsComparatorAfterItsDeletion) {
   edit([&] {
     detector()->addEntity(node("a"), node("b"), watchedKind, false);
-    detector()->entityComparator([](const Detector::Ref&, const Detector::Ref&, DataChange::EChangeType, const DataChange*,
-                                    const boost::uuids::uuid& guid) { return !guid.is_nil(); });
+    detector()->entityComparator([](const Detector::Ref&, const Detector::Ref&, DataChange::EChangeType,
+                                    const DataChange*, const boost::uuids::uuid& guid) { return !guid.is_nil(); });
   });
   edit([&] { segment()->removeRoot("detector"); });
   m_pDocument->transactionMgr()->undo(nullptr);

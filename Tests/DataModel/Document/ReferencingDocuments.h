@@ -9,7 +9,7 @@
 #include "Tests/TemporaryFolder.h"
 
 namespace Qv {
-class LinkedDocumentsTest : public DocumentsTest {
+class ReferencingDocumentsTest : public DocumentsTest {
 protected:
   using ELinkType = LinkMgmtType::ELinkType;
   using Node = EntityTests::Node;
@@ -27,8 +27,8 @@ protected:
     for (const std::string& part : parts) {
       const Document* const target = DocumentMgr::get()->openForReference(pathOf(part), status, {});
       std::wstring linkName = ToIString(part);
-      ASSERT_TRUE(target &&
-                  document->asset(0u)->addAssetRef(target->asset(0u), linkName, type, LinkMgmtType::EPathType::eRelative));
+      ASSERT_TRUE(target && document->asset(0u)->addAssetRef(target->asset(0u), linkName, type,
+                                                             LinkMgmtType::EPathType::eRelative));
     }
     ASSERT_TRUE(document->save(status, {}) && document->close()) << ToHString(status.toString());
   }
