@@ -3,6 +3,7 @@
 #include "Tests/TemporaryFolder.h"
 
 #include <boost/filesystem.hpp>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <vector>
 
@@ -98,6 +99,34 @@ TEST(Host, designIsSavedAndOpened) {
   ASSERT_EQ(states.size(), 3u) << result.output;
   EXPECT_NE(states[0], states[1]);
   EXPECT_EQ(states[1], states[2]);
+}
+
+// The conversion is no step of the undo history, and a file that was saved needs none.
+TEST(Host, oldFileIsConvertedOnce) {
+  const TemporaryFolder folder;
+  std::filesystem::copy("samples/OldStaff.ovx", folder.path());
+  const std::string open = "--home home 'Document.Open OldStaff.ovx' ", show = " 'PEntity.Properties manager' ";
+  const std::string edit =
+      R"( 'PTransaction.Start Edit' 'PEntity.SetProperties manager {"stock":7}' PTransaction.Commit )";
+  const auto expect = [&](const std::string& commands, std::initializer_list<const char*> parts) {
+    const std::string output = runHost(open + commands, folder.path()).output;
+    for (const char* part : parts) EXPECT_NE(output.find(part), output.npos) << part << " in " << output;
+  };
+  expect(edit + "PTransaction.Undo PTransaction.Undo" + show + "'DocumentMgt.List /v'",
+         {"There is nothing to undo", R"("stock" : 100,)", "Migrated: 1"});
+  expect(edit + "DocumentMgt.Save", {});
+  expect(show + "'PEntity.Properties worker' 'DocumentMgt.List /v'", {R"("stock" : 7,)", "Y5M0", "Migrated: 0"});
+}
+
+// A migrator that is added, removed or renumbered changes what files mean: the baseline is updated on purpose.
+TEST(Host, migratorNumbersMatchTheBaseline) {
+  const TemporaryFolder folder;
+  const std::string validate = "--home " + folder.path().string() + " 'Test.Validate MaxMigratorState v0'";
+  EXPECT_EQ(runHost(validate).output, "Valid\n");
+  std::filesystem::create_directory(folder.path() / "baselines");
+  std::ofstream(folder.path() / "baselines/MaxMigratorState_v0.xml")
+      << R"(<MaxMigratorStateNumbers><AssetTypes Server="1"/><DocumentTypes/></MaxMigratorStateNumbers>)";
+  EXPECT_EQ(runHost(validate, folder.path()).exitCode, 1);
 }
 
 // Three levels with a shared part, typed with relative paths.

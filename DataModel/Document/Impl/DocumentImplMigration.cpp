@@ -113,7 +113,6 @@ void DocumentImpl::documentMigrateIfNeed(Status& status, bool force) {
 
 void DocumentImpl::initializeAllAssets(Status& status) {
   std::vector<Asset*> assets = collectAllAssets();
-  std::reverse(assets.begin(), assets.end());
   QV_CHECK(AssetUtil::sortAssets(assets));
   std::reverse(assets.begin(), assets.end());  // each before those that refer to it, otherwise in their order
   for (Asset* const asset : assets) {
