@@ -5,6 +5,7 @@
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/RelationshipGraph/Impl/NodeCopy.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
+#include "DataModel/Utility/MissingXRefUtil.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
@@ -150,8 +151,10 @@ void RelationshipGraphUtility::replaceLinksFrom(const LinkMgr* linkMgr, Node nod
     targets.try_emplace(relationship->name(), relationship->docNode());
   for (const auto& [name, link] : linkMgr->allLinkInfos()) {
     const auto found = targets.find(name);
-    if (found == targets.end()) continue;
-    if (const Node& target = found->second) {
+    if (found == targets.end()) {
+      if (MissingXRefUtil::getMissingXRefReason(link) == LinkMgmtType::EMissingLinkReason::eVersionNonExistent)
+        node->addRelationship(getRelationshipFromLink(link));
+    } else if (const Node& target = found->second) {
       if (const std::wstring path = link->fullToPath(); path.starts_with(L'/')) target->filePath(path);
       if (link->status() == LinkInfo::ELinkStatus::eFullyResolved) target->xRefFilePath(link->resolvedToPath());
     }

@@ -104,6 +104,22 @@ bool getDesignName(const std::string& urn, std::wstring& name) {
   return VersionPluginsService::get()->getDesignName(urn, name);
 }
 
+void convertToXRefDocument(Document* document) {
+  if (!QV_CHECK(document && document->isOnDisk(), "Null document pointer or document is not saved")) return;
+  const std::wstring original = document->absolutePath();
+  // The document that has the copy's path already may be this very one.
+  const bool isPathFree = !DocumentMgr::get()->document(LinkUtility::expectedFileForReference(original));
+  std::wstring copy;
+  if (!QV_CHECK(isPathFree && LinkUtility::redirectFileForReference(original, copy, LinkUtility::contextFolderNameDefault),
+                formatText(L"Failed to copy design file to XRef folder: %1%", original)))
+    return;
+  DocumentImpl* const impl = document->impl();
+  impl->contextDocumentForRWOpen(nullptr);
+  impl->contextFolderName({});
+  impl->updatePaths(original, copy, /*dirtying*/ false);
+  impl->clearNeedsAutoSave();
+}
+
 void outputMessage(std::wstring title, std::wstring text) {
   AppLogMgr::appLog(AppLogMgr::eTrace, title.empty() ? text : title + L": " + text);
 }

@@ -37,6 +37,10 @@ Document* getDocumentOpenAtGivenTimeAsTopLevel(const std::wstring& version, cons
 Document* getLastDocument();  // The one that was registered last; null when none is open.
 bool getDesignName(const std::string& urn, std::wstring& name);  // False when the version service doesn't know it.
 
+// Makes a saved document stand for its file from a copy in the x-ref folder, like one that was opened for reference.
+// When there can be no such copy, or it is open already, an alert is raised and the document stays as it is.
+void convertToXRefDocument(Document*);
+
 // Shows a line of the relationship-graph log, or a failure of the compute cache, in the application log's trace.
 void outputMessage(std::wstring title, std::wstring text);
 // Writes the names of the assets' documents to the relationship-graph log, if that is on.

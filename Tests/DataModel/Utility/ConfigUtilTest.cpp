@@ -2,6 +2,7 @@
 #include "DataModel/Request/RequestProcessor.h"
 #include "DataModel/Utility/ConfigChangeTypes.h"
 #include "DataModel/Utility/ConfigControllers.h"
+#include "DataModel/Utility/DConfigExportOptions.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/IConfigRulesUtil.h"
 #include "DataModel/Utility/IConfigTableUtil.h"
@@ -50,6 +51,24 @@ TEST_F(ConfigUtilTest, TheLibraryAsksTheApplication) {
   const ConfiguredDesigns application;
   EXPECT_TRUE(document->isConfiguredDesign(true));
   EXPECT_FALSE(IConfigMemberUtil::get()->isConfigMemberOOD(member, false).isUpToDate);
+}
+
+TEST_F(ConfigUtilTest, ExportOptionsFollowTheDocumentAndTheFeature) {
+  Document* const document = createDocument();
+  EXPECT_EQ(DConfigExportOptions(document), DConfigExportOptions(nullptr));
+  const ConfiguredDesigns application;
+  const std::string feature = "isConfigurationsExportConfigurableAssemblyEnabled";
+  for (const bool enabled : {true, false}) {
+    FlagsManager::get()->setFeatureValue(feature, enabled);
+    DConfigExportOptions options(document);
+    EXPECT_TRUE(options.isConfiguredDesign() && options.isNestedConfiguredDesign() && !options.exportAsConfiguredDesigns());
+    EXPECT_EQ(options.activeConfigurationName(), L"Active Configuration ");
+    EXPECT_EQ(options.disableExportForNestedCDs(), !enabled);
+    EXPECT_EQ(options.allowExportAsConfiguredDesigns(), enabled);
+    options.exportAsConfiguredDesigns(true);
+    EXPECT_EQ(options.exportAsConfiguredDesigns(), enabled);
+    EXPECT_NE(options, DConfigExportOptions(document));
+  }
 }
 
 TEST_F(ConfigUtilTest, ACancelledGenerationNeedsNoReport) {

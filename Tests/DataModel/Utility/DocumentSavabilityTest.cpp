@@ -62,4 +62,20 @@ TEST_F(DocumentSavabilityTest, AReadOnlyPartBlocksItsAssemblyOnceItIsDirty) {
   EXPECT_TRUE(getSavableDocuments(top, reasons, /*saveAsLatest*/ true).empty());
   EXPECT_EQ(reasons.front(), (SaveReasons::value_type{part, UnsavableReason::eDirtyReference}));
 }
+
+TEST_F(DocumentSavabilityTest, ADocumentThatBecomesACopyNeedsNoSave) {
+  Utility::convertToXRefDocument(part);
+  EXPECT_EQ(part->path(), CloudFolder::folder() + L"/_XRef_/part_LV1.ovx");
+  EXPECT_EQ(part->originalPath(), CloudFolder::file("part"));
+  part->markDirty(false);
+  EXPECT_EQ(std::get<Utility::ESaveStatus>(Utility::isDocumentSavable(part)), Utility::ESaveStatus::eNoSaveNeeded);
+
+  Status status;
+  Document* const original = DocumentMgr::get()->open(CloudFolder::file("part"), status, nullptr);
+  Alerts alerts;
+  for (Document* const refused : {original, part, createDocument()}) Utility::convertToXRefDocument(refused);
+  EXPECT_EQ(alerts.take().size(), 3u);
+  EXPECT_FALSE(original->openedForReference());
+  EXPECT_EQ(part->originalPath(), CloudFolder::file("part"));
+}
 }

@@ -1,0 +1,97 @@
+#include "DataModel/RelationshipGraph/ComputeCacheMgr.h"
+
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
+#include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
+#include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
+#include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/DocumentReferences.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/FeatureFlags.h"
+
+#include <filesystem>
+#include <thread>
+
+namespace Qv {
+namespace {
+// The hash of a document that has results to keep. Plain copies and those of a context are shared with other uses, and a
+// document that references no others has nothing to compute.
+std::optional<std::wstring> hashToSave(const Document& document) {
+  const std::optional<std::wstring> hash = RelationshipGraphUtility::getRGHashFromFilePath(document.path());
+  if (!hash) return std::nullopt;
+  if (ComputeCacheDBHandler::get()->isBUComputeSaved(*hash)) {
+    AppLogMgr::appLog(AppLogMgr::eTrace,
+                      formatText(L"[XRefBUComputeCache] Document: %1%is getting skipped from XRefBUCompute operation as "
+                                 L"hash folder: %2%already has the cached computed results",
+                                 document.displayName(), *hash));
+    return std::nullopt;
+  }
+  return Utility::documentReferencesOthers(document.absolutePath()) ? hash : std::nullopt;
+}
+
+// The file is replaced whole or not at all, so it needs no backup. It keeps its time, which is that of the original that
+// it was copied from: an original that has changed since then is still found to be newer.
+Status writeComputedCopy(Document* document) {
+  Status status;
+  catchInto(status, L"Got an unknown exception when saving document.", [&] {
+    const std::filesystem::path file = ToHString(document->absolutePath());
+    const auto time = std::filesystem::last_write_time(file);
+    ComputeCacheSaveContext context(document, document->absolutePath(), /*skipPreviews*/ true);
+    DocumentMgr::get()->impl()->saveToDocument(&context, status);
+    std::error_code ignored;
+    std::filesystem::last_write_time(file, time, ignored);
+  });
+  return status;
+}
+}
+
+ComputeCacheMgr* ComputeCacheMgr::get() {
+  static constinit ComputeCacheMgr manager;
+  return &manager;
+}
+
+void ComputeCacheMgr::saveBUComputeResults(Document* document) {
+  if (!Utility::isComputeCacheEnabled()) return;
+  if (!QV_CHECK(DocumentMgr::get()->isValid(document, /*acceptOpening*/ false), "[XRefBUComputeCache] Invalid document")) return;
+  if (ComputeCacheDBHandler::databasePath().empty()) return;
+  const AutoSaveDisabler noAutoSave(nullptr);  // an asset takes part in one save at a time
+  std::thread(OS::runNamedThread, "XRefBUComputeCache: Save", [document] {
+    const Utility::timer timer;
+    std::vector<Status> failures;
+    RelationshipGraphLogger::log(L"\nCompute Cache Save started ...");
+    _saveToDocument(document, failures);
+    RelationshipGraphLogger::log(L"Compute Cache Save is done. Time: ", timer, /*verbose*/ false);
+    for (const Status& failure : failures) {
+      const std::wstring text = failure.getLastTopLevelStatusCode().toString();
+      AppLogMgr::appLog(AppLogMgr::eFailure, text);
+      Utility::outputMessage(L"ComputeCacheSave", text);
+    }
+  }).join();
+}
+
+void ComputeCacheMgr::_saveToDocument(Document* top, std::vector<Status>& failures) {
+  std::vector<Document*> documents;
+  Utility::getTopologicallySortedChildren(top, documents);
+  std::vector<std::wstring> savedHashes;
+  for (Document* const document : documents) {
+    const std::optional<std::wstring> hash = document == top ? std::nullopt : hashToSave(*document);
+    if (!hash) continue;
+    Status status = writeComputedCopy(document);
+    if (status.isOk()) {
+      savedHashes.push_back(*hash);
+      continue;
+    }
+    status.addError(L"[XRefBUComputeCache] Failed to save computed results for document: " + document->displayName());
+    failures.push_back(status);
+  }
+  if (!savedHashes.empty()) ComputeCacheDBHandler::get()->updateDatabase(savedHashes);
+}
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include <atomic>
+#include <vector>
+
+namespace Qv {
+class Document;
+class Status;
+
+// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them.
+class ComputeCacheMgr {
+public:
+  static ComputeCacheMgr* get();
+
+  // Writes the sub-assemblies below the document that are open from computed copies back into those copies, and then
+  // records their hashes; a hash that is recorded already is skipped. The documents keep their change state. A document
+  // that cannot be written is logged, its copy stays as it was and its hash is not recorded. Nothing happens while the
+  // compute cache is switched off, or without a cloud cache. UI thread; it waits for a thread that does the work.
+  void saveBUComputeResults(Document*);
+
+  // The flag is only kept: the caller always waits for the save.
+  bool saveInBackgroundThread() const { return m_bSaveInBackgroundThread; }
+  void saveInBackgroundThread(bool inBackground) { m_bSaveInBackgroundThread = inBackground; }
+
+private:
+  constexpr ComputeCacheMgr() = default;
+  static void _saveToDocument(Document*, std::vector<Status>& failures);
+
+  std::atomic<bool> m_bSaveInBackgroundThread = false;
+};
+}

@@ -1,0 +1,219 @@
+// An assembly top -> sub -> part is opened with its graph; the results of computing "sub" are kept.
+#include "DataModel/RelationshipGraph/ComputeCacheMgr.h"
+
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/MemberSet/Samples/MockEntity.h"
+#include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
+#include "DataModel/RelationshipGraph/ScopedDatabase.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
+#include "Tests/CloudFolder.h"
+#include "Tests/DataModel/Documents.h"
+#include "Tests/FailingCall.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <fstream>
+#include <future>
+
+namespace Qv {
+namespace {
+class ComputeCacheMgrTest : public DocumentsTest {
+protected:
+  ComputeCacheMgrTest() {
+    Document* below = nullptr;
+    for (const char* const name : {"part", "sub", "top"}) {
+      Document* const document = CloudFolder::create(assetType(), name);
+      if (below) CloudFolder::reference(document, below);
+      Status status;
+      EXPECT_TRUE(document->save(status, nullptr));
+      if (name == std::string("sub")) subIdentifier = document->identifier();
+      below = document;
+    }
+    restart();
+  }
+
+  void restart() {
+    DocumentMgr::get()->impl()->closeAll();
+    database->reset();
+    database->readDatabase();
+  }
+
+  void openByGraph(bool needsCompute) {
+    cloud.publish({"top", {{"sub", {{.name = "part", .attribute = needsCompute ? "BUComputeNeeded_OAL" : ""}}}}});
+    const auto graph = RelationshipGraphUtility::createRelationshipGraph(CloudFolder::lineageUrn("top"), eComposition::eAsSaved, "");
+    RelationshipGraphUtility::repairFilePaths(graph->getRootNode());
+    Status status;
+    top = DocumentMgr::get()->open(L"", status, graph);
+    ASSERT_TRUE(top && status.isOk()) << status.toString().c_str();
+    sub = LinkMgr::get(top)->linkInfo(L"sub")->toDocument();
+    subNode = graph->getRootNode()->relationships().front()->docNode();
+    hash = std::to_wstring(subNode->hash());
+    ASSERT_TRUE(sub);
+    EXPECT_EQ(sub->path(), subNode->xRefFilePath());
+    EXPECT_EQ(sub->originalPath(), CloudFolder::file("sub"));
+    const auto toPart = LinkMgr::get(sub)->linkInfo(L"part");
+    EXPECT_EQ(toPart->fullToPath(), CloudFolder::file("part"));
+    EXPECT_EQ(toPart->toDocument()->path(), CloudFolder::folder() + L"/_XRef_/part_LV1.ovx");
+  }
+
+  Segment* designOfSub() {
+    Status status;
+    sub->activeAsset()->fullyInitializeIfNeeded(status);
+    return sub->activeAsset()->segment(SegmentType::eDesign);
+  }
+  void compute() {
+    designOfSub()->addRoot(MockEntity::make(designOfSub()), "result");
+    sub->activeAsset()->markDirty(/*newRevision*/ false);
+  }
+  bool hasResult() { return static_cast<bool>(designOfSub()->rootEntity("result")); }
+  void keep() { ComputeCacheMgr::get()->saveBUComputeResults(top); }
+  static std::wstring run(const wchar_t* line) { return TextCommandMgr::get()->executeCommandWithoutOutput(line).message; }
+
+  CloudFolder cloud;
+  ComputeCacheDBHandler* const database = ComputeCacheDBHandler::get();
+  boost::uuids::uuid subIdentifier{};
+  Document *top = nullptr, *sub = nullptr;
+  std::shared_ptr<DocumentNode> subNode;
+  std::wstring hash;
+  const std::wstring heading = L"****** Logging ComputeCache database ****** \n\n";
+};
+}
+
+TEST_F(ComputeCacheMgrTest, ResultsAreThereAfterARestart) {
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  EXPECT_EQ(sub->path(), CloudFolder::folder() + L"/_XRef_/Computed/" + hash + L"/sub_LV1.ovx");
+  compute();
+  keep();
+  EXPECT_TRUE(sub->isDirty(false));
+
+  restart();
+  EXPECT_EQ(run(L"ComputeCacheMgr.dump"), heading + L"Hash: " + hash + L", Saved: true\n");
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ false));
+  EXPECT_TRUE(hasResult());
+  EXPECT_EQ(sub->identifier(), subIdentifier);
+  {
+    const FailingCall anyWrite(1);
+    keep();
+    EXPECT_FALSE(anyWrite.hasFailed());
+  }
+
+  restart();
+  EXPECT_EQ(run(L"ComputeCacheMgr.reset"), L"Cache reset finished.");
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ false));
+  EXPECT_FALSE(hasResult());
+  compute();
+  keep();  // a plain copy is shared with other assemblies
+  EXPECT_EQ(run(L"ComputeCacheMgr.dump"), heading);
+}
+
+TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
+  for (const bool isOriginalNewer : {true, false}) {
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    compute();
+    const std::filesystem::path original = ToHString(CloudFolder::file("sub")), copy = ToHString(sub->path());
+    if (isOriginalNewer) last_write_time(original, last_write_time(original) + std::chrono::nanoseconds(1));
+    keep();
+    restart();
+    EXPECT_TRUE(database->isBUComputeSaved(hash));
+    if (!isOriginalNewer) remove(copy);
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    EXPECT_FALSE(hasResult());
+    restart();
+    EXPECT_FALSE(database->isBUComputeSaved(hash));
+  }
+}
+
+TEST_F(ComputeCacheMgrTest, AFailedWriteRecordsNothingFalse) {
+  AppLogMgr::receiver([](const AppLogMgr::Entry&) {});
+  int failures = 0;
+  for (int call = 1;; ++call) {
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    compute();
+    bool hasFailed = false;
+    {
+      Alerts alerts;
+      const FailingCall failing(call);
+      keep();
+      hasFailed = failing.hasFailed();
+    }
+    const bool wasRecorded = database->isBUComputeSaved(hash);
+    restart();
+    EXPECT_EQ(database->isBUComputeSaved(hash), wasRecorded);
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    EXPECT_TRUE(!wasRecorded || hasResult()) << call;
+    failures += !wasRecorded;
+    restart();
+    if (!hasFailed) break;
+    database->reset();  // waits for the load
+    std::filesystem::remove_all(ToHString(CloudFolder::folder() + L"/_XRef_/Computed"));
+    restart();
+  }
+  AppLogMgr::receiver({});
+  EXPECT_GE(failures, 3);
+  EXPECT_TRUE(database->isBUComputeSaved(hash));
+}
+
+TEST_F(ComputeCacheMgrTest, WaitsForAnotherConnection) {
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  const auto whileLocked = [](const char* sql, const std::function<void()>& work) {
+    SQLite::ScopedDatabase other(ComputeCacheDBHandler::databasePath(), {});
+    ASSERT_TRUE(other.execute(sql));
+    const auto release = std::async(std::launch::async, [&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(250));
+      EXPECT_TRUE(other.execute("COMMIT"));
+    });
+    work();
+  };
+  whileLocked("BEGIN IMMEDIATE; CREATE TABLE ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0);"
+              "INSERT INTO ComputeCacheTab VALUES ('0', 0), (NULL, 1)",
+              [&] { keep(); });
+  whileLocked("BEGIN EXCLUSIVE", [&] {
+    restart();
+    EXPECT_EQ(database->toString(), heading + L"Hash: 0, Saved: false\nHash: " + hash + L", Saved: true\n");
+  });
+}
+
+TEST_F(ComputeCacheMgrTest, WithoutACloudCacheNothingIsTouched) {
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  const TemporaryFolder users;
+  create_directory(users.path() / "temp");
+  const auto formerFolder = std::filesystem::current_path();
+  const auto cloudCache = PathInfo::cloudCacheDirectory();
+  current_path(users.path());
+  PathInfo::useCloudCacheDirectory({});
+  keep();
+  const auto withoutFiles = CloudFolder::graphOf({"a", {{"b", {{.name = "c", .attribute = "BUComputeNeeded_OAL"}}}}});
+  withoutFiles->getRootNode()->relationships().front()->docNode()->filePath(L"");
+  RelationshipGraphUtility::repairFilePaths(withoutFiles->getRootNode());
+  PathInfo::useCloudCacheDirectory(cloudCache);
+  current_path(formerFolder);
+  EXPECT_TRUE(users.files() == 1 && exists(users.path() / "temp"));
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+}
+
+TEST_F(ComputeCacheMgrTest, OneNodeIsRedirectedByItsNeedAlone) {
+  const auto root = CloudFolder::graphOf({"top", {{"sub", {{"part"}}}, {"part", {}, 1, "eDerived"}}})->getRootNode();
+  RelationshipGraphUtility::repairFilePaths(root);
+  const auto toSub = root->relationships().front();
+  const auto node = toSub->docNode();
+  const std::wstring plain = CloudFolder::folder() + L"/_XRef_/sub_LV1.ovx";
+  EXPECT_EQ(formatText(L"%1% %2% %3%", toSub->fromPath(), toSub->resolvedToPath(), toSub->status()),
+            CloudFolder::file("top") + L" " + plain + L" 1");
+  EXPECT_EQ(root->relationships().back()->docNode()->xRefFilePath(), L"");
+
+  std::filesystem::remove(ToHString(plain));
+  EXPECT_EQ(RelationshipGraphUtility::redirectForReference(node), plain);
+  EXPECT_TRUE(std::filesystem::exists(ToHString(plain)));
+  node->relationships().front()->addAttribute("BUComputeNeeded_OAL", L"true");
+  Status status;
+  const Document* const opened = DocumentMgr::get()->openForReference(node->filePath(), status, node);
+  ASSERT_TRUE(opened) << status.toString().c_str();
+  EXPECT_EQ(RelationshipGraphUtility::getRGHashFromFilePath(opened->path()), std::to_wstring(node->hash()));
+}
+}
