@@ -105,7 +105,8 @@ QV_BENCH(graph, 4000) {
   const auto open = [&] {
     Status status;
     top = DocumentMgr::get()->open(CloudFolder::file("top"), status, graph);
-    require(DocumentMgr::get()->documents() == width * levelsOfAssembly + 1, "Not all is open: " + ToHString(status.toString()));
+    require(DocumentMgr::get()->documents() == width * levelsOfAssembly + 1,
+            "Not all is open: " + ToHString(status.toString()));
   };
   const auto build = [&] { graph = Graphs::createRG(top, /*followDerived*/ true); };
   const auto repair = [&] { Graphs::repairFilePaths(graph->getRootNode()); };
@@ -113,17 +114,22 @@ QV_BENCH(graph, 4000) {
 
   reportMedian("save", changeAllDocuments, [&] { saveAssembly(top); });
   reportMedian("open", closeAll, open);
-  reportMedian("build", [&] { graph.reset(); }, build);
+  reportMedian(
+      "build", [&] { graph.reset(); }, build);
   const Graphs::Graph twin = graph;
   build();
-  reportMedian("query", [] {}, [&] { askAllQueries(graph, twin); });
+  reportMedian(
+      "query", [] {}, [&] { askAllQueries(graph, twin); });
   repair();  // makes the computed copies
   reportMedian("repairNewGraph", build, repair);
-  reportMedian("repair", [] {}, repair);
+  reportMedian(
+      "repair", [] {}, repair);
   reportMedian("openByGraph", closeAll, open);
   changeAllDocuments();
-  reportMedian("cache", [] { ComputeCacheDBHandler::get()->reset(); }, keepResults);
-  reportMedian("cacheAgain", [] {}, keepResults);
+  reportMedian(
+      "cache", [] { ComputeCacheDBHandler::get()->reset(); }, keepResults);
+  reportMedian(
+      "cacheAgain", [] {}, keepResults);
   const Graphs::Node subAssembly = graph->getRootNode()->relationships().front()->docNode();
   require(ComputeCacheDBHandler::get()->isBUComputeSaved(std::to_wstring(subAssembly->hash())), "No results were kept");
   closeAll();

@@ -22,23 +22,24 @@
 
 namespace Qv {
 namespace {
-// The hash of a document that has results to keep. Plain copies and those of a context are shared with other uses, and a
-// document that references no others has nothing to compute.
+// The hash of a document that has results to keep. Plain copies and those of a context are shared with other uses, and
+// a document that references no others has nothing to compute.
 std::optional<std::wstring> hashToSave(const Document& document) {
   const std::optional<std::wstring> hash = RelationshipGraphUtility::getRGHashFromFilePath(document.path());
   if (!hash) return std::nullopt;
   if (ComputeCacheDBHandler::get()->isBUComputeSaved(*hash)) {
-    AppLogMgr::appLog(AppLogMgr::eTrace,
-                      formatText(L"[XRefBUComputeCache] Document: %1%is getting skipped from XRefBUCompute operation as "
-                                 L"hash folder: %2%already has the cached computed results",
-                                 document.displayName(), *hash));
+    AppLogMgr::appLog(
+        AppLogMgr::eTrace,
+        formatText(L"[XRefBUComputeCache] Document: %1%is getting skipped from XRefBUCompute operation as "
+                   L"hash folder: %2%already has the cached computed results",
+                   document.displayName(), *hash));
     return std::nullopt;
   }
   return Utility::documentReferencesOthers(document.absolutePath()) ? hash : std::nullopt;
 }
 
-// The file is replaced whole or not at all, so it needs no backup. It keeps its time, which is that of the original that
-// it was copied from: an original that has changed since then is still found to be newer.
+// The file is replaced whole or not at all, so it needs no backup. It keeps its time, which is that of the original
+// that it was copied from: an original that has changed since then is still found to be newer.
 Status writeComputedCopy(Document* document) {
   Status status;
   catchInto(status, L"Got an unknown exception when saving document.", [&] {
@@ -60,7 +61,9 @@ ComputeCacheMgr* ComputeCacheMgr::get() {
 
 void ComputeCacheMgr::saveBUComputeResults(Document* document) {
   if (!Utility::isComputeCacheEnabled()) return;
-  if (!QV_CHECK(DocumentMgr::get()->isValid(document, /*acceptOpening*/ false), "[XRefBUComputeCache] Invalid document")) return;
+  if (!QV_CHECK(DocumentMgr::get()->isValid(document, /*acceptOpening*/ false),
+                "[XRefBUComputeCache] Invalid document"))
+    return;
   if (ComputeCacheDBHandler::databasePath().empty()) return;
   const AutoSaveDisabler noAutoSave(nullptr);  // an asset takes part in one save at a time
   std::thread(OS::runNamedThread, "XRefBUComputeCache: Save", [document] {

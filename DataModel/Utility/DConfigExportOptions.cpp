@@ -15,8 +15,9 @@ DConfigExportOptions::DConfigExportOptions(Document* document) {
   const bool enabled = Utility::isConfigurationsExportConfigurableAssemblyEnabled();
   m_bConfiguredDesign = document->isConfiguredDesign(true);
   m_bAllowExportAsConfigured = enabled && members->containsReferencedConfigurations(document);
-  m_bExportAsConfigured = m_bAllowExportAsConfigured && DConfigOptionGroup::configuredDesignChoice() ==
-                                                            DConfigOptionGroup::exportConfiguredCompsAsConfiguredDesigns();
+  m_bExportAsConfigured =
+      m_bAllowExportAsConfigured &&
+      DConfigOptionGroup::configuredDesignChoice() == DConfigOptionGroup::exportConfiguredCompsAsConfiguredDesigns();
   if (!m_bConfiguredDesign) return;
 
   m_bNested = members->hasNestedConfig(document);

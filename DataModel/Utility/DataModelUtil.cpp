@@ -110,8 +110,9 @@ void convertToXRefDocument(Document* document) {
   // The document that has the copy's path already may be this very one.
   const bool isPathFree = !DocumentMgr::get()->document(LinkUtility::expectedFileForReference(original));
   std::wstring copy;
-  if (!QV_CHECK(isPathFree && LinkUtility::redirectFileForReference(original, copy, LinkUtility::contextFolderNameDefault),
-                formatText(L"Failed to copy design file to XRef folder: %1%", original)))
+  if (!QV_CHECK(
+          isPathFree && LinkUtility::redirectFileForReference(original, copy, LinkUtility::contextFolderNameDefault),
+          formatText(L"Failed to copy design file to XRef folder: %1%", original)))
     return;
   DocumentImpl* const impl = document->impl();
   impl->contextDocumentForRWOpen(nullptr);

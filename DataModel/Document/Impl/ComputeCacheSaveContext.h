@@ -2,6 +2,7 @@
 // Writes a document with its computed results into a file that stands for the same document: identifier, name and
 // properties are kept.
 #include "DataModel/Document/Impl/WriteToDiskSaveContext.h"
+#include "DataModel/Links/LinkUtility.h"
 
 namespace Qv {
 class ComputeCacheSaveContext : public WriteToDiskSaveContext {
@@ -10,5 +11,8 @@ public:
       : WriteToDiskSaveContext(document, path) {
     m_bSkipPreviews = skipPreviews;
   }
+
+  // The file is opened as a copy, whose links are followed from its original.
+  std::wstring linkBase() const override { return LinkUtility::originalPathOf(document()); }
 };
 }

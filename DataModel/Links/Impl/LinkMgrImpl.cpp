@@ -75,7 +75,8 @@ LinkMgrImpl::LinkMgrImpl(LinkMgr* manager, Document* document, SaveContext* cont
 LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
 
 std::wstring LinkMgrImpl::sourceDocPath() const {
-  return m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->path()) : LinkUtility::originalPathOf(m_pDocument);
+  return m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->linkBase())
+                        : LinkUtility::originalPathOf(m_pDocument);
 }
 
 void LinkMgrImpl::rebase() {

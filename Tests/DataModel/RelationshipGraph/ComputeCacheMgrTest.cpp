@@ -1,11 +1,10 @@
 // An assembly top -> sub -> part is opened with its graph; the results of computing "sub" are kept.
-#include "DataModel/RelationshipGraph/ComputeCacheMgr.h"
-
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/MemberSet/Samples/MockEntity.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
+#include "DataModel/RelationshipGraph/ComputeCacheMgr.h"
 #include "DataModel/RelationshipGraph/ScopedDatabase.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/AppLog.h"
@@ -45,7 +44,8 @@ protected:
 
   void openByGraph(bool needsCompute) {
     cloud.publish({"top", {{"sub", {{.name = "part", .attribute = needsCompute ? "BUComputeNeeded_OAL" : ""}}}}});
-    const auto graph = RelationshipGraphUtility::createRelationshipGraph(CloudFolder::lineageUrn("top"), eComposition::eAsSaved, "");
+    const auto graph =
+        RelationshipGraphUtility::createRelationshipGraph(CloudFolder::lineageUrn("top"), eComposition::eAsSaved, "");
     RelationshipGraphUtility::repairFilePaths(graph->getRootNode());
     Status status;
     top = DocumentMgr::get()->open(L"", status, graph);
@@ -72,7 +72,9 @@ protected:
   }
   bool hasResult() { return static_cast<bool>(designOfSub()->rootEntity("result")); }
   void keep() { ComputeCacheMgr::get()->saveBUComputeResults(top); }
-  static std::wstring run(const wchar_t* line) { return TextCommandMgr::get()->executeCommandWithoutOutput(line).message; }
+  static std::wstring run(const wchar_t* line) {
+    return TextCommandMgr::get()->executeCommandWithoutOutput(line).message;
+  }
 
   CloudFolder cloud;
   ComputeCacheDBHandler* const database = ComputeCacheDBHandler::get();
@@ -169,9 +171,10 @@ TEST_F(ComputeCacheMgrTest, WaitsForAnotherConnection) {
     });
     work();
   };
-  whileLocked("BEGIN IMMEDIATE; CREATE TABLE ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0);"
-              "INSERT INTO ComputeCacheTab VALUES ('0', 0), (NULL, 1)",
-              [&] { keep(); });
+  whileLocked(
+      "BEGIN IMMEDIATE; CREATE TABLE ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0);"
+      "INSERT INTO ComputeCacheTab VALUES ('0', 0), (NULL, 1)",
+      [&] { keep(); });
   whileLocked("BEGIN EXCLUSIVE", [&] {
     restart();
     EXPECT_EQ(database->toString(), heading + L"Hash: 0, Saved: false\nHash: " + hash + L", Saved: true\n");

@@ -61,7 +61,8 @@ TEST_F(ConfigUtilTest, ExportOptionsFollowTheDocumentAndTheFeature) {
   for (const bool enabled : {true, false}) {
     FlagsManager::get()->setFeatureValue(feature, enabled);
     DConfigExportOptions options(document);
-    EXPECT_TRUE(options.isConfiguredDesign() && options.isNestedConfiguredDesign() && !options.exportAsConfiguredDesigns());
+    EXPECT_TRUE(options.isConfiguredDesign() && options.isNestedConfiguredDesign() &&
+                !options.exportAsConfiguredDesigns());
     EXPECT_EQ(options.activeConfigurationName(), L"Active Configuration ");
     EXPECT_EQ(options.disableExportForNestedCDs(), !enabled);
     EXPECT_EQ(options.allowExportAsConfiguredDesigns(), enabled);
