@@ -8,6 +8,8 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/DocumentOpener.h"
+#include "DataModel/Utility/DocumentReferences.h"
+#include "DataModel/Utility/MissingXRefUtil.h"
 #include "Host/Types.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Event.h"
@@ -150,8 +152,18 @@ void makeAssemblyFiles(const Project& project, unsigned n, StepTimes& times) {
 }
 
 void askEverything(Document* top) {
-  if (top->activeAsset()->needAudit() ||
-      LinkUtility::isSourceDocIndirectlyOOD(LinkMgr::get(top)->allLinkInfos().begin()->second, true))
+  const auto never = [](const std::shared_ptr<LinkInfo>&) { return false; };
+  bool missing = false;
+  MissingXRefUtil::hasMissingXRefs(top, missing);
+  std::vector<Document*> children;
+  Utility::getTopologicallySortedChildren(top, children);
+  Utility::getDepthOfExternalComponentsInAssembly(top, {});
+  std::wstring message;
+  if (missing || top->activeAsset()->needAudit() || LinkUtility::hasLink(top, never, /*recursive*/ true) ||
+      !LinkUtility::getLinksFromDocumentRecursively(top, never).empty() ||
+      LinkUtility::isDesignRefdBy(top->path(), L"none") ||
+      LinkUtility::isSourceDocIndirectlyOOD(LinkMgr::get(top)->allLinkInfos().begin()->second, true) ||
+      Utility::hasDirtyXRefs(top) || Utility::hasGatedRefdDoc(top) || !Utility::validateBackRefs(top, message))
     throw std::runtime_error("A question about the assembly has the wrong answer");
 }
 }

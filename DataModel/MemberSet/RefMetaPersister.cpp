@@ -18,6 +18,7 @@
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/DocumentReferences.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/AppLog.h"
@@ -85,15 +86,22 @@ bool isBelow(const Asset* asset, const Asset* other) {
 const Document* findDocument(const RefPlace& place, const VisitorContext& context) {
   if (const Document* const linked = place.pLink ? place.pLink->toDocument() : nullptr) return linked;
   const bool isOfSession = context.isUndoRedoOrAbort() || context.isCloning();
-  if (place.pLink && !isOfSession && place.pLink->linkType() != LinkMgmtType::ELinkType::eAuxiliary) return nullptr;
-  const Document* const own = context.segment()->document();
+  Document* const own = context.segment()->document();
+  if (place.pLink && !isOfSession && place.pLink->linkType() != LinkMgmtType::ELinkType::eAuxiliary) {
+    const Document* const version = Utility::findChildDoc(own, place.pLink->versionUrn());
+    if (version) place.pLink->pointAt(version);
+    return version;
+  }
   const Document* any = nullptr;
   for (const Document* const document : DocumentMgr::get()->documents(place.documentGuid)) {
     if (document->url() != place.documentUrn) continue;
     if (AssetDependencyMgr::get().isInConeOfReference(own, document)) return document;
     if (!any) any = document;
   }
-  return isOfSession && !place.pLink ? any : nullptr;
+  if (isOfSession) return place.pLink ? nullptr : any;
+  const boost::uuids::uuid asset = fromString(place.assetGuid);
+  if (place.documentGuid.is_nil() || asset.is_nil()) return nullptr;
+  return Utility::findChildDoc(context.segment()->asset(), place.documentGuid, place.documentUrn, asset);
 }
 
 // Older files named their links after the documents, and may not know their targets.

@@ -17,6 +17,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Utility/DocumentReferences.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
@@ -326,6 +327,11 @@ void XSegEntityRef::loadTarget(Status& status) {
     if (!asset) return;
   } else if (const Segment* const segment = targetSegment(/*find*/ true)) {
     asset = segment->asset();
+  } else if (SegmentImpl::isLiveSegment(m_pSourceSegment) && !m_targetAssetGuid.empty()) {
+    const boost::uuids::uuid guid = fromString(m_targetAssetGuid);
+    if (const Document* const child =
+            Utility::findChildDoc(m_pSourceSegment->asset(), m_targetDocUuid, m_targetDocUrn, guid))
+      asset = child->findInAllAsset(guid);
   }
   if (!asset) return reportLoadFailure(noDocument, L"", referencing, status);
   const std::wstring path = asset->document()->path();

@@ -194,6 +194,22 @@ TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
   EXPECT_EQ(openFiles(), files("parts/*bolt elsewhere/top"));
 }
 
+TEST_P(AssemblyTest, aCopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
+  make("bolt");
+  make("nut");
+  make("top", {"bolt", "nut"}, ELinkType::eAssociative);
+  std::filesystem::rename(file("nut"), file("away"));
+  Document* const top = open("top");
+  std::filesystem::create_directory(folder() / "elsewhere");
+  Status status;
+  top->saveCopyAs(path("elsewhere/top"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+  EXPECT_FALSE(status.isError()) << status.toString();
+  top->close();
+  EXPECT_EQ(openFiles(), "");
+  std::filesystem::rename(file("away"), file("nut"));
+  EXPECT_EQ(tree(open("elsewhere/top")), "top(bolt nut)");
+}
+
 // The entity of the top refers to the bolt, which only the sub-assembly references.
 TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
   make("old/bolt");
