@@ -324,13 +324,15 @@ bool LinkInfo::attributeExists(const std::string& key) const {
 
 void LinkInfo::addAttribute(const std::string& key, const std::wstring& value) {
   QV_CHECK(!key.empty());
-  const std::lock_guard lock(m_mutex);
+  std::unique_lock lock(m_mutex);
   const auto found = findAttribute(m_attributeVec, key);
   if (found == m_attributeVec.end())
     m_attributeVec.emplace_back(key, value);
   else
     found->second = value;
+  lock.unlock();
   if (key == LinkUtility::IndirectLinkAttribute) kindChanged();
+  if (key == "LineageUrn") LinkIndex::noteLineage(*this);
 }
 
 void LinkInfo::removeAttribute(const std::string& key) {

@@ -2,6 +2,7 @@
 
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 
 #include <algorithm>
 #include <mutex>
@@ -16,6 +17,8 @@ struct IndexedLinks {
   std::mutex mutex;
   LinksByTarget byTarget;
   std::unordered_map<const LinkMgr*, LinksByTarget> byManager;  // Here the null target counts too.
+  std::unordered_map<std::wstring, std::unordered_set<const LinkMgr*>> managersByLineage;
+  std::unordered_map<const LinkMgr*, std::vector<std::wstring>> lineagesByManager;
 };
 
 IndexedLinks& indexedLinks() {
@@ -44,8 +47,21 @@ void LinkIndex::refile(LinkInfo& link, LinkMgr* manager, Document* target) {
 }
 
 void LinkIndex::setManager(LinkInfo& link, LinkMgr* manager) {
-  const std::lock_guard lock(indexedLinks().mutex);
-  refile(link, manager, link.m_pToDocument);
+  {
+    const std::lock_guard lock(indexedLinks().mutex);
+    refile(link, manager, link.m_pToDocument);
+  }
+  noteLineage(link);
+}
+
+void LinkIndex::noteLineage(const LinkInfo& link) {
+  const std::wstring lineage = link.lineageUrn();
+  if (lineage.empty()) return;
+  IndexedLinks& index = indexedLinks();
+  const std::lock_guard lock(index.mutex);
+  const LinkMgr* const manager = link.m_pLinkMgr;
+  if (manager && index.managersByLineage[lineage].insert(manager).second)
+    index.lineagesByManager[manager].push_back(lineage);
 }
 
 void LinkIndex::setTarget(LinkInfo& link, Document* target) {
@@ -81,6 +97,12 @@ void LinkIndex::forget(const Document* document) {
 void LinkIndex::forget(const LinkMgr* manager) {
   IndexedLinks& index = indexedLinks();
   const std::lock_guard lock(index.mutex);
+  if (const auto lineages = index.lineagesByManager.extract(manager))
+    for (const std::wstring& lineage : lineages.mapped()) {
+      const auto found = index.managersByLineage.find(lineage);
+      found->second.erase(manager);
+      if (found->second.empty()) index.managersByLineage.erase(found);
+    }
   const auto entry = index.byManager.extract(manager);
   if (!entry) return;
   for (const auto& [target, links] : entry.mapped())
@@ -106,5 +128,19 @@ void LinkIndex::forEachLinkTo(const Document* document, const std::function<void
   const auto found = index.byTarget.find(document);
   if (found == index.byTarget.end()) return;
   for (LinkInfo* const link : found->second) visit(*link);
+}
+
+std::set<const Document*> LinkIndex::documentsLinkingTo(const Document* target, const std::wstring& lineageUrn) {
+  IndexedLinks& index = indexedLinks();
+  std::set<const Document*> documents;
+  const auto add = [&](const LinkMgr* manager) {
+    if (manager && manager->document()) documents.insert(manager->document());
+  };
+  const std::lock_guard lock(index.mutex);
+  if (const auto links = index.byTarget.find(target); links != index.byTarget.end())
+    for (const LinkInfo* const link : links->second) add(link->m_pLinkMgr);
+  if (const auto managers = index.managersByLineage.find(lineageUrn); managers != index.managersByLineage.end())
+    for (const LinkMgr* const manager : managers->second) add(manager);
+  return documents;
 }
 }

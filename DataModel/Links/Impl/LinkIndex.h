@@ -2,6 +2,7 @@
 // Which links have a document as their open target, and which belong to a manager. Through it a link never outlives its
 // knowledge of either, and what happens to a document costs only as much as there are links to it.
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,9 @@ public:
   static std::vector<std::wstring> linkNames(const LinkMgr*, const Document* target);
   // The function runs under the index's lock. It may use the link's fields, but not its target or its manager.
   static void forEachLinkTo(const Document*, const std::function<void(LinkInfo&)>&);
+  // The documents that have a link to the target, or have ever had one with that lineage URN.
+  static std::set<const Document*> documentsLinkingTo(const Document* target, const std::wstring& lineageUrn);
+  static void noteLineage(const LinkInfo&);  // After the link has got a lineage URN.
 
 private:
   static void refile(LinkInfo&, LinkMgr*, Document*);

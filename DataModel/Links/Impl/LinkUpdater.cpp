@@ -97,7 +97,8 @@ void LinkUpdater::documentSaved(DocumentEvent* event) {
   const Document* const saved = event->document();
   if (!DocumentMgr::get()->isValid(saved, /*acceptOpening*/ false) || saved->isConfigMember()) return;
   if (saved->lineageUrl().empty()) return updateOnDocumentSaveByUuid(saved);
-  for (const Document* const document : DocumentMgr::get()->impl()->documents())
+  // A save tells no version number, so only links to the design itself can be concerned.
+  for (const Document* const document : LinkIndex::documentsLinkingTo(saved, saved->lineageUrl()))
     if (document != saved) updateOnDocumentSaveByUri(document, saved->lineageUrl(), L"", saved);
 }
 

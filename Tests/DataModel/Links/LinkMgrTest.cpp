@@ -172,8 +172,17 @@ TEST_F(LinkMgrTest, cloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
     DataReadyEventSource::get()->fireDataReady(&event);
     EXPECT_EQ(bolt->isLatestVersion(), isLatest) << version;
   }
-  EXPECT_TRUE(bolt->linkMgr()->updateLink(L"part", L"urn:fs.file:vf.Bolt?version=7", ELinkType::eRequired));
-  EXPECT_EQ(bolt->cloudFileVersion(), 7);
+  Document* const newer = open("parts/nut");
+  newer->lineageUrl(L"urn:dm.lineage:Bolt");
+  DataReadyEvent current("urn:dm.lineage:Bolt", "urn:fs.file:vf.Bolt?version=5", L"Bolt");
+  bolt->cloudFileVersion(7);
+  DataReadyEventSource::get()->fireDataReady(&current);
+  EXPECT_TRUE(bolt->isLatestVersion());
+  save(newer);
+  EXPECT_FALSE(bolt->isLatestVersion());
+
+  EXPECT_TRUE(bolt->linkMgr()->updateLink(L"part", L"urn:fs.file:vf.Bolt?version=8", ELinkType::eRequired));
+  EXPECT_EQ(bolt->cloudFileVersion(), 8);
 }
 
 TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
