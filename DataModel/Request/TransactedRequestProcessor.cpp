@@ -4,36 +4,22 @@
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Request/Request.h"
 #include "DataModel/Request/RequestProcessor.h"
-#include "DataModel/Transactions/TransactionMgr.h"
-#include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Strings.h"
 
 namespace Qv {
-TransactedRequestProcessor::TransactedRequestProcessor(Asset* asset, const std::string& name) : m_pAsset(asset) {
-  m_bOwnsTransaction = hasTransactionMgr();
-  if (m_bOwnsTransaction) TransactionUtil::startTransaction(asset, name);
-}
+TransactedRequestProcessor::TransactedRequestProcessor(Asset* asset, const std::string& name)
+    : m_pAsset(asset), m_transactor(AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) ? asset : nullptr, name) {}
 
 TransactedRequestProcessor::TransactedRequestProcessor(const TransactedRequestProcessor& other)
-    : m_pAsset(other.m_pAsset), m_status(other.m_status), m_bInterrupted(other.m_bInterrupted) {}
+    : m_pAsset(other.m_pAsset),
+      m_transactor(nullptr, ""),
+      m_status(other.m_status),
+      m_bInterrupted(other.m_bInterrupted) {}
 
 TransactedRequestProcessor::~TransactedRequestProcessor() {
-  if (!m_bOwnsTransaction || !hasTransactionMgr() || !m_pAsset->transactionMgr()->hasActiveTransaction()) return;
-  const bool hasSucceeded = m_status.isOk() && !m_bInterrupted && std::uncaught_exceptions() <= m_nExceptionsAtStart;
-  catchAndAlert([&] {
-    if (hasSucceeded)
-      TransactionUtil::commitTransaction(m_pAsset);
-    else
-      TransactionUtil::abortTransaction(m_pAsset, /*restart*/ false);
-  });
-}
-
-// The asset may have been closed. One that a request has only marked for deletion still leads to the transaction.
-bool TransactedRequestProcessor::hasTransactionMgr() const {
-  if (!AssetUtil::isValidAsset(m_pAsset, /*inUseOnly*/ false)) return false;
-  const TransactionMgr* const mgr = m_pAsset->transactionMgr();
-  return mgr && mgr->currentTransaction();
+  if (m_status.isOk() && !m_bInterrupted && std::uncaught_exceptions() <= m_nExceptionsAtStart)
+    catchAndAlert([&] { m_transactor.commit(); });
 }
 
 bool TransactedRequestProcessor::execute(Request* request) {

@@ -1,6 +1,8 @@
 #pragma once
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Status.h"
 
+#include <exception>
 #include <string>
 #include <vector>
 
@@ -32,11 +34,10 @@ protected:
 
 private:
   void runRequests(Request* request, Status& status);
-  bool hasTransactionMgr() const;
 
   Asset* const m_pAsset;
-  Status m_status;  // of all requests so far
-  bool m_bOwnsTransaction = false;
+  TransactionUtil::Transactor m_transactor;
+  Status m_status;              // of all requests so far
   bool m_bInterrupted = false;  // an exception has left execute
   const int m_nExceptionsAtStart = std::uncaught_exceptions();
 };

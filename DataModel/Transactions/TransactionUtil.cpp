@@ -1,9 +1,11 @@
 #include "DataModel/Transactions/TransactionUtil.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
 
 namespace Qv::TransactionUtil {
@@ -20,6 +22,16 @@ Change::EChangeType typeOfNext(const TransactionMgr* mgr) {
   while (top->parent() != mgr->sessionTransaction()) top = top->parent();
   return top->type() == Change::eIdentified ? Change::eUnidentified : Change::eIdentified;
 }
+
+bool commitIfChanged(TransactionMgr* mgr) {
+  mgr->currentTransaction()->markAsNonCancellableStepTxn(true);
+  const bool isChanged = mgr->isChanged();
+  if (isChanged)
+    mgr->commit(/*handOverChildren*/ false);
+  else
+    mgr->abort(/*handOverChildren*/ false);
+  return isChanged;
+}
 }
 
 void startTransaction(Asset* asset, const std::string& name) {
@@ -31,14 +43,7 @@ void startTransaction(Asset* asset, const std::string& name) {
 
 bool commitTransaction(Asset* asset) {
   TransactionMgr* mgr = transactingMgr(asset);
-  if (!mgr) return false;
-  mgr->currentTransaction()->markAsNonCancellableStepTxn(true);
-  const bool isChanged = mgr->isChanged();
-  if (isChanged)
-    mgr->commit(/*handOverChildren*/ false);
-  else
-    mgr->abort(/*handOverChildren*/ false);
-  return isChanged;
+  return mgr && commitIfChanged(mgr);
 }
 
 void abortTransaction(Asset* asset, bool restart) {
@@ -50,21 +55,26 @@ void abortAndRestart(Asset* asset) {
   if (TransactionMgr* mgr = transactingMgr(asset)) mgr->abortAndRestart();
 }
 
-Transactor::Transactor(Asset* asset, const std::string& name) : m_pAsset(asset) {
-  if (asset) startTransaction(asset, name);
+Transactor::Transactor(Asset* asset, const std::string& name) {
+  if (!asset || !transactingMgr(asset)) return;
+  m_pDocument = asset->document();
+  startTransaction(asset, name);
 }
 
 Transactor::~Transactor() {
-  if (!m_bFinished && hasTransaction()) abortTransaction(m_pAsset, /*restart*/ false);
+  if (TransactionMgr* mgr = mgrWithOpenTransaction()) catchAndAlert([&] { mgr->abort(/*handOverChildren*/ false); });
 }
 
 void Transactor::commit() {
-  if (hasTransaction()) commitTransaction(m_pAsset);
-  m_bFinished = true;
+  if (TransactionMgr* mgr = mgrWithOpenTransaction()) commitIfChanged(mgr);
+  m_pDocument = nullptr;
 }
 
-bool Transactor::hasTransaction() const {
-  return AssetUtil::isValidAsset(m_pAsset, /*inUseOnly*/ true) && transactingMgr(m_pAsset);
+// Null also when the document has been closed or has stopped transacting.
+TransactionMgr* Transactor::mgrWithOpenTransaction() const {
+  if (!m_pDocument || !DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ true)) return nullptr;
+  TransactionMgr* mgr = m_pDocument->transactionMgr();
+  return mgr && mgr->currentTransaction() && mgr->hasActiveTransaction() ? mgr : nullptr;
 }
 
 TxnMgrThreadScope::TxnMgrThreadScope(TransactionMgr* mgr) : m_pTransactionMgr(mgr) {

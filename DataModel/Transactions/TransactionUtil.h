@@ -4,6 +4,7 @@
 
 namespace Qv {
 class Asset;
+class Document;
 class TransactionMgr;
 
 namespace TransactionUtil {
@@ -13,7 +14,8 @@ bool commitTransaction(Asset* asset);  // false: nothing was changed, so it was 
 void abortTransaction(Asset* asset, bool restart);
 void abortAndRestart(Asset* asset);
 
-// A transaction for a scope, aborted unless it is committed. The asset may go meanwhile.
+// A transaction for a scope, aborted unless it is committed. It belongs to the asset's document, so it is ended
+// also when the asset is marked for deletion or closed meanwhile. An abort keeps what was changed before such a close.
 class Transactor {
 public:
   Transactor(Asset* asset, const std::string& name);
@@ -23,10 +25,9 @@ public:
   void commit();
 
 private:
-  bool hasTransaction() const;
+  TransactionMgr* mgrWithOpenTransaction() const;
 
-  Asset* m_pAsset;
-  bool m_bFinished = false;
+  Document* m_pDocument = nullptr;  // null when no transaction was started, and after the commit
 };
 
 // The calling thread owns the manager, null for none, until the end of the scope; then the UI thread does.

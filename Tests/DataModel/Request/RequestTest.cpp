@@ -318,6 +318,36 @@ TEST_F(RequestTest, APasteWalksItsPaths) {
   EXPECT_EQ(static_cast<Paste*>(interfaceOf<IPasteRequest>(request.get()))->log, "[(1)(1)]");
 }
 
+TEST_F(RequestTest, ATransactionEndsThoughItsAssetGoesInsideIt) {
+  enum EEnd { eAbort, eCommit, eProcessor };
+  for (const bool closes : {false, true})
+    for (const EEnd end : {eAbort, eCommit, eProcessor}) {
+      SCOPED_TRACE(testing::Message() << "closes " << closes << ", end " << end);
+      const std::wstring name = std::to_wstring(closes * 10 + end);
+      Asset* const other = createAsset(document, L"Other" + name);
+      const auto editAndDropAsset = [&] {
+        Shape::add(segment, nullptr, name, Shape::eGroup, {0, 0, 0, 0});
+        Status status;
+        if (closes)
+          EXPECT_TRUE(other->close());
+        else
+          other->markForDelete(status);
+        EXPECT_TRUE(status.isOk());
+      };
+      const std::string before = tree();
+      if (end == eProcessor) {
+        const TransactedRequestProcessor processor(other, "Edit");
+        editAndDropAsset();
+      } else {
+        TransactionUtil::Transactor transactor(other, "Edit");
+        editAndDropAsset();
+        if (end == eCommit) transactor.commit();
+      }
+      ASSERT_FALSE(document->transactionMgr()->hasActiveTransaction());
+      EXPECT_EQ(tree() == before, end == eAbort && !closes);  // a close makes the changes before it final
+    }
+}
+
 TEST_F(RequestTest, AnOpenedDocumentIsAnnounced) {
   struct Site : DocumentEventSite {
     void documentFullyOpened(DocumentEvent* event) override { opened.push_back(event->document()); }
