@@ -32,23 +32,23 @@ BulkSaveVisitor::~BulkSaveVisitor() = default;
 
 // Named values can refer to entities of other segments, which those segments write themselves.
 void BulkSaveVisitor::collectEntities() {
-  m_pEntities = std::make_unique<ReachableEntitiesVisitor>(segment());
-  m_pEntities->isAutoSaving(visitorContext().isAutoSaving());
-  m_pEntities->calculateResults(/*withLeaked*/ false);
-  for (const StatusCode& code : m_pEntities->visitorStatus().topLevelStatusCodes()) addStatus(code);
-  if (visitorStatus().isError()) return;
-  std::vector<Entity*> entities;
-  std::vector<IVisitable*> visitables;
-  entities.reserve(m_pEntities->reachableEntities().size());
-  visitables.reserve(m_pEntities->reachableEntities().size());
-  for (const StrongRef<Entity>& entity : m_pEntities->reachableEntities()) {
-    if (entity->segment() != segment()) continue;
-    entities.push_back(entity.target());
-    visitables.push_back(Entity::extractIVisitable(entity.target()));
+  std::set<ValueMetaType*> valueTypes;
+  {
+    ReachableEntitiesVisitor walk(segment());
+    walk.isAutoSaving(visitorContext().isAutoSaving());
+    walk.calculateResults(/*withLeaked*/ false);
+    for (const StatusCode& code : walk.visitorStatus().topLevelStatusCodes()) addStatus(code);
+    if (visitorStatus().isError()) return;
+    m_entities = walk.takeReachableEntities();
+    valueTypes = walk.reachableValueTypes();
   }
-  segment()->impl()->buildMetaTypeRecords(entities, m_pEntities->reachableValueTypes());
-  segment()->impl()->clearEntityPositions();
-  this->visitables(visitables);
+  std::erase_if(m_entities, [this](const StrongRef<Entity>& entity) { return entity->segment() != segment(); });
+  segment()->impl()->buildMetaTypeRecords(m_entities, valueTypes);
+  segment()->impl()->clearEntityPositions(m_entities.size());
+  std::vector<IVisitable*> visitables;
+  visitables.reserve(m_entities.size());
+  for (const StrongRef<Entity>& entity : m_entities) visitables.push_back(Entity::extractIVisitable(entity.target()));
+  this->visitables(std::move(visitables));
 }
 
 void BulkSaveVisitor::writeMember(MemberMetaType* pMeta, const void* pData, bool returnPass) {

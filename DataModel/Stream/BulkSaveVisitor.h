@@ -1,12 +1,13 @@
 #pragma once
 // What the visitors that write entities have in common, whatever the form.
+#include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Visitor/Visitor.h"
 
-#include <memory>
+#include <vector>
 
 namespace Qv {
+class Entity;
 class IWriteStreamBase;
-class ReachableEntitiesVisitor;
 
 class BulkSaveVisitor : public Visitor {
 public:
@@ -31,6 +32,6 @@ private:
   void writeMember(MemberMetaType* pMeta, const void* pData, bool returnPass);
 
   IWriteStreamBase* m_pStream = nullptr;
-  std::unique_ptr<ReachableEntitiesVisitor> m_pEntities;  // keeps them alive
+  std::vector<StrongRef<Entity>> m_entities;  // to be written; it keeps them alive
 };
 }

@@ -25,6 +25,7 @@ public:
   void calculateResults(bool withLeaked);                     // walks anew at each call
   // Each entity once, by ascending id; those of other segments come last.
   const std::vector<StrongRef<Entity>>& reachableEntities() const { return m_reachableEntities; }
+  std::vector<StrongRef<Entity>> takeReachableEntities() { return std::move(m_reachableEntities); }
   const std::vector<StrongRef<Entity>>& leakedEntities() const { return m_leakedEntities; }
   const std::set<ValueMetaType*>& reachableValueTypes() const { return m_reachableValueTypes; }
   // A line for each entity, made when first asked for.

@@ -102,10 +102,11 @@ TEST(Readme, ItsCodeIsTheExample) {
   std::size_t found = 0;
   bool isCode = false;
   for (const std::string& line : readme()) {
-    if (line.starts_with("```"))
+    if (line.starts_with("```")) {
       isCode = line == "```cpp";
-    else if (isCode)
+    } else if (isCode) {
       ASSERT_NE(found = example.find(line + '\n', found), std::string::npos) << line;
+    }
   }
   EXPECT_GT(found, 0u);
 }

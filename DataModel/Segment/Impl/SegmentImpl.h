@@ -123,7 +123,7 @@ public:
 
   // Stored meta types. The record at position p has the index 256 + p.
   static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
-  void buildMetaTypeRecords(const std::vector<Entity*>& entities, const std::set<ValueMetaType*>& valueTypes);
+  void buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& entities, const std::set<ValueMetaType*>& valueTypes);
   void clearPersistedMetaTypes();
   unsigned int addPersistedMetaType(MetaTypeRecord record);              // its index: the next one
   unsigned int persistedMetaTypeIndex(const MetaType* pMetaType) const;  // 0: none
@@ -149,7 +149,7 @@ public:
   uint64 commonDataPosition(uint64 id) const;  // 0: none
   const Positions& entityPositions() const { return m_entityIdToPosition; }
   const Positions& commonDataPositions() const { return m_commonDataPositions; }
-  void clearEntityPositions();
+  void clearEntityPositions(std::size_t expected = 0);
 
   // What the meta stream carries besides
   std::vector<boost::uuids::uuid>& previousSavedVersions() { return m_previousSavedVersions; }

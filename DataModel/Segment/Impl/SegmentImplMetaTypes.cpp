@@ -44,14 +44,17 @@ unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* pMetaType) {
 }
 
 // Types get their indices in the order in which they turn up, each before those of its base types that are new.
-void SegmentImpl::buildMetaTypeRecords(const std::vector<Entity*>& entities,
+void SegmentImpl::buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& entities,
                                        const std::set<ValueMetaType*>& valueTypes) {
   QV_CHECK(!m_bStandalone);
   clearPersistedMetaTypes();
-  for (const Entity* const pEntity : entities) {
-    unsigned int index = persistedMetaTypeIndex(pEntity->metaType());
-    if (index == 0) index = addMetaTypeWithBases(pEntity->metaType());
-    m_persistedMetaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX].entityIds.push_back(pEntity->id());
+  const EntityMetaType* last = nullptr;  // neighbours are mostly of one class
+  unsigned int index = 0;
+  for (const StrongRef<Entity>& entity : entities) {
+    EntityMetaType* const type = entity->metaType();
+    if (std::exchange(last, type) != type) index = persistedMetaTypeIndex(type);
+    if (index == 0) index = addMetaTypeWithBases(type);
+    m_persistedMetaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX].entityIds.push_back(entity->id());
   }
 
   std::vector<ValueMetaType*> values(valueTypes.begin(), valueTypes.end());
@@ -144,8 +147,10 @@ uint64 SegmentImpl::commonDataPosition(uint64 id) const {
   return it != m_commonDataPositions.end() && it->first == id ? it->second : 0;
 }
 
-void SegmentImpl::clearEntityPositions() {
-  m_entityIdToPosition.clear();
-  m_commonDataPositions.clear();
+void SegmentImpl::clearEntityPositions(std::size_t expected) {
+  for (Positions* const positions : {&m_entityIdToPosition, &m_commonDataPositions}) {
+    positions->clear();
+    positions->reserve(expected);  // what stays unused is never touched
+  }
 }
 }
