@@ -220,7 +220,8 @@ public:
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});  // with the documents that it references
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
   // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
-  // document keeps the new path, unless another open document has it, and a save tries again.
+  // document keeps the new path, and a save tries again. The path of another open document is refused, and so is that
+  // of a file that this one references.
   void saveAs(const std::wstring& path, Status&);
   // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is.
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);

@@ -111,8 +111,9 @@ public:
   void save(const std::vector<Document*>&, Status&);
   void saveInBackground(const std::vector<Document*>&, Status&);
   // Writes a binary package with the assets, which may come from several documents; these stay as they are. The path of
-  // an open document is refused, and so are assets that share a name or a guid. A reference to an asset that stays
-  // behind gets a link, or is dropped by either of the last two flags. A failure leaves a file at the path as it was.
+  // an open document or of a file that they reference is refused, and so are assets that share a name or a guid. A
+  // reference to an asset that stays behind gets a link, or is dropped by either of the last two flags. A failure
+  // leaves a file at the path as it was.
   void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
                                  bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
   // Answers the copies of the given assets, which must be loaded, in their order; none after a failure, which leaves no

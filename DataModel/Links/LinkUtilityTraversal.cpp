@@ -1,4 +1,5 @@
 // Finding links, also in the documents and files below a document. No document or file is entered twice.
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
@@ -139,6 +140,23 @@ std::vector<SharedLink> LinkUtility::getLinksFromDocumentRecursively(const Docum
     if (link->linkType() != LinkMgmtType::ELinkType::eAuxiliary) enter(openTargetOf(*link));
   }
   return found;
+}
+
+bool LinkUtility::referencesFile(const std::vector<Asset*>& assets, const std::wstring& path) {
+  if (!fileExists(path)) return false;
+  std::vector<const Asset*> toVisit(assets.begin(), assets.end());
+  std::unordered_set<const Asset*> known(assets.begin(), assets.end());
+  while (!toVisit.empty()) {
+    const Asset* const asset = toVisit.back();
+    toVisit.pop_back();
+    for (unsigned i = 0; i < asset->refdAssets(); ++i) {
+      const Asset* const target = asset->refdAsset(i);
+      if (!target || !known.insert(target).second) continue;
+      if (isSameFile(originalPathOf(target->document()), path)) return true;
+      toVisit.push_back(target);
+    }
+  }
+  return false;
 }
 
 bool LinkUtility::isDesignRefdBy(const std::wstring& path, const std::wstring& lineageId) {

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -27,6 +28,14 @@ namespace {
 template <class Step>
 void runStep(Status& status, Step step) {
   catchInto(status, L"Got an unknown exception when saving document.", step);
+}
+
+// A copy has put its own blob folders in the place of the assets': a save from one of its events would lose their
+// blobs.
+bool isBeingCopied(const Document* document) {
+  const std::vector<Asset*> assets = document->impl()->collectAllAssets();
+  return std::any_of(assets.begin(), assets.end(),
+                     [](const Asset* asset) { return asset->impl()->saveContext() && !asset->isAutoSaving(); });
 }
 }
 
@@ -69,7 +78,9 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
 // An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
 bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->document(path);
-  if (path.empty() || (open && open != document)) return false;
+  if (path.empty() || (open && open != document) || isBeingCopied(document) ||
+      LinkUtility::referencesFile(document->impl()->collectAllAssets(), path))
+    return false;
   std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
   for (Asset* const asset : document->impl()->collectAllAssets()) {
     if (!DocumentMgr::get()->impl()->isAssetInMemory(asset) || asset->isAddInMissing()) continue;
@@ -133,6 +144,9 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   const AutoSaveDisabler noAutoSave(nullptr);
   QV_CHECK(OS::platformIsUIThread());
   if (reqInfo) reqInfo->isSaveAsLatest(m_bSaveAsLatest);
+  for (const Document* const document : m_documents)
+    if (isBeingCopied(document))
+      m_unsavable.addError(formatText(L"%1% cannot be saved while it is being copied.", document->displayName()));
   status += m_unsavable;
   if (m_unsavable.isError()) return;
   Status initialized;

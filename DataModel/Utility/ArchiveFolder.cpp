@@ -1,10 +1,13 @@
 #include "DataModel/Utility/ArchiveFolder.h"
 
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
 
 #include <boost/filesystem/operations.hpp>
+#include <unordered_set>
 
 namespace Qv {
 ArchiveFolder::~ArchiveFolder() {
@@ -13,6 +16,14 @@ ArchiveFolder::~ArchiveFolder() {
   boost::filesystem::remove_all(m_path, error);
   if (!QV_CHECK(!error, "numberOfFilesRemoved > 0 && !boost::filesystem::exists(parentPath)"))
     AppLogMgr::appLogEx(AppLogMgr::eTrace, error.message(), "Qv::DocumentImpl::documentClosed");
+}
+
+void ArchiveFolder::keepReferencedBy(const std::vector<Asset*>& assets) {
+  const std::unordered_set<const Asset*> written(assets.begin(), assets.end());
+  for (const Asset* const asset : assets)
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (const Asset* const target = asset->refdAsset(i); target && !written.contains(target))
+        if (ArchiveFolder* const folder = target->document()->impl()->archiveFolder()) folder->keep();
 }
 
 bool ArchiveFolder::holds(const std::wstring& folder, const std::wstring& path) {

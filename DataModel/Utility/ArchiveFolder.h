@@ -3,8 +3,11 @@
 // and its end removes the folder with all it holds, unless one of them has asked to keep it.
 #include <atomic>
 #include <string>
+#include <vector>
 
 namespace Qv {
+class Asset;
+
 class ArchiveFolder {
 public:
   explicit ArchiveFolder(std::wstring path) : m_path(std::move(path)) {}
@@ -13,6 +16,8 @@ public:
   ArchiveFolder& operator=(const ArchiveFolder&) = delete;
 
   void keep() { m_bKept = true; }
+  // For assets that were written to a file with their references: keeps the folders of the other assets they reference.
+  static void keepReferencedBy(const std::vector<Asset*>&);
   bool holds(const std::wstring& path) const { return holds(m_path, path); }
   static bool holds(const std::wstring& folder, const std::wstring& path);  // wherever ".." and symbolic links lead
 

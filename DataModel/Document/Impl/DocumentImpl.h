@@ -286,6 +286,7 @@ public:
   const std::wstring& absolutePath() const { return m_absolutePath; }
   void path(const std::wstring&, bool dirtying);
   void clearPath();
+  ArchiveFolder* archiveFolder() const { return m_pArchiveFolder.get(); }  // null unless it was opened from an archive
   const std::wstring& originalPath() const { return openedForReference() ? m_originalPath : m_path; }
   void originalPath(const std::wstring&);
   const std::wstring& previousSavePath() const { return m_previousSavePath; }

@@ -11,6 +11,7 @@
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"
@@ -204,6 +205,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   else
     DocumentStreamer::deletePendingFiles(m_pDocument);
   leaveArchive();
+  ArchiveFolder::keepReferencedBy(collectAllAssets());
 }
 
 // The preview of the active asset goes to the same asset of another file, which keeps a version of this one.

@@ -5,6 +5,8 @@
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -61,6 +63,8 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
     return status.addError(
         formatText(L"No copy can be written to \"%1%\": it is no path, or that of an open document.", path));
   const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
+  if (LinkUtility::referencesFile(all, path))
+    return status.addError(formatText(L"No copy can be written to \"%1%\": the assets reference that file.", path));
   const SaveContext::AssetLocks locks(all);
   ScopedStatusMerger writing(status);
   const SourceDocuments sources(all, writing);
@@ -72,6 +76,7 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
       if (!writing.isError() && context.needsLoading(asset)) asset->fullyInitializeIfNeeded(writing);
   });
   if (!writing.isError()) saveToDocument(&context, writing);
+  if (!writing.isError() && !context.dropXAssetRefsOutsideSave()) ArchiveFolder::keepReferencedBy(all);
 }
 
 void DocumentMgrImpl::saveToDocument(WriteToDiskSaveContext* context, Status& status) {

@@ -8,6 +8,7 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Utility/ArchiveFolder.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
@@ -99,6 +100,8 @@ bool RedirectionsStreamLinkResolver::onGetFullPath(LinkPtr link, std::wstring& p
   boost::filesystem::path full;
   if (!getRelativePath(link, relative) || !PathInfo::getFullPathTo(link->fromPath(), relative, full)) return false;
   const std::wstring original = LinkUtility::originalFilePath(full.generic_wstring());
+  const ArchiveFolder* const archive = link->linkMgr()->document()->impl()->archiveFolder();
+  if (archive && !archive->holds(original)) return false;  // following it would write a copy beside its target
   if (!LinkUtility::fileExists(original) || !redirect(*link, original, path)) return false;
   link->toPath(original);
   if (link->linkType() == LinkMgmtType::ELinkType::eAssociative) {

@@ -4,6 +4,7 @@
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Request/OpenDocumentRequest.h"
 #include "DataModel/Request/TransactedRequestProcessor.h"
 #include "DataModel/Segment/Segment.h"
@@ -200,6 +201,55 @@ TEST_F(ClosedFilesTest, AHostileArchiveTouchesNothingOutsideItsFolder) {
     EXPECT_EQ(current.getRootAssemblyPath(), L"") << root;
     EXPECT_TRUE(open(path("a.design"))->close());
     EXPECT_EQ(filesOutsideUnpacked(), before) << root;
+  }
+}
+
+TEST_F(ClosedFilesTest, RedirectionsDoNotLeadOutOfAnArchive) {
+  createWithLinks()->close();
+  const std::string text = R"({"references":[{"from":"a","relativePath":"../part.design","type":"XREF",)"
+                           R"("properties":[{"velkornRole":{"value":"one"}}]}]})";
+  Status status;
+  const auto package = ZipPackage::open(path("a.design"), status);
+  ZipPart* const part = package->getRoot()->createPart(L"RedirectionsStream.dat", 0, 0);
+  part->write(static_cast<unsigned>(text.size()));
+  part->write(text.data(), static_cast<unsigned>(text.size()));
+  ASSERT_TRUE(package->save(status));
+  const std::wstring archive = makeArchive(R"({"root":"a.design"})", {"a.design"});
+  std::filesystem::remove_all(path("_XRef_"));
+  const auto before = filesOutsideUnpacked();
+  Document* const document = openByRequest(archive);
+  ASSERT_TRUE(document);
+  std::wstring found;
+  EXPECT_FALSE(LinkResolverMgr::get()->canBeResolved(LinkMgr::get(document)->linkInfo(L"one"), found));
+  EXPECT_TRUE(document->close());
+  EXPECT_TRUE(filesOutsideUnpacked() == before);
+}
+
+TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAWrittenFileReferencesIt) {
+  Document* const top = createAt("top.design");
+  top->asset(0u)->addAssetRef(createAt("part.design")->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  top->asset(0u)->markDirty(/*newRevision*/ true);
+  save(top);
+  while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0u)->close();
+  const std::wstring archive = makeArchive(R"({"root":"top.design"})", {"top.design", "part.design"});
+  std::filesystem::remove(path("part.design"));
+  for (const std::string way : {"dropped", "copy", "assets"}) {
+    Document* const document = openByRequest(archive);
+    ASSERT_TRUE(document);
+    const std::filesystem::path folder = std::filesystem::path(document->path()).parent_path();
+    Status status;
+    if (way == "assets") {
+      document->asset(0u)->fullyInitializeIfNeeded(status);
+      Document* const target = createAt(way);
+      DocumentMgr::get()->copyAssetsToDocument({document->asset(0u)}, target, status, false, false, false, nullptr);
+      save(target);
+      EXPECT_TRUE(target->close());
+    } else {
+      document->saveCopyAs(path(way), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ way == "dropped");
+    }
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_TRUE(document->close());
+    EXPECT_EQ(std::filesystem::exists(folder), way != "dropped") << way;
   }
 }
 

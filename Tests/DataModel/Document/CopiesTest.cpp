@@ -302,6 +302,101 @@ TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
     EXPECT_EQ(contents(file), expected) << ToHString(file);
 }
 
+TEST_F(CopiesTest, TheOldFileKeepsItsExternalFilesAfterAFailedSaveAs) {
+  Document* const document = createDocument();
+  addNote(createAsset(document, L"B"), "n", "text", /*external*/ true);
+  document->path(path("a.design"));
+  save(document);
+  Alerts alerts;
+  Status status;
+  document->asset(1u)->erase(status);
+  document->saveAs(writeFile("blocked", "") + L"/b.design", status);
+  EXPECT_TRUE(status.isError());
+  fs::remove(path("blocked"));
+  save(document);
+  EXPECT_EQ(contents(path("a.design")), (Images{{"B/n", "text"}}));
+}
+
+TEST_F(CopiesTest, NothingIsWrittenOverAFileThatItReferences) {
+  Document* document = createSaved();
+  Document *const middle = createSaved("middle.design"), *const part = createSaved("part.design");
+  connect(middle->asset(0u), part->asset(0u));
+  connect(document->asset(0u), middle->asset(0u));
+  for (Document* const each : {part, middle, document}) save(each);
+  while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0u)->close();
+  document = open(path("a.design"));
+  for (const char* name : {"middle.design", "part.design"}) {
+    const std::string before = readFile(path(name));
+    Status copying, moving;
+    document->saveCopyAs(path(name), copying, false, false);
+    document->saveAs(path(name), moving);
+    EXPECT_TRUE(copying.isError() && moving.isError()) << name;
+    EXPECT_TRUE(readFile(path(name)) == before) << name;
+    EXPECT_EQ(document->path(), path("a.design"));
+  }
+}
+
+TEST_F(CopiesTest, ReceiversOfACopyMayThrowCloseEraseAndSave) {
+  struct Receiver : AssetEventSite {
+    Receiver() { AssetEventSource::get()->subscribe(this); }
+    ~Receiver() override { AssetEventSource::get()->unsubscribe(this); }
+    void assetSaving(AssetEvent*) override {
+      if (const auto once = std::exchange(act, nullptr)) once();
+    }
+    std::function<void()> act;
+  } receiver;
+  Document *source = nullptr, *target = nullptr;
+  Status inner;
+  const std::function<void()> acts[] = {[] { throw std::runtime_error("refused"); },
+                                        [&] { source->close(); },
+                                        [&] { source->asset(1u)->erase(inner); },
+                                        [&] { source->save(inner, nullptr); },
+                                        [&] { source->saveAs(path("inner.design"), inner); },
+                                        [&] { source->saveCopyAs(path("inner.design"), inner, false, false); },
+                                        [&] { target->saveAs(path("inner.design"), inner); },
+                                        [&] { target->close(); }};
+  for (unsigned i = 0; i < 2 * std::size(acts); ++i) {
+    SCOPED_TRACE(i);
+    source = createSaved();
+    target = createSaved("target.design");
+    setImage(source->asset(1u), "j", writeFile("k.png", "changed"));
+    Alerts alerts;
+    Status status;
+    receiver.act = acts[i / 2];
+    const std::wstring file = path(std::to_string(i) + ".design");
+    if (i % 2 == 0)
+      source->saveCopyAs(file, status, false, false);
+    else
+      copy({source->asset(1u)}, target, status);
+    EXPECT_FALSE(receiver.act);
+    if (i % 2 == 0 && !status.isError()) {
+      EXPECT_EQ(contents(file).at("B/j"), "changed");
+    }
+    for (Document* const document : {source, target}) {
+      if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) continue;
+      const Images expected = contents(document);
+      const std::wstring own = document->path();
+      save(document);
+      ASSERT_TRUE(document->close());
+      EXPECT_TRUE(contents(own) == expected);
+    }
+  }
+}
+
+TEST_F(CopiesTest, ACopiedImageIsNeverSavedWrongAfterItsSourceWasOverwritten) {
+  Document* const source = reopened(createSaved(), /*initialize*/ true);
+  Document* const target = createSaved("target.design");
+  Status status;
+  copy({source->asset(1u)}, target, status);
+  source->close();
+  writeFile("a.design", randomBytes(readFile(path("a.design")).size(), 9));
+  Alerts alerts;
+  target->save(status, nullptr);
+  EXPECT_TRUE(status.isError());
+  target->close();
+  EXPECT_TRUE(contents(path("target.design")) == m_saved);
+}
+
 TEST_F(CopiesTest, ABackupTakesUnmarkedAssetsFromTheLastOne) {
   Document* const document = createSaved();
   setImage(document->asset(1u), "j", writeFile("k.png", "changed"));
