@@ -3,14 +3,31 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Utility/ExportedDistributedDesignFile.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
+namespace {
+// Answers the path of the root document, or an empty one with an error.
+std::wstring unpack(ExportedDistributedDesignFile& archive, const std::wstring& file, Status& status) {
+  std::wstring root;
+  catchInto(status, L"Got an unknown exception when unpacking an archive.",
+            [&] { root = archive.getRootAssemblyPath(); });
+  if (root.empty())
+    status.addError(formatText(L"The archive \"%1%\" cannot be unpacked, or names no document inside it.", file));
+  return root;
+}
+}
+
 void OpenDocumentRequest::execute(Status& status) {
   ExportedDistributedDesignFile archive(m_path);
-  const std::wstring path = archive.isValid() ? archive.getRootAssemblyPath() : m_path;
-  m_pDocument = DocumentMgr::get()->open(path, /*noUI*/ !m_bWithUI, /*noGraphics*/ !m_bWithUI, status, nullptr);
+  const std::wstring path = archive.isValid() ? unpack(archive, m_path, status) : m_path;
+  const std::shared_ptr<ArchiveFolder> unpacked = archive.folder();  // it goes at the end, unless a document holds it
+  m_pDocument = archive.isValid() && path.empty()
+                    ? nullptr
+                    : DocumentMgr::get()->open(path, /*noUI*/ !m_bWithUI, /*noGraphics*/ !m_bWithUI, status, nullptr);
   if (!m_pDocument) {
     status.addError(
         StringTable::getLocalizedString("QvDataModel", "OpenDocumentRequestOpenFail", "document open failed"));

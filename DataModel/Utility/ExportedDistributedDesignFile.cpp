@@ -85,7 +85,11 @@ std::wstring ExportedDistributedDesignFile::getRootAssemblyPath() {
 }
 
 std::shared_ptr<ArchiveFolder> ExportedDistributedDesignFile::folderOf(const std::wstring& documentPath) {
-  if (!ArchiveFolder::holds(m_unzipFolder, documentPath)) return nullptr;
+  return ArchiveFolder::holds(m_unzipFolder, documentPath) ? folder() : nullptr;
+}
+
+std::shared_ptr<ArchiveFolder> ExportedDistributedDesignFile::folder() {
+  if (m_unzipFolder.empty()) return nullptr;
   static constinit std::mutex mutex;
   const std::lock_guard lock(mutex);
   std::shared_ptr<ArchiveFolder> folder = m_pFolderInUse.lock();

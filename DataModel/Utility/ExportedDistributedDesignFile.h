@@ -28,6 +28,8 @@ public:
   // Throws when no folder can be made.
   std::wstring getRootAssemblyPath();
 
+  // The unpacked folder, which goes with the last holder of the answer. Null before the archive is unpacked.
+  std::shared_ptr<ArchiveFolder> folder();
   // For a document that is being opened, on any thread. Null unless its path lies in the unpacked folder.
   std::shared_ptr<ArchiveFolder> folderOf(const std::wstring& documentPath);
   void cleanupUnresolvedLinks(LinkMgr&) const;  // auxiliary and derived ones stay

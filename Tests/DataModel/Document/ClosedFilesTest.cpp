@@ -195,13 +195,15 @@ TEST_F(ClosedFilesTest, AHostileArchiveTouchesNothingOutsideItsFolder) {
   for (const std::string root : {"../a.design", "sub/../../a.design", "..", ".", "", "/../a.design"}) {
     const std::wstring archive = makeArchive(R"({"root":")" + root + R"("})", {});
     const auto before = filesOutsideUnpacked();
-    Alerts alerts;
     EXPECT_EQ(openByRequest(archive), nullptr) << root;
+    EXPECT_FALSE(std::filesystem::exists(path("x_1"))) << root;
     ExportedDistributedDesignFile current(archive);
     EXPECT_EQ(current.getRootAssemblyPath(), L"") << root;
     EXPECT_TRUE(open(path("a.design"))->close());
     EXPECT_EQ(filesOutsideUnpacked(), before) << root;
+    std::filesystem::remove_all(path("x_1"));
   }
+  EXPECT_EQ(openByRequest(path("nowhere/x.o3z")), nullptr);
 }
 
 TEST_F(ClosedFilesTest, RedirectionsDoNotLeadOutOfAnArchive) {

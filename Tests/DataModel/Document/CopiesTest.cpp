@@ -165,7 +165,9 @@ TEST_F(CopiesTest, AKilledSaveAsOrCopyLeavesWholeFiles) {
   for (int round = 0; round < 8; ++round) {
     const pid_t child = ::fork();
     if (child == 0) writeUntilKilled(round);
-    ::waitpid(child, nullptr, 0);
+    int end = 0;
+    ::waitpid(child, &end, 0);
+    EXPECT_TRUE(WIFSIGNALED(end) && WTERMSIG(end) == SIGKILL) << round;
     for (const char* name : {"a.design", "b.design"}) EXPECT_TRUE(contents(path(name)) == m_saved) << round;
   }
 }
