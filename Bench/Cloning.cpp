@@ -1,4 +1,5 @@
-// Copy and paste: of all entities of a segment into another asset, and of one among them.
+#include "Bench/Cloning.h"
+
 #include "Bench/Bench.h"
 #include "Bench/SampleEntity.h"
 #include "DataModel/Asset/Asset.h"
@@ -66,13 +67,13 @@ double timePaste(Segment* source, Segment* target, CloningContext& context, std:
 }
 }
 
-QV_BENCH(cloning, 200000) {
+void timeCopyAndPaste(unsigned int entities) {
   const SampleSegment sample;
   Segment* const source = sample.primarySegment();
   Asset* const other = Asset::create(sample.document(), L"Other", sample.asset()->assetType(), nullptr,
                                      AssetSubTypeMgr::get().defaultSubType());
   Segment* const target = Segment::create(other, source->segmentType());
-  const std::vector<PassiveRef<Entity>> tops = makeChains(source, n);
+  const std::vector<PassiveRef<Entity>> tops = makeChains(source, entities);
   source->addRoot(created(new PastedEntity(source, nullptr)), "one");
   const PassiveRef<Entity> one = source->rootEntity("one");
   sample.asset()->startTransacting();
@@ -82,7 +83,7 @@ QV_BENCH(cloning, 200000) {
   std::vector<double> copies, pastes, ones;
   for (int run = 0; run < 5; ++run) {
     copies.push_back(seconds([&] { CloneManager::get()->copy(tops, context); }));
-    pastes.push_back(timePaste(source, target, context, n));
+    pastes.push_back(timePaste(source, target, context, entities));
     CloneManager::get()->clear();
   }
   for (int run = 0; run < 1001; ++run) {

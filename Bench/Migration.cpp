@@ -1,6 +1,7 @@
 // Opening files of older versions, beside the same data in a current file. Each figure is the median of several runs,
-// and the kinds of file take turns.
+// and the kinds of file take turns. The figures of copy and paste follow.
 #include "Bench/Bench.h"
+#include "Bench/Cloning.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
@@ -142,5 +143,6 @@ QV_BENCH(migration, 200000) {
     report(file.step, file.times[file.times.size() / 2]);
   }
   type->eraseAssetMigrator("PartMigrator", /*delayed*/ false);
+  timeCopyAndPaste(n);
 }
 }

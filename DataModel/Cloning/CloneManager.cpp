@@ -3,6 +3,8 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Cloning/CloningStream.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
@@ -13,6 +15,7 @@
 #include "Platform/Base/Uuid.h"
 
 #include <algorithm>
+#include <list>
 #include <tbb/concurrent_hash_map.h>
 
 namespace Qv {
@@ -59,7 +62,15 @@ public:
   Running& operator=(const Running&) = delete;
   ~Running() {
     for (const auto& stream : m_streams) stream->clearClones();
+    for (Asset* const asset : m_lockedAssets) asset->releaseLock(L"CloneManager");
     m_manager.m_bRunning = false;
+  }
+
+  // Hooks can't close the segment's asset or document. The locks of an asset are counted on the UI thread only.
+  void keepOpen(const Segment* segment) {
+    if (!assetOf(segment)) return;
+    m_busyDocuments.emplace_back(segment->document()->impl());
+    if (OS::platformIsUIThread()) m_lockedAssets.emplace_back(segment->asset())->addLock(L"CloneManager");
   }
 
   const Streams& takeStreams(CloningContext& context) {
@@ -71,6 +82,8 @@ public:
 private:
   CloneManager& m_manager;
   Streams m_streams;
+  std::list<DocumentImpl::Busy> m_busyDocuments;
+  std::vector<Asset*> m_lockedAssets;
 };
 
 // The managers
@@ -140,6 +153,7 @@ bool CloneManager::copy(const std::vector<PassiveRef<Entity>>& entities, Cloning
   Status status;
   catchInto(status, L"Got an unknown exception when copying entities.", [&] {
     makeStreams(entities, context);
+    for (const auto& stream : m_cloningStreams) running.keepOpen(stream->sourceSegment());
     for (const auto& stream : running.takeStreams(context))
       if (!status.isError()) stream->write(status);
   });
@@ -229,6 +243,7 @@ bool CloneManager::_paste(const SegmentMap& segments, CloningContext& context, E
     for (const auto& [stream, target] : pairs)
       if (!status.isError()) step(*stream, target);
   };
+  forEachPair([&](CloningStream&, Segment* target) { running.keepOpen(target); });
   forEachPair([&](CloningStream&, Segment* target) { prepareTarget(target, status); });
   forEachPair([&](CloningStream& stream, Segment* target) { stream.makeClones(target); });
   forEachPair([&](CloningStream& stream, Segment*) { stream.readClones(status); });

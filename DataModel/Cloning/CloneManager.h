@@ -52,7 +52,7 @@ public:
   bool copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context);
   // Clones the copy of each source segment in its target, inside the caller's transaction, and enters the clones into
   // `clones`. Those that nothing else owns die with that map. After a failure the map is unchanged, the reason is in
-  // the log, and the caller aborts the transaction. Hooks can neither copy nor paste.
+  // the log, and the caller aborts the transaction. Hooks can neither copy nor paste, nor close what is pasted into.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);
   // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the copied entities.
   void clear();

@@ -172,7 +172,7 @@ void DocumentSaver::initializeDirtyAssets(Status& status) const {
           (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);
     document->impl()->finishMigration(status);
-    document->impl()->refuseSaveAfterFailedMigration(status);
+    document->impl()->checkWriteAfterFailedMigration(document->absolutePath(), status);
   }
 }
 

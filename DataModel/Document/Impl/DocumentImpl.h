@@ -322,7 +322,8 @@ public:
   void finishMigration(Status&);  // before a write: completes what a load has begun; an error when that can't be done
   void migrationFailed(const Status&);
   const Status& migrationFailure() const { return m_migrationFailure; }  // an error: the data is half converted
-  void refuseSaveAfterFailedMigration(Status&) const;                    // over the file that it came from
+  // An error for the file that the document came from, a warning for any other path.
+  void checkWriteAfterFailedMigration(const std::wstring& path, Status&) const;
   bool needsMigration() const;  // its own step is to come, and loads all assets
   void needsMigration(bool needs) { m_bNeedsMigration = needs; }
   bool migrateAllAssets() const { return m_bMigrateAllAssets; }

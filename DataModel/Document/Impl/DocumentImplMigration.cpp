@@ -206,11 +206,13 @@ void DocumentImpl::finishMigration(Status& status) {
     finishing.addError(formatText(L"%1% can't be saved while it is being migrated.", displayName()));
 }
 
-void DocumentImpl::refuseSaveAfterFailedMigration(Status& status) const {
+// Another place is allowed, so that the user's work can be rescued.
+void DocumentImpl::checkWriteAfterFailedMigration(const std::wstring& path, Status& status) const {
+  if (!m_migrationFailure.isError()) return;
   boost::system::error_code error;
-  if (!m_migrationFailure.isError() ||
-      !boost::filesystem::equivalent(m_pDocument->absolutePath(), m_pathBeforeMigration, error))
-    return;
+  if (!boost::filesystem::equivalent(path, m_pathBeforeMigration, error))
+    return status.addWarning(formatText(L"%1% is only partly converted, because its migration failed. %2%",
+                                        displayName(), m_migrationFailure.toString()));
   status.addError(formatText(L"%1% can't be saved over its file, because its migration failed.", displayName()));
   status += m_migrationFailure;
 }

@@ -32,6 +32,7 @@ public:
     else
       document->impl()->finishMigration(status);
   }
+  const std::set<const Document*>& documents() const { return m_documents; }
 
 private:
   std::set<const Document*> m_documents;
@@ -75,6 +76,8 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
     for (Asset* const asset : all)
       if (!writing.isError() && context.needsLoading(asset)) asset->fullyInitializeIfNeeded(writing);
   });
+  for (const Document* const source : sources.documents())
+    source->impl()->checkWriteAfterFailedMigration(context.path(), writing);
   if (!writing.isError()) saveToDocument(&context, writing);
   if (!writing.isError() && !context.dropXAssetRefsOutsideSave()) ArchiveFolder::keepReferencedBy(all);
 }
@@ -92,6 +95,9 @@ void DocumentMgrImpl::prepareBackup(AutoSaveContext& context, Status& status) { 
 void DocumentMgrImpl::readBackup(AutoSaveContext& context, Status& status) { context.read(status); }
 
 void DocumentMgrImpl::backupToDisk(AutoSaveContext* context, Status& status) {
+  ScopedStatusMerger migrating(status);
+  if (context) context->document()->impl()->finishMigration(migrating);
+  if (migrating.isError()) return;
   saveToDocument(context, status);
   if (!context) return;
   if (context->saveState() == AutoSaveContext::eWritePending)
@@ -119,7 +125,10 @@ std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asse
   }
   ScopedStatusMerger copying(status);
   SourceDocuments documents(all, copying);
+  for (const Document* const source : documents.documents())
+    if (source != target) copying += source->impl()->migrationFailure();
   documents.add(target, copying);
+  if (!copying.isError()) target->impl()->documentMigrateIfNeed(copying, /*force*/ true);  // the copies need none
   AssetCopier copier(all, target);
   if (all.empty() || copying.isError() ||
       !copier.copy(dropXAssetRefsOutsideCopy, copyBackReferenceLinks, std::move(generator), copying))

@@ -110,6 +110,8 @@ void WriteToDiskSaveContext::prepare(Status& status) {
 // What the next open would refuse must not be written.
 void WriteToDiskSaveContext::checkAssets(Status& status) const {
   if (m_assets.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
+  if (m_bAutoSaving && m_pDocument->impl()->migrationFailure().isError())
+    return status.addError(formatText(L"%1% can't be backed up: its migration failed.", m_pDocument->displayName()));
   std::set<std::wstring> names;
   std::set<boost::uuids::uuid> guids;
   for (const Asset* const asset : m_assets) {

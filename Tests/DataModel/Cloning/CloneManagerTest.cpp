@@ -230,6 +230,21 @@ TEST_F(Cloning, FailedPasteLeavesNothingAndTheNextOneWorks) {
   EXPECT_EQ(m_clones.size(), 1u);
 }
 
+TEST_F(Cloning, HooksCannotCloseWhatTheyWorkOn) {
+  Document* const other = createDocument();
+  Asset* const into = createAsset(other, L"Into");
+  Segment* const source = design(m_pFrom);
+  for (const char* name : {"a", "b"}) source->addRoot(Referrer::make(source), name);
+  Alerts alerts;
+  Referrer::onCopy = [&](Referrer*, CloningStream*) { EXPECT_FALSE(m_pFrom->close() || m_pDocument->close()); };
+  Referrer::onPaste = [&](Referrer*, CloningStream*) { EXPECT_FALSE(into->close() || other->close()); };
+  ASSERT_TRUE(m_pManager->copy({source->rootEntity("a"), source->rootEntity("b")}, m_context));
+  ASSERT_TRUE(paste({{source, design(into)}}));
+  EXPECT_EQ(m_clones.size(), 2u);
+  m_clones.clear();
+  EXPECT_TRUE(other->close());
+}
+
 TEST_F(Cloning, FailedCopyIsForgotten) {
   const StrongRef<Referrer> original = Referrer::make(design(m_pFrom));
   Alerts alerts;

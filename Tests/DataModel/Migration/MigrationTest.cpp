@@ -5,6 +5,8 @@
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/AutoSaveContext.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Migration/DocumentMigrator.h"
 #include "DataModel/Migration/MigrationStateValidator.h"
@@ -175,6 +177,30 @@ protected:
     EXPECT_FALSE(status.isError()) << ToHString(status.toString());
     return document;
   }
+  // The delayed and the document's migrators are still to come.
+  Document* loadHalf() {
+    Status status;
+    DocumentOpener({path()}, {path()}, /*forReference*/ false).open(status, DocumentOpener::eLoadSegments, true);
+    EXPECT_FALSE(status.isError()) << ToHString(status.toString());
+    return DocumentMgr::get()->document(path());
+  }
+  static Status saveCopy(Document* document, const std::wstring& file) {
+    Status status;
+    document->saveCopyAs(file, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+    return status;
+  }
+  static Status copyFirstAsset(const Document* from, Document* into) {
+    Status status;
+    DocumentMgr::get()->copyAssetsToDocument({from->asset(0u)}, into, status, /*includeHidden*/ false, false, false,
+                                             nullptr);
+    return status;
+  }
+  static Status backUp(Document* document) {
+    Status status;
+    AutoSaveContext context(document, L"gauges", L"", status);
+    DocumentMgr::get()->impl()->backupToDisk(&context, status);
+    return status;
+  }
   // No asset is marked: the migration has to see to what is written.
   static bool save(Document* document) {
     Status status;
@@ -221,13 +247,15 @@ TEST_F(MigrationTest, EachMigratorRunsOnceHoweverTheFileIsLoaded) {
   const std::string old = bytes();
   declareMigrators();
   Status status;
+  const auto goOnWithOther = [&] {
+    closeAll();
+    std::filesystem::rename(path(L"other.gauges"), path());
+    load();
+  };
   const std::pair<const char*, std::function<void()>> ways[] = {
       {"first use", [&] { open(path())->asset(1u)->fullyInitializeIfNeeded(status); }},
       {"all at once", [&] { load(); }},
-      {"by the opener",
-       [&] {
-         DocumentOpener({path()}, {path()}, /*forReference*/ false).open(status, DocumentOpener::eLoadSegments, true);
-       }},
+      {"by the opener", [&] { loadHalf(); }},
       {"one type of segment",
        [&] {
          AssetDataLoader({{open(path())->asset(0u), {&m_zor}}}).load(status);
@@ -241,9 +269,17 @@ TEST_F(MigrationTest, EachMigratorRunsOnceHoweverTheFileIsLoaded) {
       {"after a save under another name",
        [&] {
          open(path())->saveAs(path(L"other.gauges"), status);
-         closeAll();
-         std::filesystem::rename(path(L"other.gauges"), path());
-         load();
+         goOnWithOther();
+       }},
+      {"from a copy that has loaded nothing",
+       [&] {
+         status += saveCopy(open(path()), path(L"other.gauges"));
+         goOnWithOther();
+       }},
+      {"from a copy of half a migration",
+       [&] {
+         status += saveCopy(loadHalf(), path(L"other.gauges"));
+         goOnWithOther();
        }},
   };
   for (const bool threads : {true, false}) {
@@ -349,8 +385,74 @@ TEST_F(MigrationTest, ADamagedAssetKeepsTheOthersFromBeingSavedHalfConverted) {
   Status status;
   document->asset(0u)->fullyInitializeIfNeeded(status);
   EXPECT_TRUE(status.isError());
+  ASSERT_TRUE(document->asset(0u)->segmentsLoaded());
+  EXPECT_EQ(gauge(document)->value(), 11110);
   EXPECT_FALSE(save(document));
   EXPECT_EQ(bytes(), damaged);
+}
+
+// A backup is recovered in the place of the file, and a copied asset is saved with the document that has got it.
+TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
+  writeOldGauges();
+  const std::string old = bytes();
+  declareMigrators();
+  Document* const document = loadHalf();
+  g_afterWork = [](Migrator& migrator) {
+    if (migrator.name() == "document") throw std::runtime_error("No luck");
+  };
+  Status status, rescued;
+  Document* const other = DocumentMgr::get()->create(&m_assetType, status, L"");
+  EXPECT_TRUE(backUp(document).isError());  // it has run the rest of the migration first
+  EXPECT_TRUE(backUp(document).isError());
+  EXPECT_TRUE(copyFirstAsset(document, other).isError());
+  EXPECT_EQ(other->assets(), 1u);
+
+  document->saveAs(path(L"rescued.gauges"), rescued);
+  for (const Status& elsewhere : {rescued, saveCopy(document, path(L"copy.gauges"))}) {
+    EXPECT_FALSE(elsewhere.isError());
+    EXPECT_NE(elsewhere.toString().find(L"No luck"), std::wstring::npos);
+  }
+  EXPECT_TRUE(saveCopy(document, path()).isError());
+  EXPECT_TRUE(bytes() == old);
+}
+
+TEST_F(MigrationTest, ADocumentIsMigratedBeforeItGetsACurrentAsset) {
+  writeOldGauges();
+  declareMigrators();
+  Status status;
+  Document* const current = DocumentMgr::get()->create(&m_assetType, status, L"");
+  design(current)->addRoot(Gauge::make(design(current)), "0");
+  g_afterWork = [](Migrator& migrator) {
+    if (migrator.name() != "document") return;
+    EXPECT_EQ(static_cast<DocumentMigrator&>(migrator).document()->assets(), 2u);
+  };
+  Document* const old = open(path());
+  EXPECT_FALSE(copyFirstAsset(current, old).isError());
+  EXPECT_EQ(old->assets(), 3u);
+  EXPECT_EQ(gauge(old)->value(), 11111);
+}
+
+TEST_F(MigrationTest, APasteIntoAnOldFileIsUndoneWithoutItsMigration) {
+  writeOldGauges();
+  declareMigrators();
+  Status status;
+  Segment* const source = design(DocumentMgr::get()->create(&m_assetType, status, L""));
+  source->addRoot(Gauge::make(source), "pasted");
+  CloningContext context;
+  context.keepAsRootEntity();
+  ASSERT_TRUE(CloneManager::get()->copy({source->rootEntity("pasted")}, context));
+  Document* const document = open(path());
+  document->startTransacting();
+  TransactionMgr* const transactions = document->transactionMgr();
+  transactions->start(L"Paste", L"", Change::eIdentified, L"", L"");
+  CloneManager::EntityMap clones;
+  ASSERT_TRUE(CloneManager::get()->paste({{source, design(document)}}, clones, context));
+  clones.clear();
+  transactions->commit(/*handOverChildren*/ false);
+  EXPECT_EQ(design(document)->entities(), 101u);
+  transactions->undo(nullptr);
+  EXPECT_EQ(design(document)->entities(), 100u);
+  EXPECT_EQ(gauge(document)->value(), 11111);
 }
 
 // The paste finds the classes of today, although the asset is still migrating.
