@@ -160,13 +160,18 @@ bool MemberSet::isWalked(const Member& member, std::size_t purpose) {
          ((purpose & 4) && member.isSet(Member::eUndoRedo));
 }
 
-MemberSet::Step MemberSet::makeStep(Member* pMember) {
-  MemberMetaType* const pMeta = pMember->meta();
-  const TemplatizedFunctions* const pFunctions = pMember->templatizedFunctions();
-  std::uint8_t kind = CollectionMetaTypeBase::isWhole(pMeta, pFunctions) ? eWhole : eHasChildren;
-  if (pMeta->isIntrinsic()) kind = static_cast<IntrinsicMetaTypeBase*>(pMeta)->intrinsic();
-  return {pMember, pMember->offsetToData(), pMember->offsetToImpl(), kind,
-          CollectionMetaTypeBase::isPlain(pMeta, pFunctions)};
+MemberSet::Step MemberSet::makeStep(Member* member) {
+  MemberMetaType* const meta = member->meta();
+  const TemplatizedFunctions* const functions = member->templatizedFunctions();
+  Step step{member, member->offsetToData(), member->offsetToImpl(),
+            0,      eHasChildren,           CollectionMetaTypeBase::isPlain(meta, functions)};
+  if (meta->isIntrinsic()) {
+    step.kind = eSingleValue;
+    step.intrinsic = static_cast<IntrinsicMetaTypeBase*>(meta)->intrinsic();
+  } else if (CollectionMetaTypeBase::isWhole(meta, functions)) {
+    step.kind = eWhole;
+  }
+  return step;
 }
 
 bool MemberSet::storesBytes() const {
@@ -220,14 +225,13 @@ void MemberSet::visitDirectly(Visitor* pVisitor, const VisitorContext& context, 
   for (const Step& step : m_walks[purpose(context)]) {
     if (step.isPlain && pVisitor->m_bFindsStrongRefs) continue;
     void* const pData = step.data(pObject);
-    if (step.kind == eWhole || step.kind == eHasChildren)
+    const auto intrinsic = static_cast<IntrinsicMetaTypeBase::EIntrinsic>(step.intrinsic);
+    if (step.kind != eSingleValue)
       pVisitor->visitDirectly(step.pMember, pData, step.pMember->meta(), step.kind == eHasChildren);
     else if (pVisitor->m_pReadStream)
-      IntrinsicMetaTypeBase::read(static_cast<IntrinsicMetaTypeBase::EIntrinsic>(step.kind), pData,
-                                  pVisitor->m_pReadStream);
+      IntrinsicMetaTypeBase::read(intrinsic, pData, pVisitor->m_pReadStream);
     else
-      IntrinsicMetaTypeBase::write(static_cast<IntrinsicMetaTypeBase::EIntrinsic>(step.kind), pData,
-                                   pVisitor->m_pWriteStream);
+      IntrinsicMetaTypeBase::write(intrinsic, pData, pVisitor->m_pWriteStream);
   }
 }
 }

@@ -83,13 +83,14 @@ public:
 
 private:
   friend class Member;
-  // A member as a walk meets it. Other kinds are those of single values, IntrinsicMetaTypeBase::EIntrinsic.
-  enum EStep : std::uint8_t { eHasChildren = 0, eWhole = 100 };
+  enum EStep : std::uint8_t { eSingleValue, eWhole, eHasChildren };
+  // A member as a walk meets it.
   struct Step {
     Member* pMember;
     std::uint64_t offsetToData;
     std::uint64_t offsetToImpl;
-    std::uint8_t kind;
+    std::uint32_t intrinsic;  // the IntrinsicMetaTypeBase::EIntrinsic of a single value
+    EStep kind;
     bool isPlain;  // holds neither references nor value structs
     void* data(void* pObject) const;
   };
