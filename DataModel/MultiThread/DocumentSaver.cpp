@@ -4,11 +4,11 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
-#include "DataModel/Document/DocumentSaveVisitor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Utility/DocumentSavability.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -122,12 +122,8 @@ void DocumentSaver::add(Document* document) {
 
 void DocumentSaver::_collectSavableDocuments(const std::vector<Document*>& rootDocs) {
   for (Document* const root : rootDocs) {
-    const auto visitor =
-        m_bSaveAsLatest
-            ? std::unique_ptr<IDocumentSaveVisitor>(new DocumentSaveAsLatestVisitor(root, /*directOnly*/ false))
-            : std::make_unique<DocumentSaveVisitor>(root, std::vector<const Document*>(), /*directOnly*/ false);
-    for (Document* const document : visitor->savableDocs()) add(document);
-    const auto& unsavable = visitor->unsavableDocsWithReason();
+    Utility::SaveReasons unsavable;
+    for (Document* const document : Utility::getSavableDocuments(root, unsavable, m_bSaveAsLatest)) add(document);
     const auto found =
         std::find_if(unsavable.begin(), unsavable.end(), [&](const auto& one) { return one.first == root; });
     if (found == unsavable.end()) continue;

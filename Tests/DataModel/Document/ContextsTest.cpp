@@ -1,5 +1,7 @@
 // Referenced documents that are edited in the context of an assembly.
+#include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentLocker.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
@@ -149,6 +151,45 @@ TEST_P(Contexts, FolderOfAnotherProcessOrBehindASymbolicLinkIsLeftAlone) {
   edit("part", top);
   ASSERT_TRUE(top->close());
   EXPECT_TRUE(exists("_XRef_/1/notes") && !exists("_XRef_/1/part.design"));
+}
+
+TEST_P(Contexts, ChainsAreJoinedCutAndUndone) {
+  write("part");
+  write("left", {"part"});
+  write("right", {"part"});
+  write("top", {"left", "right"});
+  Document *const top = open("top"), *const left = edit("left", top), *const right = edit("right", top);
+  Document* const part = edit("part", left);
+  DocTransactorEntity* const entity = top->impl()->docTransactorEntity().target();
+  entity->refdRWDocChains({});
+  const struct {
+    bool adds;
+    Document *parent, *child;
+    const char* chains;
+  } steps[] = {
+      {true, top, left, "[top left]"},
+      {true, left, part, "[top left part]"},
+      {true, top, right, "[top left part][top right]"},
+      {true, right, part, "[top left part][top right part]"},
+      {false, left, part, "[top left][top right part]"},
+      {false, top, right, "[top left]"},
+      {false, top, left, ""},
+  };
+  TransactionMgr* const history = top->transactionMgr();
+  for (const auto& step : steps) {
+    const std::string before = chainsOf(top);
+    history->start(L"", L"", Change::eIdentified, {}, {});
+    if (step.adds)
+      entity->addToRefdRWDocChain(step.child, step.parent);
+    else
+      entity->removeFromRefdRWDocChain(step.child, step.parent);
+    history->commit(false);
+    EXPECT_EQ(chainsOf(top), step.chains);
+    history->undo(nullptr);
+    EXPECT_EQ(chainsOf(top), before);
+    history->redo(nullptr);
+    EXPECT_EQ(chainsOf(top), step.chains);
+  }
 }
 
 TEST_P(Contexts, ChainsHoldNoClosedDocumentAfterAnUndo) {

@@ -1,9 +1,13 @@
+#include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/DocumentSavability.h"
+#include "Platform/Base/Text.h"
 #include "Tests/CloudFolder.h"
 #include "Tests/DataModel/Documents.h"
+
+#include <functional>
 
 namespace Qv {
 namespace {
@@ -11,6 +15,24 @@ struct ReadOnlyInTheCloud : IROInspector {
   bool isReadOnly() const override { return true; }
   ROType roType() const override { return ROType::eCloudFile; }
   void refresh() override {}
+};
+
+// What the application knows of the designs of a test. The store is installed once and stays.
+struct Collaboration : ICollaborationDataStore, ICloudBrowserUtilities {
+  static Collaboration& installed() {
+    static Collaboration store;
+    [[maybe_unused]] static const bool once = init([] { return &store; });
+    return store;
+  }
+  using ICollaborationDataStore::isReservationSatisfied;
+  using ICollaborationDataStore::isReservedBySomeoneElse;
+  bool isReservationSatisfied(const Document* document) override { return document != free && document != taken; }
+  bool isReservedBySomeoneElse(const Document* document) override { return document == taken; }
+  bool isPartOfActiveBundle(Lineage lineage) override { return bundled && lineage == ToHString(bundled->lineageUrl()); }
+  bool isCrossTeamDesign(const std::wstring& path) const override { return foreign && path == foreign->path(); }
+  void forget() { free = taken = bundled = foreign = nullptr; }
+
+  const Document *free = nullptr, *taken = nullptr, *bundled = nullptr, *foreign = nullptr;
 };
 
 // The assembly top -> sub -> part, saved.
@@ -28,7 +50,7 @@ protected:
     EXPECT_TRUE(document->save(status, nullptr));
   }
 
-  const CloudFolder cloud;
+  CloudFolder cloud;
   Document* const part = CloudFolder::create(assetType(), "part");
   Document* const sub = CloudFolder::create(assetType(), "sub");
   Document* const top = CloudFolder::create(assetType(), "top");
@@ -61,6 +83,53 @@ TEST_F(DocumentSavabilityTest, AReadOnlyPartBlocksItsAssemblyOnceItIsDirty) {
   SaveReasons reasons;
   EXPECT_TRUE(getSavableDocuments(top, reasons, /*saveAsLatest*/ true).empty());
   EXPECT_EQ(reasons.front(), (SaveReasons::value_type{part, UnsavableReason::eDirtyReference}));
+}
+
+TEST_F(DocumentSavabilityTest, ReasonsReachParentsAndNewChildren) {
+  using enum UnsavableReason;
+  using Utility::SaveReasons;
+  Collaboration& store = Collaboration::installed();
+  ICloudBrowserUtilities* const former = ICloudBrowserUtilities::replace(&store);
+  Document* const added = CloudFolder::create(assetType(), "added");
+  save(added);
+  CloudFolder::reference(top, added);
+  added->onDisk(false);
+  for (Document* const document : {part, sub, top}) document->markDirty(false);
+  const auto outdatePart = [&] { cloud.publish({"part", {}, 2}); };
+  const auto allSavable = [&](UnsavableReason ofPart) {
+    return SaveReasons{{part, ofPart}, {sub, eNoReason}, {added, eNoReason}, {top, eNoReason}};
+  };
+  const struct {
+    const char* name;
+    std::function<void()> prepare;
+    SaveReasons savable, unsavable;
+  } cases[] = {
+      {"reserved", [] {}, allSavable(eNoReason), {}},
+      {"free", [&] { store.free = part; }, allSavable(eNotReserved), {}},
+      {"in a bundle", [&] { store.bundled = part; }, allSavable(eLineageFlagged), {}},
+      {"part taken", [&] { store.taken = part; }, {},
+       {{part, eReservedByOther}, {sub, eChildReservedByOther}, {added, eParentUnsavable}, {top, eChildReservedByOther}}},
+      {"top taken", [&] { store.taken = top; }, {{part, eNoReason}, {sub, eNoReason}},
+       {{added, eParentReservedByOther}, {top, eReservedByOther}}},
+      {"of another team", [&] { store.foreign = part; }, {},
+       {{part, eCrossTeamDesign}, {sub, eCrossTeamReference}, {added, eParentUnsavable}, {top, eCrossTeamReference}}},
+      {"outdated", outdatePart, {},
+       {{part, eOutOfDate}, {sub, eChildOutOfDate}, {added, eParentUnsavable}, {top, eChildOutOfDate}}},
+  };
+  for (const auto& one : cases) {
+    one.prepare();
+    SaveReasons savable, unsavable;
+    Utility::getSavableDocuments(top, savable, unsavable, /*saveAsLatest*/ false);
+    EXPECT_EQ(savable, one.savable) << one.name;
+    EXPECT_EQ(unsavable, one.unsavable) << one.name;
+    if (!unsavable.empty()) {
+      Status status;
+      EXPECT_FALSE(top->save(status, nullptr)) << one.name;
+      EXPECT_NE(status.toString().find(Utility::toStringUnsavableReason(unsavable.back().second)), std::wstring::npos);
+    }
+    store.forget();
+  }
+  ICloudBrowserUtilities::replace(former);
 }
 
 TEST_F(DocumentSavabilityTest, ADocumentThatBecomesACopyNeedsNoSave) {
