@@ -105,6 +105,56 @@ TEST_F(UndoTest, ReceiversThatThrowStopNoReplay) {
   segment->entityEventSource()->unsubscribe(&thrower);
 }
 
+TEST_F(UndoTest, CirclesThroughNamedValuesAndSegmentsEndWithTheirUndo) {
+  Segment* const other = asset->segment(SegmentType::eZOR);
+  const std::function<void(const StrongRef<Node>&)> circles[] = {
+      [&](const StrongRef<Node>& made) { made->child(made); },
+      [&](const StrongRef<Node>& made) { made->addValue("self", new StrongRef<Entity>(made)); },
+      [&](const StrongRef<Node>& made) {
+        made->child(Node::make(other));
+        made->child()->child(made);
+      },
+  };
+  for (const auto& close : circles) {
+    transact([&] {
+      const StrongRef<Node> made = Node::make(segment);
+      segment->addRoot(made, "made");
+      close(made);
+    });
+    const unsigned entities = segment->entities() + other->entities();
+    undo();
+    EXPECT_EQ(segment->entities() + other->entities(), 1u);
+    redo();
+    EXPECT_EQ(segment->entities() + other->entities(), entities);
+    undo();
+  }
+}
+
+TEST_F(UndoTest, AReceiverOfAnEntityCannotCloseItsDocument) {
+  struct Closer : EntityEventSite {
+    void postCreate(EntityEvent*) override { close("postCreate"); }
+    void preDelete(EntityEvent*) override { close("preDelete"); }
+    void preChange(EntityChangeEvent*) override { close("preChange"); }
+    void postChange(EntityChangeEvent*) override { close("postChange"); }
+    void close(const char* event) const { EXPECT_FALSE(document->close()) << event; }
+    Document* document = nullptr;
+  } closer;
+  closer.document = asset->document();
+  node = {};
+  const Alerts alerts;
+  segment->entityEventSource()->subscribe(&closer);
+  const auto live = [&] {
+    Node* const made = [&] { const StrongRef<Node> one = Node::make(segment); segment->addRoot(one, "made"); return one.target(); }();
+    made->number(1);
+    segment->removeRoot("made");
+  };
+  live();
+  transact(live);
+  undo();
+  segment->entityEventSource()->unsubscribe(&closer);
+  EXPECT_EQ(segment->entities(), 1u);
+}
+
 TEST_F(UndoTest, ARedoBringsWhatTheLastUndoFound) {
   transact([&] { node->number(31); });
   undo();
