@@ -38,7 +38,6 @@ private:
   friend class ZipFolder;
   friend class ZipPackage;
   ZipPart(std::shared_ptr<std::mutex> treeMutex, const std::wstring& name) : ZipData(std::move(treeMutex), name) {}
-  ZipPart(std::shared_ptr<std::mutex> treeMutex, const std::wstring& name, ZipContent content);
 
   void refill(std::size_t expectedSize, std::size_t growBy);
   void refill(ZipContent content);
