@@ -2,9 +2,6 @@
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/MemberSet/ScopedLock.h"
-
-#include <utility>
 
 namespace Qv {
 DocumentLocker::DocumentLocker(const std::wstring& lockName, const std::set<Document*>& documents) {
@@ -17,31 +14,5 @@ DocumentLocker::DocumentLocker(const std::wstring& lockName, const std::set<Docu
 
 DocumentLocker::~DocumentLocker() {
   for (Document* const document : m_documents) document->impl()->releaseLock(/*closing*/ false);
-}
-
-DelayDocumentClosing::DelayDocumentClosing(Document* document)
-    : m_pDocument(document->impl()->addCloseDelay() ? document : nullptr) {
-  if (m_pDocument) DocumentEventSource::get()->subscribe(this);
-}
-
-DelayDocumentClosing::~DelayDocumentClosing() {
-  Document* document;
-  {
-    ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-    document = std::exchange(m_pDocument, nullptr);
-    if (document) document->impl()->removeCloseDelay();
-  }
-  DocumentEventSource::get()->unsubscribe(this);
-  DocumentEventSource::get()->waitForCalls(this);
-}
-
-bool DelayDocumentClosing::documentCloseDelayed() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  return m_pDocument != nullptr;
-}
-
-void DelayDocumentClosing::documentClosed(DocumentEvent* event) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-  if (event->document() == m_pDocument) m_pDocument = nullptr;
 }
 }

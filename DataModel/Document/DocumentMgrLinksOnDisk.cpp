@@ -1,6 +1,6 @@
 // Edits of the links, and of other things that the root of a package holds, in files that need not be open.
+#include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"

@@ -7,11 +7,7 @@
 #include "DataModel/Asset/SilentAssetScope.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/PackageCreators.h"
 #include "DataModel/Segment/Segment.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Commands/TextCommand.h"
 
 namespace Qv {
 Segment* SegmentFinder::c_pLastPrimarySegment = nullptr;
@@ -58,38 +54,4 @@ Segment* SegmentFinder::findSegment() {
 
 Asset* SegmentFinder::asset() const { return m_pSegment->asset(); }
 Document* SegmentFinder::document() const { return m_pSegment->document(); }
-
-DocumentTypeFinder::DocumentTypeFinder(const TextCommandParameters& parameters, unsigned index)
-    : DocumentTypeFinder(ToHString(parameters.parameter(index))) {}
-
-DocumentTypeFinder::DocumentTypeFinder(const std::string& name) {
-  DocumentMgr* const mgr = DocumentMgr::get();
-  if (!name.empty())
-    m_pDocumentType = mgr->documentType(name);
-  else
-    m_pDocumentType = mgr->documentTypes() == 1 ? mgr->documentType(0u) : nullptr;
-  if (m_pDocumentType || !(name.empty() || name == "VelkornDocument")) return;
-  m_pOwned = std::make_shared<DocumentType>("VelkornDocumentTesting", L"vkn", L"Velkorn Model",
-                                            L"Velkorn default document type for testing", "Velkorn Document Testing",
-                                            "VelkornAssetTesting", nullptr, nullptr);
-  m_pDocumentType = m_pOwned.get();
-}
-
-DocumentPackageScope::DocumentPackageScope(Document* document, bool readOnly)
-    : m_pDocument(document), m_bReadOnly(readOnly) {
-  DocumentImpl* const impl = document->impl();
-  if (impl->zipPackage()) return;
-  Status status;
-  impl->zipPackage(readOnly ? OpenPackageCreator().create(document, status)
-                            : SavePackageCreator().create(document, status));
-  m_bOpened = true;
-}
-
-DocumentPackageScope::~DocumentPackageScope() {
-  if (!m_bOpened) return;
-  DocumentImpl* const impl = m_pDocument->impl();
-  Status status;
-  if (!m_bReadOnly && impl->zipPackage()) impl->zipPackage()->save(status);
-  impl->zipPackage(nullptr);
-}
 }

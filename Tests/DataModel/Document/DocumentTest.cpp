@@ -1,6 +1,7 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"

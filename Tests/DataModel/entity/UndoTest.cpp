@@ -144,7 +144,11 @@ TEST_F(UndoTest, AReceiverOfAnEntityCannotCloseItsDocument) {
   const Alerts alerts;
   segment->entityEventSource()->subscribe(&closer);
   const auto live = [&] {
-    Node* const made = [&] { const StrongRef<Node> one = Node::make(segment); segment->addRoot(one, "made"); return one.target(); }();
+    Node* const made = [&] {
+      const StrongRef<Node> one = Node::make(segment);
+      segment->addRoot(one, "made");
+      return one.target();
+    }();
     made->number(1);
     segment->removeRoot("made");
   };

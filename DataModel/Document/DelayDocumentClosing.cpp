@@ -1,0 +1,35 @@
+#include "DataModel/Document/DelayDocumentClosing.h"
+
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/MemberSet/ScopedLock.h"
+
+#include <utility>
+
+namespace Qv {
+DelayDocumentClosing::DelayDocumentClosing(Document* document)
+    : m_pDocument(document->impl()->addCloseDelay() ? document : nullptr) {
+  if (m_pDocument) DocumentEventSource::get()->subscribe(this);
+}
+
+DelayDocumentClosing::~DelayDocumentClosing() {
+  Document* document;
+  {
+    ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+    document = std::exchange(m_pDocument, nullptr);
+    if (document) document->impl()->removeCloseDelay();
+  }
+  DocumentEventSource::get()->unsubscribe(this);
+  DocumentEventSource::get()->waitForCalls(this);
+}
+
+bool DelayDocumentClosing::documentCloseDelayed() const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_pDocument != nullptr;
+}
+
+void DelayDocumentClosing::documentClosed(DocumentEvent* event) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  if (event->document() == m_pDocument) m_pDocument = nullptr;
+}
+}
