@@ -49,8 +49,10 @@ int runAll(const char* name, unsigned int size) {
 int main(int argc, char** argv) try {
   const TemporaryFolder userData;
   Qv::PathInfo::root(userData.path().string());
-  Qv::AutoSaveController::setDisabledInServiceContext(true);
-  return Qv::Bench::runAll(argc > 1 ? argv[1] : nullptr, argc > 2 ? std::strtoul(argv[2], nullptr, 10) : 0);
+  Qv::AutoSaveController::get();  // its threads run, as in an application
+  const int result = Qv::Bench::runAll(argc > 1 ? argv[1] : nullptr, argc > 2 ? std::strtoul(argv[2], nullptr, 10) : 0);
+  Qv::AutoSaveController::get()->shutdown();
+  return result;
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s\n", error.what());
   return 1;

@@ -19,6 +19,7 @@ struct Load {
     registerBlob();
     registerLinks();
     registerRelationshipGraph();
+    registerAutoSave();
     registerOffline();
     registerUtility();
     registerRequest();

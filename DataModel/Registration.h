@@ -18,6 +18,7 @@ void registerDocument();
 void registerBlob();
 void registerLinks();
 void registerRelationshipGraph();
+void registerAutoSave();
 void registerOffline();
 void registerUtility();
 void registerRequest();

@@ -5,12 +5,15 @@
 #include "Host/DocumentCommands.h"
 #include "Host/GraphServices.h"
 #include "Host/OfflineCache.h"
+#include "Host/Recovery.h"
 #include "Host/SampleFiles.h"
 #include "Host/Types.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Events/Options.h"
 #include "Platform/Objects/MetaType.h"
 
 #include <set>
@@ -80,7 +83,9 @@ void startApplication() {
 }
 
 void endApplication() {
-  TextCommandMgr::get()->executeCommandWithoutOutput(L"DocumentMgt.CloseAll");
+  endBackups();
+  Status status;
+  if (!OptionMgr::get()->save({}, status, false, false, false)) AppLogMgr::appLog(AppLogMgr::eFailure, status.toString());
   LibraryMgr::get()->shutdown();
   OfflineFileCache::get()->shutdown();
 }

@@ -36,7 +36,7 @@ void logToFile() {
 // Lines of a file descriptor; calls the application while it waits for them.
 class LineReader {
 public:
-  LineReader(int file, const std::function<void()>& idle) : m_file(file), m_idle(idle) {}
+  LineReader(int file, const std::function<bool()>& idle) : m_file(file), m_idle(idle) {}
 
   std::optional<std::string> next() {
     for (;;) {
@@ -53,7 +53,9 @@ public:
 private:
   bool readMore() {
     pollfd input{m_file, POLLIN, 0};
-    while (poll(&input, 1, /*milliseconds*/ 100) == 0) m_idle();
+    // Work tends to come in a row: each document that is backed up needs a delivery.
+    for (int milliseconds = 1; poll(&input, 1, milliseconds) == 0;)
+      milliseconds = m_idle() ? 1 : std::min(2 * milliseconds, 100);
     char bytes[1 << 14];
     const ssize_t count = read(m_file, bytes, sizeof bytes);
     if (count > 0) m_text.append(bytes, static_cast<std::size_t>(count));
@@ -61,13 +63,13 @@ private:
   }
 
   const int m_file;
-  const std::function<void()>& m_idle;
+  const std::function<bool()>& m_idle;
   std::string m_text;
   std::size_t m_begin = 0;
 };
 }
 
-Console::Console(std::function<void()> idle) : m_idle(std::move(idle)) { Qv::TextCommandMgr::get()->output(print); }
+Console::Console(std::function<bool()> idle) : m_idle(std::move(idle)) { Qv::TextCommandMgr::get()->output(print); }
 
 bool Console::runLine(const std::wstring& line) {
   const std::wstring trimmed = boost::trim_copy(line);

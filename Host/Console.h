@@ -6,14 +6,15 @@
 namespace Host {
 class Console {
 public:
-  explicit Console(std::function<void()> idle);  // called after each command and while the input is quiet
+  // `idle` is called after each command and while the input is quiet; it answers whether it found work.
+  explicit Console(std::function<bool()> idle);
   bool runLine(const std::wstring& line);        // whether the command succeeded
   bool runInput();                               // standard input to its end; a terminal gets a prompt
   bool runFile(const std::string& path);         // goes on after a failure and answers whether there was none
 
 private:
   bool runLines(int file, const std::string& prompt);
-  std::function<void()> m_idle;
+  std::function<bool()> m_idle;
   bool m_replays = false;  // a file: who observes that hears of each command
 };
 }

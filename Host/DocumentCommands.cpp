@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetSettings.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/TentativeOpen.h"
@@ -12,8 +13,12 @@
 #include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Host/Recovery.h"
+#include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+
+#include <boost/lexical_cast.hpp>
 
 namespace Host {
 namespace {
@@ -83,6 +88,37 @@ protected:
     const std::wstring warnings = status.isWarning() ? L"\n" + status.toString() : L"";
     return {0, formatText(L"Document %1%: %2%%3%", document->sessionWideID(), document->displayName(), warnings),
             document};
+  }
+};
+
+class TextCmdDocumentRecover : public TextCommand {
+public:
+  TextCmdDocumentRecover()
+      : TextCommand(L"Document", L"Recover",
+                    L"[number] Lists the unsaved work that killed programs have left, or opens that of the number") {}
+
+protected:
+  TextCommandResult onExecute(const TextCommandParameters& parameters) override {
+    std::vector<AutoSavedFileInfo> records;
+    AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
+    if (parameters.parameters() == 0) return {0, list(records)};
+    std::size_t number = 0;
+    if (!boost::conversion::try_lexical_convert(parameters[0], number) || number < 1 || number > records.size())
+      return {1, formatText(L"There is no copy %1% to recover", parameters[0])};
+    Status status;
+    Document* const document = recover(records[number - 1], status);
+    if (!document) return {1, status.toString()};
+    makeCurrent(document);
+    return {0, formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()), document};
+  }
+
+private:
+  static std::wstring list(const std::vector<AutoSavedFileInfo>& records) {
+    std::wstring text;
+    for (std::size_t i = 0; i < records.size(); ++i)
+      text += formatText(L"%1%\t%2%\t%3%\t%4%\t%5%\n", i + 1, Strings::sanitizeName(records[i].fileName()),
+                         records[i].fileSavedTime(), records[i].oriSourceFile(), records[i].autoSavedFile());
+    return text;
   }
 };
 
@@ -245,6 +281,7 @@ protected:
 void registerDocumentCommands() {
   static TextCmdDocumentCreate create;
   static TextCmdDocumentOpen open;
+  static TextCmdDocumentRecover recover;
   static TextCmdDocumentSave save;
   static TextCmdDocumentSaveAs saveAs;
   static TextCmdDocumentClose close;

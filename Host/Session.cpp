@@ -1,6 +1,7 @@
 #include "Host/Session.h"
 
 #include "Host/Application.h"
+#include "Host/Recovery.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/PathInfo.h"
@@ -28,10 +29,11 @@ Session::Session(const Settings& settings) : m_settings(settings) {
   }
   startApplication();
   Qv::Initializer::runAll();
+  startBackups();
   pump();
 }
 
-// Processes of a test run that shared a home would overwrite each other's list of crash-recovery files.
+// Processes of a test run that shared a home would empty each other's crash-recovery folder.
 void Session::useOwnFolders() {
   if (m_settings.testing && m_settings.home.empty()) {
     m_settings.home = fs::temp_directory_path() / fs::unique_path("qvhost-%%%%-%%%%-%%%%");
@@ -60,12 +62,13 @@ Session::~Session() {
     fs::remove_all(m_settings.home / "tests", ignored);
 }
 
-void Session::pump() {
+bool Session::pump() {
   // A task that always leaves another one must not hold the console for ever.
   for (int round = 0; round < 100; ++round) {
     const bool events = Qv::DelayedEventMgr::get()->fireEvents();
     const bool tasks = Qv::Application::get()->tasks().executeAll();
-    if (!events && !tasks) return;
+    if (!events && !tasks) return round != 0;
   }
+  return true;
 }
 }

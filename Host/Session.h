@@ -17,7 +17,7 @@ public:
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
-  static void pump();  // delivers queued events and runs queued tasks until there are none
+  static bool pump();  // delivers queued events and runs queued tasks until there are none; whether there were any
 
 private:
   void useOwnFolders();

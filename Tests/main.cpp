@@ -14,5 +14,7 @@ int main(int argc, char** argv) {
   Qv::setBugAlertReceiver([](const Qv::BugAlert& alert) {
     ADD_FAILURE() << "Alert in " << alert.function << ": " << Qv::ToHString(alert.text);
   });
-  return RUN_ALL_TESTS();
+  const int result = RUN_ALL_TESTS();
+  Qv::AutoSaveController::get()->shutdown();
+  return result;
 }

@@ -1,39 +1,316 @@
+// The controller's life cycle, and what holds backups off. AutoSaveControllerFiles.cpp has its copies and lists.
 #include "DataModel/AutoSave/AutoSaveController.h"
 
-#include <mutex>
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveEvents.h"
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
+#include "DataModel/AutoSave/Impl/AutoSaveTask.h"
+#include "DataModel/AutoSave/Impl/AvailableCopies.h"
+#include "DataModel/AutoSave/Impl/OwnCopies.h"
+#include "DataModel/AutoSave/Impl/RecoveryScan.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Commands/UnitTest.h"
+#include "Platform/Events/OptionGroups.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <cstdlib>
+#include <ctime>
 
 namespace Qv {
-AutoSaveController* AutoSaveController::get() {
-  static AutoSaveController controller;
-  return &controller;
+namespace {
+constinit std::atomic<bool> s_bDisabledInServiceContext = false;
+
+bool refuseForcedBackup(const char* reason) {
+  AppLogMgr::appLog(AppLogMgr::eTrace, reason);
+  return false;
 }
 
+// Nothing when the file is not there.
+std::optional<std::wstring> ageOfBackup(const std::wstring& recoveryPath) {
+  boost::system::error_code error;
+  const std::time_t written = boost::filesystem::last_write_time(recoveryPath, error);
+  if (error) return std::nullopt;
+  return formatText(StringTable::getLocalizedString("QvDataModel", "LastAutoSaveTime", "Last backup made %1% minutes ago"),
+                    static_cast<long>(std::difftime(std::time(nullptr), written) / 60));
+}
+}
+
+// Life cycle
+
+// It is never destroyed, since documents may close at any time until the process ends. It starts only after its
+// construction, because the receivers of the first events call get().
+AutoSaveController* AutoSaveController::get() {
+  static auto* const controller = new AutoSaveController;
+  if (!controller->m_bStarted && !s_bDisabledInServiceContext && !controller->m_bStarted.exchange(true))
+    controller->start();
+  return controller;
+}
+
+void AutoSaveController::setDisabledInServiceContext(bool disabled) { s_bDisabledInServiceContext = disabled; }
+
+AutoSaveController::AutoSaveController()
+    : m_pOwnCopies(new OwnCopies),
+      m_pAvailableCopies(new AvailableCopies),
+      m_pTask(new AutoSaveTask(*this)),
+      m_pScan(new RecoveryScan(*this, *m_pAvailableCopies)) {}
+
+AutoSaveController::~AutoSaveController() = default;
+
+void AutoSaveController::start() {
+  std::atexit([] {
+    AutoSaveController* const controller = get();
+    QV_CHECK(!controller->m_pTask->isRunning(), L"This means we didn't call AutoSaveController::shutdown earlier!");
+    controller->shutdown();
+  });
+  DocumentEventSource::get()->subscribe(this);
+  AutoSaveWorkflowTracker::get();
+  crashRecoverySwitched(AutoSaveOptionsGroup::get()->performCrashRecovery());
+  m_pScan->start();
+  runBeside("AutoSaveController::_AutoSaveCleanCRFolderTask", [folder = RecoveryFolder()] { folder.cleanUp(); });
+  readAutoSavedFile(/*notify*/ false);
+}
+
+void AutoSaveController::runBeside(const std::string& threadName, std::function<void()> work) {
+  const std::lock_guard lock(m_lock);
+  if (m_bShutDown) return;
+  std::erase_if(m_sideThreads,
+                [](const auto& thread) { return thread.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+  m_sideThreads.push_back(std::async(std::launch::async, OS::runNamedThread, threadName, std::move(work)));
+}
+
+void AutoSaveController::shutdown() {
+  if (!QV_CHECK(!AutoSaveGate::isBackupThread())) return;  // it would wait for itself
+  std::unique_lock lock(m_lock);
+  m_bShutDown = true;
+  const std::vector<std::future<void>> sideThreads = std::exchange(m_sideThreads, {});
+  lock.unlock();
+  m_pTask->stop();
+  stopRecoveryScanThread();
+  for (const std::future<void>& thread : sideThreads) thread.wait();
+  m_pOwnCopies->writeList();
+}
+
+void AutoSaveController::stopRecoveryScanThread() { m_pScan->stop(); }
+void AutoSaveController::setRecoverySaveScanTime(long seconds) { m_pScan->scanTime(seconds); }
+
+bool AutoSaveController::isAutoSavePossible() {
+  return !s_bDisabledInServiceContext && PersistenceOptionGroup::binaryPersistence() &&
+         MultiThreadOptionGroup::multiThreadSave() && !SafeMode::enabled() && isAutoSaveCrashRecoveryEnabled();
+}
+
+bool AutoSaveController::isAutoSaveCrashRecoveryEnabled() {
+  const AutoSaveOptionsGroup* const options = AutoSaveOptionsGroup::get();
+  if (!options->performCrashRecovery()) return false;
+  if (Test::TestMgr::testing() && !options->crashRecoveryDuringTests()) return false;
+  return !Utility::openAsLatestEnabled() || Utility::openCrashRecoveryWithRGEnabled();
+}
+
+void AutoSaveController::messageReceived(AutoSaveOptionEvent* message) { m_pTask->receive(*message); }
+
+// Documents
+
+void AutoSaveController::documentDirtyFlagChanging(DocumentChangeEvent* event) {
+  AutoSaveWorkflowTracker::get()->noteUnsavedWork(event->document()->lineageId());
+}
+
+// Another document may get its address.
+void AutoSaveController::documentIsGone(Document* document) {
+  m_pTask->forget(document);
+  if (!remoteTermination()) removeSavedFile(document);
+  m_pOwnCopies->forget(document);
+  if (m_bStarted) AutoSaveWorkflowTracker::get()->forget(document);
+  const std::lock_guard lock(m_lock);
+  m_disabledDocs.erase(document);
+  m_reenabledDocs.erase(document);
+  m_failingDocRecords.erase(document);
+  m_autoSaveCancelledDocs.erase(document);
+  m_autoSaveFailingDocs.erase(document);
+  m_autoSaveFailingEventDocs.erase(document);
+}
+
+// Holding backups off
+
+// The count comes first, so that no backup begins between the two steps.
 void AutoSaveController::disable(Document* document, bool globalCommand) {
-  cancelAutoSave(document);
-  if (!document) {
-    ++m_nDisableCount;
-    return;
+  {
+    const std::lock_guard lock(m_lock);
+    if (document) {
+      Disabled& record = m_disabledDocs[document];
+      record.globalCommand |= globalCommand;
+      ++record.count;
+    } else {
+      ++m_nDisableCount;
+    }
   }
-  const std::unique_lock lock(m_lock);
-  Record& record = m_disabledDocs[document];
-  record.globalCommand |= globalCommand;
-  ++record.count;
+  cancelAutoSave(document);
 }
 
 void AutoSaveController::enable(Document* document) {
-  if (!document) {
-    int count = m_nDisableCount;
-    while (count > 0 && !m_nDisableCount.compare_exchange_weak(count, count - 1)) {}
+  std::unique_lock lock(m_lock);
+  if (document) {
+    const auto found = m_disabledDocs.find(document);
+    if (found == m_disabledDocs.end() || --found->second.count != 0) return;
+    m_disabledDocs.erase(found);
+    m_reenabledDocs[document] = std::chrono::steady_clock::now();
     return;
   }
-  const std::unique_lock lock(m_lock);
-  const auto found = m_disabledDocs.find(document);
-  if (found != m_disabledDocs.end() && --found->second.count == 0) m_disabledDocs.erase(found);
+  if (m_nDisableCount == 0 || --m_nDisableCount != 0) return;
+  m_bSwitchedOff = false;
+  lock.unlock();
+  if (m_bStarted) m_pTask->start();
+}
+
+void AutoSaveController::crashRecoverySwitched(bool on) {
+  std::unique_lock lock(m_lock);
+  if (!m_bStarted || std::exchange(m_bSwitchedOff, !on) == !on) return;
+  lock.unlock();
+  if (on)
+    enable(nullptr);
+  else
+    disable(nullptr, /*globalCommand*/ false);
 }
 
 bool AutoSaveController::isGlobalCommandRunning(const Document* document) const {
-  const std::shared_lock lock(m_lock);
+  const std::lock_guard lock(m_lock);
   const auto found = m_disabledDocs.find(document);
   return found != m_disabledDocs.end() && found->second.globalCommand;
+}
+
+std::vector<Document*> AutoSaveController::disabledDocuments() const {
+  const std::lock_guard lock(m_lock);
+  std::vector<Document*> documents;
+  for (const auto& [document, record] : m_disabledDocs) documents.push_back(const_cast<Document*>(document));
+  std::sort(documents.begin(), documents.end());
+  return documents;
+}
+
+bool AutoSaveController::isAutoSaveAllowedFor(const Document* document) const {
+  const std::lock_guard lock(m_lock);
+  if (m_disabledDocs.contains(document)) return false;
+  const auto reenabled = m_reenabledDocs.find(document);
+  return reenabled == m_reenabledDocs.end() || std::chrono::steady_clock::now() - reenabled->second >= m_restTime.load();
+}
+
+bool AutoSaveController::hasAutoSavePermission(Document* document) {
+  AutoSaveQueryPermissionEvent event(document, Event::eNone);
+  event.immediateFiringOnNonUIThread(true);
+  AutoSaveEventSource::get()->fireQueryAutoSavePermission(&event);
+  return !event.isPermissionDenied();
+}
+
+void AutoSaveController::cancelAutoSaveFor(const Entity* entity) {
+  if (const Asset* const asset = entity->asset()) cancelAutoSave(asset->document());
+}
+
+bool AutoSaveController::checkAutoSaveCancelled(const SaveContext* context, Status& status) {
+  if (!isCancellingAutoSave() || !context || !context->isAutoSaving()) return false;
+  status.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled", "Document save was canceled ..."),
+                  "DocSaveCancel");
+  return true;
+}
+
+// Backups
+
+bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
+  if (!document->needsManualAutoSave()) return forceCrashRecoveryBackupAfterMainThreadCompletedSaves(document);
+  AutoSaveEvent event(document->path(), document, /*uploadToCloud*/ false, Event::eAfter);
+  AutoSaveEventSource::get()->fireDocumentNeedsSaving(&event);
+  return true;
+}
+
+bool AutoSaveController::forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document* document) {
+  if (!isAutoSavePossible()) return refuseForcedBackup("Autosave option is currently disabled");
+  if (!isEnabled()) return refuseForcedBackup("Autosave is temporarily disabled for all documents");
+  if (!hasAutoSavePermission(document)) return refuseForcedBackup("Autosave is denied for this document");
+  return m_pTask->force(document);
+}
+
+// The others are held back until the document has had its rest time and its turn.
+void AutoSaveController::interruptFor(const Document* document) {
+  auto othersHeldBack = std::make_shared<AutoSaveDisablerExcept>(document);
+  runBeside("AutoSaveInterruptTask::onExecute", [this, othersHeldBack]() mutable {
+    m_pTask->sweepAfter(m_restTime);
+    othersHeldBack.reset();
+  });
+}
+
+void AutoSaveController::wakeUp() { m_pTask->wakeUp(); }
+Document* AutoSaveController::documentBeingAutoSaved() const { return m_pTask->topLevelDocument(); }
+bool AutoSaveController::forcedCrashRecovery() const { return m_pTask->isForced(); }
+bool AutoSaveController::isInAutoSavingProcess() const { return m_pTask->isWriting(); }
+
+bool AutoSaveController::isMainThreadWaitingForAutoSave() const {
+  return AutoSaveGate::isUIThreadWaiting() || m_pTask->isForced();
+}
+
+// Documents whose backups don't complete
+
+// The application is warned at once when there is an older copy, else after three intervals without one.
+void AutoSaveController::noteAutoSaveFailing(Document* document) {
+  const SteadyTime now = std::chrono::steady_clock::now();
+  const std::chrono::duration<double> patience(AutoSaveOptionsGroup::get()->crashRecoveryTime() * 60 * 3);
+  std::unique_lock lock(m_lock);
+  const auto [record, isFirst] = m_failingDocRecords.try_emplace(document, Failure{now});
+  ++record->second.count;
+  if (isFirst) m_autoSaveCancelledDocs.insert(document);
+  const bool failsForLong = !isFirst && now - record->second.since > patience;
+  if (failsForLong) {
+    record->second.since = now;
+    m_autoSaveFailingDocs.insert(document);
+  }
+  lock.unlock();
+
+  const std::optional<std::wstring> warning = failsForLong ? std::wstring() : ageOfBackup(getAutoSavedFile(document));
+  if (!warning) return;
+  lock.lock();
+  if (!m_autoSaveFailingEventDocs.insert(document).second) return;
+  m_autoSaveFailingDocs.insert(document);
+  lock.unlock();
+  DocumentAutoSaveFailingEvent event(document, *warning, Event::eNone);
+  DocumentEventSource::get()->fireDocumentAutoSaveFailing(&event);
+}
+
+unsigned AutoSaveController::failures(const Document* document) const {
+  const std::lock_guard lock(m_lock);
+  const auto found = m_failingDocRecords.find(document);
+  return found == m_failingDocRecords.end() ? 0 : found->second.count;
+}
+
+void AutoSaveController::forgetFailures(const Document* document) {
+  const std::lock_guard lock(m_lock);
+  m_failingDocRecords.erase(document);
+}
+
+bool AutoSaveController::isAutoSaveCancelled(Document* document) const {
+  const std::lock_guard lock(m_lock);
+  return m_autoSaveCancelledDocs.contains(document);
+}
+
+void AutoSaveController::removeAutoSaveCancelledDoc(Document* document) {
+  const std::lock_guard lock(m_lock);
+  m_autoSaveCancelledDocs.erase(document);
+}
+
+std::unordered_set<Document*> AutoSaveController::autoSaveFailingDocuments() const {
+  const std::lock_guard lock(m_lock);
+  return m_autoSaveFailingDocs;
+}
+
+void AutoSaveController::removeAutoSaveFailingDoc(Document* document) {
+  const std::lock_guard lock(m_lock);
+  m_autoSaveFailingDocs.erase(document);
+}
+
+void AutoSaveController::autoSaveFailingEventHandled(Document* document) {
+  const std::lock_guard lock(m_lock);
+  m_autoSaveFailingEventDocs.erase(document);
 }
 }

@@ -1,42 +1,211 @@
 #pragma once
-// The process-wide engine that writes crash-recovery backups of the open documents.
+// Writes a recovery copy of each changed document at intervals, and finds the copies that killed processes have left.
+//
+// An application calls get() once at its start, delivers delayed events regularly (a backup begins only there), and
+// calls shutdown() before it ends. It recovers a document in this order: getAllRecoverFiles(records, true, true),
+// claimAutoSave, DocumentMgr::open of the copy, autoSavedFileOpened, and then Document::path with the record's source
+// file, or clearPath without one. The copy stays until that document is saved or closed.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/AutoSave/AutoSavedFileInfo.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 
 #include <atomic>
-#include <map>
-#include <shared_mutex>
+#include <chrono>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace Qv {
-class Document;
+class AutoSaveOptionEvent;
+class AutoSaveTask;
+class AvailableCopies;
+class Entity;
+class OwnCopies;
+class RecoveryScan;
+class SaveContext;
 
-class AutoSaveController {
+// Any thread may call it; what takes a document belongs to that document's thread.
+class AutoSaveController : public DocumentEventSite {
 public:
+  // Life cycle
+
+  // The first call outside a service context reads the recovery list and starts the threads.
   static AutoSaveController* get();
-  static void setDisabledInServiceContext(bool disabled) { s_bDisabledInServiceContext = disabled; }
+  static void setDisabledInServiceContext(bool disabled);  // true: no backups, and no threads are started
+  // Stops a running backup, ends the threads and writes the list. No backup is made afterwards.
+  void shutdown();
+  void stopRecoveryScanThread();
+  static bool isAutoSavePossible();              // whether the options and the mode of the process allow backups
+  static bool isAutoSaveCrashRecoveryEnabled();  // the same by the options of crash recovery alone
+  static bool isRecoveryScanEnabled() { return true; }
+  // While it is set, a closing document keeps its copy, because the user could not be asked.
+  void remoteTermination(bool terminating) { m_bRemoteTermination = terminating; }
+  bool remoteTermination() const { return m_bRemoteTermination; }
 
-  static void cancelAutoSave(const Document* document) { AutoSaveGate::pass(document); }
-  static bool isCancellingAutoSave() { return AutoSaveGate::isCancelling(); }
+  // Holding backups off; AutoSaveDisabler does it for a scope
 
-  // Holds backups off, of one document or of all for null; counted.
+  // For one document, or for all with null; counted. A backup that is reading the document is stopped first.
   void disable(Document*, bool globalCommand);
   void enable(Document*);
-  bool isEnabled() const { return m_nDisableCount == 0; }
+  bool isEnabled() const { return m_nDisableCount == 0; }  // no disable for all documents is in force
+  bool enabled() const { return isEnabled(); }
   bool isGlobalCommandRunning(const Document*) const;
-  void crashRecoverySwitched(bool on) { on ? enable(nullptr) : disable(nullptr, false); }
+  std::vector<Document*> disabledDocuments() const;
+  // False while the document is disabled, and during the rest time after its last enable.
+  bool isAutoSaveAllowedFor(const Document*) const;
+  void restTime(std::chrono::milliseconds time) { m_restTime = time; }  // five seconds; tests shorten it
+  static bool hasAutoSavePermission(Document*);                         // asks the receivers, on this thread
+
+  // Cancelling: see AutoSaveGate
+
+  static void cancelAutoSave(const Document* document) { AutoSaveGate::pass(document); }
+  static void cancelAutoSaveFor(const Entity*);
+  static bool isCancellingAutoSave() { return AutoSaveGate::isCancelling(); }
+  // Whether the context is that of a backup which is to stop; then the status gets the error "DocSaveCancel".
+  static bool checkAutoSaveCancelled(const SaveContext*, Status&);
+  static bool isAutoSaveCancelledFor(const Document* document) { return AutoSaveGate::isWaitedFor(document); }
+
+  // Backups
+
+  // Backs up the document and the changed ones that it references now, also when it is clean, disabled or inside a
+  // transaction, and waits for it. True when the copy is on disk and listed. False while all documents are disabled,
+  // while another backup runs, and from inside a save, an undo or an event of the document. For a document that needs
+  // a manual auto-save it only fires documentNeedsSaving.
+  bool forceCrashRecoveryBackup(Document*);
+  bool forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document*);  // the same for any document
+  void wakeUp();                             // ends the running wait for the next periodic backups
+  Document* documentBeingAutoSaved() const;  // the top-level document of the running chain, or null
+  bool forcedCrashRecovery() const;
+  bool isInAutoSavingProcess() const;
+  bool isMainThreadWaitingForAutoSave() const;
   void autoSaveTimingsChanged(bool changed) { m_bAutoSaveTimingsChanged = changed; }
+  bool autoSaveTimingsChanged() const { return m_bAutoSaveTimingsChanged; }
+
+  // Documents whose backups don't complete
+
+  bool isAutoSaveCancelled(Document*) const;  // it has failed or was held off at least once
+  void removeAutoSaveCancelledDoc(Document*);
+  std::unordered_set<Document*> autoSaveFailingDocuments() const;
+  void removeAutoSaveFailingDoc(Document*);
+  void autoSaveFailingEventHandled(Document*);  // documentAutoSaveFailing may be fired for it again
+
+  // The copies of this process's documents
+
+  // Records the file as the document's copy and, unless the list has it already, writes its entry. Always true.
+  bool addSavedFile(Document*, const std::wstring& recoveryPath, bool listAlreadyHasEntry);
+  // These delete the copy with its entry and its context folder. They do nothing and answer false while the option
+  // crashRecoveryDuringTests is on.
+  bool removeSavedFile(Document*);
+  bool removeSavedFile(const std::wstring& recoveryPath);  // false also when no document has that copy
+  void removeSavedFiles(const std::set<std::wstring>& recoveryPaths);
+  bool replaceSavedFile(const std::wstring& recoveryPath);  // sets the entry's time to now
+  void getAllSavedFiles(std::set<std::wstring>& recoveryPaths) const;
+  std::wstring getAutoSavedFile(const Document*) const;  // empty: none
+  // The name of the document's copy without its endings; else that of an available copy of its file; else empty.
+  std::wstring getSavedUuidNameByDoc(const Document*) const;
+  static bool copyMetaFile(const Document*, const std::wstring& recoveryPath, Status&);
+
+  // Recovery. No function here offers, claims or deletes a copy of another process that still runs.
+
+  // The records as the list was last read, or is now with `reread`; the newest first.
+  void getAllRecoverFiles(std::vector<AutoSavedFileInfo>& records, bool excludeOwn, bool reread);
+  // The entries of the main list, or of the list of a record's context folder, as they are on disk.
+  AutoSavedFiles getAutoSavedFiles(const std::wstring& subFolder) const;
+  void readAutoSavedFile(bool notify);  // `notify` allows the notification of newly abandoned copies
+  bool claimAutoSave(const std::wstring& recoveryPath);  // false: it is gone, or another instance was first
+  // The document was opened from the copy, which is its own from now on, with its context folder. False when the
+  // copy belongs to another running instance.
+  bool autoSavedFileOpened(Document*, const std::wstring& recoveryPath);
+  bool deleteARecoveryFile(const std::wstring& recoveryPath);
+  bool delARecoveryFileByOriFile(const std::wstring& sourceFile);  // the first available copy of that file
+  bool deleteAutoSaveMetaData(const std::wstring& recoveryPath);   // the entry and the context folder; the copy stays
+  void clearAutoSavedFileList();                                   // deletes the listed copies and their entries
+  bool removeAllSavedFile();                                       // empties the crash-recovery folder
+  bool saveRecoveryFileAs(const std::wstring& recoveryPath, const std::wstring& target) const;
+  // `fileId` and `path` name a copy or else its source file. The answer is empty when nothing is found.
+  std::wstring getAutoSavedCustomKeyValue(const std::wstring& key, const std::wstring& fileId) const;
+  std::wstring getLineageIdFromAutoSavedFile(const std::wstring& path) const;
+  static void clearRecoverySaveAvailableNotifications();
+
+  // The scan for copies of instances that end while this one runs. It pauses during a file recovery.
+  void setRecoverySaveScanTime(long seconds);  // in place of the option, from the next wait on
+  void resetRecoverySaveScanTime() { setRecoverySaveScanTime(0); }
+  void inFileRecoveryProcess(bool recovering) { m_bInFileRecoveryProcess = recovering; }
+  bool inFileRecoveryProcess() const { return m_bInFileRecoveryProcess; }
+
+  // The folder
+
+  void switchUserRecoveryFolder();  // after another user has signed in
+  // Moves the copies of a list in another folder here, and answers how many.
+  int migrateRoamingRecoveryEntries(const std::wstring& roamingListPath);
+  // Both copy the lists and meta files, without any design data, into a folder "CrashRecovery" in the destination.
+  void gatherDiagnostics(const std::wstring& destination) const { copyCrashRecoveryFolder(destination); }
+  static void copyCrashRecoveryFolder(const std::wstring& destination);
+  void initAutoSavedFileForTest();
+
+protected:
+  void documentDirtyFlagChanging(DocumentChangeEvent*) override;
+  virtual void messageReceived(AutoSaveOptionEvent*);
 
 private:
-  static inline constinit std::atomic<bool> s_bDisabledInServiceContext = false;
-  struct Record {
+  friend class AutoSaveInterruptTask;
+  friend class AutoSaveOptionsGroup;
+  friend class AutoSaveSweep;
+  friend class AutoSaveTask;
+  friend class Backup;
+  friend class DocumentImpl;
+  using SteadyTime = std::chrono::steady_clock::time_point;
+  struct Disabled {
     bool globalCommand = false;
     unsigned count = 0;
   };
+  struct Failure {
+    SteadyTime since;
+    unsigned count = 0;
+  };
 
-  AutoSaveController() = default;
+  AutoSaveController();
+  ~AutoSaveController() override;
+  void start();
+  void runBeside(const std::string& threadName, std::function<void()> work);  // until shutdown at the latest
+  void crashRecoverySwitched(bool on);
+  void interruptFor(const Document*);
+  void documentHasBeenSaved(Document*);
+  void documentIsGone(Document*);  // closed, leaked, or never opened
+
+  void noteAutoSaveFailing(Document*);
+  unsigned failures(const Document*) const;
+  void forgetFailures(const Document*);
+
+  void savedFileAdded(Document*, const std::wstring& recoveryPath);
+  bool dropSavedFile(Document*);
+  bool deleteEntry(const std::wstring& recoveryPath, bool withCopy);
+  bool deleteAllEntries(bool withUnlisted);
+
+  const std::unique_ptr<OwnCopies> m_pOwnCopies;
+  const std::unique_ptr<AvailableCopies> m_pAvailableCopies;
+  const std::unique_ptr<AutoSaveTask> m_pTask;
+  const std::unique_ptr<RecoveryScan> m_pScan;
+  std::atomic<bool> m_bStarted = false;
   std::atomic<bool> m_bAutoSaveTimingsChanged = false;
-  std::atomic<int> m_nDisableCount = 1;  // until the application has started the backups
-  mutable std::shared_mutex m_lock;
-  std::map<const Document*, Record> m_disabledDocs;
+  std::atomic<bool> m_bRemoteTermination = false;
+  std::atomic<bool> m_bInFileRecoveryProcess = false;
+  std::atomic<std::chrono::milliseconds> m_restTime{std::chrono::seconds(5)};
+
+  mutable std::mutex m_lock;  // guards all below; never held over events or files
+  std::atomic<int> m_nDisableCount = 1;
+  bool m_bSwitchedOff = true;  // one of the disables is that of the crash-recovery option, or of the start
+  bool m_bShutDown = false;
+  std::unordered_map<const Document*, Disabled> m_disabledDocs;
+  std::unordered_map<const Document*, SteadyTime> m_reenabledDocs;
+  std::unordered_map<const Document*, Failure> m_failingDocRecords;
+  std::unordered_set<Document*> m_autoSaveCancelledDocs;
+  std::unordered_set<Document*> m_autoSaveFailingDocs;
+  std::unordered_set<Document*> m_autoSaveFailingEventDocs;
+  std::vector<std::future<void>> m_sideThreads;
 };
 }

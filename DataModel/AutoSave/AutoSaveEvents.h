@@ -13,6 +13,7 @@ class AutoSaveEventBase : public Event {
 public:
   Document* document() const { return m_pDocument; }  // may be null
   bool isValid() const override;                      // a queued event is dropped when its document closes
+  bool concerns(const void* object) const override { return object == m_pDocument; }
 
 protected:
   AutoSaveEventBase(Document* document, ETiming timing) : Event(timing, false), m_pDocument(document) {}

@@ -23,6 +23,11 @@ Delivery::~Delivery() {
   irrevocable = m_bIrrevocable;
 }
 
+Delivery::StandIn::StandIn(const Delivery* innermostOfOtherThread)
+    : m_pOwn(std::exchange(innermostDelivery, innermostOfOtherThread)) {}
+Delivery::StandIn::~StandIn() { innermostDelivery = m_pOwn; }
+const Delivery* Delivery::innermost() { return innermostDelivery; }
+
 bool Delivery::concerns(const void* object) {
   for (const Delivery* delivery = innermostDelivery; delivery; delivery = delivery->m_pOuter)
     if (delivery->m_pEvent && delivery->m_pEvent->concerns(object)) return true;

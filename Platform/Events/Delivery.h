@@ -38,6 +38,19 @@ public:
   // other receivers and the code that fired the event go on with it.
   static bool concerns(const void* object);
 
+  // While one lives, this thread counts as inside the deliveries of another thread, which stands still meanwhile.
+  class StandIn {
+  public:
+    explicit StandIn(const Delivery* innermostOfOtherThread);
+    ~StandIn();
+    StandIn(const StandIn&) = delete;
+    StandIn& operator=(const StandIn&) = delete;
+
+  private:
+    const Delivery* const m_pOwn;
+  };
+  static const Delivery* innermost();  // of this thread; null outside of any
+
 private:
   const Event* const m_pEvent;
   const Delivery* const m_pOuter;

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -57,6 +58,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
 
 DocumentImpl::~DocumentImpl() {
   stopTransacting();  // a document whose open failed is deleted without a close
+  AutoSaveController::get()->documentIsGone(m_pDocument);
   DocumentMgr::get()->impl()->removeLeakedDocument(m_pDocument);
   TopLevelDocumentBeingOpened::forget(m_pDocument);
   TopLevelDocumentBeingReplaced::forget(m_pDocument);

@@ -137,6 +137,7 @@ public:
   static void closeOnly(const std::vector<Document*>&);
   bool addCloseDelay();  // false: it is closing already
   void removeCloseDelay();
+  bool isBusy() const;  // this thread is in the middle of work on it, or of one of its events
   // While one lives, a close is refused. It is for operations that call the application in other ways than by events
   // about this document, which guard themselves.
   class Busy {
@@ -349,9 +350,9 @@ private:
   void takeOver(const DocumentNode&);
   void startOpening(const std::wstring& originalPath, const std::wstring& timeStamp);
   void readPackage(Status&);
+  void noteRecoveryCopy();
   void openFailed(const Status&, const std::wstring& timeStamp);
   bool startClosing();
-  bool isBusy() const;
   void closeIfHeldBack();
   void startClosingOperation();
   void fireClosed() const;

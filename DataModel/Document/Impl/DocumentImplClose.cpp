@@ -215,6 +215,7 @@ bool DocumentImpl::closeAssets() {
 
 // Some of its entities are still referenced: it stays in memory, out of the registry.
 void DocumentImpl::leaked() {
+  AutoSaveController::get()->documentIsGone(m_pDocument);
   DocumentMgr::get()->impl()->addLeakedDocument(m_pDocument);
   m_bDocumentClosing = false;
   OperationContext::endOperation(

@@ -1,6 +1,9 @@
 // Opening: the manifests of the package are read. Each asset stays half open, without its entities, until it is used.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -20,6 +23,7 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
@@ -96,6 +100,10 @@ void fireOpenFailed(const std::wstring& parentFolderUrn, const std::wstring& lin
   DocumentEventSource::get()->fireDocumentOpenFailed(&event);
 }
 
+bool isRecoveryCopy(const std::wstring& path) {
+  return AutoSaveOptionsGroup::get()->isInCrashRecoveryLocation(absolutePathOf(path));
+}
+
 void endOpening(const Document* document, bool failed) {
   OperationContext::endOperation(
       OperationContext::eDocumentOpening,
@@ -127,7 +135,7 @@ Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& o
     AppLogMgr::appLogEx(AppLogMgr::eFailure, reason.toString(), scope);
     const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
     fireOpenFailed(metaData->parentFolderUrn(path), metaData->lineageUri(path), metaData->versionUri(path),
-                   /*recovery*/ false, opening, timeStamp(node));
+                   isRecoveryCopy(path), opening, timeStamp(node));
     status += opening;
     return nullptr;
   }
@@ -142,6 +150,7 @@ Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& o
   try {
     impl->startOpening(originalPath, timeStamp(node));
     impl->readPackage(opening);
+    if (!opening.isError()) impl->noteRecoveryCopy();
     if (!opening.isError()) impl->createDocumentMigrators();  // an opener may load entities before the post-open step
   } catch (...) {
     reportException(opening);
@@ -212,6 +221,13 @@ void DocumentImpl::readPackage(Status& status) {
              /*updateRegistry*/ false);
 }
 
+void DocumentImpl::noteRecoveryCopy() {
+  m_bRecovered = isRecoveryCopy(m_absolutePath);
+  if (!m_bRecovered) return;
+  const std::wstring lineage = AutoSaveController::get()->getLineageIdFromAutoSavedFile(m_absolutePath);
+  if (!lineage.empty()) lineageId(lineage);
+}
+
 // Nothing of the document is left afterwards.
 void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStamp) {
   const Irrevocable irrevocable;
@@ -219,7 +235,7 @@ void DocumentImpl::openFailed(const Status& status, const std::wstring& timeStam
   AppLogMgr::appLogEx(AppLogMgr::eFailure, status.toString(), scope);
   startClosingOperation();
   fireClosed();
-  fireOpenFailed(parentFolderUrn(), lineageId(), url(), m_bRecovered, status, timeStamp);
+  fireOpenFailed(parentFolderUrn(), lineageId(), url(), isRecoveryCopy(m_absolutePath), status, timeStamp);
   dropUnregistered();
 }
 

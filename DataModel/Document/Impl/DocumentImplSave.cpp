@@ -185,6 +185,11 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
     for (Asset* const asset : collectAllAssets())
       if (asset->adapter()) asset->adapter()->postAssetSave();
   });
+  if (m_eChangeType == EChangeType::eClean)
+    clearNeedsAutoSave();
+  else
+    markNeedsAutoSave();
+  AutoSaveController::get()->documentHasBeenSaved(m_pDocument);
   m_bDocumentSaving = false;
   updateReadOnlyFlag();
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);

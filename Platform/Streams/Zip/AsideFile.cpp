@@ -79,6 +79,8 @@ AsideFile::AsideFile(const std::string& path) {
   }
 }
 
+void AsideFile::removeIfAbandoned(const std::string& temporaryPath) { removeAbandoned(temporaryPath); }
+
 AsideFile::~AsideFile() {
   if (!m_temporaryPath.empty()) ::unlink(m_temporaryPath.c_str());
 }

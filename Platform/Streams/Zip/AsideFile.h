@@ -14,6 +14,8 @@ public:
   AsideFile(const AsideFile&) = delete;
   AsideFile& operator=(const AsideFile&) = delete;
 
+  static void removeIfAbandoned(const std::string& temporaryPath);  // by a process that was killed
+
   File& file() { return m_file; }
   void flush();  // here a full disk may show first
   // file() may have been moved from by then. `before` runs under a lock that all who replace this target share.

@@ -1,0 +1,214 @@
+#include "DataModel/AutoSave/Impl/AutoSaveSweep.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveEvents.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/Operations.h"
+
+#include <algorithm>
+
+namespace Qv {
+namespace {
+void traceChoice(const wchar_t* text, const Document* document) {
+  AppLogMgr::appLogEx(AppLogMgr::eTrace, formatText(text, document->displayName()),
+                      "Qv::AutoSaveController::nextDocumentToAutoSave");
+}
+
+bool isOpen(const Document* document) { return DocumentMgr::get()->isValid(document, /*acceptOpening*/ false); }
+
+bool isOwnedByOtherThread(const Document* document) {
+  return document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver();
+}
+
+// Whether the UI thread has stopped in the middle of work on the document.
+bool isInUse(const Document* document) {
+  return isOwnedByOtherThread(document) || document->documentSaving() || document->isClosing() ||
+         document->impl()->isBusy();
+}
+
+bool hasOpenTransaction(const Document* document) {
+  const TransactionMgr* const mgr = document->transactionMgr();
+  return mgr && mgr->impl()->currentTransaction() != mgr->impl()->sessionTransaction();
+}
+
+// Entities refer along auxiliary links too, which linkedDocuments() leaves out.
+std::vector<Document*> referencedDocuments(const Document* document) {
+  if (isOwnedByOtherThread(document)) return {};
+  std::vector<Document*> documents = linkedDocuments(document);
+  for (const Asset* const asset : document->impl()->collectAllAssets())
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (const Asset* const target = asset->refdAsset(i)) documents.push_back(target->document());
+  return documents;
+}
+
+// The document and all that it references; empty when it can't be backed up now.
+std::vector<Document*> documentsToLend(Document* document, bool forced) {
+  if (isInUse(document) || (!forced && hasOpenTransaction(document))) return {};
+  std::vector<Document*> documents = walkDocuments(document, referencedDocuments);
+  if (std::any_of(documents.begin(), documents.end(), isInUse)) documents.clear();
+  return documents;
+}
+
+// Each comes after those that it references.
+std::deque<Document*> sortedDirtyChildren(Document* document) {
+  std::deque<Document*> children;
+  for (Document* const child : walkLinks(document))
+    if (child != document && child->needsAutoSave() && !child->isReadOnlyRefdDoc()) children.push_back(child);
+  return children;
+}
+
+// A receiver that throws has not agreed.
+bool isPermitted(Document* document) {
+  bool permitted = false;
+  runLogged("A receiver of queryAutoSavePermission",
+            [&] { permitted = AutoSaveController::hasAutoSavePermission(document); });
+  return permitted;
+}
+
+void askForManualSave(Document* document) {
+  traceChoice(L"Document selected for autosave: %1%", document);
+  AutoSaveEvent event(document->path(), document, /*uploadToCloud*/ false, Event::eAfter);
+  AutoSaveEventSource::get()->fireDocumentNeedsSaving(&event);
+}
+}
+
+AutoSaveSweep::Turn AutoSaveSweep::nextDocumentToAutoSave() {
+  for (;;) {
+    reportFailures();
+    Turn turn;
+    if (const AutoSaveTask::Chain chain = m_task.chain()) {
+      turn = continueChain(chain, /*hasPermission*/ false);
+    } else if (!m_candidates.empty()) {
+      Document* const candidate = m_candidates.front();
+      m_candidates.pop_front();
+      turn = consider(candidate);
+    } else if (std::exchange(m_bListAgain, false)) {
+      listCandidates();
+    } else {
+      return {};
+    }
+    if (turn.document) return turn;
+  }
+}
+
+// First come documents without a copy, then those with one, the newest first, and last those whose backups have failed,
+// the one with the fewest failures first.
+void AutoSaveSweep::listCandidates() {
+  std::vector<Document*> withCopy;
+  std::multimap<unsigned, Document*> failing;
+  for (Document* const document : DocumentMgr::get()->dirtyForAutosaveDocuments()) {
+    if (m_passedOver.contains(document) || isOwnedByOtherThread(document) || document->openedForReference()) continue;
+    if (const unsigned failures = m_controller.failures(document))
+      failing.emplace(failures, document);
+    else if (m_controller.getAutoSavedFile(document).empty())
+      m_candidates.push_back(document);
+    else
+      withCopy.push_back(document);
+  }
+  m_candidates.insert(m_candidates.end(), withCopy.rbegin(), withCopy.rend());
+  for (const auto& [failures, document] : failing) m_candidates.push_back(document);
+}
+
+AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
+  if (!isOpen(candidate) || isOwnedByOtherThread(candidate) || !candidate->needsAutoSave()) return {};
+  if (!m_passedOver.insert(candidate).second) return {};
+  if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive || !isPermitted(candidate) ||
+      !candidate->documentType())
+    return {};
+  if (!m_controller.isAutoSaveAllowedFor(candidate)) {
+    if (!hasDependentsToGoOn(candidate)) {
+      m_failed.push_back(candidate);
+      return {};
+    }
+  } else if (candidate->needsManualAutoSave()) {
+    askForManualSave(candidate);
+    return {};
+  }
+  const AutoSaveTask::Chain chain = m_task.beginChain(candidate, /*forced*/ false);
+  return chain ? continueChain(chain, /*hasPermission*/ true) : Turn{};
+}
+
+bool AutoSaveSweep::hasDependentsToGoOn(Document* blocked) const {
+  if (m_controller.isGlobalCommandRunning(blocked)) {
+    traceChoice(L"Global command is running for document: %1%", blocked);
+    return false;
+  }
+  if (!sortedDirtyChildren(blocked).empty()) return true;
+  traceChoice(
+      L"Top level document %1% needs to be autosaved, but its been disabled for autosave, probably because it is "
+      L"being edited by the user. Note that all its children have already been autosaved",
+      blocked);
+  return false;
+}
+
+// Without a turn, the chain has ended or has lost a dependent.
+AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chain, bool hasPermission) {
+  Document* const topLevel = chain->topLevel;
+  const auto giveUp = [&] {
+    m_task.endChain(chain, /*succeeded*/ false);
+    if (!chain->isForced) m_failed.push_back(topLevel);
+    return Turn{};
+  };
+  if (!isOpen(topLevel) || isOwnedByOtherThread(topLevel)) return giveUp();
+  if (m_controller.isGlobalCommandRunning(topLevel)) {
+    traceChoice(L"Global command is running for document: %1%,  Autosave can not happen for this document", topLevel);
+    return giveUp();
+  }
+  if (!chain->dependents) {
+    chain->dependents = sortedDirtyChildren(topLevel);
+    if (chain->dependents->empty() && !topLevel->needsAutoSave())
+      traceChoice(
+          L"Top level documents and its dependent are not dirty for autosave but still doing autosave on top level "
+          L"document %1%",
+          topLevel);
+  }
+
+  Document* document = topLevel;
+  if (!chain->dependents->empty()) {
+    document = chain->dependents->front();
+    chain->dependents->pop_front();
+    if (!isOpen(document) || !document->needsAutoSave()) return {};
+  } else if (!chain->isForced &&
+             !(m_controller.isAutoSaveAllowedFor(topLevel) && (hasPermission || isPermitted(topLevel)))) {
+    traceChoice(L"Next document selected for autosave is %1%, can not be autosaved as its disabled", topLevel);
+    return giveUp();
+  }
+  std::vector<Document*> documents = documentsToLend(document, chain->isForced);
+  if (documents.empty() || !document->documentType()) return giveUp();
+  if (document->needsManualAutoSave() && !chain->isForced) {
+    askForManualSave(document);
+    return document == topLevel ? giveUp() : Turn{};
+  }
+  traceChoice(
+      L"Next document selected for autosave is %1%, Selection happened based on top level document selected earlier",
+      document);
+  return {document, chain, std::move(documents)};
+}
+
+void AutoSaveSweep::finished(Document* document, bool succeeded) {
+  if (succeeded) {
+    m_backedUp.insert(document);
+    m_passedOver.erase(document);
+    m_bListAgain = true;
+  } else {
+    m_passedOver.insert(document);
+    m_backedUp.erase(document);
+    m_failed.push_back(document);
+  }
+}
+
+// A document that the user went on editing right after its backup is no cause for a warning.
+void AutoSaveSweep::reportFailures() {
+  for (Document* const document : std::exchange(m_failed, {}))
+    if (!m_backedUp.contains(document) && isOpen(document) && !isOwnedByOtherThread(document) &&
+        document->needsAutoSave())
+      m_controller.noteAutoSaveFailing(document);
+}
+}

@@ -1,0 +1,40 @@
+#pragma once
+// Which document is backed up next.
+#include "DataModel/AutoSave/Impl/AutoSaveTask.h"
+
+#include <deque>
+#include <unordered_set>
+#include <vector>
+
+namespace Qv {
+// One round through the documents that need a backup. They are listed once and tested again at their turn; when the
+// round has backed up any, those that have changed meanwhile are listed. For the auto-save thread.
+class AutoSaveSweep {
+public:
+  struct Turn {
+    Document* document = nullptr;  // null: the sweep is over
+    AutoSaveTask::Chain chain;
+    std::vector<Document*> documentsToLend;  // it, and all that it references
+  };
+
+  AutoSaveSweep(AutoSaveController& controller, AutoSaveTask& task) : m_controller(controller), m_task(task) {}
+  Turn nextDocumentToAutoSave();  // only while the UI thread is parked
+  void finished(Document*, bool succeeded);
+  bool hasMore() const { return !m_candidates.empty(); }
+
+private:
+  void listCandidates();
+  Turn consider(Document* candidate);
+  bool hasDependentsToGoOn(Document* blocked) const;
+  Turn continueChain(const AutoSaveTask::Chain&, bool hasPermission);
+  void reportFailures();
+
+  AutoSaveController& m_controller;
+  AutoSaveTask& m_task;
+  std::deque<Document*> m_candidates;
+  bool m_bListAgain = true;
+  std::unordered_set<const Document*> m_backedUp;
+  std::unordered_set<const Document*> m_passedOver;  // they wait for the next sweep
+  std::vector<Document*> m_failed;                   // not reported yet
+};
+}

@@ -1,0 +1,144 @@
+#include "DataModel/AutoSave/Impl/AvailableCopies.h"
+
+#include "DataModel/AutoSave/AutoSaveEvents.h"
+#include "Platform/Base/Notifications.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Strings.h"
+
+#include <algorithm>
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+constexpr const char* notificationId = "RecoverySaveAvailable";
+
+bool isOfThisProcess(const AutoSavedFileInfo& record) { return record.orvidaPID() == OS::platformProcessId(); }
+
+// An instance that ends in order deletes its copies first, perhaps just after the list was read.
+bool copyExists(const AutoSavedFileInfo& record) {
+  boost::system::error_code error;
+  return boost::filesystem::exists(record.autoSavedFile(), error);
+}
+
+void fireRecoverySaves(bool changed) {
+  RecoverySaveEvent event(Event::eNone);
+  event.immediateFiringOnNonUIThread(true);
+  AutoSaveEventSource::get()->fireRecoverySavesAvailable(&event);
+  if (changed) AutoSaveEventSource::get()->fireRecoverySavesChanged(&event);
+}
+}
+
+void AvailableCopies::fireDeleted(const std::wstring& recoveryPath) {
+  AutoSaveEvent event(recoveryPath, nullptr, /*uploadToCloud*/ true, Event::eAfter);
+  AutoSaveEventSource::get()->fireRecoveryFileDeleted(&event);
+}
+
+void AvailableCopies::readAutoSavedFile(const RecoveryList::IsOwn& isOwn, bool notify) {
+  std::unique_lock reading(m_reading);
+  AutoSavedFiles listed = RecoveryFolder().readList({}, isOwn), running;
+  OtherInstances others;
+  std::erase_if(listed, [&](const auto& entry) {
+    if (!others.own(entry.second)) return !isOfThisProcess(entry.second) && !copyExists(entry.second);
+    running.insert(entry);
+    return true;
+  });
+
+  std::unique_lock lock(m_mutex);
+  const AutoSavedFiles before = std::exchange(m_recoverFiles, {});
+  m_otherInstancesRecoverFiles.swap(running);
+  m_pathsBySource.clear();
+  bool hasEnded = false;
+  for (const auto& [path, record] : listed) {
+    enter(record);
+    const auto known = before.find(path);
+    hasEnded |= !isOfThisProcess(record) && (known == before.end() || known->second.orvidaPID() != record.orvidaPID());
+  }
+  lock.unlock();
+  reading.unlock();
+
+  const bool changed = listed.size() != before.size();
+  if (hasEnded || changed) fireRecoverySaves(changed);
+  if (hasEnded && notify) postRecoverySaveAvailableNotification();
+  if (!hasEnded && m_bRecoveryNotificationShown.exchange(false)) withdrawNotification();
+}
+
+void AvailableCopies::findEndedWriters() {
+  std::unique_lock reading(m_reading);
+  std::unique_lock lock(m_mutex);
+  AutoSavedFiles ended = m_otherInstancesRecoverFiles;
+  lock.unlock();
+  OtherInstances others;
+  std::erase_if(ended, [&](const auto& entry) { return others.own(entry.second) || !copyExists(entry.second); });
+  if (ended.empty()) return;
+  lock.lock();
+  for (const auto& [path, record] : ended) {
+    m_otherInstancesRecoverFiles.erase(path);
+    enter(record);
+  }
+  lock.unlock();
+  reading.unlock();
+  fireRecoverySaves(/*changed*/ true);
+  postRecoverySaveAvailableNotification();
+}
+
+void AvailableCopies::postRecoverySaveAvailableNotification() {
+  m_bRecoveryNotificationShown = true;
+  NotificationInfo info;
+  info.id = notificationId;
+  info.title = StringTable::getLocalizedString("QvDataModel", "RecoverySaveAvailableTitle", "Recovered Document Found");
+  info.message = StringTable::getLocalizedString(
+      "QvDataModel", "RecoverySaveAvailableText",
+      "Another instance of Orvida closed unexpectedly. An unsaved document is available.");
+  info.actionLabel = StringTable::getLocalizedString("QvDataModel", "RecoverySaveOpenText", "View Document");
+  info.actionCommand = "executeCommand/NotifyAutoSaveFilesCommand";
+  info.timeStamp = std::chrono::system_clock::now();
+  info.secondSetting = 1;
+  NotificationCenterServerController::get()->createNotification(std::move(info));
+}
+
+void AvailableCopies::withdrawNotification() {
+  NotificationCenterServerController::get()->deleteToastNotification(notificationId);
+}
+
+std::vector<AutoSavedFileInfo> AvailableCopies::all(bool excludeOwn) const {
+  std::vector<AutoSavedFileInfo> records;
+  const std::lock_guard lock(m_mutex);
+  for (const auto& [path, record] : m_recoverFiles)
+    if (!excludeOwn || !isOfThisProcess(record)) records.push_back(record);
+  std::stable_sort(records.begin(), records.end(),
+                   [](const auto& a, const auto& b) { return a.fileSavedTime() > b.fileSavedTime(); });
+  return records;
+}
+
+std::optional<AutoSavedFileInfo> AvailableCopies::find(const std::wstring& recoveryPath) const {
+  const std::lock_guard lock(m_mutex);
+  const auto found = m_recoverFiles.find(recoveryPath);
+  return found == m_recoverFiles.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile, bool excludeOwn) const {
+  const std::lock_guard lock(m_mutex);
+  const auto paths = m_pathsBySource.find(sourceFile);
+  if (paths == m_pathsBySource.end()) return {};
+  for (const std::wstring& path : paths->second) {
+    const auto record = m_recoverFiles.find(path);
+    if (record != m_recoverFiles.end() && !(excludeOwn && isOfThisProcess(record->second))) return path;
+  }
+  return {};
+}
+
+void AvailableCopies::enter(const AutoSavedFileInfo& record) {
+  m_recoverFiles.insert_or_assign(record.autoSavedFile(), record);
+  if (!record.oriSourceFile().empty()) m_pathsBySource[record.oriSourceFile()].insert(record.autoSavedFile());
+}
+
+void AvailableCopies::put(const AutoSavedFileInfo& record) {
+  const std::lock_guard lock(m_mutex);
+  enter(record);
+}
+
+bool AvailableCopies::erase(const std::wstring& recoveryPath) {
+  const std::lock_guard lock(m_mutex);
+  return m_recoverFiles.erase(recoveryPath) != 0;
+}
+}

@@ -1,0 +1,36 @@
+#pragma once
+// The copies that can be offered to the user: those of ended processes, and this process's own.
+#include "DataModel/AutoSave/Impl/RecoveryFolder.h"
+
+#include <atomic>
+#include <mutex>
+
+namespace Qv {
+// The records of the main list as it was last read. Those of other running instances are kept apart until their
+// process has ended. For any thread; the events are fired on the calling one.
+class AvailableCopies {
+public:
+  static void fireDeleted(const std::wstring& recoveryPath);
+  static void withdrawNotification();
+
+  void readAutoSavedFile(const RecoveryList::IsOwn&, bool notify);
+  void findEndedWriters();  // for when the list is unchanged
+
+  std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
+  std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
+  std::wstring pathBySource(const std::wstring& sourceFile, bool excludeOwn) const;  // of the first; empty: none
+  void put(const AutoSavedFileInfo&);
+  bool erase(const std::wstring& recoveryPath);
+
+private:
+  void enter(const AutoSavedFileInfo&);  // the caller holds the mutex
+  void postRecoverySaveAvailableNotification();
+
+  std::mutex m_reading;        // held by a reader of the list, before the next one
+  mutable std::mutex m_mutex;  // guards the three below
+  AutoSavedFiles m_recoverFiles;
+  AutoSavedFiles m_otherInstancesRecoverFiles;
+  std::map<std::wstring, std::set<std::wstring>> m_pathsBySource;  // may name records that are gone
+  std::atomic<bool> m_bRecoveryNotificationShown = false;
+};
+}

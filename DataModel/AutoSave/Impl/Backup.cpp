@@ -1,0 +1,184 @@
+#include "DataModel/AutoSave/Impl/Backup.h"
+
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
+#include "DataModel/AutoSave/Impl/AutoSaveTask.h"
+#include "DataModel/AutoSave/Impl/AvailableCopies.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Impl/AutoSaveContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/Utility/EIPMgr.h"
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/Notifications.h"
+#include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/Operations.h"
+#include "Platform/Streams/Files.h"
+#include "Platform/Streams/ZipPackage.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+constexpr const wchar_t* metaFileEnding = L"._xx";
+
+void logAndDisplayMessage(const std::wstring& title, const std::wstring& message) {
+  AppLogMgr::appLogEx(AppLogMgr::eFailure, message, "logAndDisplayMessage");
+  OldNotificationCenter::get()->sendNotification(title, L"", message, L"", "AutoSaveErrorNotification",
+                                                 OldNotificationType::makeByType(5), false);
+}
+
+void addBackupCancelled(Status& status) {
+  status.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled", "Document save was canceled ..."),
+                  "DocSaveCancel");
+}
+}
+
+bool Backup::copyMetaFile(const std::wstring& documentPath, const std::wstring& recoveryPath, Status& status) {
+  boost::system::error_code error;
+  if (!copyFileAside(documentPath + metaFileEnding, recoveryPath + metaFileEnding, error))
+    status.addError(L"Failed while copying meta file");
+  return !error;
+}
+
+Backup::Backup(AutoSaveController& controller, Document* document, const AutoSaveChain& chain,
+               std::atomic<bool>& isWriting)
+    : m_controller(controller),
+      m_pDocument(document),
+      m_chain(chain),
+      m_bWriting(isWriting),
+      m_closeDelay(document),
+      m_displayName(document->displayName()),
+      m_documentPath(document->impl()->absolutePath()),
+      m_event(document->path(), document, /*uploadToCloud*/ false, Event::eAfter, chain.isForced, document->lineageId(),
+              EIPMgr::get().isEditInPlaceSessionActive(document)) {
+  m_event.immediateFiringOnNonUIThread(true);
+  m_bWriting = true;
+}
+
+Backup::~Backup() {
+  endReading();
+  m_bWriting = false;
+}
+
+template <class Step>
+void Backup::guarded(Step step) {
+  if (m_status.isError()) return;
+  std::wstring message;
+  try {
+    return step();
+  } catch (const std::exception& exception) {
+    message = formatText(
+        StringTable::getLocalizedString("QvDataModel", "AutoSaveExceptionMessageText",
+                                        "Failed to autosave file %1% because of an exception - %2%. Please save it "
+                                        "manually."),
+        m_displayName, exception.what());
+  } catch (...) {
+    message = formatText(
+        StringTable::getLocalizedString("QvDataModel", "AutoSaveUnknownExceptionMessageText",
+                                        "Failed to autosave file %1% because of an unknown exception. Please save it "
+                                        "manually."),
+        m_displayName);
+  }
+  m_status.addError(message);
+  logAndDisplayMessage(
+      StringTable::getLocalizedString("QvDataModel", "AutoSaveExceptionTitleStr", "autosave exception error"), message);
+}
+
+void Backup::prepare(const std::vector<Document*>& documentsToLend) {
+  AppLogMgr::appLog(AppLogMgr::eTrace,
+                    formatText(L"Started %3%Autosave for: %1%. Document Type is: %2%", m_displayName,
+                               m_pDocument->documentType()->name(), m_chain.isForced ? L"forced " : L""));
+  AutoSaveGate::lend(m_pDocument, {documentsToLend.begin(), documentsToLend.end()});
+  m_bReading = true;
+  for (const Document* const document : documentsToLend)  // another thread may have taken one just before the loan
+    if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver()) addBackupCancelled(m_status);
+  const DocumentImpl::Busy busy(m_pDocument->impl());
+  guarded([this] {
+    AutoSaveEvent started({}, m_pDocument, /*uploadToCloud*/ true, Event::eNone);
+    started.immediateFiringOnNonUIThread(true);
+    AutoSaveEventSource::get()->fireAutoSaveStartedInBackground(&started);
+    makeContext();
+  });
+  guarded([this] {
+    m_entry = recoveryEntryOf(m_pDocument, m_pContext->path());
+    if (m_place.isFirst && m_place.subFolder.empty())
+      m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*excludeOwn*/ true);
+    m_epoch = m_pDocument->impl()->backupMarks().beginBackup();
+    DocumentMgr::get()->impl()->prepareBackup(*m_pContext, m_status);
+  });
+}
+
+// Without the previous backup, what it holds is written anew.
+void Backup::makeContext() {
+  m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel);
+  m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
+  m_pContext->forced(m_chain.isForced);
+  if (m_place.previous.empty() || m_chain.isForced) return;
+  Status ignored;
+  m_pPrevious = ZipPackage::open(m_place.previous, ignored);
+  m_pContext->previousBackup(m_pPrevious);
+}
+
+void Backup::read() {
+  guarded([this] { DocumentMgr::get()->impl()->readBackup(*m_pContext, m_status); });
+  endReading();
+}
+
+// The package stays here also after a failure: freeing it is no work for a thread that waits at the gate.
+void Backup::endReading() {
+  if (!std::exchange(m_bReading, false)) return;
+  if (m_pContext) m_pPackage = m_pContext->takePackage();
+  AutoSaveGate::endReading([context = std::move(m_pContext)]() mutable { context.reset(); });
+}
+
+bool Backup::write() {
+  const std::wstring& path = m_entry.autoSavedFile();
+  guarded([&] {
+    if (!m_pPackage->save(m_status)) return;
+    AutoSaveContext::removeStaleBlobs(*m_pPackage, path);
+    boost::system::error_code error;
+    const bool hasMetaFile = !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);
+    if (!m_place.subFolder.empty() && hasMetaFile) copyMetaFile(m_documentPath, path, m_status);
+  });
+  if (m_status.isError() && m_place.name.empty() && !path.empty()) RecoveryFolder::deleteCopy(path);
+  guarded([&] {
+    if (!m_controller.m_pOwnCopies->finishBackup(m_place, m_entry)) addBackupCancelled(m_status);
+  });
+  if (m_status.isError() || !m_closeDelay.documentCloseDelayed()) return false;
+  m_pDocument->impl()->backupMarks().finishBackup(m_epoch);
+  m_controller.removeAutoSaveFailingDoc(m_pDocument);
+  m_controller.savedFileAdded(m_pDocument, path);
+  return true;
+}
+
+void Backup::deleteSuperseded() {
+  if (supersedesAnother() && !m_controller.m_pOwnCopies->document(m_superseded))
+    m_controller.deleteARecoveryFile(m_superseded);
+}
+
+void Backup::report() {
+  if (!m_closeDelay.documentCloseDelayed()) return;  // the close has not waited any longer
+  if (m_status.isError() && !AutoSaveWorkflowTracker::isCancel(m_status)) {
+    AppLogMgr::appLog(AppLogMgr::eFailure,
+                      formatText(L"Failed to backup file %1% to crash-recovery folder", m_entry.autoSavedFile()));
+    Analytics::Report failure(L"Auto-Save Backup Failed");
+    failure.category = L"Debug";
+    Analytics::trackEvent(failure, true);
+  }
+  m_event.status(m_status);
+  runLogged("A receiver of a backup's end", [this] {
+    AutoSaveEventSource::get()->fireAutoSaveAnalytics(&m_event);
+    if (!m_status.isError()) AutoSaveEventSource::get()->fireDocumentAutoSavedInBackground(&m_event);
+  });
+  AppLogMgr::appLog(AppLogMgr::eTrace,
+                    m_status.isError()
+                        ? formatText(L"Problem autosaving document: %1%, status: %2%", m_displayName, m_status.toString())
+                        : formatText(L"Finished autosaving document: %1%", m_displayName));
+}
+}

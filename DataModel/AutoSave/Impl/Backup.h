@@ -1,0 +1,59 @@
+#pragma once
+// One backup of one document, in the steps that AutoSaveTask.h tells.
+#include "DataModel/AutoSave/AutoSaveEvents.h"
+#include "DataModel/AutoSave/BackupMarks.h"
+#include "DataModel/AutoSave/Impl/OwnCopies.h"
+#include "DataModel/Document/DocumentLocker.h"
+
+#include <atomic>
+#include <memory>
+
+namespace Qv {
+class AutoSaveContext;
+class AutoSaveController;
+class ZipPackage;
+struct AutoSaveChain;
+
+// For the auto-save thread. A step after a failed one does nothing; the failure is told by report(). Only prepare()
+// looks at more of the document than its entities and blobs. A close of the document waits for the end of this object.
+class Backup {
+public:
+  static bool copyMetaFile(const std::wstring& documentPath, const std::wstring& recoveryPath, Status&);
+
+  Backup(AutoSaveController&, Document*, const AutoSaveChain&, std::atomic<bool>& isWriting);
+  ~Backup();
+  Document* document() const { return m_pDocument; }
+
+  void prepare(const std::vector<Document*>& documentsToLend);  // while the UI thread is parked, like the constructor
+  void read();
+  bool write();  // true: the copy is on disk and recorded
+  // The first copy of a document takes the place of the one that a killed process has made of the same file.
+  bool supersedesAnother() const { return !m_superseded.empty(); }
+  void deleteSuperseded();
+  void report();
+
+private:
+  template <class Step>
+  void guarded(Step step);
+  void makeContext();
+  void endReading();
+
+  AutoSaveController& m_controller;
+  Document* const m_pDocument;
+  const AutoSaveChain& m_chain;
+  std::atomic<bool>& m_bWriting;
+  const DelayDocumentClosing m_closeDelay;
+  const std::wstring m_displayName;
+  const std::wstring m_documentPath;
+  AutoSaveEvent m_event;
+  OwnCopies::Place m_place;
+  AutoSavedFileInfo m_entry;
+  std::wstring m_superseded;
+  BackupMarks::Epoch m_epoch = 0;
+  bool m_bReading = false;
+  std::shared_ptr<ZipPackage> m_pPrevious;
+  std::shared_ptr<AutoSaveContext> m_pContext;  // goes to the thread that takes the document back
+  std::unique_ptr<ZipPackage> m_pPackage;
+  Status m_status;
+};
+}

@@ -1,0 +1,160 @@
+#include "DataModel/AutoSave/Impl/ContextFolder.h"
+
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/FolderLock.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
+#include "Platform/Streams/Files.h"
+
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+namespace {
+namespace fs = boost::filesystem;
+using namespace std::chrono_literals;
+
+bool isRealFolder(const fs::path& path) {
+  boost::system::error_code error;
+  return fs::is_directory(fs::symlink_status(path, error));
+}
+
+// Whatever else has the name goes: nothing may be written or deleted through a link.
+void makeRealFolder(const fs::path& path) {
+  if (isRealFolder(path)) return;
+  fs::remove(path);
+  fs::create_directories(path);
+}
+
+bool removeBothFolders(const fs::path& committed, const fs::path& staging) {
+  boost::system::error_code error;
+  fs::remove_all(committed, error);
+  if (!error) fs::remove_all(staging, error);
+  if (error)
+    AppLogMgr::appLogEx(AppLogMgr::eFailure, error.message(),
+                        "Qv::AutoSaveController::ContextFolder::deleteContextFolder");
+  return !error;
+}
+
+// Files in the staging folder are replaced, never rewritten, so both folders can share them.
+void promoteFile(const fs::path& source, const fs::path& target) {
+  boost::system::error_code error;
+  if (!fs::exists(source, error) || fs::equivalent(source, target, error)) return;
+  const fs::path beside = target.string() + ".promoting";
+  fs::remove(beside);
+  fs::create_hard_link(source, beside, error);
+  if (!error)
+    fs::rename(beside, target);
+  else if (!copyFileAside(source, target, error))
+    throw fs::filesystem_error("Promoting a recovery copy failed", target, error);
+}
+
+void promoteCopy(const fs::path& source, const fs::path& target) {
+  const fs::path blobs = RecoveryFolder::blobsFolderOf(source), targetBlobs = RecoveryFolder::blobsFolderOf(target);
+  if (isRealFolder(blobs)) {
+    makeRealFolder(targetBlobs);
+    for (const fs::directory_entry& blob : fs::directory_iterator(blobs))
+      promoteFile(blob.path(), targetBlobs / blob.path().filename());
+  }
+  promoteFile(source.string() + "._xx", target.string() + "._xx");
+  promoteFile(source, target);
+}
+}
+
+ContextFolder::ContextFolder(const RecoveryFolder& folder, const std::wstring& name)
+    : m_name(name), m_committed(folder.path() / name), m_staging(folder.path() / (name + L"_")) {}
+
+ContextFolder::~ContextFolder() = default;
+
+// The clean-up of another instance may remove the staging folder before it is locked.
+void ContextFolder::takeFolders() try {
+  for (int attempt = 0; attempt < 3 && !(m_pLock && m_pLock->isHeld()); ++attempt) {
+    makeRealFolder(m_staging);
+    m_pLock = std::make_unique<FolderLock>(m_staging, 100ms);
+  }
+  makeRealFolder(m_committed);
+} catch (const std::exception& exception) {
+  AppLogMgr::appLogEx(AppLogMgr::eFailure, exception.what(), "Qv::AutoSaveController::ContextFolder::_createNew");
+}
+
+std::shared_ptr<ContextFolder> ContextFolder::createNew(const RecoveryFolder& folder) {
+  const auto context = std::make_shared<ContextFolder>(folder, fromUuid(UuidGenerator::generateRandomUuid()));
+  context->takeFolders();
+  return context;
+}
+
+// What the killed process had not promoted yet belongs to no backup of the top-level document.
+std::shared_ptr<ContextFolder> ContextFolder::loadFromDisk(const RecoveryFolder& folder, const std::wstring& name) {
+  const auto context = std::make_shared<ContextFolder>(folder, name);
+  QV_CHECK(isRealFolder(context->m_staging),
+           formatText(L"Context folder does not exist at location %1%", context->m_staging.wstring()));
+  context->takeFolders();
+  for (const auto& [path, record] : folder.readList(name)) {
+    const std::wstring fileName = fs::path(path).filename().wstring();
+    context->m_entries.emplace(fileName, record);
+    boost::system::error_code error;
+    if (!fs::equivalent(context->m_staging / fileName, path, error))
+      RecoveryFolder::deleteCopy((context->m_staging / fileName).wstring());
+  }
+  return context;
+}
+
+bool ContextFolder::deleteContextFolder(const RecoveryFolder& folder, const std::wstring& name) {
+  if (name.empty()) return true;
+  const ContextFolder context(folder, name);
+  const FolderLock lock(context.m_staging, 0ms);
+  if (!isValidUUID(name) || (!lock.isHeld() && isRealFolder(context.m_staging))) return false;
+  return removeBothFolders(context.m_committed, context.m_staging);
+}
+
+void ContextFolder::deleteFolders() {
+  const std::lock_guard lock(m_mutex);
+  m_bDeleted = true;
+  removeBothFolders(m_committed, m_staging);
+}
+
+std::vector<std::wstring> ContextFolder::copies() const {
+  const std::lock_guard lock(m_mutex);
+  std::vector<std::wstring> names;
+  for (const auto& [name, entry] : m_entries) names.push_back(name);
+  return names;
+}
+
+bool ContextFolder::saveList(const fs::path& folder) const {
+  RecoveryList list(folder / RecoveryList::fileName);
+  for (const auto& [name, entry] : m_entries) list.putDocumentEntry(entry);
+  return list.save();
+}
+
+bool ContextFolder::addCopy(AutoSavedFileInfo entry) {
+  const std::lock_guard lock(m_mutex);
+  if (m_bDeleted) {
+    removeBothFolders(m_committed, m_staging);  // the backup may have made them again
+    return false;
+  }
+  const fs::path name = fs::path(entry.autoSavedFile()).filename();
+  entry.autoSavedFile((m_committed / name).generic_wstring());
+  m_entries.insert_or_assign(name.wstring(), std::move(entry));
+  return saveList(m_staging);
+}
+
+void ContextFolder::removeCopy(const std::wstring& fileName) {
+  const std::lock_guard lock(m_mutex);
+  if (m_bDeleted || m_entries.erase(fileName) == 0) return;
+  RecoveryFolder::deleteCopy((m_committed / fileName).wstring());
+  RecoveryFolder::deleteCopy((m_staging / fileName).wstring());
+  saveList(m_staging);
+  RecoveryList committed(m_committed / RecoveryList::fileName);  // loading drops the entry of the missing file
+  if (committed.load(m_committed.parent_path()) == RecoveryList::eRead) committed.save();
+}
+
+bool ContextFolder::finishedTopLevelDocumentAutoSave() try {
+  const std::lock_guard lock(m_mutex);
+  if (m_bDeleted) return false;
+  for (const auto& [name, entry] : m_entries) promoteCopy(m_staging / name, m_committed / name);
+  return saveList(m_committed);
+} catch (const std::exception& exception) {
+  QV_ALERT(std::string(exception.what()));
+  return false;
+}
+}

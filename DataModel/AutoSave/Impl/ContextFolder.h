@@ -1,0 +1,46 @@
+#pragma once
+// The copies of the changed documents that one top-level document references.
+#include "DataModel/AutoSave/Impl/RecoveryFolder.h"
+
+#include <memory>
+#include <mutex>
+
+namespace Qv {
+class FolderLock;
+
+// Two folders in the recovery folder, each with a list of its own. The dependents are written into the staging folder
+// "NAME_". When the top-level document has been written too, they are promoted into the committed folder "NAME", which
+// its entry in the main list names. Both lists name the copies in the committed folder. The owner holds the lock of the
+// staging folder. For any thread.
+class ContextFolder {
+public:
+  static std::shared_ptr<ContextFolder> createNew(const RecoveryFolder&);
+  static std::shared_ptr<ContextFolder> loadFromDisk(const RecoveryFolder&, const std::wstring& name);
+  // Removes both folders, unless a running process owns them. True for an empty name.
+  static bool deleteContextFolder(const RecoveryFolder&, const std::wstring& name);
+  ContextFolder(const RecoveryFolder&, const std::wstring& name);
+  ~ContextFolder();  // the folders stay
+
+  const std::wstring& name() const { return m_name; }
+  const boost::filesystem::path& folderPath() const { return m_committed; }
+  const boost::filesystem::path& stagingPath() const { return m_staging; }
+  std::vector<std::wstring> copies() const;  // their file names
+
+  bool addCopy(AutoSavedFileInfo entry);  // of a file in the staging folder; false also after deleteFolders
+  void removeCopy(const std::wstring& fileName);
+  // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry.
+  bool finishedTopLevelDocumentAutoSave();
+  void deleteFolders();
+
+private:
+  void takeFolders();
+  bool saveList(const boost::filesystem::path& folder) const;
+
+  const std::wstring m_name;
+  const boost::filesystem::path m_committed, m_staging;
+  mutable std::mutex m_mutex;  // guards the members below and the folders
+  std::unique_ptr<FolderLock> m_pLock;
+  std::map<std::wstring, AutoSavedFileInfo> m_entries;  // by file name
+  bool m_bDeleted = false;
+};
+}

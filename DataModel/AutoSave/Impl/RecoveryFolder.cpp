@@ -1,0 +1,188 @@
+#include "DataModel/AutoSave/Impl/RecoveryFolder.h"
+
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "Platform/Base/AppLog.h"
+#include "Platform/Base/FolderLock.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Zip/AsideFile.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <ctime>
+#include <mutex>
+
+namespace Qv {
+namespace {
+namespace fs = boost::filesystem;
+using namespace std::chrono_literals;
+
+// The threads of this process take turns first, so that only another process can use up their patience.
+class ListLock {
+public:
+  explicit ListLock(const fs::path& folder) : m_turn(mutex()), m_lock(made(folder), 2s) {
+    if (!isHeld()) AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"The folder %1% is in use", folder.wstring()));
+  }
+  bool isHeld() const { return m_lock.isHeld(); }
+
+private:
+  static std::mutex& mutex() {
+    static auto& mutex = *new std::mutex;
+    return mutex;
+  }
+  static const fs::path& made(const fs::path& folder) {
+    boost::system::error_code ignored;
+    fs::create_directories(folder, ignored);
+    return folder;
+  }
+  const std::lock_guard<std::mutex> m_turn;
+  const FolderLock m_lock;
+};
+
+std::vector<fs::path> folderContent(const fs::path& folder) {
+  std::vector<fs::path> paths;
+  boost::system::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    paths.push_back(entry->path());
+  return paths;
+}
+
+// A link is removed itself, never followed.
+bool removeLogged(const fs::path& path) {
+  boost::system::error_code error;
+  fs::remove_all(path, error);
+  if (error)
+    AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"%1% cannot be removed: %2%", path.wstring(), error.message()));
+  return !error;
+}
+
+// A running instance lists a copy only after it has written it and its blobs.
+bool mayAwaitItsEntry(const fs::path& path) {
+  if (path.extension() != ".backup" && path.extension() != ".Blobs") return false;
+  boost::system::error_code error;
+  const std::time_t written = fs::last_write_time(path, error);
+  return !error && std::difftime(std::time(nullptr), written) < 3600;
+}
+
+// The owner of a context folder holds the lock of its staging folder.
+bool removeUnlessOwned(const fs::path& folder, const fs::path& staging) {
+  boost::system::error_code error;
+  const FolderLock lock(staging, 0ms);
+  return (!lock.isHeld() && fs::is_directory(staging, error)) || removeLogged(folder);
+}
+
+std::set<std::wstring> namesInUse(const RecoveryList& list) {
+  std::set<std::wstring> names{ToIString(RecoveryList::fileName)};
+  for (const auto& [path, record] : list.records()) {
+    const fs::path copy(path);
+    names.insert({copy.filename().wstring(), copy.filename().wstring() + L"._xx",
+                  RecoveryFolder::blobsFolderOf(copy).filename().wstring(), copy.parent_path().filename().wstring()});
+    if (!record.contextFolderName().empty())
+      names.insert({record.contextFolderName(), record.contextFolderName() + L"_"});
+  }
+  return names;
+}
+
+void copyListsAndMetaFiles(const fs::path& source, const fs::path& target) try {
+  const std::vector<fs::path> content = folderContent(source);  // before the target, which may lie in it, is made
+  fs::create_directory(target);
+  for (const fs::path& path : content) {
+    const fs::file_status status = fs::symlink_status(path);
+    if (fs::is_directory(status) && path.extension() != ".Blobs")
+      copyListsAndMetaFiles(path, target / path.filename());
+    else if (fs::is_regular_file(status) && (path.extension() == ".xml" || path.extension() == "._xx"))
+      fs::copy_file(path, target / path.filename());
+  }
+} catch (const std::exception&) {
+  AppLogMgr::appLog(AppLogMgr::eFailure,
+                    "Exception happened while copying the files from Crash Recovery folder for diagnostics");
+}
+}
+
+const std::set<std::uint32_t>& OtherInstances::processIds() {
+  if (m_processIds) return *m_processIds;
+  m_processIds.emplace();
+  for (const OS::t_PlatformProcessInfo& process : OS::getOrvidaProcessses()) m_processIds->insert(process.processId);
+  m_processIds->erase(OS::platformProcessId());
+  return *m_processIds;
+}
+
+bool OtherInstances::own(const AutoSavedFileInfo& record) {
+  return record.orvidaPID() != OS::platformProcessId() && processIds().contains(record.orvidaPID());
+}
+
+bool OtherInstances::exist() { return !processIds().empty(); }
+
+RecoveryFolder::RecoveryFolder() : m_path(AutoSaveOptionsGroup::get()->crashRecoveryLocation()) {}
+
+fs::path RecoveryFolder::crashRecoveryListPath(const std::wstring& subFolder) const {
+  return (subFolder.empty() ? m_path : m_path / subFolder) / RecoveryList::fileName;
+}
+
+AutoSavedFiles RecoveryFolder::readList(const std::wstring& subFolder, const RecoveryList::IsOwn& isOwn) const {
+  RecoveryList list(crashRecoveryListPath(subFolder));
+  list.load(m_path, isOwn);
+  return list.records();
+}
+
+bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn,
+                                const std::function<bool(RecoveryList&)>& edit) const {
+  const ListLock lock(m_path);
+  RecoveryList list(crashRecoveryListPath());
+  return lock.isHeld() && list.load(m_path, isOwn) != RecoveryList::eUnreadable && edit(list) && list.save();
+}
+
+fs::path RecoveryFolder::blobsFolderOf(const fs::path& copy) { return fs::path(copy).replace_extension(".Blobs"); }
+
+bool RecoveryFolder::deleteCopy(const std::wstring& recoveryPath) {
+  boost::system::error_code error;
+  fs::remove(recoveryPath, error);
+  if (error) {
+    AppLogMgr::appLog(AppLogMgr::eFailure, L"Exception thrown while deleting recovery file: " + recoveryPath);
+    return false;
+  }
+  fs::remove(recoveryPath + L"._xx", error);
+  removeLogged(blobsFolderOf(recoveryPath));
+  return true;
+}
+
+// Without a list nobody can tell which folders are in use.
+void RecoveryFolder::cleanUp() const {
+  const ListLock lock(m_path);
+  if (!lock.isHeld()) return;
+  RecoveryList list(crashRecoveryListPath());
+  const RecoveryList::EState state = list.load(m_path);
+  if (state == RecoveryList::eDamaged) list.save();
+  if (state == RecoveryList::eRead || state == RecoveryList::eMissing) removeLeftovers(list, /*withFiles*/ false);
+}
+
+bool RecoveryFolder::removeUnlisted(const RecoveryList& list) const {
+  return removeLeftovers(list, /*withFiles*/ true);
+}
+
+bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) const {
+  const std::set<std::wstring> inUse = namesInUse(list);
+  OtherInstances others;
+  bool removed = true;
+  for (const fs::path& path : folderContent(m_path)) {
+    const std::wstring name = path.filename().wstring();
+    if (inUse.contains(name)) continue;
+    boost::system::error_code error;
+    const bool isFolder = fs::is_directory(fs::symlink_status(path, error));
+    if (isFolder && path.extension() != ".Blobs") {
+      removed &= removeUnlessOwned(path, name.ends_with(L'_') ? path : m_path / (name + L"_"));
+    } else if (name.find(L".saving-") != std::wstring::npos) {
+      Zip::AsideFile::removeIfAbandoned(path.string());
+    } else if (withFiles) {
+      if (!mayAwaitItsEntry(path) || !others.exist()) removed &= removeLogged(path);
+    } else if (isFolder && !mayAwaitItsEntry(path) && !fs::exists(fs::path(path).replace_extension(".backup"), error)) {
+      removed &= removeLogged(path);
+    }
+  }
+  return removed;
+}
+
+void RecoveryFolder::copyDiagnosticFiles(const fs::path& destination) const {
+  boost::system::error_code error;
+  if (fs::is_directory(m_path, error)) copyListsAndMetaFiles(m_path, destination / m_path.filename());
+}
+}

@@ -1,0 +1,54 @@
+#pragma once
+// The crash-recovery folder, which all running instances of the application share:
+//
+//   AutoSavedFileList.xml   the main list
+//   NAME.backup             a recovery copy: a package like any other
+//   NAME.Blobs/             its external blobs
+//   UUID_/, UUID/           a context folder (ContextFolder.h)
+//
+// A copy is whole on disk before its entry is written, and is deleted before its entry goes. So whenever a process is
+// killed, the entries name whole copies or missing files, and readers drop the latter.
+#include "DataModel/AutoSave/Impl/RecoveryList.h"
+
+#include <optional>
+#include <set>
+
+namespace Qv {
+// Whose entries are off limits. The system is asked once, at the first need: make one after the list has been read.
+class OtherInstances {
+public:
+  bool own(const AutoSavedFileInfo&);  // whether it belongs to another process that still runs
+  bool exist();
+
+private:
+  const std::set<std::uint32_t>& processIds();
+  std::optional<std::set<std::uint32_t>> m_processIds;
+};
+
+class RecoveryFolder {
+public:
+  RecoveryFolder();  // the present user's
+  explicit RecoveryFolder(boost::filesystem::path path) : m_path(std::move(path)) {}
+  const boost::filesystem::path& path() const { return m_path; }
+  boost::filesystem::path crashRecoveryListPath(const std::wstring& subFolder = {}) const;
+
+  AutoSavedFiles readList(const std::wstring& subFolder, const RecoveryList::IsOwn& = {}) const;
+  // The one way to change the main list: lock the folder, load the list, edit it, and replace the file when `edit`
+  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails.
+  bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
+
+  static boost::filesystem::path blobsFolderOf(const boost::filesystem::path& copy);
+  static bool deleteCopy(const std::wstring& recoveryPath);  // with its blobs and its meta file; a failure is logged
+
+  // Removes what killed processes have left: folders that no entry names, and files that were never finished.
+  void cleanUp() const;
+  // Removes all that `list` doesn't name and no running instance is making. For use inside changeList.
+  bool removeUnlisted(const RecoveryList& list) const;
+  void copyDiagnosticFiles(const boost::filesystem::path& destination) const;  // lists and meta files
+
+private:
+  bool removeLeftovers(const RecoveryList& list, bool withFiles) const;
+
+  boost::filesystem::path m_path;
+};
+}

@@ -1,0 +1,55 @@
+#pragma once
+// One crash-recovery list in memory. RecoveryList.cpp shows its file.
+#include "DataModel/AutoSave/AutoSavedFileInfo.h"
+#include "Platform/Streams/Xml.h"
+
+#include <boost/filesystem/path.hpp>
+#include <functional>
+#include <map>
+#include <string>
+
+namespace Qv {
+class Document;
+
+std::wstring recoveryCopyStem(const std::wstring& recoveryPath);  // the file name without its endings
+std::wstring recoveryEntryName(const std::wstring& recoveryPath);
+std::wstring savedTimeNow();
+XMLNode writeRecoveryManifestNode(XMLDocument&, const AutoSavedFileInfo&);  // not attached yet
+// The entry of a document as it is now, for this process and without a context folder. Fires the custom-data event.
+AutoSavedFileInfo recoveryEntryOf(const Document*, const std::wstring& recoveryPath);
+
+class RecoveryList {
+public:
+  enum EState { eMissing, eRead, eDamaged, eUnreadable };
+  using IsOwn = std::function<bool(const std::wstring& recoveryPath)>;
+  static constexpr const char* fileName = "AutoSavedFileList.xml";
+
+  explicit RecoveryList(boost::filesystem::path file);  // empty until it is loaded
+
+  // What the records name gets deleted, and anybody may have written the file. So this keeps only entries of files
+  // that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this process has recorded.
+  EState load(const boost::filesystem::path& recoveryFolder, const IsOwn& isOwn = {});
+  bool save() const;  // replaces the file whole or not at all; alerts on failure
+
+  const AutoSavedFiles& records() const { return m_records; }
+  const AutoSavedFileInfo* find(const std::wstring& recoveryPath) const;
+  bool hasEntryName(const std::wstring& recoveryPath) const;
+
+  // Both replace the entry of the same name. The first takes what recoveryEntryOf answered, the second any record.
+  void putDocumentEntry(const AutoSavedFileInfo&);
+  void putRecord(const AutoSavedFileInfo&);
+  void remove(const std::wstring& recoveryPath);
+  void claim(const std::wstring& recoveryPath);  // for this process
+  void touch(const std::wstring& recoveryPath);  // its saved time is now
+
+private:
+  void put(const AutoSavedFileInfo&, const XMLNode&);
+  void enter(AutoSavedFileInfo, const XMLNode&);
+
+  const boost::filesystem::path m_file;
+  XMLDocument m_document;
+  AutoSavedFiles m_records;
+  std::map<std::wstring, XMLNode> m_nodes;             // by recovery path
+  std::map<std::wstring, std::wstring> m_pathsByName;  // by entry name
+};
+}

@@ -1,0 +1,20 @@
+#pragma once
+// An exclusive lock on a folder, against other processes and other locks of this one. It ends with its process.
+#include <boost/filesystem/path.hpp>
+#include <chrono>
+
+namespace Qv {
+class FolderLock {
+public:
+  // Tries for the given time at most, because the holder may be a stopped process.
+  FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience);
+  ~FolderLock();
+  FolderLock(const FolderLock&) = delete;
+  FolderLock& operator=(const FolderLock&) = delete;
+
+  bool isHeld() const { return m_descriptor >= 0; }  // false also when the folder is missing or was removed meanwhile
+
+private:
+  int m_descriptor;
+};
+}
