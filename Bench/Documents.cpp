@@ -1,72 +1,15 @@
 // Documents in files: one with many entities, and many small ones.
 #include "Bench/Bench.h"
-#include "Bench/SampleEntity.h"
+#include "Bench/SampleDocuments.h"
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetType.h"
-#include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Host/Types.h"
-#include "Platform/Base/Status.h"
-#include "Platform/Base/Text.h"
 
 #include <filesystem>
-#include <stdexcept>
-#include <unistd.h>
 
-namespace Qv::Bench {
-namespace {
-class Folder {
-public:
-  Folder() { std::filesystem::create_directories(m_path); }
-  ~Folder() { std::filesystem::remove_all(m_path); }
-  std::wstring file(unsigned int number) const { return (m_path / (std::to_string(number) + ".ovx")).wstring(); }
-
-private:
-  const std::filesystem::path m_path = std::filesystem::temp_directory_path() / ("qvbench-" + std::to_string(getpid()));
-};
-
-void check(const Status& status) {
-  if (status.isError()) throw std::runtime_error(ToHString(status.toString()));
-}
-
-Document* create(unsigned int entities, const std::wstring& path) {
-  Status status;
-  Document* const document = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("OrvidaAssetType"), status, L"");
-  check(status);
-  SampleEntity::makeMany(document->activeAsset()->segment(SegmentType::eDesign), entities, 256);
-  document->path(path);
-  return document;
-}
-
-void save(Document* document) {
-  Status status;
-  document->save(status, nullptr);
-  check(status);
-}
-
-// With all entities, and a look at each.
-void open(const std::wstring& path, unsigned int entities) {
-  Status status;
-  Document* const document = DocumentMgr::get()->open(path, status, nullptr);
-  check(status);
-  Asset* const asset = document->activeAsset();
-  asset->fullyInitializeIfNeeded(status);
-  check(status);
-  std::vector<StrongRef<Entity>> found;
-  asset->segment(SegmentType::eDesign)->entities(found);
-  const auto isRead = [](const StrongRef<Entity>& entity) {
-    return static_cast<const SampleEntity*>(entity.target())->number() >= 0;
-  };
-  if (std::count_if(found.begin(), found.end(), isRead) != entities) throw std::runtime_error("Entities are missing");
-}
-
-void closeAll() {
-  while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0)->close();
-}
-}
-
+namespace Qv::Bench::SampleDocuments {
 // One document from its first entity to its next opening, in a process that has done nothing else.
 QV_BENCH(life, 200000) {
   Host::registerTypes();

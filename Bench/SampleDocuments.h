@@ -1,0 +1,21 @@
+#pragma once
+// Documents of sample entities, in files that go with their folder. A failure is an exception.
+#include "DataModel/Document/Document.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <string>
+
+namespace Qv::Bench::SampleDocuments {
+class Folder {
+public:
+  std::wstring file(unsigned int number) const { return (m_folder.path() / (std::to_string(number) + ".ovx")).wstring(); }
+
+private:
+  const TemporaryFolder m_folder;
+};
+
+Document* create(unsigned int entities, const std::wstring& path);
+void save(Document* document);
+void open(const std::wstring& path, unsigned int entities);  // with all entities, and a look at each
+void closeAll();
+}
