@@ -1,6 +1,7 @@
 #include "DataModel/Cloning/CloneManager.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Cloning/CloningStream.h"
 #include "DataModel/Document/Document.h"
@@ -149,6 +150,7 @@ bool CloneManager::replacingEntity(const PassiveRef<Entity>& entity, StrongRef<E
 
 bool CloneManager::copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context) {
   if (!QV_CHECK(!m_bRunning)) return false;
+  AutoSaveGate::pass(nullptr);  // the hooks of a copy may write to what they copy
   Running running(*this);
   Status status;
   catchInto(status, L"Got an unknown exception when copying entities.", [&] {

@@ -224,8 +224,13 @@ void Entity::transactChange(const DataChange::EChangeType& type) {
     makeBulletin(Bulletin::eModify, type);
 }
 
-void Entity::postCreation(DataChange::ETransact transact) {
+void Entity::clearCreating() {
   m_bCreating = false;
+  m_pSegment->impl()->noteComplete(this);
+}
+
+void Entity::postCreation(DataChange::ETransact transact) {
+  clearCreating();
   m_scheduledForDeletion.store(0, std::memory_order_relaxed);
   transact = withPreview(transact, transactionMgr());
   onPostCreation(transact);

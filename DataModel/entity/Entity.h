@@ -87,7 +87,7 @@ public:
 
   // State
   bool isCreating() const { return m_bCreating; }
-  void clearCreating() { m_bCreating = false; }
+  void clearCreating();
   bool isDestroying() const { return m_bDestroying; }
   void setDestroying();
   bool isScheduledForDeletion() const { return m_scheduledForDeletion != 0; }

@@ -16,7 +16,14 @@ EntityMetaType::EntityMetaType(const std::string& addInId, const UniqueString* p
 }
 
 StrongRefCreator<Entity> EntityMetaType::create(Segment* pSegment) {
-  return onCreate(pSegment, pSegment->impl()->_getAndIncrementNextAvailableId());
+  pSegment->impl()->beforeChange();
+  return create(pSegment, pSegment->impl()->_getAndIncrementNextAvailableId());
+}
+
+StrongRefCreator<Entity> EntityMetaType::create(Segment* segment, uint64 id) {
+  StrongRefCreator<Entity> entity = onCreate(segment, id);
+  if (entity) segment->impl()->noteComplete(entity.target());
+  return entity;
 }
 
 std::uint64_t EntityMetaType::onSizeInBytes() const { return sizeof(Entity); }

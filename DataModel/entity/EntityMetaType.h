@@ -42,7 +42,7 @@ protected:
 
 public:
   StrongRefCreator<Entity> create(Segment* pSegment);  // under the segment's next id
-  StrongRefCreator<Entity> create(Segment* pSegment, uint64 id) { return onCreate(pSegment, id); }
+  StrongRefCreator<Entity> create(Segment* pSegment, uint64 id);
 
   void migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t version);
 

@@ -1,4 +1,5 @@
 // How visitors walk an entity, and which versions of its member sets they get to see.
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Visitor/Visitor.h"
@@ -54,6 +55,7 @@ Entity::Rare& Entity::rare() {
 const EntityMetaType* Entity::cloneAsMetaType() const { return m_pRare ? m_pRare->cloneAsMetaType : nullptr; }
 
 void Entity::cloneAsMetaType(const EntityMetaType* pMetaType) {
+  AutoSaveController::cancelAutoSaveFor(this);
   if (pMetaType && !(pMetaType->isConcrete() && MetaType::isBaseOrSame(pMetaType, metaType()))) {
     QV_CHECK(false);
   } else if (pMetaType || m_pRare) {

@@ -51,6 +51,8 @@ std::vector<Document*> referencedDocuments(const Document* document) {
 // The document and all that it references; empty when it can't be backed up now.
 std::vector<Document*> documentsToLend(Document* document, bool forced) {
   if (isInUse(document) || (!forced && hasOpenTransaction(document))) return {};
+  // Half-converted data would pass for current in the copy.
+  if (document->impl()->isMigrationUnfinished() || document->impl()->migrationFailure().isError()) return {};
   std::vector<Document*> documents = walkDocuments(document, referencedDocuments);
   if (std::any_of(documents.begin(), documents.end(), isInUse)) documents.clear();
   return documents;

@@ -320,6 +320,7 @@ public:
   void forgetEntitiesToMigrate(const Asset*);
   bool awaitsMigrators() const { return m_migrationStage != EMigrationStage::eNone; }  // it keeps its stored numbers
   bool isUnrecorded() const { return m_nUnrecorded != 0; }                             // a migration is changing it
+  bool isMigrationUnfinished() const;
   void finishMigration(Status&);  // before a write: completes what a load has begun; an error when that can't be done
   void migrationFailed(const Status&);
   const Status& migrationFailure() const { return m_migrationFailure; }  // an error: the data is half converted

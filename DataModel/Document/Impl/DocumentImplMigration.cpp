@@ -189,20 +189,21 @@ void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& docume
 // Before a save
 
 // Assets that were only loaded have current members, while migrators still wait for their helpers.
-void DocumentImpl::finishMigration(Status& status) {
-  const auto isUnfinished = [this] {
+bool DocumentImpl::isMigrationUnfinished() const {
     const bool awaitsDocument = hasDueMigrator() || m_migrationStage == EMigrationStage::eRunningMigrators;
     const std::vector<Asset*> assets = collectAllAssets();
     return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) {
       return asset->impl()->isLoadingOrMigrating() || asset->impl()->hasDueMigrator(/*delayed*/ true) ||
              (awaitsDocument && asset->isOnDisk() && asset->segmentsLoaded());
     });
-  };
-  if (!isUnfinished()) return;
+}
+
+void DocumentImpl::finishMigration(Status& status) {
+  if (!isMigrationUnfinished()) return;
   ScopedStatusMerger finishing(status);
   AssetDataLoader(m_pDocument).finishLoad(finishing);
   documentMigrateIfNeed(finishing, /*force*/ true);
-  if (!finishing.isError() && isUnfinished())
+  if (!finishing.isError() && isMigrationUnfinished())
     finishing.addError(formatText(L"%1% can't be saved while it is being migrated.", displayName()));
 }
 

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
@@ -193,6 +194,7 @@ void SegmentImpl::_addAndResetHighestId(Entity* pEntity) {
 void SegmentImpl::_remove(Entity* pEntity) {
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   const bool wasEntered = m_entities.remove(pEntity);
+  if (wasEntered && !m_idsAskingForPreSave.empty()) m_idsAskingForPreSave.erase(pEntity->id());
   QV_CHECK(wasEntered);
 }
 
@@ -209,11 +211,15 @@ void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
   });
 }
 
+void SegmentImpl::noteComplete(const Entity* entity) {
+  if (m_bTransient || !DataModelCallback::performsPreSegmentSave() || !entity->metaType()->needsPreSaveSegment()) return;
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  m_idsAskingForPreSave.insert(entity->id());
+}
+
 void SegmentImpl::entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
-  m_entities.forEach([&](Entity* entity) {
-    if (entity->metaType()->needsPreSaveSegment()) entities.emplace_back(entity);
-  });
+  for (const uint64 id : m_idsAskingForPreSave) entities.emplace_back(m_entities.find(id));
 }
 
 void SegmentImpl::_resetNextAvailableId(uint64 id) {

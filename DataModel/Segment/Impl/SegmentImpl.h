@@ -100,6 +100,9 @@ public:
   unsigned int entities() const { return m_entities.size(); }
   void entities(std::vector<StrongRef<Entity>>& entities) const;
   static bool isStorableId(uint64 id) { return id < 1ull << 63; }  // a larger id or counter in a file means damage
+  // An entity's class is known once it is constructed. The segment keeps those whose class wants a call before saves,
+  // so that a backup need not look at each entity while the UI thread waits.
+  void noteComplete(const Entity* entity);
   void entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const;
   uint64 _getAndIncrementNextAvailableId() { return m_nextAvailableId.fetch_add(1, std::memory_order_relaxed); }
   uint64 getHighestId() const { return m_nextAvailableId.load(std::memory_order_relaxed); }
@@ -288,6 +291,7 @@ private:
   Roots m_roots;
   std::unordered_map<uint64, std::vector<std::string>> m_rootNames;  // by entity id, in byte order
   std::vector<StrongRef<Entity>> m_heldEntities;
+  std::set<uint64> m_idsAskingForPreSave;
   std::vector<UncheckedRef> m_uncheckedRefs;
 
   // Written only by the one thread that saves or loads the segment
