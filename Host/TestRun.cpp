@@ -68,7 +68,7 @@ UnitTest* testNamed(const std::string& name) {
   return nullptr;
 }
 
-bool runTests(const std::vector<UnitTest*>& tests, void (*afterEach)()) {
+bool runTests(const std::vector<UnitTest*>& tests, bool (*afterEach)()) {
   std::vector<std::string> failed, withoutChecks;
   double seconds = 0;
   for (UnitTest* test : tests) {

@@ -11,5 +11,5 @@ namespace Host {
 void listTests();                                                         // a line each, its fields separated by tabs
 std::vector<Qv::UnitTest*> testsOfCategory(const std::string& category);  // all for an empty text
 Qv::UnitTest* testNamed(const std::string& name);                         // null: there is none
-bool runTests(const std::vector<Qv::UnitTest*>& tests, void (*afterEach)());  // true when all passed
+bool runTests(const std::vector<Qv::UnitTest*>& tests, bool (*afterEach)());  // true when all passed
 }
