@@ -32,7 +32,7 @@ void showLogOf(const char* test) {
   });
 }
 
-bool runTest(UnitTest& test, void (*afterwards)(), Qv::TestReport& report) {
+bool runTest(UnitTest& test, bool (*afterwards)(), Qv::TestReport& report) {
   showLogOf(test.name());
   report = UnitTestMgr::get()->run(test);
   afterwards();

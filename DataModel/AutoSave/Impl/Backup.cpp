@@ -166,7 +166,7 @@ void Backup::report() {
   if (!m_closeDelay.documentCloseDelayed()) return;  // the close has not waited any longer
   if (m_status.isError() && !AutoSaveWorkflowTracker::isCancel(m_status)) {
     AppLogMgr::appLog(AppLogMgr::eFailure,
-                      formatText(L"Failed to backup file %1% to crash-recovery folder", m_entry.autoSavedFile()));
+                      formatText(L"Failed to backup file %1% to crash-recovery folder\n%2%", m_entry.autoSavedFile(), m_status.toString()));
     Analytics::Report failure(L"Auto-Save Backup Failed");
     failure.category = L"Debug";
     Analytics::trackEvent(failure, true);

@@ -59,6 +59,7 @@ bool removeLogged(const fs::path& path) {
 bool mayAwaitItsEntry(const fs::path& path) {
   if (path.extension() != ".backup" && path.extension() != ".Blobs") return false;
   boost::system::error_code error;
+  if (fs::is_symlink(fs::symlink_status(path, error))) return false;
   const std::time_t written = fs::last_write_time(path, error);
   return !error && std::difftime(std::time(nullptr), written) < 3600;
 }

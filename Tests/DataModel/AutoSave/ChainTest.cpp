@@ -41,7 +41,7 @@ protected:
     m_part = open("parts/part");
     m_top = open("top");
     const StrongRef<Node> added = Node::make(root(m_part)->segment(), L"added");
-    added->segment()->addRoot(added, "added");
+    root(m_part)->child(added);
     root(m_part)->name(L"changed");
     root(m_top)->child(added);
     for (const Document* const document : {m_part, m_top}) document->asset(0u)->markDirty(/*newRevision*/ true);
@@ -68,7 +68,8 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   m_part = recover(dependents.begin()->second);
   m_top = recover(records[0]);
   EXPECT_EQ(tree(m_top), "top(changed)");
-  EXPECT_EQ(root(m_top)->child(), root(m_part, "added"));
+  EXPECT_TRUE(root(m_part)->child());
+  EXPECT_EQ(root(m_top)->child(), root(m_part)->child());
 
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));  // into the same places
   EXPECT_EQ(controller().getAutoSavedFiles(records[0].contextFolderName()).count(dependents.begin()->first), 1u);

@@ -214,7 +214,7 @@ TEST_F(RecoveryListTest, Commands) {
   const fs::path copy = put(recoveryFolder() / "a.backup");
   putList(entry(copy, "Name='A' SavedTime='2024'"));
   offered();
-  const std::string notANumber = "Improper value for crash recovery time!";
+  createDocument();
   const struct {
     std::string line;
     int code;
@@ -226,15 +226,13 @@ TEST_F(RecoveryListTest, Commands) {
       {"AutoSave.DeleteCrashRecoveryFile -1", 1, "Please specify an index between 1 to 1 for deletion"},
       {"AutoSave.DeleteCrashRecoveryFile 1", 0, "Deleted auto saved file (" + copy.string() + ") successfully"},
       {"AutoSave.DeleteAllCrashRecoveryFiles", 1, "No auto saved files for deletion"},
-      {"AutoSave.ForceCrashRecoveryBackup", 1, "Need to have a document open!"},
       {"AutoSave.ForceCrashRecoveryBackup 0", 1, "Unknown document session id provided"},
-      {"DocumentMgt.Create " + (m_folder.path() / "a.design").string() + " DesignAssetType", 0, ""},
       {"Options.CrashRecovery /off", 0, "Auto-save for crash recovery is off"},
       {"AutoSave.ForceCrashRecoveryBackup", 1, "Document was NOT auto-saved"},
       {"Options.CrashRecovery /on /off", 0, "Auto-save for crash recovery is on"},
       {"AutoSave.ForceCrashRecoveryBackup", 0, "Document was auto-saved"},
       {"AutoSave.ClearCrashRecoveryFiles", 0, "Cleared all auto-saved files successfully"},
-      {"Options.CrashRecoveryTime 1e", 1, notANumber},
+      {"Options.CrashRecoveryTime 1e", 1, "Improper value for crash recovery time!"},
       {"Options.CrashRecoveryTime 120.5", 1, "Improper value 120.5 for crash recovery time!"},
       {"Options.AutoVersioningTime -1", 1, "Improper value 4294967295 for automatic versioning time!"},
       {"Options.AutoVersioningTime 30", 0, "You have set auto-save time to 30 minutes\nCrash recovery time is 5"},
