@@ -11,7 +11,7 @@ public:
   std::wstring file(unsigned int number) const { return (m_folder.path() / (std::to_string(number) + ".ovx")).wstring(); }
 
 private:
-  const TemporaryFolder m_folder;
+  const TemporaryFolder m_folder{std::filesystem::temp_directory_path()};  // on a disk
 };
 
 Document* create(unsigned int entities, const std::wstring& path);

@@ -6,10 +6,10 @@
 
 class TemporaryFolder {
 public:
-  TemporaryFolder() {
-    // In memory where there is such a folder: flushing a busy disk can take minutes.
-    const std::filesystem::path memory = "/dev/shm";
-    const auto parent = ::access(memory.c_str(), W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
+  // In memory where there is such a folder: flushing a busy disk can take minutes.
+  TemporaryFolder()
+      : TemporaryFolder(::access("/dev/shm", W_OK) == 0 ? "/dev/shm" : std::filesystem::temp_directory_path()) {}
+  explicit TemporaryFolder(const std::filesystem::path& parent) {
     std::string pattern = (parent / "qvtests-XXXXXX").string();
     m_path = ::mkdtemp(pattern.data());
   }

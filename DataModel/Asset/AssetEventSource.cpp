@@ -42,6 +42,8 @@ AssetEventSource* AssetEventSource::get() {
     if (!isSilent(event)) fireToSites(*this, &AssetEventSite::handler, event); \
   }
 QV_ASSET_EVENTS(QV_FIRE, QV_FIRE_UNLESS_SILENT)
+#undef QV_FIRE
+#undef QV_FIRE_UNLESS_SILENT
 
 void AssetEventSource::queueRedone(const AssetEvent& event) {
   queueToSites(*this, &AssetEventSite::assetHalfOpened, event);

@@ -73,7 +73,7 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const IBinaryReadStrea
   }
   if (!pEntityMetaType || pEntityMetaType->isAbstract()) return {};
 
-  StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, header.entityId);
+  StrongRef<Entity> rEntity = pEntityMetaType->create(pSegment, header.entityId);
   if (rEntity.isNull()) throwCorrupt("entity of a class that has none");
   if (isAddInMissing) rEntity->addinMissing(true);
   if (!header.rootId.empty()) pSegment->addRoot(rEntity, header.rootId);
@@ -164,7 +164,7 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const XMLNode& node) {
   EntityMetaType* const pEntityMetaType = storedType(segment, index);
   if (!pEntityMetaType) segment.noteUnknownMetaType(segment.persistedMetaType(index));
   if (!pEntityMetaType || pEntityMetaType->isAbstract()) return {};
-  StrongRef<Entity> rEntity = pEntityMetaType->onCreate(pSegment, id.asUint64());
+  StrongRef<Entity> rEntity = pEntityMetaType->create(pSegment, id.asUint64());
   const std::string rootId = node[XmlBulkStream::rootIdAttr()].asHStr();
   if (rEntity.isNull()) throwCorrupt("entity of a class that has none");
   if (!rootId.empty()) pSegment->addRoot(rEntity, rootId);

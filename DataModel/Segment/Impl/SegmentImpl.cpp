@@ -219,7 +219,8 @@ void SegmentImpl::noteComplete(const Entity* entity) {
 
 void SegmentImpl::entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
-  for (const uint64 id : m_idsAskingForPreSave) entities.emplace_back(m_entities.find(id));
+  for (const uint64 id : m_idsAskingForPreSave)
+    if (Entity* const entity = m_entities.find(id)) entities.emplace_back(entity);
 }
 
 void SegmentImpl::_resetNextAvailableId(uint64 id) {
