@@ -39,7 +39,9 @@ public:
     AutoSaveController::get()->wakeUp();
     return deliverUntil([&] { return m_nSaved == documents && isIdle(); });
   }
-  static bool isIdle() { return !AutoSaveController::get()->isInAutoSavingProcess() && !AutoSaveGate::isAnythingLent(); }
+  static bool isIdle() {
+    return !AutoSaveController::get()->isInAutoSavingProcess() && !AutoSaveGate::isAnythingLent();
+  }
   double lastDuration() const { return m_duration; }
 
 private:

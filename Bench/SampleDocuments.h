@@ -8,7 +8,9 @@
 namespace Qv::Bench::SampleDocuments {
 class Folder {
 public:
-  std::wstring file(unsigned int number) const { return (m_folder.path() / (std::to_string(number) + ".ovx")).wstring(); }
+  std::wstring file(unsigned int number) const {
+    return (m_folder.path() / (std::to_string(number) + ".ovx")).wstring();
+  }
 
 private:
   const TemporaryFolder m_folder{std::filesystem::temp_directory_path()};  // on a disk

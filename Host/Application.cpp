@@ -85,7 +85,8 @@ void startApplication() {
 void endApplication() {
   endBackups();
   Status status;
-  if (!OptionMgr::get()->save({}, status, false, false, false)) AppLogMgr::appLog(AppLogMgr::eFailure, status.toString());
+  if (!OptionMgr::get()->save({}, status, false, false, false))
+    AppLogMgr::appLog(AppLogMgr::eFailure, status.toString());
   LibraryMgr::get()->shutdown();
   OfflineFileCache::get()->shutdown();
 }

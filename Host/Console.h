@@ -8,9 +8,9 @@ class Console {
 public:
   // `idle` is called after each command and while the input is quiet; it answers whether it found work.
   explicit Console(std::function<bool()> idle);
-  bool runLine(const std::wstring& line);        // whether the command succeeded
-  bool runInput();                               // standard input to its end; a terminal gets a prompt
-  bool runFile(const std::string& path);         // goes on after a failure and answers whether there was none
+  bool runLine(const std::wstring& line);  // whether the command succeeded
+  bool runInput();                         // standard input to its end; a terminal gets a prompt
+  bool runFile(const std::string& path);   // goes on after a failure and answers whether there was none
 
 private:
   bool runLines(int file, const std::string& prompt);

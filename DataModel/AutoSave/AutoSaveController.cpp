@@ -38,8 +38,9 @@ std::optional<std::wstring> ageOfBackup(const std::wstring& recoveryPath) {
   boost::system::error_code error;
   const std::time_t written = boost::filesystem::last_write_time(recoveryPath, error);
   if (error) return std::nullopt;
-  return formatText(StringTable::getLocalizedString("QvDataModel", "LastAutoSaveTime", "Last backup made %1% minutes ago"),
-                    static_cast<long>(std::difftime(std::time(nullptr), written) / 60));
+  return formatText(
+      StringTable::getLocalizedString("QvDataModel", "LastAutoSaveTime", "Last backup made %1% minutes ago"),
+      static_cast<long>(std::difftime(std::time(nullptr), written) / 60));
 }
 }
 
@@ -81,8 +82,9 @@ void AutoSaveController::start() {
 void AutoSaveController::runBeside(const std::string& threadName, std::function<void()> work) {
   const std::lock_guard lock(m_lock);
   if (m_bShutDown) return;
-  std::erase_if(m_sideThreads,
-                [](const auto& thread) { return thread.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+  std::erase_if(m_sideThreads, [](const auto& thread) {
+    return thread.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  });
   m_sideThreads.push_back(std::async(std::launch::async, OS::runNamedThread, threadName, std::move(work)));
 }
 
@@ -196,7 +198,8 @@ bool AutoSaveController::isAutoSaveAllowedFor(const Document* document) const {
   const std::lock_guard lock(m_lock);
   if (m_disabledDocs.contains(document)) return false;
   const auto reenabled = m_reenabledDocs.find(document);
-  return reenabled == m_reenabledDocs.end() || std::chrono::steady_clock::now() - reenabled->second >= m_restTime.load();
+  return reenabled == m_reenabledDocs.end() ||
+         std::chrono::steady_clock::now() - reenabled->second >= m_restTime.load();
 }
 
 bool AutoSaveController::hasAutoSavePermission(Document* document) {

@@ -115,7 +115,7 @@ public:
   void getAllRecoverFiles(std::vector<AutoSavedFileInfo>& records, bool excludeOwn, bool reread);
   // The entries of the main list, or of the list of a record's context folder, as they are on disk.
   AutoSavedFiles getAutoSavedFiles(const std::wstring& subFolder) const;
-  void readAutoSavedFile(bool notify);  // `notify` allows the notification of newly abandoned copies
+  void readAutoSavedFile(bool notify);                   // `notify` allows the notification of newly abandoned copies
   bool claimAutoSave(const std::wstring& recoveryPath);  // false: it is gone, or another instance was first
   // The document was opened from the copy, which is its own from now on, with its context folder. False when the
   // copy belongs to another running instance.

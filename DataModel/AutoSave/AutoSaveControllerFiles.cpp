@@ -323,11 +323,13 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   for (const auto& [path, record] : moved) {
     if (isListed) m_pAvailableCopies->put(record);
     if (!RecoveryFolder::deleteCopy(isListed ? path : record.autoSavedFile()))
-      AppLogMgr::appLog(AppLogMgr::eTrace,
-                        formatText(L"Failed to remove recovery save from Roaming during migration to Local %1%.", path));
+      AppLogMgr::appLog(
+          AppLogMgr::eTrace,
+          formatText(L"Failed to remove recovery save from Roaming during migration to Local %1%.", path));
   }
   if (!isListed) return 0;
-  AppLogMgr::appLog(AppLogMgr::eTrace, formatText("Ingested %1% entries from roaming recovery save file.", moved.size()));
+  AppLogMgr::appLog(AppLogMgr::eTrace,
+                    formatText("Ingested %1% entries from roaming recovery save file.", moved.size()));
   return static_cast<int>(moved.size());
 }
 

@@ -104,7 +104,8 @@ TEST_F(Recovery, TheWorkOfAKilledConsoleGetsIntoItsFile) {
   fs::remove(recoveryFolder() / "AutoSavedFileList.xml");
   RunningConsole killed(m_folder.path());
   killed.type("Document.Open staff.ovx\nMemberSet.ChangeEmployeeSample /inActiveAsset\n");
-  for (const auto end = std::chrono::steady_clock::now() + 60s; !fs::exists(recoveryFolder() / "AutoSavedFileList.xml");) {
+  for (const auto end = std::chrono::steady_clock::now() + 60s;
+       !fs::exists(recoveryFolder() / "AutoSavedFileList.xml");) {
     ASSERT_LT(std::chrono::steady_clock::now(), end);
     std::this_thread::sleep_for(100ms);
   }

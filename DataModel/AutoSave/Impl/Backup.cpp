@@ -143,7 +143,8 @@ bool Backup::write() {
     if (!m_pPackage->save(m_status)) return;
     AutoSaveContext::removeStaleBlobs(*m_pPackage, path);
     boost::system::error_code error;
-    const bool hasMetaFile = !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);
+    const bool hasMetaFile =
+        !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);
     if (!m_place.subFolder.empty() && hasMetaFile) copyMetaFile(m_documentPath, path, m_status);
   });
   if (m_status.isError() && m_place.name.empty() && !path.empty()) RecoveryFolder::deleteCopy(path);
@@ -165,8 +166,8 @@ void Backup::deleteSuperseded() {
 void Backup::report() {
   if (!m_closeDelay.documentCloseDelayed()) return;  // the close has not waited any longer
   if (m_status.isError() && !AutoSaveWorkflowTracker::isCancel(m_status)) {
-    AppLogMgr::appLog(AppLogMgr::eFailure,
-                      formatText(L"Failed to backup file %1% to crash-recovery folder\n%2%", m_entry.autoSavedFile(), m_status.toString()));
+    AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to backup file %1% to crash-recovery folder\n%2%",
+                                                      m_entry.autoSavedFile(), m_status.toString()));
     Analytics::Report failure(L"Auto-Save Backup Failed");
     failure.category = L"Debug";
     Analytics::trackEvent(failure, true);
@@ -176,9 +177,9 @@ void Backup::report() {
     AutoSaveEventSource::get()->fireAutoSaveAnalytics(&m_event);
     if (!m_status.isError()) AutoSaveEventSource::get()->fireDocumentAutoSavedInBackground(&m_event);
   });
-  AppLogMgr::appLog(AppLogMgr::eTrace,
-                    m_status.isError()
-                        ? formatText(L"Problem autosaving document: %1%, status: %2%", m_displayName, m_status.toString())
-                        : formatText(L"Finished autosaving document: %1%", m_displayName));
+  AppLogMgr::appLog(AppLogMgr::eTrace, m_status.isError()
+                                           ? formatText(L"Problem autosaving document: %1%, status: %2%", m_displayName,
+                                                        m_status.toString())
+                                           : formatText(L"Finished autosaving document: %1%", m_displayName));
 }
 }

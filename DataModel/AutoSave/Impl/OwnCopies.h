@@ -14,9 +14,9 @@ class OwnCopies {
 public:
   // Where a backup goes
   struct Place {
-    std::wstring name;       // of the file, without ".backup"; empty for a new one
-    std::wstring subFolder;  // the staging folder for a dependent, else empty
-    std::wstring previous;   // the last backup of this document object since its last save, or empty
+    std::wstring name;                       // of the file, without ".backup"; empty for a new one
+    std::wstring subFolder;                  // the staging folder for a dependent, else empty
+    std::wstring previous;                   // the last backup of this document object since its last save, or empty
     std::shared_ptr<ContextFolder> context;  // the dependent's place, or the top-level document's own; may be null
     bool isFirst = false;                    // the document has no copy yet
   };
@@ -29,8 +29,8 @@ public:
   // Records a copy that somebody else has written; `entry` is null when it belongs to a context folder.
   void add(Document*, const std::wstring& recoveryPath, const AutoSavedFileInfo* entry);
   bool loadContextFolder(const Document*, const std::wstring& name);  // false: the document has one already
-  bool remove(const Document*);  // with its entry and its context folder; false when the file stays
-  void forget(const Document*);  // all stays on disk
+  bool remove(const Document*);   // with its entry and its context folder; false when the file stays
+  void forget(const Document*);   // all stays on disk
   void outdate(const Document*);  // after a save: the copy is no base for later backups, nor is the running one
   void forgetEntry(const std::wstring& recoveryPath);  // somebody removes it from the list
   void touch(const std::wstring& recoveryPath);
@@ -76,8 +76,8 @@ private:
   std::multimap<std::wstring, std::shared_ptr<ContextFolder>> m_contextsByFileName;
   std::map<std::wstring, Entry> m_entries;
   std::map<boost::filesystem::path, std::set<std::wstring>> m_removals;  // by folder; a key: that list has changes
-  Document* m_pBackedUp = nullptr;  // by the running backup; null once that is obsolete
+  Document* m_pBackedUp = nullptr;               // by the running backup; null once that is obsolete
   const Document* m_pBackedUpContext = nullptr;  // the document whose context folder it goes to
-  std::wstring m_backedUpFile;      // the document's own file
+  std::wstring m_backedUpFile;                   // the document's own file
 };
 }

@@ -7,10 +7,9 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Objects/Operations.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <array>
+#include <sys/stat.h>
 
 namespace Qv {
 namespace {

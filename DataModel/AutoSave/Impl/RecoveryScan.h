@@ -13,7 +13,7 @@ class RecoveryScan {
 public:
   RecoveryScan(AutoSaveController& controller, AvailableCopies& copies) : m_controller(controller), m_copies(copies) {}
   void start();
-  void stop();                                               // and joins; a stopped scan doesn't start again
+  void stop();                                           // and joins; a stopped scan doesn't start again
   void scanTime(long seconds) { m_scanTime = seconds; }  // from the next wait on; 0: the option's
 
 private:

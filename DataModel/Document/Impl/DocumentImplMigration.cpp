@@ -190,12 +190,12 @@ void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& docume
 
 // Assets that were only loaded have current members, while migrators still wait for their helpers.
 bool DocumentImpl::isMigrationUnfinished() const {
-    const bool awaitsDocument = hasDueMigrator() || m_migrationStage == EMigrationStage::eRunningMigrators;
-    const std::vector<Asset*> assets = collectAllAssets();
-    return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) {
-      return asset->impl()->isLoadingOrMigrating() || asset->impl()->hasDueMigrator(/*delayed*/ true) ||
-             (awaitsDocument && asset->isOnDisk() && asset->segmentsLoaded());
-    });
+  const bool awaitsDocument = hasDueMigrator() || m_migrationStage == EMigrationStage::eRunningMigrators;
+  const std::vector<Asset*> assets = collectAllAssets();
+  return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) {
+    return asset->impl()->isLoadingOrMigrating() || asset->impl()->hasDueMigrator(/*delayed*/ true) ||
+           (awaitsDocument && asset->isOnDisk() && asset->segmentsLoaded());
+  });
 }
 
 void DocumentImpl::finishMigration(Status& status) {

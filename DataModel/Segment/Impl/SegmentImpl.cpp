@@ -212,7 +212,8 @@ void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
 }
 
 void SegmentImpl::noteComplete(const Entity* entity) {
-  if (m_bTransient || !DataModelCallback::performsPreSegmentSave() || !entity->metaType()->needsPreSaveSegment()) return;
+  if (m_bTransient || !DataModelCallback::performsPreSegmentSave() || !entity->metaType()->needsPreSaveSegment())
+    return;
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   m_idsAskingForPreSave.insert(entity->id());
 }

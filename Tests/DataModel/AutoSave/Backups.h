@@ -11,7 +11,7 @@
 namespace Qv {
 class BackupsTest : public DocumentsTest, public AutoSaveEventSite {
 protected:
-  using Ages = std::map<std::string, int>;       // of the persons of an asset, by root name
+  using Ages = std::map<std::string, int>;        // of the persons of an asset, by root name
   using Contents = std::map<std::wstring, Ages>;  // by asset name
 
   BackupsTest();

@@ -18,9 +18,11 @@ protected:
   }
 
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
-  static long copies() {
+  long copies() const { return allCopies() - m_nCopiesOfEarlierTests; }
+  static long allCopies() {
     using Files = std::filesystem::recursive_directory_iterator;
-    return std::count_if(Files(AutoSaveOptionsGroup::get()->crashRecoveryLocation()), {},
+    std::error_code noFolderYet;
+    return std::count_if(Files(AutoSaveOptionsGroup::get()->crashRecoveryLocation(), noFolderYet), {},
                          [](const std::filesystem::path& file) { return file.extension() == ".backup"; });
   }
   static Document* recover(const AutoSavedFileInfo& record) {
@@ -48,6 +50,7 @@ protected:
   }
 
   const ReferenceSpecificVersionSwitch m_partsAreEditedInPlace{false};
+  const long m_nCopiesOfEarlierTests = allCopies();
   Document* m_part = nullptr;
   Document* m_top = nullptr;
 };
@@ -90,9 +93,12 @@ TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveOrWithTheFolder) {
 
   m_part->markDirty(/*newVersion*/ true);
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+  m_part->addLock(L"test");  // or it closes with the top document
   m_top->close();
   EXPECT_EQ(copies(), 0);
+  ASSERT_TRUE(DocumentMgr::get()->isValid(m_part, /*acceptOpening*/ false));
   EXPECT_TRUE(m_part->needsAutoSave());
+  m_part->releaseLock(L"test");
 }
 
 TEST_F(ChainTest, ADependentWithACopyOfItsOwnKeepsThatPlace) {

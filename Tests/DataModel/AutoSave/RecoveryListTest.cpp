@@ -95,8 +95,9 @@ TEST_F(RecoveryListTest, AHostileListDeletesNothingOutsideTheFolder) {
 
 TEST_F(RecoveryListTest, EntriesAreReadInBothFormsAndSurviveOurChanges) {
   const fs::path first = put(recoveryFolder() / "first.backup"), second = put(recoveryFolder() / "second.backup");
-  putList(entry(first, "Name='hidden by the next'") + "<ID_a Name='First' SavedTime='2024' Orvida_PID='7' Future='kept' " +
-          "LineageId='line'><RecoveryPath>" + first.string() + "</RecoveryPath><CustomAttributes b='1' A='2'/></ID_a>" +
+  putList(entry(first, "Name='hidden by the next'") +
+          "<ID_a Name='First' SavedTime='2024' Orvida_PID='7' Future='kept' " + "LineageId='line'><RecoveryPath>" +
+          first.string() + "</RecoveryPath><CustomAttributes b='1' A='2'/></ID_a>" +
           "<ID_b SavedTime='2025' SourceFile='/b.ovx'>" + second.string() + "</ID_b>" +
           entry(recoveryFolder() / "gone.backup"));
   struct Site : AutosaveCustomDataEventSite {
@@ -129,8 +130,8 @@ TEST_F(RecoveryListTest, TheCleanUpSparesWhatIsListedOrOwned) {
   const fs::path folder = recoveryFolder();
   const std::string named = "01234567-89ab-cdef-0123-456789abcdef";
   const std::map<std::string, bool> stays = {
-      {"a.backup", true},      {"a.Blobs/b", true},  {named + "/c", true},  {named + "_/c", true},
-      {"owned/c", true},       {"owned_/c", true},   {"stray.txt", true},   {"abandoned/c", false},
+      {"a.backup", true},      {"a.Blobs/b", true},    {named + "/c", true},  {named + "_/c", true},
+      {"owned/c", true},       {"owned_/c", true},     {"stray.txt", true},   {"abandoned/c", false},
       {"abandoned_/c", false}, {"old.Blobs/b", false}, {"new.Blobs/b", true}, {"a.backup.saving-1", false}};
   for (const auto& [name, isKept] : stays) put(folder / name);
   fs::last_write_time(folder / "old.Blobs", fs::last_write_time(folder / "old.Blobs") - 2h);
@@ -269,8 +270,9 @@ TEST_F(RecoveryListTest, TheTrackerReportsFailuresButNoCancels) {
   backUp(false, "Disk");
   AutoSaveWorkflowTracker::get()->crashRecoveryAnalyticsReporter(false, true, L"");
   Analytics::receiver({});
-  for (const wchar_t* const part : {L"BackupSaveSuccessful=3 ", L"BackupSaveErrors=Disk full ForcedBackup=1 NormalBackup=3 ",
-                                    L"NonEIP_autosave=3 ", L"FileRecoveryDialog=1 ", L"RecoveryIgnored=10 "})
+  for (const wchar_t* const part :
+       {L"BackupSaveSuccessful=3 ", L"BackupSaveErrors=Disk full ForcedBackup=1 NormalBackup=3 ", L"NonEIP_autosave=3 ",
+        L"FileRecoveryDialog=1 ", L"RecoveryIgnored=10 "})
     EXPECT_NE(reports.find(part), std::wstring::npos) << reports;
 }
 }
