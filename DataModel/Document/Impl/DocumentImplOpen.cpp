@@ -262,12 +262,13 @@ void DocumentImpl::followReplacement() {
 
 void DocumentImpl::postOpen(bool isRoot) {
   const Busy busy(this);
-  const std::vector<Asset*> assets = collectAllAssets();
-  for (Asset* const asset : assets)  // the receivers of one may erase another
-    if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false)) asset->notifyOfHalfOpen();
-  if (m_pDocumentType) {
+  {
+    const Irrevocable irrevocable;  // the document is open, and its opener must get it
+    const std::vector<Asset*> assets = collectAllAssets();
+    for (Asset* const asset : assets)  // the receivers of one may erase another
+      if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false)) asset->notifyOfHalfOpen();
     DocumentEvent event(m_pDocument, Event::eAfter);
-    DocumentEventSource::get()->fireDocumentHalfOpened(&event);
+    if (m_pDocumentType) DocumentEventSource::get()->fireDocumentHalfOpened(&event);
   }
   if (std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) { return asset->fullyInitialized(); })) {
     Status status;  // a receiver has used an asset before the others were there; a failure is kept for the next save

@@ -601,6 +601,63 @@ TEST_F(SaveTest, NothingGoesInsideItsOwnEvents) {
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
 }
 
+// The receiver of one event after the other closes the document, or throws, at some point of a document's life.
+TEST_F(SaveTest, EveryReceiverMayCloseOrThrow) {
+#define X(handler, ...) #handler,
+  const char* const events[] = { QV_DOCUMENT_EVENTS(X, X) QV_ASSET_EVENTS(X, X) };
+#undef X
+  const Alerts alerts;
+  DocumentMgr* const mgr = DocumentMgr::get();
+  const auto document = [&] { return mgr->document(0u); };
+  const auto withAsset = [&](const wchar_t* name, const std::function<void(Asset*)>& action) {
+    if (Asset* const asset = document()->asset(name)) action(asset);
+  };
+  Status status;
+  const std::function<void()> steps[] = {
+      [&] { setAge(document(), 0, 2); },
+      [&] { document()->transactionMgr()->undo(nullptr); },
+      [&] { document()->transactionMgr()->redo(nullptr); },
+      [&] { createAsset(document(), L"New"); },
+      [&] { withAsset(L"New", [&](Asset* asset) { asset->rename(status, L"Renamed"); }); },
+      [&] { withAsset(L"Renamed", [&](Asset* asset) { document()->activeAsset(asset); }); },
+      [&] { document()->save(status, nullptr); },
+      [&] { withAsset(L"Renamed", [&](Asset* asset) { asset->markForDelete(status); }); },
+      [&] { withAsset(L"B", [&](Asset* asset) { asset->close(); }); },
+      [&] { document()->path(path("b.design")); },
+      [&] { document()->markDirty(/*newVersion*/ true); },
+      [&] { document()->save(status, nullptr); },
+      [&] { document()->close(); },
+  };
+  for (const char* const event : events)
+    for (const bool throws : {false, true}) {
+      SCOPED_TRACE(std::string(event) + (throws ? " throws" : " closes"));
+      ASSERT_TRUE(save(createPeople()) && document()->close());
+      {
+        const Receiver receiver(event, [&] {
+          if (throws) throw std::runtime_error("no");
+          if (mgr->documents() != 0) document()->close();
+        });
+        const auto attempt = [](const std::function<void()>& step) {
+          try {
+            step();
+          } catch (const std::runtime_error&) {}  // an operation may pass the receiver's exception on
+        };
+        Document* opened = nullptr;
+        attempt([&] { opened = open(path()); });
+        ASSERT_EQ(mgr->documents(), opened ? 1u : 0u);
+        if (opened) attempt([&] { ages(opened); });
+        for (const auto& step : steps)
+          if (mgr->documents() != 0) attempt(step);
+      }
+      Application::get()->tasks().executeAll();
+      if (mgr->documents() != 0) document()->close();
+      ASSERT_EQ(mgr->documents(), 0u);
+      EXPECT_GT(stored().at(0), 0);
+      std::filesystem::remove(path());
+      std::filesystem::remove(path("b.design"));
+    }
+}
+
 // The newest handler is asked first, and the first that decides is the last to be asked.
 TEST_F(SaveTest, HandlersDecide) {
   struct Handler : IDocMgmtHandler {
