@@ -77,7 +77,8 @@ public:
   void description(const std::wstring&);
   std::wstring toString(bool trimmed) const;
 
-  // Change state
+  // Change state. Dirty: the user has changed it. Smudged: it differs from its file, but nobody need be asked to save.
+  // `newVersion` gives it a new currentVersion() when the state changes. To have entities saved, mark their asset.
   EChangeType changeType() const;
   void markChange(EChangeType, bool newVersion);
   void markDirty(bool newVersion);
@@ -93,7 +94,7 @@ public:
   void releaseLock(const std::wstring& name);
   unsigned lockCount() const;
 
-  // Transactions
+  // Transactions. Each document has a history of its own.
   TransactionMgr* transactionMgr() const;
   bool isTransacting() const;
   bool startTransacting();
@@ -217,7 +218,11 @@ public:
   const std::vector<std::string>& executedMigrators() const;
 
   // Saving and closing
-  bool save(Status&, std::shared_ptr<NWReqInfo> = {});  // with the documents that it references
+  // On the UI thread. Writes the marked assets to path(), and the changed documents that this one references to theirs;
+  // a document without marks that has a file is left alone. A file is replaced whole or not at all: after a failure the
+  // old one is as it was, and the document can be saved again. Look at the status after a success too: its warnings
+  // name what could not be stored.
+  bool save(Status&, std::shared_ptr<NWReqInfo> = {});
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
   // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
   // document keeps the new path, and a save tries again. The path of another open document is refused, and so is that
@@ -227,7 +232,9 @@ public:
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
   void finaliseSave(const std::wstring& lineageUrn);
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
-  bool close();  // true: the document is deleted. Receivers of events can't close it from inside a save, an undo etc.
+  // Saves nothing. True: the document is deleted with its assets, and so are those that were open only because it
+  // referenced them. It refuses while it is locked, and to receivers of events inside a save, an undo and the like.
+  bool close();
 
   // Contexts and read-write chains
   Document* contextDocumentForRWOpen() const;

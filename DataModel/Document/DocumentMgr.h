@@ -32,7 +32,7 @@ public:
   static DocumentMgr* get();
   DocumentMgrImpl* impl() const { return m_pImpl; }
 
-  // Lookups
+  // Lookups. The manager owns the open documents; a lookup that finds none answers null.
   unsigned documents() const;
   Document* document(unsigned index) const;
   Document* document(const std::wstring& path) const;
@@ -53,7 +53,7 @@ public:
   const std::wstring& documentTimestamp(const Document*) const;
   Document* bestDocument(const std::wstring& pathOrName) const;  // null when the start of a name fits several
   unsigned indexOf(const Document*) const;                       // 0xFFFFFFFF when absent
-  bool isValid(const Document*, bool acceptOpening) const;
+  bool isValid(const Document*, bool acceptOpening) const;       // whether it is open; the pointer may be stale
   std::vector<Document*> dirtyDocuments() const;
   std::vector<Document*> dirtyForAutosaveDocuments() const;
   std::set<std::string> lineageUrls() const;
@@ -86,7 +86,9 @@ public:
   Document* createInContext(Document* parent, AssetType*, Status&);
   Document* createInContext(Document* parent, AssetType*, const AssetSubType*, Status&);
 
-  // Opening
+  // Opens the package at the path with all that it references, or answers the document that is open from it already.
+  // Only manifests are read: Asset::fullyInitializeIfNeeded loads an asset's entities. Null on failure, with the reason
+  // in the status. With a graph, references are resolved to the versions that it names.
   Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, std::shared_ptr<RelationshipGraph>);
   Document* open(const std::wstring& path, Status&, std::shared_ptr<RelationshipGraph> = {});
   // Opens a file that is to be referenced, from its copy while the option `referenceSpecificVersion` is on. Once an
