@@ -44,7 +44,6 @@ std::uint32_t platformThreadId() {
   return id;
 }
 
-// Parallel loops name their threads for every bit of work, mostly as before.
 namespace {
 std::uintptr_t lowestStackAddressToUse() {
   pthread_attr_t attributes;
@@ -53,7 +52,11 @@ std::uintptr_t lowestStackAddressToUse() {
   std::size_t size = 0;
   pthread_attr_getstack(&attributes, &lowest, &size);
   pthread_attr_destroy(&attributes);
-  return reinterpret_cast<std::uintptr_t>(lowest) + size / 8;
+  std::size_t usable = size - size / 8;
+#ifdef __SANITIZE_THREAD__
+  usable = std::min<std::size_t>(usable, 3 << 20);  // it ends a process that is more than 65,536 calls deep
+#endif
+  return reinterpret_cast<std::uintptr_t>(lowest) + size - usable;
 }
 }
 
@@ -62,6 +65,7 @@ bool platformStackNearlyFull() {
   return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < lowest;
 }
 
+// Parallel loops name their threads for every bit of work, mostly as before.
 void platformThreadSetName(const std::string& name) {
   if (isMainThread()) return;  // its name is the process's
   t_name = !name.empty() && t_lastName && t_lastName->name() == name ? t_lastName : nullptr;

@@ -13,6 +13,8 @@
 #include <exception>
 #include <functional>
 #include <list>
+#include <pthread.h>
+#include <sanitizer/tsan_interface.h>
 #include <thread>
 #endif
 
@@ -34,7 +36,14 @@ inline void runOnThreads(const IndexRange& all, const std::function<void(std::si
     }
   };
   std::vector<std::thread> threads;
-  for (std::size_t part = 1; part < parts; ++part) threads.emplace_back(runPart, part);
+  for (std::size_t part = 1; part < parts; ++part)
+    threads.emplace_back([&, part] {
+      // A thread that gets the id of an ended one inherits its values in tbb::enumerable_thread_specific.
+      void* const id = reinterpret_cast<void*>(::pthread_self());
+      __tsan_acquire(id);
+      runPart(part);
+      __tsan_release(id);
+    });
   runPart(0);
   for (std::thread& thread : threads) thread.join();
   for (const std::exception_ptr& failure : failures)
