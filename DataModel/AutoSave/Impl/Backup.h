@@ -3,7 +3,7 @@
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 #include "DataModel/AutoSave/BackupMarks.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
-#include "DataModel/Document/DocumentLocker.h"
+#include "DataModel/Document/DelayDocumentClosing.h"
 
 #include <atomic>
 #include <memory>
