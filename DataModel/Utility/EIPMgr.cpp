@@ -4,9 +4,11 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/AutoSave/EIPAssociativeOption.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Utility/EIPSessionEventSource.h"
 #include "Platform/Base/BugAlert.h"
 
+#include <algorithm>
 #include <mutex>
 
 namespace Qv {
@@ -16,6 +18,8 @@ const Asset* designAsset(const Document* document) {
   const std::vector<Asset*> assets = document->findAssets("OrvidaAssetType", /*includeSubTypes*/ true);
   return assets.empty() ? nullptr : assets.front();
 }
+
+bool isOpen(const Document* document) { return DocumentMgr::get()->isValid(document, /*acceptOpening*/ true); }
 }
 
 EIPMgr& EIPMgr::get() {
@@ -43,7 +47,7 @@ void EIPMgr::activateEditingAsset(const Document* context, const Asset* asset, c
   const EIPEditingEntry entry{asset, environmentKey, componentPath, EIPAssociativeOption::associativeEIP()};
   QV_CHECK(pushEditingAsset(context, entry, contextAssets), "false");
   AssetEventSource::get()->firePreEditingAssetActivated(&before);
-  if (isEditingAsset(asset))
+  if (isEditingAsset(asset) && isOpen(context))
     AssetEventSource::get()->fireEditingAssetActivated(&after);  // a receiver may have ended it
 }
 
@@ -51,8 +55,10 @@ void EIPMgr::deactivateEditingAsset(const Document* context) {
   const Asset* const asset = editingAsset(context);
   EditingAssetEvent before(context, asset);
   EditingAssetEvent after = before;
+  const bool wasOpen = isOpen(context);
   AssetEventSource::get()->firePreEditingAssetDeactivated(&before);
-  if (editingAsset(context) != asset) return;  // a receiver has ended the edit, or closed its document
+  // A receiver may have ended the edit, or closed one of its documents.
+  if (editingAsset(context) != asset || isOpen(context) != wasOpen) return;
   popEditingAssetFor(context);
   AssetEventSource::get()->fireEditingAssetDeactivated(&after);
 }
@@ -73,9 +79,13 @@ void EIPMgr::popEditingAssetFor(const Document* context) {
   const std::lock_guard lock(m_mutex);
   const auto stack = m_editingStacks.find(context);
   if (stack == m_editingStacks.end()) return;
-  m_contextAssets.erase(stack->second.back().asset);
+  const Asset* const asset = stack->second.back().asset;
   stack->second.pop_back();
   if (stack->second.empty()) m_editingStacks.erase(stack);
+  const auto editsAsset = [asset](const auto& other) {
+    return std::ranges::find(other.second, asset, &EIPEditingEntry::asset) != other.second.end();
+  };
+  if (std::ranges::none_of(m_editingStacks, editsAsset)) m_contextAssets.erase(asset);
   m_bAnyEdit = !m_editingStacks.empty();
 }
 

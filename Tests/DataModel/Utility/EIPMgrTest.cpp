@@ -26,10 +26,14 @@ public:
     EIPSessionEventSource::get()->unsubscribe(this);
   }
   std::string take() { return std::exchange(m_text, {}); }
+  std::function<void()> beforeActivation = [] {};
   std::function<void()> beforeDeactivation = [] {};
 
 private:
-  void preEditingAssetActivated(EditingAssetEvent*) override { m_text += "("; }
+  void preEditingAssetActivated(EditingAssetEvent*) override {
+    m_text += "(";
+    beforeActivation();
+  }
   void editingAssetActivated(EditingAssetEvent*) override { m_text += "+"; }
   void preEditingAssetDeactivated(EditingAssetEvent*) override {
     m_text += "-";
@@ -180,6 +184,35 @@ TEST_F(EIPMgrTest, AReceiverMayCloseTheEditedDocument) {
   events.beforeDeactivation = [&] { part->close(); };
   manager.deactivateEditingAsset(top);
   EXPECT_EQ(manager.editingAsset(top), middle->asset(0u));
+}
+
+TEST_F(EIPMgrTest, AReceiverMayCloseTheContext) {
+  Document *const other = createDocument(), *const part = createDocument(), *top = createDocument();
+  edit(other, part);
+  events.take();
+  events.beforeActivation = events.beforeDeactivation = [&] { top->close(); };
+  edit(top, part);
+  top = createDocument();
+  manager.deactivateEditingAsset(top);
+  EXPECT_EQ(events.take(), "(-");
+}
+
+TEST_F(EIPMgrTest, AnAssetStaysEditedUntilItsLastEditEnds) {
+  Document *const first = createDocument(), *const part = createDocument();
+  edit(first, part);
+  for (const bool closing : {false, true}) {
+    Document* const second = createDocument();
+    edit(second, part);
+    EXPECT_EQ(manager.orderedContextAssets(part->asset(0u)), std::vector{second->asset(0u)});
+    if (closing)
+      second->close();
+    else
+      manager.deactivateEditingAsset(second);
+    ASSERT_TRUE(manager.isEditingAsset(part->asset(0u)));
+    EXPECT_NO_THROW(manager.orderedContextAssets(part->asset(0u)));
+  }
+  manager.deactivateEditingAsset(first);
+  EXPECT_FALSE(manager.isEditingAsset(part->asset(0u)));
 }
 
 TEST_F(EIPMgrTest, KeepsWhatTheApplicationParks) {
