@@ -28,6 +28,16 @@ void logFailedUpdate(const std::string& reason) {
   logDatabaseFailure("[XRefBUComputeCache] Failed to update database, SQL Error code: " + reason);
 }
 
+// A missing or damaged file claims nothing. Throws when the file stays locked.
+bool fileClaimsResults(const boost::filesystem::path& file, const std::wstring& hash) {
+  if (boost::system::error_code error; !boost::filesystem::exists(file, error)) return false;
+  SQLite::ScopedDatabase database(file, /*log*/ {});
+  auto select = database.prepare("SELECT 1 FROM ComputeCacheTab WHERE Hash = ? AND Saved != 0");
+  if (!select.handle()) return false;
+  sqlite3_bind_text(select.handle(), 1, ToHString(hash).c_str(), -1, SQLITE_TRANSIENT);
+  return select.step() == SQLITE_ROW;
+}
+
 // Answers the hashes whose rows are in the file now.
 std::vector<std::wstring> writeRows(const boost::filesystem::path& file, const std::vector<std::wstring>& hashes,
                                     bool saved) {
@@ -129,15 +139,15 @@ bool ComputeCacheDBHandler::isBUComputeSaved(const std::wstring& hash) {
   return found != m_saved.end() && found->second;
 }
 
+// The file is asked, not the memory: that lacks what another instance has written since the load.
 bool ComputeCacheDBHandler::forgetResults(const std::wstring& hash) {
   waitForLoad();
-  {
-    const std::shared_lock lock(m_mutex);
-    const auto found = m_saved.find(hash);
-    if (found == m_saved.end() ? !m_bWasReset : !found->second) return true;  // the file claims no results either
+  try {
+    if (fileClaimsResults(databasePath(), hash)) return updateDatabase({hash}, /*saved*/ false);
+  } catch (const std::exception& error) {
+    logDatabaseException(error);
+    return false;
   }
-  if (boost::system::error_code error; boost::filesystem::exists(databasePath(), error))
-    return updateDatabase({hash}, /*saved*/ false);
   const std::lock_guard lock(m_mutex);
   m_saved.erase(hash);
   return true;
@@ -162,7 +172,6 @@ void ComputeCacheDBHandler::reset() {
   waitForLoad();
   const std::lock_guard lock(m_mutex);
   m_saved.clear();
-  m_bWasReset = true;
 }
 
 std::wstring ComputeCacheDBHandler::toString() {

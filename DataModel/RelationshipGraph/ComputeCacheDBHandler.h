@@ -22,7 +22,7 @@ public:
   void readDatabase();
   bool isBUComputeSaved(const std::wstring& hash);
   // Records that the computed copy is about to be made anew from its original, without results. False when the
-  // file could not be written and still says otherwise.
+  // file could not be written, or stays locked, and so may still say otherwise.
   [[nodiscard]] bool forgetResults(const std::wstring& hash);
   void reset();  // Empties the memory, not the file.
   std::wstring toString();
@@ -39,8 +39,7 @@ private:
   std::thread m_loader;
   bool m_bLoadStarted = false;
 
-  std::shared_mutex m_mutex;  // guards the two below
+  std::shared_mutex m_mutex;  // guards the map
   std::unordered_map<std::wstring, bool> m_saved;
-  bool m_bWasReset = false;  // the file may have rows that the memory lacks
 };
 }

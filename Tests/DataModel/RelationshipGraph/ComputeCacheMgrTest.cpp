@@ -12,7 +12,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Tests/CloudFolder.h"
-#include "Tests/DataModel/Documents.h"
+#include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -21,7 +21,7 @@
 
 namespace Qv {
 namespace {
-class ComputeCacheMgrTest : public DocumentsTest {
+class ComputeCacheMgrTest : public BlobsTest {
 protected:
   ComputeCacheMgrTest() {
     Document* below = nullptr;
@@ -128,6 +128,59 @@ TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
     restart();
     EXPECT_FALSE(database->isBUComputeSaved(hash));
   }
+}
+
+TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewLosesTheRowOfAnotherInstance) {
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  const std::filesystem::path copy = ToHString(sub->path());
+  restart();
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+  const std::string sql =
+      "CREATE TABLE ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0);"
+      "INSERT INTO ComputeCacheTab VALUES ('" + ToHString(hash) + "', 1)";
+  ASSERT_TRUE(SQLite::ScopedDatabase(ComputeCacheDBHandler::databasePath(), {}).execute(sql.c_str()));
+  remove(copy);
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  restart();
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+}
+
+TEST_F(ComputeCacheMgrTest, ADamagedDatabaseKeepsNoAssemblyFromOpening) {
+  create_directories(ComputeCacheDBHandler::databasePath().parent_path());
+  std::ofstream(ComputeCacheDBHandler::databasePath().string()) << std::string(5000, 'x');
+  restart();
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  Alerts alerts;
+  keep();
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+}
+
+TEST_F(ComputeCacheMgrTest, BlobsAreKeptWithTheResults) {
+  Images expected{{"inside", "1"}, {"outside", "2"}};
+  Document* const original = open(CloudFolder::file("sub"));
+  for (const auto& [name, text] : expected) addNote(original->activeAsset(), name, text, name == "outside");
+  save(original);
+  for (const bool isLoaded : {false, true}) {
+    std::filesystem::remove_all(ToHString(CloudFolder::folder() + L"/_XRef_/Computed"));
+    restart();
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    if (isLoaded) {
+      designOfSub();
+      addNote(sub->activeAsset(), "result", expected["result"] = "3", /*external*/ true);
+    }
+    keep();
+    designOfSub();
+    EXPECT_EQ(contents(sub), expected);
+    restart();
+    EXPECT_TRUE(database->isBUComputeSaved(hash));
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ false));
+    designOfSub();
+    EXPECT_EQ(contents(sub), expected);
+    restart();
+  }
+  expected.erase("result");
+  EXPECT_EQ(contents(CloudFolder::file("sub")), expected);
 }
 
 TEST_F(ComputeCacheMgrTest, AFailedWriteRecordsNothingFalse) {
