@@ -137,7 +137,8 @@ TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewLosesTheRowOfAnotherInstance) {
   EXPECT_FALSE(database->isBUComputeSaved(hash));
   const std::string sql =
       "CREATE TABLE ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0);"
-      "INSERT INTO ComputeCacheTab VALUES ('" + ToHString(hash) + "', 1)";
+      "INSERT INTO ComputeCacheTab VALUES ('" +
+      ToHString(hash) + "', 1)";
   ASSERT_TRUE(SQLite::ScopedDatabase(ComputeCacheDBHandler::databasePath(), {}).execute(sql.c_str()));
   remove(copy);
   ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
@@ -162,6 +163,7 @@ TEST_F(ComputeCacheMgrTest, BlobsAreKeptWithTheResults) {
   addNote(original->activeAsset(), "inside", "1", /*external*/ false);
   save(original);
   for (const bool isLoaded : {false, true}) {
+    database->reset();  // waits for the load
     std::filesystem::remove_all(ToHString(CloudFolder::folder() + L"/_XRef_/Computed"));
     restart();
     ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
