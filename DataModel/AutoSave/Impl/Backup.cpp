@@ -19,6 +19,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -36,6 +37,21 @@ void logAndDisplayMessage(const std::wstring& title, const std::wstring& message
 void addBackupCancelled(Status& status) {
   status.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled", "Document save was canceled ..."),
                   "DocSaveCancel");
+}
+
+// Deletes the external files that earlier backups have left beside the copy. A recovered document goes on reading its
+// own from there until it is saved, so those stay too; only while the document is lent can one ask which they are.
+void removeBlobsOfEarlierBackups(const Document* document, const std::wstring& path) {
+  boost::system::error_code error;
+  if (!boost::filesystem::exists(RecoveryFolder::blobsFolderOf(path), error)) return;
+  Status ignored;
+  const auto inUse = ZipPackage::open(path, ignored);  // is changed in memory only
+  if (!inUse) return;
+  if (const ZipPackage* const own = document->impl()->zipPackage()) {
+    ZipFolder* const ownAssets = inUse->getRoot()->createFolder(L"Document");
+    for (unsigned i = 0; i < own->getRoot()->folders(); ++i) own->getRoot()->folder(i)->copyTo(ownAssets);
+  }
+  AutoSaveContext::removeStaleBlobs(*inUse, path);
 }
 }
 
@@ -119,6 +135,7 @@ void Backup::makeContext() {
   m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel);
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
   m_pContext->forced(m_chain.isForced);
+  removeBlobsOfEarlierBackups(m_pDocument, m_pContext->path());
   if (m_place.previous.empty() || m_chain.isForced) return;
   Status ignored;
   m_pPrevious = ZipPackage::open(m_place.previous, ignored);
@@ -130,7 +147,7 @@ void Backup::read() {
   endReading();
 }
 
-// The package stays here also after a failure: freeing it is no work for a thread that waits at the gate.
+// After a failure there is no package to take: it goes with the context.
 void Backup::endReading() {
   if (!std::exchange(m_bReading, false)) return;
   if (m_pContext) m_pPackage = m_pContext->takePackage();
@@ -141,7 +158,6 @@ bool Backup::write() {
   const std::wstring& path = m_entry.autoSavedFile();
   guarded([&] {
     if (!m_pPackage->save(m_status)) return;
-    AutoSaveContext::removeStaleBlobs(*m_pPackage, path);
     boost::system::error_code error;
     const bool hasMetaFile =
         !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);
