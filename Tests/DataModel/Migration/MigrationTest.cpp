@@ -1,11 +1,13 @@
 // An old file is converted once, completely, and never half.
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/AutoSaveContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Migration/DocumentMigrator.h"
@@ -389,6 +391,21 @@ TEST_F(MigrationTest, ADamagedAssetKeepsTheOthersFromBeingSavedHalfConverted) {
   EXPECT_EQ(gauge(document)->value(), 11110);
   EXPECT_FALSE(save(document));
   EXPECT_EQ(bytes(), damaged);
+}
+
+TEST_F(MigrationTest, AutoSaveWaitsUntilTheMigrationHasEnded) {
+  writeOldGauges();
+  declareMigrators();
+  Document* const document = loadHalf();
+  AutoSaveController::setDisabledInServiceContext(false);
+  AutoSaveController* const controller = AutoSaveController::get();
+  document->markDirty(/*newVersion*/ true);
+  EXPECT_FALSE(controller->forceCrashRecoveryBackup(document));
+  EXPECT_TRUE(controller->getAutoSavedFile(document).empty());
+  Status status;
+  document->impl()->finishMigration(status);
+  EXPECT_TRUE(controller->forceCrashRecoveryBackup(document)) << ToHString(status.toString());
+  AutoSaveController::setDisabledInServiceContext(true);
 }
 
 // A backup is recovered in the place of the file, and a copied asset is saved with the document that has got it.
