@@ -1,6 +1,7 @@
 // Documents in files: one with many entities, and many small ones.
 #include "Bench/Bench.h"
 #include "Bench/SampleDocuments.h"
+#include "Bench/SampleEntity.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Refs/PassiveRef.h"
