@@ -16,6 +16,7 @@
 #include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
 
+#include <boost/filesystem/operations.hpp>
 #include <fstream>
 #include <future>
 
@@ -147,7 +148,7 @@ TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewLosesTheRowOfAnotherInstance) {
 }
 
 TEST_F(ComputeCacheMgrTest, ADamagedDatabaseKeepsNoAssemblyFromOpening) {
-  create_directories(ComputeCacheDBHandler::databasePath().parent_path());
+  boost::filesystem::create_directories(ComputeCacheDBHandler::databasePath().parent_path());
   std::ofstream(ComputeCacheDBHandler::databasePath().string()) << std::string(5000, 'x');
   restart();
   ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
