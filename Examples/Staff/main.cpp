@@ -5,6 +5,7 @@
 #include <DataModel/Asset/Asset.h>
 #include <DataModel/Asset/AssetAdapter.h>
 #include <DataModel/Asset/AssetType.h>
+#include <DataModel/AutoSave/AutoSaveController.h>
 #include <DataModel/Document/Document.h>
 #include <DataModel/Document/DocumentMgr.h>
 #include <DataModel/Document/DocumentType.h>
@@ -123,10 +124,14 @@ void run(const std::wstring& path) {
 }
 }
 
-int main(int argc, char** argv) try {
-  run(Qv::ToIString(argc > 1 ? argv[1] : "example.staff"));
-  return 0;
-} catch (const std::exception& error) {
-  std::cerr << error.what() << '\n';
-  return 1;
+int main(int argc, char** argv) {
+  int code = 0;
+  try {
+    run(Qv::ToIString(argc > 1 ? argv[1] : "example.staff"));
+  } catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    code = 1;
+  }
+  Qv::AutoSaveController::get()->shutdown();  // ends the threads of auto-save
+  return code;
 }
