@@ -1,6 +1,7 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/AutoSave/Impl/RecoveryFolder.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
@@ -12,8 +13,21 @@
 namespace Qv {
 using namespace std::chrono_literals;
 
-BackupsTest::BackupsTest() {
+void BackupsTest::enableAutoSave() {
   AutoSaveController::setDisabledInServiceContext(false);
+  // The controller cleans the folder beside its start, and must be through before a test puts anything there.
+  static std::once_flag started;
+  std::call_once(started, [] {
+    const std::filesystem::path leftover = recoveryFolder() / "leftover";
+    std::filesystem::create_directories(leftover);
+    controller();
+    deliverUntil([&] { return !std::filesystem::exists(leftover); });
+    RecoveryFolder().cleanUp();  // waits for the other one's lock
+  });
+}
+
+BackupsTest::BackupsTest() {
+  enableAutoSave();
   controller().restTime(0ms);
   AutoSaveEventSource::get()->subscribe(this);
 }

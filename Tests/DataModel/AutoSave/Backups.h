@@ -10,6 +10,9 @@
 
 namespace Qv {
 class BackupsTest : public DocumentsTest, public AutoSaveEventSite {
+public:
+  static void enableAutoSave();  // for every test that wants it; main() has disabled it
+
 protected:
   using Ages = std::map<std::string, int>;        // of the persons of an asset, by root name
   using Contents = std::map<std::wstring, Ages>;  // by asset name

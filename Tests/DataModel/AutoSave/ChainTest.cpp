@@ -4,6 +4,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
@@ -15,7 +16,7 @@ namespace {
 template <class Base>
 class WithBackups : public Base {
 protected:
-  WithBackups() { AutoSaveController::setDisabledInServiceContext(false); }
+  WithBackups() { BackupsTest::enableAutoSave(); }
   ~WithBackups() override {
     AutoSaveController::setDisabledInServiceContext(true);
     DocumentMgr::get()->impl()->closeAll();

@@ -26,6 +26,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -397,7 +398,7 @@ TEST_F(MigrationTest, AutoSaveWaitsUntilTheMigrationHasEnded) {
   writeOldGauges();
   declareMigrators();
   Document* const document = loadHalf();
-  AutoSaveController::setDisabledInServiceContext(false);
+  BackupsTest::enableAutoSave();
   AutoSaveController* const controller = AutoSaveController::get();
   document->markDirty(/*newVersion*/ true);
   EXPECT_FALSE(controller->forceCrashRecoveryBackup(document));
