@@ -40,9 +40,10 @@ void open(const std::wstring& path, unsigned int entities) {
   check(status);
   std::vector<StrongRef<Entity>> found;
   asset->segment(SegmentType::eDesign)->entities(found);
-  unsigned long sum = 0;
-  for (const StrongRef<Entity>& entity : found) sum += static_cast<const SampleEntity*>(entity.target())->number();
-  if (sum != entities) throw std::runtime_error("Entities are missing");
+  const auto isRead = [](const StrongRef<Entity>& entity) {
+    return static_cast<const SampleEntity*>(entity.target())->number() >= 0;
+  };
+  if (std::count_if(found.begin(), found.end(), isRead) != entities) throw std::runtime_error("Entities are missing");
 }
 
 void closeAll() {

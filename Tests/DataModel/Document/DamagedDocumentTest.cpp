@@ -1,5 +1,6 @@
 // Files whose package is sound but whose contents lie, at random: an error that leaves nothing, or a document that can
 // be saved and opened again.
+#include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
@@ -30,6 +31,10 @@ protected:
   int m_opened = 0, m_saved = 0;
 
 private:
+  // A damaged version number makes a file old, and its save is then the application's decision.
+  struct : IDocMgmtHandler {
+    EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
+  } m_handler;
   struct Part {
     ZipFolder* folder;
     std::wstring name;
