@@ -9,31 +9,31 @@ QV_BENCH(edit, 200000) {
   using namespace Qv;
   using namespace Qv::Bench;
   const SampleSegment finder;
-  Segment* const pSegment = finder.primarySegment();
+  Segment* const segment = finder.primarySegment();
   if (!finder.asset()->isTransacting()) finder.asset()->startTransacting();
-  TransactionMgr* const pMgr = finder.asset()->transactionMgr();
+  TransactionMgr* const manager = finder.asset()->transactionMgr();
   const auto transaction = [&](const std::string& step, auto&& work) {
     report(step, seconds([&] {
-             pMgr->start(L"", L"", Change::eIdentified, L"", L"");
+             manager->start(L"", L"", Change::eIdentified, L"", L"");
              work();
-             pMgr->commit(/*handOverChildren*/ false);
+             manager->commit(/*handOverChildren*/ false);
            }));
   };
 
-  transaction("create", [&] { SampleEntity::makeMany(pSegment, n, 16); });
+  transaction("create", [&] { SampleEntity::makeMany(segment, n, 16); });
   {
     std::vector<StrongRef<Entity>> parts;
-    pSegment->entities(parts);
+    segment->entities(parts);
     transaction("modify", [&] {
       for (const StrongRef<Entity>& part : parts) static_cast<SampleEntity*>(part.target())->number(2);
     });
   }
-  report("undo", seconds([&] { pMgr->undo(nullptr); }));
-  report("redo", seconds([&] { pMgr->redo(nullptr); }));
+  report("undo", seconds([&] { manager->undo(nullptr); }));
+  report("redo", seconds([&] { manager->redo(nullptr); }));
   transaction("delete", [&] {
     std::vector<std::string> names;
-    pSegment->rootEntityIds(names);
-    for (const std::string& name : names) pSegment->removeRoot(name);
+    segment->rootEntityIds(names);
+    for (const std::string& name : names) segment->removeRoot(name);
   });
   report("peakMB", peakMegabytes());
 }

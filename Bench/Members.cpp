@@ -15,11 +15,11 @@ class Small : public Entity {
   QV_ENTITY_CLASS(Small)
 
 public:
-  explicit Small(Segment* pSegment) : Entity(pSegment) {
+  explicit Small(Segment* segment) : Entity(segment) {
     initializeMemberSetIfNeeded();
     clearCreating();
   }
-  Small(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+  Small(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   std::wstring name;
   int number = 0;
   double size = 0;
@@ -30,32 +30,32 @@ protected:
 };
 QV_IMPLEMENT_ENTITY_CLASS(Small, Entity, "", "9C0A55C1-7C4B-4B8F-8C3C-6F3D3C1B7E10", 0)
 
-void Small::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("name", &name);
-  pSet->addNewMember("number", &number);
-  pSet->addNewMember("size", &size);
-  pSet->addNewMember("next", &next);
+void Small::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("name", &name);
+  set->addNewMember("number", &number);
+  set->addNewMember("size", &size);
+  set->addNewMember("next", &next);
 }
 
 // What the binary visitors of segments do.
 class StreamVisitor : public Visitor {
 public:
-  StreamVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities, const IBinaryReadStream* pRead,
-                IBinaryWriteStream* pWrite)
-      : m_pRead(pRead), m_pWrite(pWrite) {
-    segment(pSegment);
+  StreamVisitor(Segment* ownSegment, const std::vector<StrongRef<Entity>>& entities, const IBinaryReadStream* read,
+                IBinaryWriteStream* write)
+      : m_pRead(read), m_pWrite(write) {
+    segment(ownSegment);
     followStrongRefs(false);
-    readsDirectlyFrom(pRead);
-    writesDirectlyTo(pWrite);
+    readsDirectlyFrom(read);
+    writesDirectlyTo(write);
     for (const auto& entity : entities) visitable(Entity::extractIVisitable(entity.target()));
   }
   bool needVisitedCheck() const override { return false; }
 
 private:
   VisitorResult onVisit(Entity* p, bool back) override {
-    EntityMetaType* const pType = p->metaType();
-    if (m_pRead) back ? pType->postLoad(p, m_pRead, context()) : pType->load(p, m_pRead, context());
-    if (m_pWrite) back ? pType->postSave(p, m_pWrite, context()) : pType->save(p, "256", m_pWrite, context());
+    EntityMetaType* const type = p->metaType();
+    if (m_pRead) back ? type->postLoad(p, m_pRead, context()) : type->load(p, m_pRead, context());
+    if (m_pWrite) back ? type->postSave(p, m_pWrite, context()) : type->save(p, "256", m_pWrite, context());
     return {};
   }
   VisitorResult onVisit(NestedMember*, bool) override { throw std::logic_error("no such member"); }
@@ -71,38 +71,38 @@ void unlink(const std::vector<StrongRef<Entity>>& entities) {  // a chain would 
 }
 
 QV_BENCH(members, 200000) {
-  Segment* const pSource = Segment::makeTransientStandalone("source");
-  Segment* const pTarget = Segment::makeTransientStandalone("target");
+  Segment* const source = Segment::makeTransientStandalone("source");
+  Segment* const target = Segment::makeTransientStandalone("target");
   std::vector<StrongRef<Entity>> entities, copies;
   StrongRef<Small> last;
   for (unsigned int i = 0; i < n; ++i) {
-    const StrongRefCreator<Small> entity(new Small(pSource));
+    const StrongRefCreator<Small> entity(new Small(source));
     entity->name = L"Member " + std::to_wstring(i);
     entity->number = static_cast<int>(i);
     entity->next = std::exchange(last, entity);
     entities.push_back(entity);
   }
-  pSource->addRoot(last, "root");
+  source->addRoot(last, "root");
   Status status;
   const auto package = ZipPackage::create({}, status);
-  ZipPart* const pPart = package->getRoot()->createPart(L"Members", 0, 0x20000);
+  ZipPart* const part = package->getRoot()->createPart(L"Members", 0, 0x20000);
 
   Bench::report("reach", Bench::best(3, [&] {
-                  ReachableEntitiesVisitor visitor(pSource);
+                  ReachableEntitiesVisitor visitor(source);
                   visitor.calculateResults(false);
                   if (visitor.reachableEntities().size() != n) throw std::logic_error("entities are missing");
                 }));
   Bench::report("write", Bench::best(3, [&] {
-                  pPart->seek(0);
-                  StreamVisitor(pSource, entities, nullptr, pPart).visit();
+                  part->seek(0);
+                  StreamVisitor(source, entities, nullptr, part).visit();
                 }));
   Bench::report("make", Bench::seconds([&] {
                   for (const auto& entity : entities)
-                    copies.push_back(StrongRefCreator<Small>(new Small(pTarget, entity->id())));
+                    copies.push_back(StrongRefCreator<Small>(new Small(target, entity->id())));
                 }));
   Bench::report("read", Bench::best(3, [&] {
-                  pPart->seek(0);
-                  StreamVisitor(pTarget, copies, pPart, nullptr).visit();
+                  part->seek(0);
+                  StreamVisitor(target, copies, part, nullptr).visit();
                 }));
   if (static_cast<Small*>(copies.back().target())->next != copies[n - 2]) throw std::logic_error("wrong reference");
   unlink(entities);

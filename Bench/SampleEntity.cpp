@@ -5,8 +5,8 @@
 namespace Qv::Bench {
 QV_IMPLEMENT_ENTITY_CLASS(SampleEntity, Entity, "", "Bench.SampleEntity", 0)
 
-SampleEntity::SampleEntity(Segment* pSegment, const StrongRef<SampleEntity>& next)
-    : Entity(pSegment),
+SampleEntity::SampleEntity(Segment* segment, const StrongRef<SampleEntity>& next)
+    : Entity(segment),
       m_name(L"employee " + std::to_wstring(id())),
       m_number(static_cast<int>(id() * 7919 % 100003)),
       m_size(m_number / 3.0),
@@ -14,23 +14,23 @@ SampleEntity::SampleEntity(Segment* pSegment, const StrongRef<SampleEntity>& nex
   initializeMemberSetIfNeeded();
 }
 
-void SampleEntity::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("name", &m_name);
-  pSet->addNewMember("number", &m_number);
-  pSet->addNewMember("size", &m_size);
-  pSet->addNewMember("next", &m_next);
+void SampleEntity::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("name", &m_name);
+  set->addNewMember("number", &m_number);
+  set->addNewMember("size", &m_size);
+  set->addNewMember("next", &m_next);
 }
 
-StrongRefCreator<SampleEntity> SampleEntity::make(Segment* pSegment, const StrongRef<SampleEntity>& next) {
-  return created(new SampleEntity(pSegment, next));
+StrongRefCreator<SampleEntity> SampleEntity::make(Segment* segment, const StrongRef<SampleEntity>& next) {
+  return created(new SampleEntity(segment, next));
 }
 
-void SampleEntity::makeMany(Segment* pSegment, unsigned int count, unsigned int chain) {
+void SampleEntity::makeMany(Segment* segment, unsigned int count, unsigned int chain) {
   StrongRef<SampleEntity> next;
   for (unsigned int i = 1; i <= count; ++i) {
-    next = make(pSegment, next);
+    next = make(segment, next);
     if (i % chain != 0 && i != count) continue;
-    pSegment->addRoot(next, std::to_string(i));
+    segment->addRoot(next, std::to_string(i));
     next.reset();
   }
 }

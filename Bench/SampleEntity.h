@@ -11,10 +11,10 @@ class SampleEntity : public Entity {
   QV_ENTITY_CLASS(SampleEntity)
 
 public:
-  static StrongRefCreator<SampleEntity> make(Segment* pSegment, const StrongRef<SampleEntity>& next);
+  static StrongRefCreator<SampleEntity> make(Segment* segment, const StrongRef<SampleEntity>& next);
   // Under roots, each of which holds a chain of them, so that nothing depends on the depth of the stack.
-  static void makeMany(Segment* pSegment, unsigned int count, unsigned int chain);
-  SampleEntity(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+  static void makeMany(Segment* segment, unsigned int count, unsigned int chain);
+  SampleEntity(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   int number() const { return m_number; }
   void number(int number) {
     const EntityChange change(this);
@@ -22,7 +22,7 @@ public:
   }
 
 protected:
-  SampleEntity(Segment* pSegment, const StrongRef<SampleEntity>& next);
+  SampleEntity(Segment* segment, const StrongRef<SampleEntity>& next);
   std::wstring onToString() override { return {}; }
 
 private:

@@ -75,12 +75,12 @@ CloneRefMetaPersister::Target CloneRefMetaPersister::read(bool strong, const IBi
   stream->read(target.id);
   const Place& place = m_places.at(number - 1);
   if (const Entity* const clone = place.stream ? place.stream->cloneOf(target.id) : nullptr) {
-    target.place.pSegment = clone->segment();
+    target.place.segment = clone->segment();
     target.id = clone->id();
     return target;
   }
   target.place = findOriginal(place, context);
-  const Segment* const segment = target.place.pSegment;
+  const Segment* const segment = target.place.segment;
   if (!segment || segment == context.segment()) return target;
   if (!keepsOriginal(place, segment->asset(), strong, context)) return {};
   if (strong) refuseCircle(segment->asset(), context);
@@ -91,14 +91,14 @@ CloneRefMetaPersister::Target CloneRefMetaPersister::read(bool strong, const IBi
 RefPlace CloneRefMetaPersister::findOriginal(const Place& place, const VisitorContext& context) {
   RefPlace found;
   if (SegmentImpl::isLiveSegment(place.segment)) {
-    found.pSegment = place.segment;
+    found.segment = place.segment;
     return found;
   }
   found = place.description;
   if (!found.isNull()) RefMetaPersister::findSegment(found, /*isOwnDocument*/ false, context);
   const Segment* const source = sourceOf(context);
   const bool canWait = !place.segment && source && source->document() == context.segment()->document();
-  return found.pSegment || canWait ? found : RefPlace();
+  return found.segment || canWait ? found : RefPlace();
 }
 
 bool CloneRefMetaPersister::keepsOriginal(const Place& place, const Asset* asset, bool strong,

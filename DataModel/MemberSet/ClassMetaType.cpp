@@ -14,7 +14,7 @@ template <class Type>
 struct ClassMetaType<Type>::OlderMemberSet {
   std::uint32_t version;
   MemberSet set;
-  OlderMemberSet* pNext;
+  OlderMemberSet* next;
 };
 
 template <class Type>
@@ -23,18 +23,18 @@ ClassMetaType<Type>::ClassMetaType()
 
 template <class Type>
 ClassMetaType<Type>::~ClassMetaType() {
-  for (OlderMemberSet* pOlder = m_pOlderMemberSets; pOlder;) delete std::exchange(pOlder, pOlder->pNext);
+  for (OlderMemberSet* older = m_pOlderMemberSets; older;) delete std::exchange(older, older->next);
 }
 
 template <class Type>
 Type* ClassMetaType<Type>::baseType() const {
   if (!self().baseIdentifier()) return nullptr;
-  Type* pBase = m_pBaseType.load(std::memory_order_relaxed);
-  if (!pBase) {
-    pBase = dynamic_cast<Type*>(MetaTypeMgr::get()->metaType(self().baseIdentifier()));
-    m_pBaseType.store(pBase, std::memory_order_relaxed);
+  Type* base = m_pBaseType.load(std::memory_order_relaxed);
+  if (!base) {
+    base = dynamic_cast<Type*>(MetaTypeMgr::get()->metaType(self().baseIdentifier()));
+    m_pBaseType.store(base, std::memory_order_relaxed);
   }
-  return pBase;
+  return base;
 }
 
 // ---- member sets ----
@@ -42,30 +42,30 @@ Type* ClassMetaType<Type>::baseType() const {
 template <class Type>
 MemberSet* ClassMetaType<Type>::findMemberSet(std::uint32_t version) const {
   if (version == self().version()) return m_pMemberSet;
-  OlderMemberSet* pOlder = m_pOlderMemberSets.load(std::memory_order_acquire);
-  while (pOlder && pOlder->version != version) pOlder = pOlder->pNext;
-  return pOlder ? &pOlder->set : nullptr;
+  OlderMemberSet* older = m_pOlderMemberSets.load(std::memory_order_acquire);
+  while (older && older->version != version) older = older->next;
+  return older ? &older->set : nullptr;
 }
 
 template <class Type>
 void ClassMetaType<Type>::makeLocked(std::uint32_t version, const std::function<void(MemberSet*)>& fill) {
   const ScopedLock lock(m_pOwnMemberSet->mutex(), ScopedLock::eWriter, 0, 0);
   if (memberSet(version)) return;  // somebody else was faster
-  auto pOlder = std::make_unique<OlderMemberSet>();
-  pOlder->version = version;
-  pOlder->set.meta(m_pMemberSet->meta());
-  fill(&pOlder->set);
-  if (!pOlder->set.base() && baseType()) pOlder->set.base(baseType()->memberSet());
-  pOlder->set.markReady();
-  pOlder->pNext = m_pOlderMemberSets;
-  m_pOlderMemberSets.store(pOlder.release(), std::memory_order_release);
+  auto older = std::make_unique<OlderMemberSet>();
+  older->version = version;
+  older->set.meta(m_pMemberSet->meta());
+  fill(&older->set);
+  if (!older->set.base() && baseType()) older->set.base(baseType()->memberSet());
+  older->set.markReady();
+  older->next = m_pOlderMemberSets;
+  m_pOlderMemberSets.store(older.release(), std::memory_order_release);
 }
 
 template <class Type>
 void ClassMetaType<Type>::forEachMemberSet(const std::function<void(MemberSet&)>& call) {
   call(*m_pOwnMemberSet);
   call(*m_pMemberSet);
-  for (OlderMemberSet* older = m_pOlderMemberSets; older; older = older->pNext) call(older->set);
+  for (OlderMemberSet* older = m_pOlderMemberSets; older; older = older->next) call(older->set);
 }
 
 template <class Type>
@@ -90,9 +90,9 @@ Type* ClassMetaType<Type>::storedBaseType(const MemberSet& storedSet, const Segm
 // ---- callbacks ----
 
 template <class Type>
-void ClassMetaType<Type>::dataModelCallback(DataModelCallback* pCallback) {
-  QV_CHECK(pCallback);
-  if (m_pCallback != pCallback) m_pCallback = pCallback;  // an older set attaches it again, while other threads read
+void ClassMetaType<Type>::dataModelCallback(DataModelCallback* callback) {
+  QV_CHECK(callback, "pCallback");
+  if (m_pCallback != callback) m_pCallback = callback;  // an older set attaches it again, while other threads read
 }
 
 template <class Type>

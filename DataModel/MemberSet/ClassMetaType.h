@@ -31,7 +31,7 @@ public:
   static constexpr int maxStoredLevels = 64;  // a file could name bases in a circle
 
   // Callbacks are attached while the member set is filled, before anything is asked about them. Not owned.
-  void dataModelCallback(DataModelCallback* pCallback);
+  void dataModelCallback(DataModelCallback* callback);
   DataModelCallback* dataModelCallback() const { return m_pCallback; }
 
 protected:
@@ -61,8 +61,8 @@ protected:
   bool asksFor(bool (DataModelCallback::*hook)() const, Answer& answer) const;
   template <class Call>
   void forEachCallback(Call&& call) const {  // this class's first
-    for (const ClassMetaType* pType = this; pType; pType = pType->baseType())
-      if (pType->m_pCallback) call(*pType->m_pCallback);
+    for (const ClassMetaType* type = this; type; type = type->baseType())
+      if (type->m_pCallback) call(*type->m_pCallback);
   }
 
   DataModelCallback* m_pCallback = nullptr;

@@ -46,24 +46,23 @@ constexpr const char* kindNames[] = {"",
                                      "UnorderedMultiMap"};
 
 // The type of the elements when they are numbers, else null.
-IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* pFunctions) {
-  MemberMetaType* const pElement = pFunctions ? pFunctions->nestedTypeInfo()->valueMetaType : nullptr;
-  if (!pElement || !pElement->isIntrinsic()) return nullptr;
-  auto* const pIntrinsic = static_cast<IntrinsicMetaTypeBase*>(pElement);
-  return pIntrinsic->isNumber() ? pIntrinsic : nullptr;
+IntrinsicMetaTypeBase* numberType(const TemplatizedFunctions* functions) {
+  MemberMetaType* const element = functions ? functions->nestedTypeInfo()->valueMetaType : nullptr;
+  if (!element || !element->isIntrinsic()) return nullptr;
+  auto* const intrinsic = static_cast<IntrinsicMetaTypeBase*>(element);
+  return intrinsic->isNumber() ? intrinsic : nullptr;
 }
 
 // The fewest bytes that a value can take in a binary stream. A value struct may have no persisted member.
-std::uint64_t fewestBytes(MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions,
-                          const VisitorContext& context) {
-  if (!pMeta) return 0;
-  switch (pMeta->type()) {
+std::uint64_t fewestBytes(MemberMetaType* meta, const TemplatizedFunctions* functions, const VisitorContext& context) {
+  if (!meta) return 0;
+  switch (meta->type()) {
     case MemberMetaType::eIntrinsic:  // others begin with their length
-      return static_cast<IntrinsicMetaTypeBase*>(pMeta)->isNumber() ? pMeta->sizeInBytes(context) : 4;
+      return static_cast<IntrinsicMetaTypeBase*>(meta)->isNumber() ? meta->sizeInBytes(context) : 4;
     case MemberMetaType::eCollection: return 4;
     case MemberMetaType::ePair: {
-      if (!pFunctions) return 0;
-      const NestedTypeInfo& halves = *pFunctions->nestedTypeInfo();
+      if (!functions) return 0;
+      const NestedTypeInfo& halves = *functions->nestedTypeInfo();
       return fewestBytes(halves.keyMetaType, halves.keyTemplatizedFunctions, context) +
              fewestBytes(halves.valueMetaType, halves.valueTemplatizedFunctions, context);
     }
@@ -105,22 +104,22 @@ void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, cons
   }
 }
 
-std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryReadStream* pStream,
+std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryReadStream* stream,
                         const VisitorContext& context, const char* code) {
   unsigned int count = 0;
-  pStream->read(count);
+  stream->read(count);
   if (count > Base::someRidiculousSizeOfCollection && !Base::allowLoadingOfLargeCollections()) {
     QV_CHECK(false && "some ridiculous size of collection!");
     throwCorruptFile(code);
   }
-  checkBytes(count, functions, pStream, context);
+  checkBytes(count, functions, stream, context);
   checkCount(count, functions, context);
   return count;
 }
 
-void writeCount(std::uint64_t elements, IBinaryWriteStream* pStream) {
+void writeCount(std::uint64_t elements, IBinaryWriteStream* stream) {
   QV_CHECK(elements < Base::someRidiculousSizeOfCollection && "some ridiculous size of collection!");
-  pStream->write(static_cast<unsigned int>(elements));
+  stream->write(static_cast<unsigned int>(elements));
 }
 
 void* block(const TemplatizedFunctions& functions, const void* p) {
@@ -129,57 +128,57 @@ void* block(const TemplatizedFunctions& functions, const void* p) {
 }
 
 void loadBlock(void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
-               const IBinaryReadStream* pStream, const VisitorContext& context) {
+               const IBinaryReadStream* stream, const VisitorContext& context) {
   const std::uint64_t count =
-      readCount(functions, pStream, context, "Read some ridiculous large elements from collection");
+      readCount(functions, stream, context, "Read some ridiculous large elements from collection");
   functions.templatizedPopulate(p, count, context);
   if (count == 0) return;
-  if (void* const pBlock = block(functions, p))
-    return IntrinsicMetaTypeBase::readNumbers(number.intrinsic(), pBlock, count, pStream);
+  if (void* const memberBlock = block(functions, p))
+    return IntrinsicMetaTypeBase::readNumbers(number.intrinsic(), memberBlock, count, stream);
   auto& bits = *static_cast<std::vector<bool>*>(p);  // the only vector whose elements don't lie side by side
   for (std::uint64_t i = 0; i < count; ++i) {
     bool bit = false;
-    pStream->read(bit);
+    stream->read(bit);
     bits[i] = bit;
   }
 }
 
 void saveBlock(const void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
-               IBinaryWriteStream* pStream, const VisitorContext& context) {
+               IBinaryWriteStream* stream, const VisitorContext& context) {
   const std::uint64_t elements = functions.templatizedElements(p, context);
-  writeCount(elements, pStream);
+  writeCount(elements, stream);
   if (elements == 0) return;
-  if (const void* const pBlock = block(functions, p))
-    return IntrinsicMetaTypeBase::writeNumbers(number.intrinsic(), pBlock, elements, pStream);
-  for (const bool bit : *static_cast<const std::vector<bool>*>(p)) pStream->write(bit);
+  if (const void* const memberBlock = block(functions, p))
+    return IntrinsicMetaTypeBase::writeNumbers(number.intrinsic(), memberBlock, elements, stream);
+  for (const bool bit : *static_cast<const std::vector<bool>*>(p)) stream->write(bit);
 }
 
 void loadBlock(void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
-               const XmlBulkStream* pStream, const VisitorContext& context) {
-  const XMLNode node = pStream->memberNode(context);
-  const std::uint64_t count = pStream->readCount(node);
+               const XmlBulkStream* stream, const VisitorContext& context) {
+  const XMLNode node = stream->memberNode(context);
+  const std::uint64_t count = stream->readCount(node);
   checkCount(count, functions, context);
   functions.templatizedPopulate(p, count, context);
-  auto* const pBlock = static_cast<char*>(block(functions, p));
+  auto* const memberBlock = static_cast<char*>(block(functions, p));
   const std::uint64_t size = number.sizeInBytes(context);
   for (std::uint64_t i = 0; i < count; ++i) {
     bool bit = false;
-    void* const pElement = pBlock ? pBlock + i * size : static_cast<void*>(&bit);
-    IntrinsicMetaTypeBase::fromText(number.intrinsic(), pElement, pStream->readElement(node, i));
-    if (!pBlock) (*static_cast<std::vector<bool>*>(p))[i] = bit;
+    void* const element = memberBlock ? memberBlock + i * size : static_cast<void*>(&bit);
+    IntrinsicMetaTypeBase::fromText(number.intrinsic(), element, stream->readElement(node, i));
+    if (!memberBlock) (*static_cast<std::vector<bool>*>(p))[i] = bit;
   }
 }
 
 void saveBlock(const void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
-               XmlBulkStream* pStream, const VisitorContext& context) {
+               XmlBulkStream* stream, const VisitorContext& context) {
   const std::uint64_t elements = functions.templatizedElements(p, context);
-  const XMLNode node = pStream->writeCollection(context, elements);
-  const auto* const pBlock = static_cast<const char*>(block(functions, p));
+  const XMLNode node = stream->writeCollection(context, elements);
+  const auto* const memberBlock = static_cast<const char*>(block(functions, p));
   const std::uint64_t size = number.sizeInBytes(context);
   for (std::uint64_t i = 0; i < elements; ++i) {
-    const bool bit = !pBlock && (*static_cast<const std::vector<bool>*>(p))[i];
-    const void* const pElement = pBlock ? pBlock + i * size : static_cast<const void*>(&bit);
-    XmlBulkStream::writeElement(node, i, IntrinsicMetaTypeBase::toText(number.intrinsic(), pElement));
+    const bool bit = !memberBlock && (*static_cast<const std::vector<bool>*>(p))[i];
+    const void* const element = memberBlock ? memberBlock + i * size : static_cast<const void*>(&bit);
+    XmlBulkStream::writeElement(node, i, IntrinsicMetaTypeBase::toText(number.intrinsic(), element));
   }
 }
 }
@@ -191,16 +190,16 @@ bool Base::allowLoadingOfLargeCollections() { return g_allowLoadingOfLargeCollec
 
 bool Base::isSetOrMap() const { return m_collection == eSet || m_collection == eMap || m_collection >= eMultiSet; }
 
-bool Base::isBlock(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
-  if (!pMeta || !pMeta->isCollection() || !numberType(pFunctions)) return false;
-  const ECollection kind = static_cast<const Base*>(pMeta)->collection();
+bool Base::isBlock(const MemberMetaType* meta, const TemplatizedFunctions* functions) {
+  if (!meta || !meta->isCollection() || !numberType(functions)) return false;
+  const ECollection kind = static_cast<const Base*>(meta)->collection();
   return kind == eVector || kind == eVariableArray;
 }
 
-bool Base::isPlain(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
-  if (!pMeta || pMeta->isIntrinsic()) return true;
-  if ((!pMeta->isCollection() && !pMeta->isPair()) || !pFunctions) return false;
-  const NestedTypeInfo& nested = *pFunctions->nestedTypeInfo();
+bool Base::isPlain(const MemberMetaType* meta, const TemplatizedFunctions* functions) {
+  if (!meta || meta->isIntrinsic()) return true;
+  if ((!meta->isCollection() && !meta->isPair()) || !functions) return false;
+  const NestedTypeInfo& nested = *functions->nestedTypeInfo();
   return isPlain(nested.valueMetaType, nested.valueTemplatizedFunctions) &&
          isPlain(nested.keyMetaType, nested.keyTemplatizedFunctions);
 }
@@ -213,13 +212,13 @@ void* Base::doStandardConstruct(void* p, const VisitorContext& context) {
   return currentTemplatizedFunctions(context)->templatizedConstruct(p, context);
 }
 
-void Base::doStandardLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+void Base::doStandardLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
   std::uint64_t count = 0;
-  if (const IBinaryReadStream* const pBinary = binary(pStream)) {
-    count = readCount(functions, pBinary, context, "Read some ridiculous large elements from map");
-  } else if (const XmlBulkStream* const pXml = xml(pStream)) {
-    count = pXml->readCount(pXml->memberNode(context));
+  if (const IBinaryReadStream* const binaryStream = binary(stream)) {
+    count = readCount(functions, binaryStream, context, "Read some ridiculous large elements from map");
+  } else if (const XmlBulkStream* const xmlStream = xml(stream)) {
+    count = xmlStream->readCount(xmlStream->memberNode(context));
     checkCount(count, functions, context);
   } else {
     return;
@@ -227,16 +226,16 @@ void Base::doStandardLoad(void* p, const IReadStreamBase* pStream, const Visitor
   functions.templatizedPopulate(p, count, context);
 }
 
-void Base::doStandardSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+void Base::doStandardSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   const std::uint64_t elements = currentTemplatizedFunctions(context)->templatizedElements(p, context);
-  if (IBinaryWriteStream* const pBinary = binary(pStream))
-    writeCount(elements, pBinary);
-  else if (XmlBulkStream* const pXml = xml(pStream))
-    pXml->writeCollection(context, elements);
+  if (IBinaryWriteStream* const binaryStream = binary(stream))
+    writeCount(elements, binaryStream);
+  else if (XmlBulkStream* const xmlStream = xml(stream))
+    xmlStream->writeCollection(context, elements);
 }
 
-void Base::doStandardVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
-  currentTemplatizedFunctions(context)->templatizedInstances(p, context, pVisitor);
+void Base::doStandardVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) {
+  currentTemplatizedFunctions(context)->templatizedInstances(p, context, visitor);
 }
 
 bool Base::doInclude(void* p, JSONGetStream*, const VisitorContext& context) {
@@ -245,8 +244,8 @@ bool Base::doInclude(void* p, JSONGetStream*, const VisitorContext& context) {
 
 // In JSON a collection is an array.
 
-void Base::doStartGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addOpeningText("["); }
-void Base::doEndGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addClosingText("]"); }
+void Base::doStartGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addOpeningText("["); }
+void Base::doEndGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addClosingText("]"); }
 
 // JSONSetMembersVisitor holds a change scope open until the elements are in their place.
 void Base::doStartSetJSON(void*, JSONSetStream* stream, const VisitorContext&) { stream->pushDown(); }
@@ -280,45 +279,45 @@ CollectionMetaType<kind>::CollectionMetaType()
     : CollectionMetaTypeBase(UniqueString::find(kindNames[kind], true), kindNames[kind], 0, kind) {}
 
 template <Base::ECollection kind>
-void CollectionMetaType<kind>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+void CollectionMetaType<kind>::doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   if constexpr (kind == eVector || kind == eVariableArray) {
-    const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
-    IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
-    if (const IBinaryReadStream* const pBinary = pNumber ? binary(pStream) : nullptr)
-      return loadBlock(p, *pNumber, *pFunctions, pBinary, context);
-    if (const XmlBulkStream* const pXml = pNumber ? xml(pStream) : nullptr)
-      return loadBlock(p, *pNumber, *pFunctions, pXml, context);
+    const TemplatizedFunctions* const functions = currentTemplatizedFunctions(context);
+    IntrinsicMetaTypeBase* const number = numberType(functions);
+    if (const IBinaryReadStream* const binaryStream = number ? binary(stream) : nullptr)
+      return loadBlock(p, *number, *functions, binaryStream, context);
+    if (const XmlBulkStream* const xmlStream = number ? xml(stream) : nullptr)
+      return loadBlock(p, *number, *functions, xmlStream, context);
   }
-  doStandardLoad(p, pStream, context);
+  doStandardLoad(p, stream, context);
 }
 
 template <Base::ECollection kind>
-void CollectionMetaType<kind>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+void CollectionMetaType<kind>::doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   if constexpr (kind == eVector || kind == eVariableArray) {
-    const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
-    IntrinsicMetaTypeBase* const pNumber = numberType(pFunctions);
-    if (IBinaryWriteStream* const pBinary = pNumber ? binary(pStream) : nullptr)
-      return saveBlock(p, *pNumber, *pFunctions, pBinary, context);
-    if (XmlBulkStream* const pXml = pNumber ? xml(pStream) : nullptr)
-      return saveBlock(p, *pNumber, *pFunctions, pXml, context);
+    const TemplatizedFunctions* const functions = currentTemplatizedFunctions(context);
+    IntrinsicMetaTypeBase* const number = numberType(functions);
+    if (IBinaryWriteStream* const binaryStream = number ? binary(stream) : nullptr)
+      return saveBlock(p, *number, *functions, binaryStream, context);
+    if (XmlBulkStream* const xmlStream = number ? xml(stream) : nullptr)
+      return saveBlock(p, *number, *functions, xmlStream, context);
   }
-  doStandardSave(p, pStream, context);
+  doStandardSave(p, stream, context);
 }
 
 template <Base::ECollection kind>
-void CollectionMetaType<kind>::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+void CollectionMetaType<kind>::doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) {
   if (isSetOrMap()) context.beginVisitSetOrMapMetaType();
   if constexpr (kind == eVector || kind == eVariableArray) {
-    if (!pVisitor->wantsIntrinsicCollectionElementVisits() && numberType(currentTemplatizedFunctions(context))) return;
+    if (!visitor->wantsIntrinsicCollectionElementVisits() && numberType(currentTemplatizedFunctions(context))) return;
   }
-  doStandardVisitChildren(p, pVisitor, context);
+  doStandardVisitChildren(p, visitor, context);
 }
 
 template <Base::ECollection kind>
 std::wstring CollectionMetaType<kind>::doToString(const void* p, const VisitorContext& context) {
-  const TemplatizedFunctions* const pFunctions = currentTemplatizedFunctions(context);
-  if (!pFunctions) return L" ";
-  return formatText(L"type: %1% size: %2%", kindNames[kind], pFunctions->templatizedElements(p, context));
+  const TemplatizedFunctions* const functions = currentTemplatizedFunctions(context);
+  if (!functions) return L" ";
+  return formatText(L"type: %1% size: %2%", kindNames[kind], functions->templatizedElements(p, context));
 }
 
 template <Base::ECollection kind>

@@ -31,36 +31,36 @@ public:
   ECollection collection() const { return m_collection; }
   bool isSetOrMap() const;
   // Whether a field of the type is a vector or counted array of numbers, stored in one piece.
-  static bool isBlock(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions);
+  static bool isBlock(const MemberMetaType* meta, const TemplatizedFunctions* functions);
   // Whether a value of the type is read and written in one go, without children: such a block, a single value or a
   // reference that is not followed.
-  static bool isWhole(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions) {
-    if (!pMeta) return false;
-    return pMeta->isIntrinsic() || pMeta->isStrongRef() || pMeta->isPassiveRef() || isBlock(pMeta, pFunctions);
+  static bool isWhole(const MemberMetaType* meta, const TemplatizedFunctions* functions) {
+    if (!meta) return false;
+    return meta->isIntrinsic() || meta->isStrongRef() || meta->isPassiveRef() || isBlock(meta, functions);
   }
   // Whether a field of the type can hold neither references nor value structs.
-  static bool isPlain(const MemberMetaType* pMeta, const TemplatizedFunctions* pFunctions);
+  static bool isPlain(const MemberMetaType* meta, const TemplatizedFunctions* functions);
 
 protected:
-  CollectionMetaTypeBase(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+  CollectionMetaTypeBase(const UniqueString* identifier, const std::string& name, std::uint32_t version,
                          ECollection collection)
-      : MemberMetaType(pIdentifier, name, version, eCollection), m_collection(collection) {}
+      : MemberMetaType(identifier, name, version, eCollection), m_collection(collection) {}
 
   virtual std::uint64_t doStandardSizeInBytes(const VisitorContext& context);
   virtual void* doStandardConstruct() { return nullptr; }
   virtual void* doStandardConstruct(void* p, const VisitorContext& context);
-  virtual void doStandardLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context);
-  virtual void doStandardSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context);
+  virtual void doStandardLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context);
+  virtual void doStandardSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context);
   virtual void doStandardPostLoad(void*, const VisitorContext&) {}
   virtual void doStandardPostProcess(void*, const VisitorContext&) {}
-  virtual void doStandardVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context);
+  virtual void doStandardVisitChildren(void* p, Visitor* visitor, const VisitorContext& context);
   virtual void doStandardDestruct(void*) {}
-  virtual bool doInclude(void* p, JSONGetStream* pStream, const VisitorContext& context);
-  void doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doStartSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
-  void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
-  void doEndSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
+  virtual bool doInclude(void* p, JSONGetStream* stream, const VisitorContext& context);
+  void doStartGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doEndGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doStartSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
+  void doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
+  void doEndSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
 
 private:
   ECollection m_collection;
@@ -75,9 +75,9 @@ protected:
   std::uint64_t doSizeInBytes(const VisitorContext& context) override { return doStandardSizeInBytes(context); }
   void* doConstruct() override { return doStandardConstruct(); }
   void* doConstruct(void* p, const VisitorContext& context) override { return doStandardConstruct(p, context); }
-  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
-  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
-  void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;
+  void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
+  void doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) override;
   std::wstring doToString(const void* p, const VisitorContext& context) override;
   void doPostLoad(void* p, const VisitorContext& context) override;
   void doPostProcess(void* p, const VisitorContext& context) override;

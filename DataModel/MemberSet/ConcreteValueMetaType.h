@@ -24,9 +24,9 @@ template <class T>
 class ConcreteValueMetaType : public ValueMetaType {
 public:
   ConcreteValueMetaType(const char* identifier, std::uint32_t version, const char* className,
-                        const std::string& addInIdentifier = {}, const UniqueString* pBaseIdentifier = nullptr)
+                        const std::string& addInIdentifier = {}, const UniqueString* baseIdentifier = nullptr)
       : ValueMetaType(UniqueString::find(identifier, true), className + std::string("ValueMetaType"), version,
-                      className, pBaseIdentifier, addInIdentifier) {}
+                      className, baseIdentifier, addInIdentifier) {}
 
   // The last step of the constructors of structs that are a MigratingValue.
   void initializeValue(T* p) {
@@ -48,12 +48,12 @@ protected:
       return ValueMetaType::doToString(p, context);
   }
 
-  void initializeMemberSet(std::uint32_t version, MemberSet* pSet, void* p, Context) override {
-    static_cast<T*>(p)->initializeMemberSet(version, pSet);
+  void initializeMemberSet(std::uint32_t version, MemberSet* set, void* p, Context) override {
+    static_cast<T*>(p)->initializeMemberSet(version, set);
   }
-  void onMigratingMemberSet(void* p, std::uint32_t version, MemberSet* pSet, Context) override {
-    pSet->initialize(p, className().c_str());
-    static_cast<T*>(p)->initializeMemberSet(version, pSet);
+  void onMigratingMemberSet(void* p, std::uint32_t version, MemberSet* set, Context) override {
+    set->initialize(p, className().c_str());
+    static_cast<T*>(p)->initializeMemberSet(version, set);
   }
   void* doQueryMTInterface(void* p) override {
     if constexpr (requires(T & value) { value.queryMTInterface(this); })

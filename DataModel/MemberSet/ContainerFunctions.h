@@ -41,15 +41,15 @@ struct SequenceFunctions : StorageFunctions<C> {
   static constexpr bool isBits = std::is_same_v<C, std::vector<bool>>;
 
   static std::uint64_t elements(Table, const void* p, Context, bool) { return static_cast<const C*>(p)->size(); }
-  static void instances(Table table, const void* p, Context, bool, Visitor* pVisitor) {
+  static void instances(Table table, const void* p, Context, bool, Visitor* visitor) {
     std::uint32_t index = 0;
     for (auto&& element : *const_cast<C*>(static_cast<const C*>(p))) {
       if constexpr (isBits) {  // a bit has no address
         bool value = element;
-        table.visitElement(&value, index++, pVisitor);
+        table.visitElement(&value, index++, visitor);
         element = value;
       } else {
-        table.visitElement(&element, index++, pVisitor);
+        table.visitElement(&element, index++, visitor);
       }
     }
   }
@@ -87,19 +87,19 @@ struct ArrayFunctions : StorageFunctions<T> {
   static std::uint64_t elements(Table table, const void* p, Context context, bool variable) {
     return first(p, variable) ? table.arraySize(context) : 0;
   }
-  static void instances(Table table, const void* p, Context context, bool variable, Visitor* pVisitor) {
+  static void instances(Table table, const void* p, Context context, bool variable, Visitor* visitor) {
     const std::uint64_t count = elements(table, p, context, variable);
-    for (std::uint32_t i = 0; i < count; ++i) table.visitElement(first(p, variable) + i, i, pVisitor);
+    for (std::uint32_t i = 0; i < count; ++i) table.visitElement(first(p, variable) + i, i, visitor);
   }
   static void populate(Table table, void* p, std::uint64_t count, Context, bool variable) {
     if (!variable) return;
-    T*& pField = *static_cast<T**>(p);
+    T*& field = *static_cast<T**>(p);
     if (table.isPrivatePointer()) {
-      delete std::exchange(pField, nullptr);
-      if (count) pField = new T();
+      delete std::exchange(field, nullptr);
+      if (count) field = new T();
     } else {
-      delete[] std::exchange(pField, nullptr);
-      if (count) pField = new T[count]();
+      delete[] std::exchange(field, nullptr);
+      if (count) field = new T[count]();
     }
   }
   static void* block(const void* p, bool variable) {
@@ -161,17 +161,17 @@ struct SetFunctions : StorageFunctions<C> {
     return static_cast<Staging*>(context.staging(&table, p));
   }
   static std::uint64_t elements(Table table, const void* p, Context context, bool) {
-    const Staging* const pStaging = staging(table, p, context);
-    return pStaging ? pStaging->size() : static_cast<const C*>(p)->size();
+    const Staging* const staged = staging(table, p, context);
+    return staged ? staged->size() : static_cast<const C*>(p)->size();
   }
-  static void instances(Table table, const void* p, Context context, bool, Visitor* pVisitor) {
+  static void instances(Table table, const void* p, Context context, bool, Visitor* visitor) {
     std::uint32_t index = 0;
-    if (Staging* const pStaging = staging(table, p, context)) {
-      for (Staged& element : *pStaging) table.visitElement(&element.value, index++, pVisitor);
+    if (Staging* const staged = staging(table, p, context)) {
+      for (Staged& element : *staged) table.visitElement(&element.value, index++, visitor);
       return;
     }
     const auto visit = [&](const typename C::value_type& element) {
-      table.visitElement(const_cast<void*>(static_cast<const void*>(&element)), index++, pVisitor);
+      table.visitElement(const_cast<void*>(static_cast<const void*>(&element)), index++, visitor);
     };
     const C& container = *static_cast<const C*>(p);
     if constexpr (isSortable)
@@ -179,12 +179,12 @@ struct SetFunctions : StorageFunctions<C> {
     for (const auto& element : container) visit(element);
   }
   static void populate(Table table, void* p, std::uint64_t count, Context context, bool) {
-    auto pStaging = std::make_unique<Staging>(count);
-    context.pushStaging(&table, p, pStaging.get(), deleteStaging);
-    pStaging.release();
+    auto staging = std::make_unique<Staging>(count);
+    context.pushStaging(&table, p, staging.get(), deleteStaging);
+    staging.release();
   }
   static void postLoad(Table table, void* p, Context context, bool) {
-    if (Staging* const pStaging = staging(table, p, context)) fill(*static_cast<C*>(p), *pStaging);
+    if (Staging* const staged = staging(table, p, context)) fill(*static_cast<C*>(p), *staged);
     context.popStaging(&table, p);
   }
   // After elements have changed in place, as references do when their targets come into memory.
@@ -228,8 +228,8 @@ private:
     std::vector<const typename C::value_type*> elements;
     elements.reserve(container.size());
     for (const auto& element : container) elements.push_back(&element);
-    std::stable_sort(elements.begin(), elements.end(), [](auto* pA, auto* pB) { return key(*pA) < key(*pB); });
-    for (const auto* const pElement : elements) visit(*pElement);
+    std::stable_sort(elements.begin(), elements.end(), [](auto* a, auto* b) { return key(*a) < key(*b); });
+    for (const auto* const address : elements) visit(*address);
   }
   template <class E>
   static const typename C::key_type& key(const E& element) {

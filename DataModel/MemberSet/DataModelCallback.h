@@ -45,48 +45,46 @@ public:
   bool shouldPerformPostClonePaste() const { return m_bPerformPostClonePaste; }
 
   using Context = const VisitorContext&;
-  void preSave(const void* p, IWriteStreamBase* pStream, Context context) { onPreSave(p, pStream, context); }
-  void preSave(Entity* p, IWriteStreamBase* pStream, Context context) { onPreSave(p, pStream, context); }
+  void preSave(const void* p, IWriteStreamBase* stream, Context context) { onPreSave(p, stream, context); }
+  void preSave(Entity* p, IWriteStreamBase* stream, Context context) { onPreSave(p, stream, context); }
   void postSave(const void* p, Context context) { onPostSave(p, context); }
-  void postSave(Entity* p, IWriteStreamBase* pStream, Context context) { onPostSave(p, pStream, context); }
+  void postSave(Entity* p, IWriteStreamBase* stream, Context context) { onPostSave(p, stream, context); }
   // The version is the one that the object was stored with.
-  void preLoad(void* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
-    onPreLoad(p, version, pStream, context);
+  void preLoad(void* p, std::uint32_t version, const IReadStreamBase* stream, Context context) {
+    onPreLoad(p, version, stream, context);
   }
-  void preLoad(Entity* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
-    onPreLoad(p, version, pStream, context);
+  void preLoad(Entity* p, std::uint32_t version, const IReadStreamBase* stream, Context context) {
+    onPreLoad(p, version, stream, context);
   }
   void postLoad(void* p, std::uint32_t version, Context context) { onPostLoad(p, version, context); }
-  void postLoad(Entity* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
-    onPostLoad(p, version, pStream, context);
+  void postLoad(Entity* p, std::uint32_t version, const IReadStreamBase* stream, Context context) {
+    onPostLoad(p, version, stream, context);
   }
-  void postMigrate(void* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
-    onPostMigrate(p, version, pStream, context);
+  void postMigrate(void* p, std::uint32_t version, const IReadStreamBase* stream, Context context) {
+    onPostMigrate(p, version, stream, context);
   }
-  void postMigrate(Entity* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
-    onPostMigrate(p, version, pStream, context);
+  void postMigrate(Entity* p, std::uint32_t version, const IReadStreamBase* stream, Context context) {
+    onPostMigrate(p, version, stream, context);
   }
   void preSegmentSave(Entity* p) { onPreSegmentSave(p); }
-  void postSegmentLoad(void* p, Segment* pSegment) { onPostSegmentLoad(p, pSegment); }
+  void postSegmentLoad(void* p, Segment* segment) { onPostSegmentLoad(p, segment); }
   void postSegmentLoad(Entity* p) { onPostSegmentLoad(p); }
-  void preCloneCopy(Entity* p, CloningStream* pStream, CloningContext* pCloning) {
-    onPreCloneCopy(p, pStream, pCloning);
+  void preCloneCopy(Entity* p, CloningStream* stream, CloningContext* cloning) { onPreCloneCopy(p, stream, cloning); }
+  void postClonePaste(void* p, Segment* segment, CloningStream* stream, CloningContext* cloning) {
+    onPostClonePaste(p, segment, stream, cloning);
   }
-  void postClonePaste(void* p, Segment* pSegment, CloningStream* pStream, CloningContext* pCloning) {
-    onPostClonePaste(p, pSegment, pStream, pCloning);
+  void postClonePaste(Entity* p, CloningStream* stream, CloningContext* cloning) {
+    onPostClonePaste(p, stream, cloning);
   }
-  void postClonePaste(Entity* p, CloningStream* pStream, CloningContext* pCloning) {
-    onPostClonePaste(p, pStream, pCloning);
+  void save(const void* p, IWriteStreamBase* stream, Context context) { onSave(p, stream, context); }
+  void load(void* p, std::uint32_t version, const IReadStreamBase* stream, Context context) {
+    onLoad(p, version, stream, context);
   }
-  void save(const void* p, IWriteStreamBase* pStream, Context context) { onSave(p, pStream, context); }
-  void load(void* p, std::uint32_t version, const IReadStreamBase* pStream, Context context) {
-    onLoad(p, version, pStream, context);
-  }
-  void visit(void* p, Visitor* pVisitor, Context context) { doVisit(p, pVisitor, context); }
+  void visit(void* p, Visitor* visitor, Context context) { doVisit(p, visitor, context); }
   bool implementJSON() const { return doImplementJSON(); }
-  bool includeJSON(void* p, JSONGetStream* pStream, Context context) { return doIncludeJSON(p, pStream, context); }
-  void getJSON(void* p, JSONGetStream* pStream, Context context) { doGetJSON(p, pStream, context); }
-  void setJSON(void* p, JSONSetStream* pStream, Context context) { doSetJSON(p, pStream, context); }
+  bool includeJSON(void* p, JSONGetStream* stream, Context context) { return doIncludeJSON(p, stream, context); }
+  void getJSON(void* p, JSONGetStream* stream, Context context) { doGetJSON(p, stream, context); }
+  void setJSON(void* p, JSONSetStream* stream, Context context) { doSetJSON(p, stream, context); }
 
 private:
   virtual void onPreSave(const void*, IWriteStreamBase*, Context) {}

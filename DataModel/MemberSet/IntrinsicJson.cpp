@@ -70,37 +70,37 @@ bool IntrinsicMetaTypeBase::doIncludeJSON(void* p, JSONGetStream*, const Visitor
   });
 }
 
-void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext&) {
+void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* stream, const VisitorContext&) {
   withValue(m_intrinsic, p, [&](const auto& value) {
     using T = std::decay_t<decltype(value)>;
     if constexpr (std::is_same_v<T, bool>)
-      pStream->addText(value ? "true" : "false");
+      stream->addText(value ? "true" : "false");
     else if constexpr (std::is_floating_point_v<T>)
-      pStream->addText(numberText(value, std::is_same_v<T, float> ? 9 : 17));
+      stream->addText(numberText(value, std::is_same_v<T, float> ? 9 : 17));
     else if constexpr (std::is_arithmetic_v<T>)
-      pStream->addText(std::to_string(value));
+      stream->addText(std::to_string(value));
     else if constexpr (std::is_same_v<T, std::string>)
-      pStream->addQuotedText(value);
+      stream->addQuotedText(value);
     else if constexpr (std::is_same_v<T, std::wstring>)
-      pStream->addQuotedText(ToHString(value));
+      stream->addQuotedText(ToHString(value));
     else if constexpr (std::is_same_v<T, uuid>)
-      pStream->addText('"' + HStringfromUuid(value) + '"');
+      stream->addText('"' + HStringfromUuid(value) + '"');
     else
-      pStream->addText("null");  // an address means nothing outside the process
+      stream->addText("null");  // an address means nothing outside the process
   });
 }
 
-void IntrinsicMetaTypeBase::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext&) {
+void IntrinsicMetaTypeBase::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext&) {
   withValue(m_intrinsic, p, [&](auto& value) {
     using T = std::decay_t<decltype(value)>;
     T newValue{};
-    if (!readValue(pStream->currentJSONRef(), newValue)) return;
+    if (!readValue(stream->currentJSONRef(), newValue)) return;
     if constexpr (std::is_floating_point_v<T>) {
       if (Utility::essentiallyEqual(value, newValue)) return;
     } else if (value == newValue) {
       return;
     }
-    pStream->change([&] { value = std::move(newValue); });
+    stream->change([&] { value = std::move(newValue); });
   });
 }
 }

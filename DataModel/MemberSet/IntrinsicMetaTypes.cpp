@@ -31,32 +31,32 @@ template <class T>
 constexpr bool isArithmetic = std::is_arithmetic_v<T>;
 
 template <class T>
-void readValue(T& value, const IBinaryReadStream* pStream) {
+void readValue(T& value, const IBinaryReadStream* stream) {
   if constexpr (isArithmetic<T>) {
-    pStream->read(value);
+    stream->read(value);
   } else if constexpr (std::is_same_v<T, void*>) {
     uint64 address = 0;
-    pStream->read(address);
+    stream->read(address);
     value = reinterpret_cast<void*>(address);
   } else if constexpr (std::is_same_v<T, uuid>) {
     std::wstring text;
-    Qv::read(pStream, text);
+    Qv::read(stream, text);
     value = fromString(text);
   } else {
-    Qv::read(pStream, value);
+    Qv::read(stream, value);
   }
 }
 
 template <class T>
-void writeValue(const T& value, IBinaryWriteStream* pStream) {
+void writeValue(const T& value, IBinaryWriteStream* stream) {
   if constexpr (isArithmetic<T>)
-    pStream->write(value);
+    stream->write(value);
   else if constexpr (std::is_same_v<T, void*>)
-    pStream->write(static_cast<uint64>(reinterpret_cast<std::uintptr_t>(value)));
+    stream->write(static_cast<uint64>(reinterpret_cast<std::uintptr_t>(value)));
   else if constexpr (std::is_same_v<T, uuid>)
-    Qv::write(pStream, fromUuid(value));
+    Qv::write(stream, fromUuid(value));
   else
-    Qv::write(pStream, value);
+    Qv::write(stream, value);
 }
 
 template <class T>
@@ -91,25 +91,25 @@ void valueFromText(T& value, std::string text) {
 }
 }
 
-void IntrinsicMetaTypeBase::read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream) {
-  withValue(kind, p, [&](auto& value) { readValue(value, pStream); });
+void IntrinsicMetaTypeBase::read(EIntrinsic kind, void* p, const IBinaryReadStream* stream) {
+  withValue(kind, p, [&](auto& value) { readValue(value, stream); });
 }
 
-void IntrinsicMetaTypeBase::write(EIntrinsic kind, const void* p, IBinaryWriteStream* pStream) {
-  withValue(kind, const_cast<void*>(p), [&](const auto& value) { writeValue(value, pStream); });
+void IntrinsicMetaTypeBase::write(EIntrinsic kind, const void* p, IBinaryWriteStream* stream) {
+  withValue(kind, const_cast<void*>(p), [&](const auto& value) { writeValue(value, stream); });
 }
 
 void IntrinsicMetaTypeBase::readNumbers(EIntrinsic kind, void* p, std::uint64_t count,
-                                        const IBinaryReadStream* pStream) {
+                                        const IBinaryReadStream* stream) {
   withValue(kind, p, [&](auto& first) {
-    if constexpr (isArithmetic<std::decay_t<decltype(first)>>) pStream->read(&first, static_cast<unsigned int>(count));
+    if constexpr (isArithmetic<std::decay_t<decltype(first)>>) stream->read(&first, static_cast<unsigned int>(count));
   });
 }
 
 void IntrinsicMetaTypeBase::writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count,
-                                         IBinaryWriteStream* pStream) {
+                                         IBinaryWriteStream* stream) {
   withValue(kind, const_cast<void*>(p), [&](const auto& first) {
-    if constexpr (isArithmetic<std::decay_t<decltype(first)>>) pStream->write(&first, static_cast<unsigned int>(count));
+    if constexpr (isArithmetic<std::decay_t<decltype(first)>>) stream->write(&first, static_cast<unsigned int>(count));
   });
 }
 
@@ -136,26 +136,26 @@ IntrinsicMetaType<T>::IntrinsicMetaType()
           Traits<T>::kind) {}
 
 template <class T>
-bool IntrinsicMetaType<T>::equals(const void* pA, const void* pB, const VisitorContext&) {
-  return *static_cast<T const*>(pA) == *static_cast<T const*>(pB);
+bool IntrinsicMetaType<T>::equals(const void* a, const void* b, const VisitorContext&) {
+  return *static_cast<T const*>(a) == *static_cast<T const*>(b);
 }
 
 template <class T>
-bool IntrinsicMetaType<T>::less(const void* pA, const void* pB, const VisitorContext&) {
+bool IntrinsicMetaType<T>::less(const void* a, const void* b, const VisitorContext&) {
   if constexpr (std::is_pointer_v<T>)
-    return std::less<T>()(*static_cast<T const*>(pA), *static_cast<T const*>(pB));
+    return std::less<T>()(*static_cast<T const*>(a), *static_cast<T const*>(b));
   else
-    return *static_cast<const T*>(pA) < *static_cast<const T*>(pB);
+    return *static_cast<const T*>(a) < *static_cast<const T*>(b);
 }
 
 template <class T>
-void IntrinsicMetaType<T>::copy(const void* pSource, void* pTarget, const VisitorContext&) {
-  *static_cast<T*>(pTarget) = *static_cast<T const*>(pSource);
+void IntrinsicMetaType<T>::copy(const void* source, void* target, const VisitorContext&) {
+  *static_cast<T*>(target) = *static_cast<T const*>(source);
 }
 
 template <class T>
-void IntrinsicMetaType<T>::restore(void* pTarget, const void* pSource, const VisitorContext& context) {
-  copy(pSource, pTarget, context);
+void IntrinsicMetaType<T>::restore(void* target, const void* source, const VisitorContext& context) {
+  copy(source, target, context);
 }
 
 template <class T>
@@ -177,21 +177,21 @@ void IntrinsicMetaType<T>::doDestruct(void* p) {
 }
 
 template <class T>
-void IntrinsicMetaType<T>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+void IntrinsicMetaType<T>::doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   T& value = *static_cast<T*>(p);
-  if (const IBinaryReadStream* const pBinary = binary(pStream))
-    readValue(value, pBinary);
-  else if (const XmlBulkStream* const pXml = xml(pStream))
-    valueFromText(value, pXml->readText(context));
+  if (const IBinaryReadStream* const binaryStream = binary(stream))
+    readValue(value, binaryStream);
+  else if (const XmlBulkStream* const xmlStream = xml(stream))
+    valueFromText(value, xmlStream->readText(context));
 }
 
 template <class T>
-void IntrinsicMetaType<T>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+void IntrinsicMetaType<T>::doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   const T& value = *static_cast<T const*>(p);
-  if (IBinaryWriteStream* const pBinary = binary(pStream))
-    writeValue(value, pBinary);
-  else if (XmlBulkStream* const pXml = xml(pStream))
-    pXml->writeText(context, valueToText(value));
+  if (IBinaryWriteStream* const binaryStream = binary(stream))
+    writeValue(value, binaryStream);
+  else if (XmlBulkStream* const xmlStream = xml(stream))
+    xmlStream->writeText(context, valueToText(value));
 }
 
 template <class T>

@@ -48,28 +48,28 @@ public:
   EIntrinsic intrinsic() const { return m_intrinsic; }
   bool isNumber() const { return m_intrinsic <= eDouble; }
 
-  virtual bool equals(const void* pA, const void* pB, const VisitorContext& context) = 0;  // exact: NaN equals nothing
-  virtual bool less(const void* pA, const void* pB, const VisitorContext& context) = 0;
-  virtual void copy(const void* pSource, void* pTarget, const VisitorContext& context) = 0;
-  virtual void restore(void* pTarget, const void* pSource, const VisitorContext& context) = 0;
+  virtual bool equals(const void* a, const void* b, const VisitorContext& context) = 0;  // exact: NaN equals nothing
+  virtual bool less(const void* a, const void* b, const VisitorContext& context) = 0;
+  virtual void copy(const void* source, void* target, const VisitorContext& context) = 0;
+  virtual void restore(void* target, const void* source, const VisitorContext& context) = 0;
 
   // Binary streams, without the way over the member type. The last two are for numbers that lie side by side.
-  static void read(EIntrinsic kind, void* p, const IBinaryReadStream* pStream);
-  static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* pStream);
-  static void readNumbers(EIntrinsic kind, void* p, std::uint64_t count, const IBinaryReadStream* pStream);
-  static void writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count, IBinaryWriteStream* pStream);
+  static void read(EIntrinsic kind, void* p, const IBinaryReadStream* stream);
+  static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* stream);
+  static void readNumbers(EIntrinsic kind, void* p, std::uint64_t count, const IBinaryReadStream* stream);
+  static void writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count, IBinaryWriteStream* stream);
   // The form in XML streams. A text that is no such value throws.
   static std::string toText(EIntrinsic kind, const void* p);
   static void fromText(EIntrinsic kind, void* p, const std::string& text);
 
 protected:
-  IntrinsicMetaTypeBase(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+  IntrinsicMetaTypeBase(const UniqueString* identifier, const std::string& name, std::uint32_t version,
                         EIntrinsic intrinsic)
-      : MemberMetaType(pIdentifier, name, version, eIntrinsic), m_intrinsic(intrinsic) {}
+      : MemberMetaType(identifier, name, version, eIntrinsic), m_intrinsic(intrinsic) {}
   void doVisitChildren(void*, Visitor*, const VisitorContext&) override {}
-  bool doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
+  bool doIncludeJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
 
 private:
   template <class Function>
@@ -92,17 +92,17 @@ class IntrinsicMetaType : public IntrinsicMetaTypeBase {
 public:
   static IntrinsicMetaType* get();
 
-  bool equals(const void* pA, const void* pB, const VisitorContext& context) override;
-  bool less(const void* pA, const void* pB, const VisitorContext& context) override;
-  void copy(const void* pSource, void* pTarget, const VisitorContext& context) override;
-  void restore(void* pTarget, const void* pSource, const VisitorContext& context) override;
+  bool equals(const void* a, const void* b, const VisitorContext& context) override;
+  bool less(const void* a, const void* b, const VisitorContext& context) override;
+  void copy(const void* source, void* target, const VisitorContext& context) override;
+  void restore(void* target, const void* source, const VisitorContext& context) override;
 
 protected:
   std::uint64_t doSizeInBytes(const VisitorContext&) override { return sizeof(T); }
   void* doConstruct() override;
   void* doConstruct(void* p, const VisitorContext& context) override;  // numbers stay as they are
-  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
-  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
+  void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
   std::wstring doToString(const void* p, const VisitorContext& context) override;
   void doDestruct(void* p) override;
 

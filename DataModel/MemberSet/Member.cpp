@@ -8,19 +8,19 @@
 #include "Platform/Objects/Operations.h"
 
 namespace Qv {
-Member* Member::make(MemberSet* pSet, const std::string& id, const std::string& scriptId, std::uint64_t offsetToData,
-                     const char* typeName, MemberMetaType* pMeta, TemplatizedFunctions* pFunctions,
+Member* Member::make(MemberSet* set, const std::string& id, const std::string& scriptId, std::uint64_t offsetToData,
+                     const char* typeName, MemberMetaType* meta, TemplatizedFunctions* functions,
                      std::uint64_t offsetToImpl) {
-  auto* const pMember = new Member;
-  pMember->m_pMemberSet = pSet;
-  pMember->m_id = id;
-  pMember->m_scriptId = scriptId;
-  pMember->m_offsetToData = offsetToData;
-  pMember->m_debugTypename = typeName ? typeName : "";
-  pMember->m_pMeta = pMeta;
-  pMember->m_pTemplatizedFunctions = pFunctions;
-  pMember->m_offsetToImpl = offsetToImpl;
-  return pMember;
+  auto* const member = new Member;
+  member->m_pMemberSet = set;
+  member->m_id = id;
+  member->m_scriptId = scriptId;
+  member->m_offsetToData = offsetToData;
+  member->m_debugTypename = typeName ? typeName : "";
+  member->m_pMeta = meta;
+  member->m_pTemplatizedFunctions = functions;
+  member->m_offsetToImpl = offsetToImpl;
+  return member;
 }
 
 Member::~Member() {
@@ -38,13 +38,13 @@ void Member::clear(std::uint32_t bits) {
 }
 
 void* Member::realAddress(const VisitorContext& context) const {
-  void* const pKnown = context.currentAddress(this);
-  return pKnown ? pKnown : findAddress(context);
+  void* const known = context.currentAddress(this);
+  return known ? known : findAddress(context);
 }
 
 void* Member::findAddress(const VisitorContext& context) const {
-  void* const pHolder = m_pMemberSet->holderAddress(context);
-  return pHolder ? m_pMemberSet->memberData(this, pHolder) : nullptr;
+  void* const holder = m_pMemberSet->holderAddress(context);
+  return holder ? m_pMemberSet->memberData(this, holder) : nullptr;
 }
 
 std::wstring Member::toString() const {
@@ -57,19 +57,19 @@ std::wstring Member::toString(const VisitorContext& context) const {
                  : toString();
 }
 
-VisitorResult Member::accept(Visitor* pVisitor, bool returnPass) {
-  const VisitorContext& context = pVisitor->visitorContext();
+VisitorResult Member::accept(Visitor* visitor, bool returnPass) {
+  const VisitorContext& context = visitor->visitorContext();
   if (!returnPass) {
     context.pushRealAddress(this, findAddress(context));
     tracePersistence(context, *this);
   }
-  const VisitorResult result = pVisitor->visit(this, returnPass);
+  const VisitorResult result = visitor->visit(this, returnPass);
   // Without children there is no way back up on which to take the address away.
   if (returnPass || result.isSet(VisitorResult::eSkipChildren)) context.popRealAddress(this);
   return result;
 }
 
-void Member::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
-  if (m_pMeta) m_pMeta->visitChildren(realAddress(context), pVisitor, context);
+void Member::visitChildren(Visitor* visitor, const VisitorContext& context) {
+  if (m_pMeta) m_pMeta->visitChildren(realAddress(context), visitor, context);
 }
 }

@@ -47,8 +47,8 @@ public:
   std::wstring toString() const;
   std::wstring toString(const VisitorContext& context) const;
 
-  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
-  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  VisitorResult accept(Visitor* visitor, bool returnPass) override;
+  void visitChildren(Visitor* visitor, const VisitorContext& context) override;
   void* identity() override { return this; }
   EType type() const override { return eMember; }
   TemplatizedFunctions* templatizedFunctions() const override { return m_pTemplatizedFunctions; }
@@ -58,8 +58,8 @@ private:
   Member() = default;
   ~Member() override;
   void* findAddress(const VisitorContext& context) const;
-  static Member* make(MemberSet* pSet, const std::string& id, const std::string& scriptId, std::uint64_t offsetToData,
-                      const char* typeName, MemberMetaType* pMeta, TemplatizedFunctions* pFunctions,
+  static Member* make(MemberSet* set, const std::string& id, const std::string& scriptId, std::uint64_t offsetToData,
+                      const char* typeName, MemberMetaType* meta, TemplatizedFunctions* functions,
                       std::uint64_t offsetToImpl);
 
   MemberSet* m_pMemberSet = nullptr;

@@ -6,23 +6,23 @@
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {
-MemberMetaType* MemberMetaType::find(const UniqueString* pIdentifier) {
-  return static_cast<MemberMetaType*>(MetaTypeMgr::get()->metaType(pIdentifier));
+MemberMetaType* MemberMetaType::find(const UniqueString* identifier) {
+  return static_cast<MemberMetaType*>(MetaTypeMgr::get()->metaType(identifier));
 }
 
 std::tuple<bool, Member*, NestedMember*> MemberMetaType::currentTarget(const VisitorContext& context) {
-  IVisitable* const pTarget = context.currentTarget();
-  const std::uint32_t type = pTarget ? pTarget->type() : 0u;
-  if (type == IVisitable::eMember) return {true, static_cast<Member*>(pTarget), nullptr};
-  if (type == IVisitable::eNestedMember) return {false, nullptr, static_cast<NestedMember*>(pTarget)};
+  IVisitable* const target = context.currentTarget();
+  const std::uint32_t type = target ? target->type() : 0u;
+  if (type == IVisitable::eMember) return {true, static_cast<Member*>(target), nullptr};
+  if (type == IVisitable::eNestedMember) return {false, nullptr, static_cast<NestedMember*>(target)};
   QV_CHECK(false);
   return {true, nullptr, nullptr};
 }
 
 TemplatizedFunctions* MemberMetaType::currentTemplatizedFunctions(const VisitorContext& context) {
-  IVisitable* const pCurrentTarget = context.currentTarget();
-  if (!QV_CHECK(pCurrentTarget)) return nullptr;
-  TemplatizedFunctions* const res = pCurrentTarget->templatizedFunctions();
+  IVisitable* const currentTarget = context.currentTarget();
+  if (!QV_CHECK(currentTarget, "pCurrentTarget")) return nullptr;
+  TemplatizedFunctions* const res = currentTarget->templatizedFunctions();
   QV_CHECK(res);
   return res;
 }

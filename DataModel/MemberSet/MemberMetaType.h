@@ -24,7 +24,7 @@ public:
   enum EType : std::uint32_t { eIntrinsic, eCollection, ePair, eValueType, eStrongRef, ePassiveRef };
 
   // The member type registered under the identifier, which has to be one of a member type; null when there is none.
-  static MemberMetaType* find(const UniqueString* pIdentifier);
+  static MemberMetaType* find(const UniqueString* identifier);
   // What the visit is at: (true, member, null) or (false, null, nested member).
   static std::tuple<bool, Member*, NestedMember*> currentTarget(const VisitorContext& context);
   // The callbacks of the collection or pair that the visit is at.
@@ -41,48 +41,46 @@ public:
   std::uint64_t sizeInBytes(const VisitorContext& context) { return doSizeInBytes(context); }
   void* construct() { return doConstruct(); }  // on the heap; destruct frees it
   void* construct(void* p, const VisitorContext& context) { return doConstruct(p, context); }  // in the storage at p
-  void load(void* p, const IReadStreamBase* pStream, const VisitorContext& context) { doLoad(p, pStream, context); }
-  void save(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) { doSave(p, pStream, context); }
-  void visitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
-    doVisitChildren(p, pVisitor, context);
-  }
+  void load(void* p, const IReadStreamBase* stream, const VisitorContext& context) { doLoad(p, stream, context); }
+  void save(const void* p, IWriteStreamBase* stream, const VisitorContext& context) { doSave(p, stream, context); }
+  void visitChildren(void* p, Visitor* visitor, const VisitorContext& context) { doVisitChildren(p, visitor, context); }
   std::wstring toString(const void* p, const VisitorContext& context) { return doToString(p, context); }
   void postLoad(void* p, const VisitorContext& context) { doPostLoad(p, context); }
   void postProcess(void* p, const VisitorContext& context) { doPostProcess(p, context); }
   void postSave(const void* p, const VisitorContext& context) { doPostSave(p, context); }
-  void postMigrate(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
-    doPostMigrate(p, pStream, context);
+  void postMigrate(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
+    doPostMigrate(p, stream, context);
   }
   void destruct(void* p) { doDestruct(p); }
   bool implementJSON(void* p, const VisitorContext& context) { return doImplementJSON(p, context); }
-  bool includeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
-    return doIncludeJSON(p, pStream, context);
+  bool includeJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
+    return doIncludeJSON(p, stream, context);
   }
-  void startGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
-    doStartGetJSON(p, pStream, context);
+  void startGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
+    doStartGetJSON(p, stream, context);
   }
-  void getJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) { doGetJSON(p, pStream, context); }
-  void endGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) { doEndGetJSON(p, pStream, context); }
-  void startSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
-    doStartSetJSON(p, pStream, context);
+  void getJSON(void* p, JSONGetStream* stream, const VisitorContext& context) { doGetJSON(p, stream, context); }
+  void endGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) { doEndGetJSON(p, stream, context); }
+  void startSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
+    doStartSetJSON(p, stream, context);
   }
-  void setJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) { doSetJSON(p, pStream, context); }
-  void endSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) { doEndSetJSON(p, pStream, context); }
+  void setJSON(void* p, JSONSetStream* stream, const VisitorContext& context) { doSetJSON(p, stream, context); }
+  void endSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) { doEndSetJSON(p, stream, context); }
 
 protected:
-  MemberMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
-                 const UniqueString* pBaseIdentifier, EType type, const std::string& addInIdentifier = {})
-      : MetaType(pIdentifier, name, version, pBaseIdentifier, addInIdentifier), m_type(type) {}
-  MemberMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version, EType type,
+  MemberMetaType(const UniqueString* identifier, const std::string& name, std::uint32_t version,
+                 const UniqueString* baseIdentifier, EType type, const std::string& addInIdentifier = {})
+      : MetaType(identifier, name, version, baseIdentifier, addInIdentifier), m_type(type) {}
+  MemberMetaType(const UniqueString* identifier, const std::string& name, std::uint32_t version, EType type,
                  const std::string& addInIdentifier = {})
-      : MetaType(pIdentifier, name, version, nullptr, addInIdentifier), m_type(type) {}
+      : MetaType(identifier, name, version, nullptr, addInIdentifier), m_type(type) {}
 
   virtual std::uint64_t doSizeInBytes(const VisitorContext& context) = 0;
   virtual void* doConstruct() = 0;
   virtual void* doConstruct(void* p, const VisitorContext& context) = 0;
-  virtual void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) = 0;
-  virtual void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) = 0;
-  virtual void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) = 0;
+  virtual void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) = 0;
+  virtual void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) = 0;
+  virtual void doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) = 0;
   virtual std::wstring doToString(const void* p, const VisitorContext& context) = 0;
   virtual void doPostLoad(void*, const VisitorContext&) {}
   virtual void doPostProcess(void*, const VisitorContext&) {}

@@ -18,15 +18,15 @@ namespace Qv {
 namespace {
 constexpr std::uint64_t someRidiculousOffset = 0x10000;
 
-std::uint64_t offsetFromPointers(const void* pField, const void* pBase) {
-  const auto offset = reinterpret_cast<std::uintptr_t>(pField) - reinterpret_cast<std::uintptr_t>(pBase);
+std::uint64_t offsetFromPointers(const void* field, const void* base) {
+  const auto offset = reinterpret_cast<std::uintptr_t>(field) - reinterpret_cast<std::uintptr_t>(base);
   QV_CHECK(offset < someRidiculousOffset);
   return offset;
 }
 }
 
 MemberSet::~MemberSet() {
-  for (Member* pMember : m_orderedMembers) pMember->deleteMe();  // also those whose id was taken by a later one
+  for (Member* member : m_orderedMembers) member->deleteMe();  // also those whose id was taken by a later one
 }
 
 // Filling
@@ -45,86 +45,86 @@ void MemberSet::markReady() {
   m_bReady.store(true, std::memory_order_release);
 }
 
-void MemberSet::initialize(void* pBase, const char* className) {
-  QV_CHECK(pBase != NULL);
-  m_pBaseToInitialize = pBase;
+void MemberSet::initialize(void* base, const char* className) {
+  QV_CHECK(base != NULL, "pBase != NULL");
+  m_pBaseToInitialize = base;
   m_name = className ? className : "";
 }
 
-void MemberSet::meta(MetaType* pMeta) {
-  QV_CHECK((dynamic_cast<EntityMetaType*>(pMeta) != NULL) || (dynamic_cast<ValueMetaType*>(pMeta) != NULL));
-  m_pMeta = pMeta;
-  m_pEntityMetaType = dynamic_cast<EntityMetaType*>(pMeta);
-  m_pValueMetaType = dynamic_cast<ValueMetaType*>(pMeta);
+void MemberSet::meta(MetaType* meta) {
+  QV_CHECK((dynamic_cast<EntityMetaType*>(meta) != NULL) || (dynamic_cast<ValueMetaType*>(meta) != NULL),
+           "(dynamic_cast<EntityMetaType*>(pMeta) != NULL) || (dynamic_cast<ValueMetaType*>(pMeta) != NULL)");
+  m_pMeta = meta;
+  m_pEntityMetaType = dynamic_cast<EntityMetaType*>(meta);
+  m_pValueMetaType = dynamic_cast<ValueMetaType*>(meta);
 }
 
-Member* MemberSet::addNewMember(const std::string& id, void* pField, const char* typeName, MemberMetaType* pMeta,
-                                TemplatizedFunctions* pFunctions, const std::string& scriptId, void** ppImpl) {
+Member* MemberSet::addNewMember(const std::string& id, void* field, const char* typeName, MemberMetaType* meta,
+                                TemplatizedFunctions* functions, const std::string& scriptId, void** impl) {
   QV_CHECK(!id.empty());
   QV_CHECK(m_pBaseToInitialize != NULL);
   std::uint64_t offsetToImpl = 0;
-  const void* pBase = m_pBaseToInitialize;
-  if (ppImpl && QV_CHECK(*ppImpl != NULL)) {
-    offsetToImpl = offsetFromPointers(ppImpl, m_pBaseToInitialize);
+  const void* base = m_pBaseToInitialize;
+  if (impl && QV_CHECK(*impl != NULL, "*ppImpl != NULL")) {
+    offsetToImpl = offsetFromPointers(impl, m_pBaseToInitialize);
     if (offsetToImpl < someRidiculousOffset)
-      pBase = *ppImpl;
+      base = *impl;
     else
       offsetToImpl = 0;
   }
   const std::string& usedScriptId = scriptId.empty() ? id : scriptId;
-  Member* const pMember = Member::make(this, id, usedScriptId, offsetFromPointers(pField, pBase), typeName, pMeta,
-                                       pFunctions, offsetToImpl);
+  Member* const member =
+      Member::make(this, id, usedScriptId, offsetFromPointers(field, base), typeName, meta, functions, offsetToImpl);
   m_bReady = false;
-  m_members[id] = pMember;
-  m_membersByScriptId[usedScriptId] = pMember;
-  m_orderedMembers.push_back(pMember);
-  return pMember;
+  m_members[id] = member;
+  m_membersByScriptId[usedScriptId] = member;
+  m_orderedMembers.push_back(member);
+  return member;
 }
 
 // Look-ups
 
 Member* MemberSet::member(const std::string& id) const {
-  for (const MemberSet* pSet = this; pSet; pSet = pSet->m_pBase)
-    if (const auto found = pSet->m_members.find(id); found != pSet->m_members.end()) return found->second;
+  for (const MemberSet* set = this; set; set = set->m_pBase)
+    if (const auto found = set->m_members.find(id); found != set->m_members.end()) return found->second;
   return nullptr;
 }
 
 Member* MemberSet::memberFromScriptId(const std::string& scriptId) const {
-  for (const MemberSet* pSet = this; pSet; pSet = pSet->m_pBase)
-    if (const auto found = pSet->m_membersByScriptId.find(scriptId); found != pSet->m_membersByScriptId.end())
+  for (const MemberSet* set = this; set; set = set->m_pBase)
+    if (const auto found = set->m_membersByScriptId.find(scriptId); found != set->m_membersByScriptId.end())
       return found->second;
   return nullptr;
 }
 
 // Addresses
 
-void* MemberSet::memberData(const Member* pMember, void* pObject) const {
-  if (pMember->offsetToImpl() != 0)
-    pObject = *static_cast<void**>(voidPointerFromOffset(pMember->offsetToImpl(), pObject));
-  return voidPointerFromOffset(pMember->offsetToData(), pObject);
+void* MemberSet::memberData(const Member* member, void* object) const {
+  if (member->offsetToImpl() != 0) object = *static_cast<void**>(voidPointerFromOffset(member->offsetToImpl(), object));
+  return voidPointerFromOffset(member->offsetToData(), object);
 }
 
-void* MemberSet::voidPointerFromOffset(std::uint64_t offset, void* pBase) {
-  const auto base = reinterpret_cast<std::uintptr_t>(pBase);
+void* MemberSet::voidPointerFromOffset(std::uint64_t offset, void* object) {
+  const auto base = reinterpret_cast<std::uintptr_t>(object);
   QV_CHECK(offset < someRidiculousOffset && base + offset >= base);
   return reinterpret_cast<void*>(base + offset);
 }
 
-void* MemberSet::realBaseAddress(Entity* pEntity) const {
-  return pEntity->isMigrating() ? pEntity->queryMTInterface(m_pMeta) : pEntity;
+void* MemberSet::realBaseAddress(Entity* entity) const {
+  return entity->isMigrating() ? entity->queryMTInterface(m_pMeta) : entity;
 }
 
-void* MemberSet::realBaseAddress(void* pValue) const {
-  return m_pValueMetaType ? m_pValueMetaType->queryMTInterface(pValue) : pValue;
+void* MemberSet::realBaseAddress(void* value) const {
+  return m_pValueMetaType ? m_pValueMetaType->queryMTInterface(value) : value;
 }
 
 void* MemberSet::holderAddress(const VisitorContext& context) const {
-  IVisitable* const pHolder = context.lastVisited(IVisitable::holders);
-  switch (pHolder ? pHolder->type() : static_cast<IVisitable::EType>(0)) {
-    case IVisitable::eEntity: return realBaseAddress(static_cast<Entity*>(pHolder->identity()));
-    case IVisitable::eMember: return realBaseAddress(context.realAddress(pHolder));
-    case IVisitable::eNestedMember: return pHolder->identity();
-    case IVisitable::eValueHolder: return static_cast<ValueHolder*>(pHolder)->value();
+  IVisitable* const holder = context.lastVisited(IVisitable::holders);
+  switch (holder ? holder->type() : static_cast<IVisitable::EType>(0)) {
+    case IVisitable::eEntity: return realBaseAddress(static_cast<Entity*>(holder->identity()));
+    case IVisitable::eMember: return realBaseAddress(context.realAddress(holder));
+    case IVisitable::eNestedMember: return holder->identity();
+    case IVisitable::eValueHolder: return static_cast<ValueHolder*>(holder)->value();
     default: QV_CHECK(false); return nullptr;
   }
 }
@@ -139,7 +139,7 @@ std::wstring MemberSet::getMembersInfo() const {
   std::wstring text = formatText(L"MemberSet information: size=%1%", size());
   if (!m_members.empty()) text += L" Names=";
   const wchar_t* separator = L"";
-  for (const auto& [id, pMember] : m_members) {
+  for (const auto& [id, member] : m_members) {
     text += separator + ToIString(id);
     separator = L" ";
   }
@@ -176,7 +176,7 @@ MemberSet::Step MemberSet::makeStep(Member* member) {
 
 bool MemberSet::storesBytes() const {
   return std::any_of(m_walks[0].begin(), m_walks[0].end(), [](const Step& step) {
-    MemberMetaType* const meta = step.pMember->meta();
+    MemberMetaType* const meta = step.member->meta();
     return !meta->isValueType() || !static_cast<ValueMetaType*>(meta)->mayStoreNothing();
   });
 }
@@ -184,54 +184,54 @@ bool MemberSet::storesBytes() const {
 void MemberSet::prepareWalks() {
   m_bPlain = true;
   for (auto& steps : m_walks) steps.clear();
-  for (const auto& [id, pMember] : m_members) {
-    if (!pMember->meta()) continue;  // a field of unknown type is only listed
-    const Step step = makeStep(pMember);
+  for (const auto& [id, member] : m_members) {
+    if (!member->meta()) continue;  // a field of unknown type is only listed
+    const Step step = makeStep(member);
     m_bPlain = m_bPlain && step.isPlain;
     for (std::size_t purpose = 0; purpose < purposes; ++purpose)
-      if (isWalked(*pMember, purpose)) m_walks[purpose].push_back(step);
+      if (isWalked(*member, purpose)) m_walks[purpose].push_back(step);
   }
 }
 
-VisitorResult MemberSet::accept(Visitor* pVisitor, bool returnPass) {
+VisitorResult MemberSet::accept(Visitor* visitor, bool returnPass) {
   if (!initialized() && m_pMeta && m_pMeta->isDerived()) {
     QV_CHECK(false);
-    pVisitor->addStatus(StatusCode::makeError(
+    visitor->addStatus(StatusCode::makeError(
         formatText(L"Meta Type %1% is not initialized. Did you forget to call initializeMemberSetIfNeeded from one of "
                    L"your constructors??",
                    ToIString(m_pMeta->name()))));
     return VisitorResult::eSkipChildren;
   }
-  if (!returnPass) tracePersistence(pVisitor->visitorContext(), *this);
-  return pVisitor->visit(this, returnPass);
+  if (!returnPass) tracePersistence(visitor->visitorContext(), *this);
+  return visitor->visit(this, returnPass);
 }
 
-void MemberSet::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
+void MemberSet::visitChildren(Visitor* visitor, const VisitorContext& context) {
   if (m_members.empty()) return;
-  if (pVisitor->visitsDirectly()) return visitDirectly(pVisitor, context, holderAddress(context));
+  if (visitor->visitsDirectly()) return visitDirectly(visitor, context, holderAddress(context));
   const std::size_t purpose = MemberSet::purpose(context);
-  for (const auto& [id, pMember] : m_members)
-    if (isWalked(*pMember, purpose)) pVisitor->visit(pMember);
+  for (const auto& [id, member] : m_members)
+    if (isWalked(*member, purpose)) visitor->visit(member);
 }
 
-inline void* MemberSet::Step::data(void* pObject) const {
-  char* p = static_cast<char*>(pObject);
+inline void* MemberSet::Step::data(void* object) const {
+  char* p = static_cast<char*>(object);
   if (offsetToImpl != 0) p = *reinterpret_cast<char**>(p + offsetToImpl);
   return p + offsetToData;
 }
 
-void MemberSet::visitDirectly(Visitor* pVisitor, const VisitorContext& context, void* pObject) {
+void MemberSet::visitDirectly(Visitor* visitor, const VisitorContext& context, void* object) {
   fillOnce([] {});  // sets that were filled without it
   for (const Step& step : m_walks[purpose(context)]) {
-    if (step.isPlain && pVisitor->m_bFindsStrongRefs) continue;
-    void* const pData = step.data(pObject);
+    if (step.isPlain && visitor->m_bFindsStrongRefs) continue;
+    void* const data = step.data(object);
     const auto intrinsic = static_cast<IntrinsicMetaTypeBase::EIntrinsic>(step.intrinsic);
     if (step.kind != eSingleValue)
-      pVisitor->visitDirectly(step.pMember, pData, step.pMember->meta(), step.kind == eHasChildren);
-    else if (pVisitor->m_pReadStream)
-      IntrinsicMetaTypeBase::read(intrinsic, pData, pVisitor->m_pReadStream);
+      visitor->visitDirectly(step.member, data, step.member->meta(), step.kind == eHasChildren);
+    else if (visitor->m_pReadStream)
+      IntrinsicMetaTypeBase::read(intrinsic, data, visitor->m_pReadStream);
     else
-      IntrinsicMetaTypeBase::write(intrinsic, pData, pVisitor->m_pWriteStream);
+      IntrinsicMetaTypeBase::write(intrinsic, data, visitor->m_pWriteStream);
   }
 }
 }

@@ -37,15 +37,15 @@ public:
   }
   void markReady();  // for sets that are filled otherwise, under a lock of their owner's
   bool isReady() const { return m_bReady.load(std::memory_order_acquire); }
-  void initialize(void* pObject, const char* className);
-  void initialize(Entity* pObject, const char* className) { initialize(static_cast<void*>(pObject), className); }
+  void initialize(void* object, const char* className);
+  void initialize(Entity* object, const char* className) { initialize(static_cast<void*>(object), className); }
   bool initialized() const { return m_pBaseToInitialize != nullptr; }
-  // ppImpl: the object's pointer to the implementation object that holds the field. The member owns the functions.
-  Member* addNewMember(const std::string& id, void* pField, const char* typeName, MemberMetaType* pMeta,
-                       TemplatizedFunctions* pFunctions, const std::string& scriptId = {}, void** ppImpl = nullptr);
+  // `impl`: the object's pointer to the implementation object that holds the field. The member owns the functions.
+  Member* addNewMember(const std::string& id, void* field, const char* typeName, MemberMetaType* meta,
+                       TemplatizedFunctions* functions, const std::string& scriptId = {}, void** impl = nullptr);
   // The same with type name, member type and functions taken from the field's type; include MemberTypes.h.
   template <class T>
-  Member* addNewMember(const std::string& id, T* pField, const std::string& scriptId = {}, void** ppImpl = nullptr);
+  Member* addNewMember(const std::string& id, T* field, const std::string& scriptId = {}, void** impl = nullptr);
 
   // Look-ups; the first two go on in the base sets.
   Member* member(const std::string& id) const;
@@ -56,26 +56,26 @@ public:
   const std::map<std::string, Member*>& members() const { return m_members; }
 
   // Addresses.
-  void* memberData(const Member* pMember, void* pObject) const;
-  void* memberData(const std::string& id, void* pObject) const { return memberData(member(id), pObject); }
-  static void* voidPointerFromOffset(std::uint64_t offset, void* pBase);
-  void* realBaseAddress(Entity* pEntity) const;  // where this set's offsets apply
-  void* realBaseAddress(void* pValue) const;
+  void* memberData(const Member* member, void* object) const;
+  void* memberData(const std::string& id, void* object) const { return memberData(member(id), object); }
+  static void* voidPointerFromOffset(std::uint64_t offset, void* base);
+  void* realBaseAddress(Entity* entity) const;  // where this set's offsets apply
+  void* realBaseAddress(void* value) const;
   void* holderAddress(const VisitorContext& context) const;  // the same for the object that the visit is in
 
   MemberSet* base() const { return m_pBase; }
-  void base(MemberSet* pBase) { m_pBase = pBase; }
+  void base(MemberSet* object) { m_pBase = object; }
   MetaType* meta() const { return m_pMeta; }
-  void meta(MetaType* pMeta);
+  void meta(MetaType* memberMeta);
   EntityMetaType* entityMetaType() const { return m_pEntityMetaType; }  // null for the set of a value struct
   const std::string& name() const { return m_name; }
   LockWord& mutex() { return m_mutex; }
   std::wstring toString() const;
   std::wstring getMembersInfo() const;
 
-  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
-  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
-  void visitDirectly(Visitor* pVisitor, const VisitorContext& context, void* pObject);  // for the visitor
+  VisitorResult accept(Visitor* visitor, bool returnPass) override;
+  void visitChildren(Visitor* visitor, const VisitorContext& context) override;
+  void visitDirectly(Visitor* visitor, const VisitorContext& context, void* object);  // for the visitor
   bool isPlain() const { return m_bPlain; }  // holds neither references nor value structs
   bool storesBytes() const;                  // for certain; of a set that is ready
   void* identity() override { return this; }
@@ -86,19 +86,19 @@ private:
   enum EStep : std::uint8_t { eSingleValue, eWhole, eHasChildren };
   // A member as a walk meets it.
   struct Step {
-    Member* pMember;
+    Member* member;
     std::uint64_t offsetToData;
     std::uint64_t offsetToImpl;
     std::uint32_t intrinsic;  // the IntrinsicMetaTypeBase::EIntrinsic of a single value
     EStep kind;
     bool isPlain;  // holds neither references nor value structs
-    void* data(void* pObject) const;
+    void* data(void* object) const;
   };
   static constexpr std::size_t purposes = 8;  // cloning, copying an asset, undo: which members are walked
   static std::size_t purpose(const VisitorContext& context);
   static bool isWalked(const Member& member, std::size_t purpose);
   void fillLocked(const std::function<void()>& fill);
-  static Step makeStep(Member* pMember);
+  static Step makeStep(Member* member);
   void prepareWalks();
 
   std::map<std::string, Member*> m_members;  // owned

@@ -1,5 +1,5 @@
 #pragma once
-// Typed registration of members: pSet->addNewMember("name", &m_name) finds the member type of the field and makes the
+// Typed registration of members: set->addNewMember("name", &m_name) finds the member type of the field and makes the
 // callbacks of containers. Include it where a class registers its members.
 #include "DataModel/MemberSet/CollectionMetaTypes.h"
 #include "DataModel/MemberSet/ContainerFunctions.h"
@@ -91,12 +91,12 @@ struct MemberType<PassiveRef<T>> : ReferenceMemberType<T> {
 // Containers. The element's description hangs below the container's.
 template <class T, class Element>
 TemplatizedFunctions* makeFunctions() {
-  auto* const pFunctions = new TemplatizedFunctions(T::callbacks());
-  NestedTypeInfo& nested = *pFunctions->nestedTypeInfo();
+  auto* const functions = new TemplatizedFunctions(T::callbacks());
+  NestedTypeInfo& nested = *functions->nestedTypeInfo();
   nested.valueMetaType = MemberType<Element>::meta();
   nested.valueTemplatizedFunctions = MemberType<Element>::functions();
   nested.valueAcceptsTarget = MemberType<Element>::acceptsTarget;
-  return pFunctions;
+  return functions;
 }
 
 template <class T, class Element, class Functions, class Meta>
@@ -110,12 +110,12 @@ template <class K, class V>
 struct MemberType<std::pair<K, V>> {
   static MemberMetaType* meta() { return PairMetaType::get(); }
   static TemplatizedFunctions* functions() {
-    TemplatizedFunctions* const pFunctions = makeFunctions<PairFunctions<K, V>, V>();
-    NestedTypeInfo& nested = *pFunctions->nestedTypeInfo();
+    TemplatizedFunctions* const memberFunctions = makeFunctions<PairFunctions<K, V>, V>();
+    NestedTypeInfo& nested = *memberFunctions->nestedTypeInfo();
     nested.keyMetaType = MemberType<K>::meta();
     nested.keyTemplatizedFunctions = MemberType<K>::functions();
     nested.keyAcceptsTarget = MemberType<K>::acceptsTarget;
-    return pFunctions;
+    return memberFunctions;
   }
   static constexpr TargetTest acceptsTarget = nullptr;
 };
@@ -124,9 +124,9 @@ template <class T, std::size_t N>
 struct MemberType<T[N]> {
   static MemberMetaType* meta() { return CollectionMetaTypeArray::Get(); }
   static TemplatizedFunctions* functions() {
-    TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
-    pFunctions->fixedArraySize(N);
-    return pFunctions;
+    TemplatizedFunctions* const memberFunctions = makeFunctions<ArrayFunctions<T>, T>();
+    memberFunctions->fixedArraySize(N);
+    return memberFunctions;
   }
   static constexpr TargetTest acceptsTarget = nullptr;
 };
@@ -158,11 +158,11 @@ X(unordered_multimap, HashMultiMap)
 #undef X
 
 template <class T>
-Member* MemberSet::addNewMember(const std::string& id, T* pField, const std::string& scriptId, void** ppImpl) {
-  Member* const pMember = addNewMember(id, static_cast<void*>(pField), typeid(T).name(), MemberType<T>::meta(),
-                                       MemberType<T>::functions(), scriptId, ppImpl);
-  pMember->acceptsTarget(MemberType<T>::acceptsTarget);
-  return pMember;
+Member* MemberSet::addNewMember(const std::string& id, T* field, const std::string& scriptId, void** impl) {
+  Member* const member = addNewMember(id, static_cast<void*>(field), typeid(T).name(), MemberType<T>::meta(),
+                                      MemberType<T>::functions(), scriptId, impl);
+  member->acceptsTarget(MemberType<T>::acceptsTarget);
+  return member;
 }
 
 // A field of the implementation object that the class keeps in `impl`.
@@ -176,21 +176,21 @@ Member* addImplMember(MemberSet* set, const std::string& id, T* field, std::uniq
 // are read in the order of their ids, so the count's id has to sort before the array's; otherwise the array is refused
 // with an alert, and only listed. An array that is null is read back with the count 0.
 template <class T>
-Member* addVariableArray(MemberSet* pSet, const std::string& id, T** ppField, const std::string& countId) {
+Member* addVariableArray(MemberSet* set, const std::string& id, T** field, const std::string& countId) {
   if (!QV_CHECK(countId < id, "The id of a count must sort before the id of its array: " + id))
-    return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(), nullptr, nullptr);
-  TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
-  pFunctions->countId(countId);
-  return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(), CollectionMetaTypeVariableArray::Get(),
-                            pFunctions);
+    return set->addNewMember(id, static_cast<void*>(field), typeid(T*).name(), nullptr, nullptr);
+  TemplatizedFunctions* const functions = makeFunctions<ArrayFunctions<T>, T>();
+  functions->countId(countId);
+  return set->addNewMember(id, static_cast<void*>(field), typeid(T*).name(), CollectionMetaTypeVariableArray::Get(),
+                           functions);
 }
 
 // A pointer to an object made by new, or null, which the class deletes.
 template <class T>
-Member* addPrivatePointer(MemberSet* pSet, const std::string& id, T** ppField) {
-  TemplatizedFunctions* const pFunctions = makeFunctions<ArrayFunctions<T>, T>();
-  pFunctions->setPrivatePointer();
-  return pSet->addNewMember(id, static_cast<void*>(ppField), typeid(T*).name(), CollectionMetaTypePrivatePointer::Get(),
-                            pFunctions);
+Member* addPrivatePointer(MemberSet* set, const std::string& id, T** field) {
+  TemplatizedFunctions* const functions = makeFunctions<ArrayFunctions<T>, T>();
+  functions->setPrivatePointer();
+  return set->addNewMember(id, static_cast<void*>(field), typeid(T*).name(), CollectionMetaTypePrivatePointer::Get(),
+                           functions);
 }
 }

@@ -5,11 +5,11 @@
 #include "Platform/Base/Text.h"
 
 namespace Qv {
-void NestedMember::visit(Visitor* pVisitor) {
-  if (pVisitor->visitsDirectly() && m_pMeta)
-    pVisitor->visitDirectly(this, m_pData, m_pMeta, !CollectionMetaTypeBase::isWhole(m_pMeta, m_pTemplatizedFunctions));
+void NestedMember::visit(Visitor* visitor) {
+  if (visitor->visitsDirectly() && m_pMeta)
+    visitor->visitDirectly(this, m_pData, m_pMeta, !CollectionMetaTypeBase::isWhole(m_pMeta, m_pTemplatizedFunctions));
   else
-    pVisitor->visit(this);
+    visitor->visit(this);
 }
 
 std::wstring NestedMember::toString() const {
@@ -21,9 +21,9 @@ std::wstring NestedMember::toString(const VisitorContext& context) const {
   return m_pMeta ? formatText(L"Nested Member %1%", m_pMeta->toString(m_pData, context)) : toString();
 }
 
-VisitorResult NestedMember::accept(Visitor* pVisitor, bool returnPass) { return pVisitor->visit(this, returnPass); }
+VisitorResult NestedMember::accept(Visitor* visitor, bool returnPass) { return visitor->visit(this, returnPass); }
 
-void NestedMember::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
-  if (m_pMeta) m_pMeta->visitChildren(m_pData, pVisitor, context);
+void NestedMember::visitChildren(Visitor* visitor, const VisitorContext& context) {
+  if (m_pMeta) m_pMeta->visitChildren(m_pData, visitor, context);
 }
 }

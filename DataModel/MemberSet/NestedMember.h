@@ -9,18 +9,18 @@
 namespace Qv {
 class NestedMember : public IVisitable {
 public:
-  NestedMember(void* pData, MemberMetaType* pMeta, TemplatizedFunctions* pFunctions, bool isPairMember,
+  NestedMember(void* data, MemberMetaType* meta, TemplatizedFunctions* functions, bool isPairMember,
                std::uint32_t index, TargetTest acceptsTarget = nullptr)
-      : m_pData(pData),
-        m_pMeta(pMeta),
-        m_pTemplatizedFunctions(pFunctions),
+      : m_pData(data),
+        m_pMeta(meta),
+        m_pTemplatizedFunctions(functions),
         m_bPairMember(isPairMember),
         m_index(index),
         m_acceptsTarget(acceptsTarget) {}
-  NestedMember(void* pData, MemberMetaType* pMeta, bool isPairMember, std::uint32_t index)
-      : NestedMember(pData, pMeta, nullptr, isPairMember, index) {}
+  NestedMember(void* data, MemberMetaType* meta, bool isPairMember, std::uint32_t index)
+      : NestedMember(data, meta, nullptr, isPairMember, index) {}
 
-  void visit(Visitor* pVisitor);  // the whole visit: down, children, back up
+  void visit(Visitor* visitor);  // the whole visit: down, children, back up
   void* data() const { return m_pData; }
   MemberMetaType* meta() const { return m_pMeta; }
   bool IsPairMember() const { return m_bPairMember; }
@@ -30,8 +30,8 @@ public:
   std::wstring toString() const;
   std::wstring toString(const VisitorContext& context) const;
 
-  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
-  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  VisitorResult accept(Visitor* visitor, bool returnPass) override;
+  void visitChildren(Visitor* visitor, const VisitorContext& context) override;
   void* identity() override { return m_pData; }
   EType type() const override { return eNestedMember; }
   TemplatizedFunctions* templatizedFunctions() const override { return m_pTemplatizedFunctions; }

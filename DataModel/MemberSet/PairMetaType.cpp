@@ -22,16 +22,16 @@ void* PairMetaType::doConstruct(void* p, const VisitorContext& context) {
   return currentTemplatizedFunctions(context)->templatizedConstruct(p, context);
 }
 
-void PairMetaType::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
-  if (const XmlBulkStream* const pXml = xml(pStream)) pXml->memberNode(context);
+void PairMetaType::doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
+  if (const XmlBulkStream* const xmlStream = xml(stream)) xmlStream->memberNode(context);
   currentTemplatizedFunctions(context)->templatizedPopulate(p, 1, context);
 }
 
-void PairMetaType::doSave(const void*, IWriteStreamBase* pStream, const VisitorContext& context) {
-  if (XmlBulkStream* const pXml = xml(pStream)) pXml->appendMember(context);
+void PairMetaType::doSave(const void*, IWriteStreamBase* stream, const VisitorContext& context) {
+  if (XmlBulkStream* const xmlStream = xml(stream)) xmlStream->appendMember(context);
 }
 
-void PairMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+void PairMetaType::doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) {
   const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
   std::pair<void*, void*> halves;
   functions.templatizedPair(p, halves, context);
@@ -39,15 +39,13 @@ void PairMetaType::doVisitChildren(void* p, Visitor* pVisitor, const VisitorCont
   NestedMember key(halves.first, types.keyMetaType, types.keyTemplatizedFunctions, true, 0, types.keyAcceptsTarget);
   NestedMember value(halves.second, types.valueMetaType, types.valueTemplatizedFunctions, true, 1,
                      types.valueAcceptsTarget);
-  key.visit(pVisitor);
-  value.visit(pVisitor);
+  key.visit(visitor);
+  value.visit(visitor);
 }
 
 // In JSON an array of two
-void PairMetaType::doStartGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) {
-  pStream->addOpeningText("[");
-}
-void PairMetaType::doEndGetJSON(void*, JSONGetStream* pStream, const VisitorContext&) { pStream->addClosingText("]"); }
-void PairMetaType::doStartSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) { pStream->pushDown(); }
-void PairMetaType::doEndSetJSON(void*, JSONSetStream* pStream, const VisitorContext&) { pStream->popBack(); }
+void PairMetaType::doStartGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addOpeningText("["); }
+void PairMetaType::doEndGetJSON(void*, JSONGetStream* stream, const VisitorContext&) { stream->addClosingText("]"); }
+void PairMetaType::doStartSetJSON(void*, JSONSetStream* stream, const VisitorContext&) { stream->pushDown(); }
+void PairMetaType::doEndSetJSON(void*, JSONSetStream* stream, const VisitorContext&) { stream->popBack(); }
 }

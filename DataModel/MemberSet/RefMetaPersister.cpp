@@ -39,11 +39,11 @@ namespace {
 }
 
 std::string metaTypeName(const Segment& segment, uint64 entityId) {
-  const Entity* const pEntity = segment.impl()->_entity(entityId);
-  return pEntity ? pEntity->metaType()->identifier()->name() : std::string();
+  const Entity* const entity = segment.impl()->_entity(entityId);
+  return entity ? entity->metaType()->identifier()->name() : std::string();
 }
 
-std::wstring linkName(const RefPlace& place) { return place.pLink ? place.pLink->name() : std::wstring(); }
+std::wstring linkName(const RefPlace& place) { return place.link ? place.link->name() : std::wstring(); }
 
 class UndoRedoRefMetaPersister final : public RefMetaPersister {
 public:
@@ -52,25 +52,25 @@ public:
 
 protected:
   std::wstring assetGuidForSave(const Asset& asset) const override { return fromUuid(asset.guid()); }
-  void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream, const VisitorContext&) const override {
-    pStream->write(to.place.segmentId);
-    Qv::write(pStream, to.place.assetGuid);
+  void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* stream, const VisitorContext&) const override {
+    stream->write(to.place.segmentId);
+    Qv::write(stream, to.place.assetGuid);
   }
-  void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* pStream) const override {
-    Qv::write(pStream, linkName(place));
-    pStream->write(true);
-    Qv::write(pStream, fromUuid(place.documentGuid));
-    Qv::write(pStream, place.documentUrn);
+  void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* stream) const override {
+    Qv::write(stream, linkName(place));
+    stream->write(true);
+    Qv::write(stream, fromUuid(place.documentGuid));
+    Qv::write(stream, place.documentUrn);
   }
 };
 
 class CopyAssetRefMetaPersister final : public RefMetaPersister {
 public:
   bool validateEntity(const Segment& target, uint64, const VisitorContext& context) const override {
-    const Asset* const pSource = context.segment()->asset();
-    const SaveContext* const pSaveContext = pSource->impl()->saveContext();
-    return !pSaveContext || !pSaveContext->dropXAssetRefsOutsideSave() ||
-           pSaveContext->bothAssetsSaved(pSource, target.asset());
+    const Asset* const source = context.segment()->asset();
+    const SaveContext* const saveContext = source->impl()->saveContext();
+    return !saveContext || !saveContext->dropXAssetRefsOutsideSave() ||
+           saveContext->bothAssetsSaved(source, target.asset());
   }
 };
 
@@ -84,12 +84,12 @@ bool isBelow(const Asset* asset, const Asset* other) {
 // An original and its copies share their identity, so only a link or the references of the source tell which one is
 // meant. The link of a reference that is missing leads to none of them.
 const Document* findDocument(const RefPlace& place, const VisitorContext& context) {
-  if (const Document* const linked = place.pLink ? place.pLink->toDocument() : nullptr) return linked;
+  if (const Document* const linked = place.link ? place.link->toDocument() : nullptr) return linked;
   const bool isOfSession = context.isUndoRedoOrAbort() || context.isCloning();
   Document* const own = context.segment()->document();
-  if (place.pLink && !isOfSession && place.pLink->linkType() != LinkMgmtType::ELinkType::eAuxiliary) {
-    const Document* const version = Utility::findChildDoc(own, place.pLink->versionUrn());
-    if (version) place.pLink->pointAt(version);
+  if (place.link && !isOfSession && place.link->linkType() != LinkMgmtType::ELinkType::eAuxiliary) {
+    const Document* const version = Utility::findChildDoc(own, place.link->versionUrn());
+    if (version) place.link->pointAt(version);
     return version;
   }
   const Document* any = nullptr;
@@ -98,7 +98,7 @@ const Document* findDocument(const RefPlace& place, const VisitorContext& contex
     if (AssetDependencyMgr::get().isInConeOfReference(own, document)) return document;
     if (!any) any = document;
   }
-  if (isOfSession) return place.pLink ? nullptr : any;
+  if (isOfSession) return place.link ? nullptr : any;
   const boost::uuids::uuid asset = fromString(place.assetGuid);
   if (place.documentGuid.is_nil() || asset.is_nil()) return nullptr;
   return Utility::findChildDoc(context.segment()->asset(), place.documentGuid, place.documentUrn, asset);
@@ -141,15 +141,16 @@ std::shared_ptr<LinkInfo> linkToTarget(const Segment& target, const VisitorConte
 }
 
 // What is written together with the target's asset may refer to all that the asset has now, else to what its file has.
-uint64 firstLostId(const Asset* pSource, const Segment& target) {
-  Asset* const pTarget = target.asset();
-  const SaveContext* const pSaveContext = pSource->impl()->saveContext();
-  const bool isWrittenToo = (pSaveContext && pSaveContext->bothAssetsSaved(pSource, pTarget)) ||
-                            (pTarget->document()->documentSaving() &&
-                             (pTarget->isDirty(/*askAdapter*/ false) || pTarget->isSmudge() || !pTarget->isOnDisk()));
+uint64 firstLostId(const Asset* source, const Segment& target) {
+  Asset* const targetAsset = target.asset();
+  const SaveContext* const saveContext = source->impl()->saveContext();
+  const bool isWrittenToo =
+      (saveContext && saveContext->bothAssetsSaved(source, targetAsset)) ||
+      (targetAsset->document()->documentSaving() &&
+       (targetAsset->isDirty(/*askAdapter*/ false) || targetAsset->isSmudge() || !targetAsset->isOnDisk()));
   if (isWrittenToo) return target.getHighestId();
   // A backup is recovered together with the last backups of the documents that it references.
-  const bool isBackup = pSaveContext && pSaveContext->isAutoSaving();
+  const bool isBackup = saveContext && saveContext->isAutoSaving();
   return std::max(target.impl()->persistedHighestId(), isBackup ? target.impl()->backedUpHighestId() : 0);
 }
 }
@@ -162,21 +163,20 @@ const RefMetaPersister& RefMetaPersister::of(const VisitorContext& context) {
   return context.isCopyingAsset() ? static_cast<const RefMetaPersister&>(copyAsset) : file;
 }
 
-Asset* findAssetByGuid(const Document* pDocument, const boost::uuids::uuid& guid) {
-  if (Asset* const pAsset = pDocument->findInAllAsset(guid)) return pAsset;
+Asset* findAssetByGuid(const Document* document, const boost::uuids::uuid& guid) {
+  if (Asset* const asset = document->findInAllAsset(guid)) return asset;
   std::vector<Asset*> assets;
   DocumentMgr::get()->getAssetsInMemory(assets, /*onlyLive*/ true);
-  const auto found = std::find_if(assets.begin(), assets.end(), [&](const Asset* pAsset) {
-    return pAsset->document() == pDocument && (pAsset->isMarkedForDelete() || pAsset->undone()) &&
-           pAsset->guid() == guid;
+  const auto found = std::find_if(assets.begin(), assets.end(), [&](const Asset* asset) {
+    return asset->document() == document && (asset->isMarkedForDelete() || asset->undone()) && asset->guid() == guid;
   });
   return found == assets.end() ? nullptr : *found;
 }
 
-bool isSameDocumentForSave(const Segment* pSource, const Segment* pTarget) {
-  const SaveContext* const pSaveContext = pSource->asset()->impl()->saveContext();
-  return pSaveContext ? pSaveContext->bothAssetsSaved(pSource->asset(), pTarget->asset())
-                      : pSource->document() == pTarget->document();
+bool isSameDocumentForSave(const Segment* source, const Segment* target) {
+  const SaveContext* const saveContext = source->asset()->impl()->saveContext();
+  return saveContext ? saveContext->bothAssetsSaved(source->asset(), target->asset())
+                     : source->document() == target->document();
 }
 
 // ---- writing ----
@@ -193,7 +193,7 @@ RefPlaces::Outgoing& RefMetaPersister::outgoing(const Segment& target, const Vis
   to.isSameDocument = isSameDocumentForSave(&own, &target);
   if (context.isUndoRedoOrAbort()) return to;
   to.firstLostId = firstLostId(own.asset(), target);
-  if (to.isSameDocument || own.document() == target.document() || to.place.pLink ||
+  if (to.isSameDocument || own.document() == target.document() || to.place.link ||
       AssetDependencyMgr::get().isInConeOfReference(own.document(), target.document()))
     return to;
   QV_CHECK(Test::TestMgr::testing());  // nobody would find the target's document again
@@ -209,17 +209,17 @@ bool RefMetaPersister::validateEntity(const Segment& target, uint64 id, const Vi
 }
 
 void RefMetaPersister::validateCrossAsset(const Segment& target, const VisitorContext& context) const {
-  const Asset* const pSource = context.segment()->asset();
-  const Asset* const pTarget = target.asset();
+  const Asset* const source = context.segment()->asset();
+  const Asset* const targetAsset = target.asset();
   bool& isDeclared = outgoing(target, context).isDeclared;
-  isDeclared = isDeclared || pSource->isAssetRefd(pTarget, /*directOnly*/ true);
+  isDeclared = isDeclared || source->isAssetRefd(targetAsset, /*directOnly*/ true);
   if (isDeclared) return;
   QV_CHECK(context.isAutoSaving());
   report(formatText(StringTable::getLocalizedString("QvDataModel", "CrossAssetPersistenceError",
                                                     "The source asset %1% in document %2% has not referenced the "
                                                     "target asset %3% in document %4%!"),
-                    pSource->name(), pSource->document()->displayName(), pTarget->name(),
-                    pTarget->document()->displayName()),
+                    source->name(), source->document()->displayName(), targetAsset->name(),
+                    targetAsset->document()->displayName()),
          ErrorCodeDefMgr::CROSS_ASSET_REFERENCE_ERROR);
 }
 
@@ -227,28 +227,28 @@ std::wstring RefMetaPersister::assetGuidForSave(const Asset& asset) const {
   return fromUuid(SaveContext::guidForSave(&asset));
 }
 
-void RefMetaPersister::writePlace(const Segment& target, uint64 id, IBinaryWriteStream* pStream,
+void RefMetaPersister::writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream,
                                   const VisitorContext& context) const {
   if (target.asset() == context.segment()->asset()) {
-    pStream->write(false);
-    pStream->write(true);
-    pStream->write(target.id());
+    stream->write(false);
+    stream->write(true);
+    stream->write(target.id());
     return;
   }
-  write(outgoing(target, context), metaTypeName(target, id), pStream, context);
+  write(outgoing(target, context), metaTypeName(target, id), stream, context);
 }
 
-void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream,
+void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream,
                                   const VisitorContext& context) const {
   const Document& own = *context.segment()->document();
   RefPlaces::Outgoing to{.place = placeOf(pending), .key = {}};
-  to.isSameDocument = !to.place.pLink && to.place.documentGuid == own.identifier() && to.place.documentUrn == own.url();
-  write(to, to.place.metaTypeName, pStream, context);
+  to.isSameDocument = !to.place.link && to.place.documentGuid == own.identifier() && to.place.documentUrn == own.url();
+  write(to, to.place.metaTypeName, stream, context);
 }
 
 RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id, const VisitorContext& context) const {
-  return {.pSegment = nullptr,
-          .pLink = linkToTarget(target, context),
+  return {.segment = nullptr,
+          .link = linkToTarget(target, context),
           .documentGuid = target.document()->identifier(),
           .documentUrn = target.document()->url(),
           .assetGuid = assetGuidForSave(*target.asset()),
@@ -257,8 +257,8 @@ RefPlace RefMetaPersister::placeOf(const Segment& target, uint64 id, const Visit
 }
 
 RefPlace RefMetaPersister::placeOf(const XSegEntityRef& pending) {
-  return {.pSegment = nullptr,
-          .pLink = pending.linkInfo(),
+  return {.segment = nullptr,
+          .link = pending.linkInfo(),
           .documentGuid = pending.targetDocUuid(),
           .documentUrn = pending.targetDocUrn(),
           .assetGuid = pending.targetAssetGuid(),
@@ -266,35 +266,35 @@ RefPlace RefMetaPersister::placeOf(const XSegEntityRef& pending) {
           .metaTypeName = pending.metaTypeId()};
 }
 
-void RefMetaPersister::write(RefPlaces::Outgoing& to, const std::string& metaTypeName, IBinaryWriteStream* pStream,
+void RefMetaPersister::write(RefPlaces::Outgoing& to, const std::string& metaTypeName, IBinaryWriteStream* stream,
                              const VisitorContext& context) const {
-  pStream->write(true);
-  writeXSegRefInfo(to, pStream, context);
-  pStream->write(to.isSameDocument);
+  stream->write(true);
+  writeXSegRefInfo(to, stream, context);
+  stream->write(to.isSameDocument);
   if (to.isSameDocument) return;
-  Qv::write(pStream, metaTypeName);
-  writeTargetDocInfo(to.place, pStream);
+  Qv::write(stream, metaTypeName);
+  writeTargetDocInfo(to.place, stream);
 }
 
-void RefMetaPersister::writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream,
+void RefMetaPersister::writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* stream,
                                         const VisitorContext& context) const {
   const RefPlace& place = to.place;
   if (!to.key)
     to.key = context.segment()->impl()->xSegRefTable().findOrAdd(linkName(place), fromUuid(place.documentGuid),
                                                                  place.documentUrn, place.assetGuid, place.segmentId);
-  pStream->write(*to.key);
+  stream->write(*to.key);
 }
 
-void RefMetaPersister::writeTargetDocInfo(const RefPlace&, IBinaryWriteStream* pStream) const { pStream->write(false); }
+void RefMetaPersister::writeTargetDocInfo(const RefPlace&, IBinaryWriteStream* stream) const { stream->write(false); }
 
 // ---- reading ----
 
 namespace {
-RefPlace readOtherSegment(const IBinaryReadStream* pStream, const Segment& own) {
+RefPlace readOtherSegment(const IBinaryReadStream* stream, const Segment& own) {
   RefPlace place;
-  pStream->read(place.segmentId);
-  place.pSegment = own.asset() ? own.asset()->segmentWithId(place.segmentId) : nullptr;
-  if (place.pSegment) return place;
+  stream->read(place.segmentId);
+  place.segment = own.asset() ? own.asset()->segmentWithId(place.segmentId) : nullptr;
+  if (place.segment) return place;
   const std::wstring message =
       StringTable::getLocalizedString("QvDataModel", "ReferenceError1", "Failed to load, Target segment is NULL! ");
   QV_ALERT(message);
@@ -311,33 +311,33 @@ const RefPlace& findPlace(uint64 key, bool isSameDocument, const VisitorContext&
   const XSegRefTable& table = own.impl()->xSegRefTable();
   const bool isKnown = table.item(key, linkName, documentGuid, place.documentUrn, place.assetGuid, place.segmentId);
   if (!QV_CHECK(isKnown)) return place;
-  place.pLink = table.findLink(linkName);
+  place.link = table.findLink(linkName);
   place.documentGuid = fromString(documentGuid);
   RefMetaPersister::findSegment(place, isSameDocument, context);
   return place;
 }
 
-void readDocument(RefPlace& place, const IBinaryReadStream* pStream, const VisitorContext& context) {
+void readDocument(RefPlace& place, const IBinaryReadStream* stream, const VisitorContext& context) {
   const bool isUndo = context.isUndoRedoOrAbort();
   const unsigned int assetVersion = context.segment()->asset()->impl()->persistedVersion();
   std::wstring linkName = Qv::linkName(place), documentGuid;
   if (isUndo || context.segment()->impl()->persistedVersion() < 5) {
-    read(pStream, linkName);
-    place.pLink = context.segment()->impl()->xSegRefTable().findLink(linkName);
+    read(stream, linkName);
+    place.link = context.segment()->impl()->xSegRefTable().findLink(linkName);
   }
   bool hasIdentity = assetVersion == 9 && linkName.empty();
-  if (isUndo || assetVersion > 9) pStream->read(hasIdentity);
+  if (isUndo || assetVersion > 9) stream->read(hasIdentity);
   if (!hasIdentity) return;
-  read(pStream, documentGuid);
-  read(pStream, place.documentUrn);
+  read(stream, documentGuid);
+  read(stream, place.documentUrn);
   place.documentGuid = fromString(documentGuid);
 }
 }
 
-RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream* pStream,
+RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream* stream,
                                      const VisitorContext& context) const {
   const Segment& own = *context.segment();
-  if (!isCrossAsset) return readOtherSegment(pStream, own);
+  if (!isCrossAsset) return readOtherSegment(stream, own);
   const bool isUndo = context.isUndoRedoOrAbort();
   const unsigned int version = own.impl()->persistedVersion();
   RefPlace place;
@@ -345,16 +345,16 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
   bool isSameDocument = false;
   const bool hasKey = !isUndo && version >= 5;
   if (hasKey) {
-    pStream->read(key);
+    stream->read(key);
   } else {
-    pStream->read(place.segmentId);
-    read(pStream, place.assetGuid);
+    stream->read(place.segmentId);
+    read(stream, place.assetGuid);
   }
-  pStream->read(isSameDocument);
+  stream->read(isSameDocument);
   std::string metaTypeName;
-  if (!isSameDocument && (isUndo || version > 3)) read(pStream, metaTypeName);
+  if (!isSameDocument && (isUndo || version > 3)) read(stream, metaTypeName);
   if (hasKey) place = findPlace(key, isSameDocument, context);
-  if (!isSameDocument) readDocument(place, pStream, context);
+  if (!isSameDocument) readDocument(place, stream, context);
   if (!hasKey) findSegment(place, isSameDocument, context);
   place.metaTypeName = metaTypeName;
   return place;
@@ -363,9 +363,9 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
 // The other file may have been replaced by one that gives the id to something else. A class that is unknown here tells
 // nothing, and an entity whose own class is unknown stands in as one of its bases.
 bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context) {
-  if (place.metaTypeName.empty() || context.isUndoRedoOrAbort() || !place.pSegment || !place.pSegment->isBulkLoaded())
+  if (place.metaTypeName.empty() || context.isUndoRedoOrAbort() || !place.segment || !place.segment->isBulkLoaded())
     return true;
-  const Entity* const target = place.pSegment->impl()->_entity(id);
+  const Entity* const target = place.segment->impl()->_entity(id);
   const MetaType* const stored = MetaTypeMgr::get()->metaType(UniqueString::find(place.metaTypeName, false));
   if (!target || !stored || MetaType::isBaseOrSame(stored, target->metaType()) ||
       MetaType::isBaseOrSame(target->metaType(), stored))
@@ -377,18 +377,18 @@ bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool s
       AppLogMgr::eState,
       formatText(L"Couldn't match referenced entity from source [%1%, %2%] to target [%3%, %4%]. Expected "
                  L"Meta Type: %5%, found: %6%",
-                 own.userName(), own.document()->displayName(), place.pSegment->userName(),
-                 place.pSegment->document()->displayName(), place.metaTypeName,
+                 own.userName(), own.document()->displayName(), place.segment->userName(),
+                 place.segment->document()->displayName(), place.metaTypeName,
                  target->metaType()->identifier()->name()));
   Utility::trackErrorCodes(L"RefMetaType", L"ErrorCode", {}, ErrorCodeDefMgr::ENTITY_REF_MISMATCH);
   return false;
 }
 
 void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context) {
-  const Document* const pDocument = isOwnDocument ? context.segment()->document() : findDocument(place, context);
-  const Asset* const pAsset = pDocument ? findAssetByGuid(pDocument, fromString(place.assetGuid)) : nullptr;
-  if (!pAsset) return;
-  place.pSegment = pAsset->segmentWithId(place.segmentId);
-  if (!QV_CHECK(place.pSegment)) place = {};
+  const Document* const document = isOwnDocument ? context.segment()->document() : findDocument(place, context);
+  const Asset* const asset = document ? findAssetByGuid(document, fromString(place.assetGuid)) : nullptr;
+  if (!asset) return;
+  place.segment = asset->segmentWithId(place.segmentId);
+  if (!QV_CHECK(place.segment)) place = {};
 }
 }

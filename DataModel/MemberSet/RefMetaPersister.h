@@ -20,15 +20,15 @@ class XSegEntityRef;
 
 // Where a record says that its target lies.
 struct RefPlace {
-  Segment* pSegment = nullptr;      // null: not in memory, or gone; then the rest describes it
-  std::shared_ptr<LinkInfo> pLink;  // to the target's document; null: that is the own one, or known by its identity
+  Segment* segment = nullptr;      // null: not in memory, or gone; then the rest describes it
+  std::shared_ptr<LinkInfo> link;  // to the target's document; null: that is the own one, or known by its identity
   boost::uuids::uuid documentGuid{};
   std::wstring documentUrn;
   std::wstring assetGuid;
   unsigned int segmentId = 0;
   std::string metaTypeName;  // of the target's class, for targets in other documents
 
-  bool isNull() const { return !pSegment && !pLink && documentGuid.is_nil(); }
+  bool isNull() const { return !segment && !link && documentGuid.is_nil(); }
 };
 
 // What a walk has found out about other assets. Many references lead to few of their segments.
@@ -55,9 +55,9 @@ public:
   virtual bool validateEntity(const Segment& target, uint64 id, const VisitorContext& context) const;
   // Throws when the segment's asset has not declared that it references the target's.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
-  void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* pStream, const VisitorContext& context) const;
-  void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* pStream, const VisitorContext& context) const;
-  RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* pStream, const VisitorContext& context) const;
+  void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream, const VisitorContext& context) const;
+  void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream, const VisitorContext& context) const;
+  RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* stream, const VisitorContext& context) const;
   // Whether a target in another document, if that is loaded, is still of the class that the record names.
   static bool validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context);
 
@@ -68,18 +68,18 @@ public:
 
 protected:
   virtual std::wstring assetGuidForSave(const Asset& asset) const;
-  virtual void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* pStream,
+  virtual void writeXSegRefInfo(RefPlaces::Outgoing& to, IBinaryWriteStream* stream,
                                 const VisitorContext& context) const;
-  virtual void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* pStream) const;
+  virtual void writeTargetDocInfo(const RefPlace& place, IBinaryWriteStream* stream) const;
 
 private:
   RefPlaces::Outgoing& outgoing(const Segment& target, const VisitorContext& context) const;
-  void write(RefPlaces::Outgoing& to, const std::string& metaTypeName, IBinaryWriteStream* pStream,
+  void write(RefPlaces::Outgoing& to, const std::string& metaTypeName, IBinaryWriteStream* stream,
              const VisitorContext& context) const;
 };
 
 // Also among the assets that are deleted or undone: undo and redo come back to them.
-Asset* findAssetByGuid(const Document* pDocument, const boost::uuids::uuid& guid);
+Asset* findAssetByGuid(const Document* document, const boost::uuids::uuid& guid);
 // Whether the targets will be found in the document that holds the sources, wherever they are written to.
-bool isSameDocumentForSave(const Segment* pSource, const Segment* pTarget);
+bool isSameDocumentForSave(const Segment* source, const Segment* target);
 }

@@ -35,31 +35,31 @@ template <class Ref>
 constexpr bool isStrong = std::is_same_v<Ref, StrongRefBase>;
 
 struct Target {
-  Segment* pSegment = nullptr;
+  Segment* segment = nullptr;
   uint64 id = 0;
-  const XSegEntityRef* pPending = nullptr;  // an entity of a document that isn't open; null with a segment
+  const XSegEntityRef* pending = nullptr;  // an entity of a document that isn't open; null with a segment
 };
 
 // ---- writing ----
 
-Target pendingTarget(const XSegEntityRef* pRecord) {
-  if (!pRecord || pRecord->isNull()) return {};
-  Segment* const pSegment = const_cast<XSegEntityRef*>(pRecord)->targetSegment(/*find*/ true);
-  return {pSegment, pRecord->targetEntityId(), pSegment ? nullptr : pRecord};
+Target pendingTarget(const XSegEntityRef* record) {
+  if (!record || record->isNull()) return {};
+  Segment* const segment = const_cast<XSegEntityRef*>(record)->targetSegment(/*find*/ true);
+  return {segment, record->targetEntityId(), segment ? nullptr : record};
 }
 
 Target targetOf(const StrongRefBase& ref, const Segment*) {
-  if (const auto* const pTarget = static_cast<Entity*>(ref.get())) return {pTarget->segment(), pTarget->id()};
+  if (const auto* const target = static_cast<Entity*>(ref.get())) return {target->segment(), target->id()};
   return pendingTarget(ref.xSegRef());
 }
 
 // A plain one is written as it is, also when its entity is gone.
-Target targetOf(const PassiveRefBase& ref, const Segment* pOwnSegment) {
+Target targetOf(const PassiveRefBase& ref, const Segment* ownSegment) {
   if (ref.isXSeg()) return pendingTarget(ref.xSegRef());
-  Segment* const pSegment = ref.getSegment();
-  const bool isThere = pSegment && ref.getEntityId() != PassiveRefBase::nullId &&
-                       (pSegment == pOwnSegment || SegmentImpl::isLiveSegment(pSegment));
-  return isThere ? Target{pSegment, ref.getEntityId()} : Target{};
+  Segment* const segment = ref.getSegment();
+  const bool isThere = segment && ref.getEntityId() != PassiveRefBase::nullId &&
+                       (segment == ownSegment || SegmentImpl::isLiveSegment(segment));
+  return isThere ? Target{segment, ref.getEntityId()} : Target{};
 }
 
 // What lies in a transient segment, or in one that isn't stored, is gone at the next start; only undo, redo and abort
@@ -68,62 +68,62 @@ bool isLost(const Segment& segment, bool strong, const VisitorContext& context) 
   if (!segment.isTransient())
     return !context.isUndoRedoOrAbort() && !SegmentationFFManager::get()->shouldPersistSegment(&segment);
   if (context.isUndoRedoOrAbort()) return strong ? !segment.isTransacting() : !segment.asset();
-  const Member* const pMember = context.currentMember();
-  const bool bRefToTransientAllowed = pMember && pMember->isSet(Member::eRefToTransientAllowed);
+  const Member* const member = context.currentMember();
+  const bool bRefToTransientAllowed = member && member->isSet(Member::eRefToTransientAllowed);
   QV_CHECK(bRefToTransientAllowed);
   return true;
 }
 
 // For targets outside the own segment. False: the reference is written as null.
 bool isWritten(const Target& target, bool strong, const VisitorContext& context) {
-  return target.pPending || (target.pSegment && !isLost(*target.pSegment, strong, context) &&
-                             RefMetaPersister::of(context).validateEntity(*target.pSegment, target.id, context));
+  return target.pending || (target.segment && !isLost(*target.segment, strong, context) &&
+                            RefMetaPersister::of(context).validateEntity(*target.segment, target.id, context));
 }
 
-void writeTarget(const Target& target, bool strong, IBinaryWriteStream* pStream, const VisitorContext& context) {
-  if (target.pSegment && target.pSegment == context.segment()) {  // nearly all
+void writeTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
+  if (target.segment && target.segment == context.segment()) {  // nearly all
     char record[11] = {1};
     std::memcpy(record + 1, &target.id, sizeof target.id);
-    pStream->write(record, sizeof record);
+    stream->write(record, sizeof record);
     return;
   }
   const RefMetaPersister& persister = RefMetaPersister::of(context);
   const bool hasTarget = isWritten(target, strong, context);
-  pStream->write(hasTarget);
+  stream->write(hasTarget);
   if (!hasTarget) return;
-  pStream->write(target.id);
-  if (target.pPending) return persister.writePlace(*target.pPending, pStream, context);
-  if (strong && target.pSegment->asset() != context.segment()->asset())
-    persister.validateCrossAsset(*target.pSegment, context);
-  persister.writePlace(*target.pSegment, target.id, pStream, context);
+  stream->write(target.id);
+  if (target.pending) return persister.writePlace(*target.pending, stream, context);
+  if (strong && target.segment->asset() != context.segment()->asset())
+    persister.validateCrossAsset(*target.segment, context);
+  persister.writePlace(*target.segment, target.id, stream, context);
 }
 
-void writeTarget(const Target& target, bool strong, XmlBulkStream* pStream, const VisitorContext& context) {
-  const Segment* const pOwn = context.segment();
+void writeTarget(const Target& target, bool strong, XmlBulkStream* stream, const VisitorContext& context) {
+  const Segment* const own = context.segment();
   RefXml ref;
   ref.id = target.id;
-  if (target.pPending) {
-    ref.place = RefMetaPersister::placeOf(*target.pPending);
+  if (target.pending) {
+    ref.place = RefMetaPersister::placeOf(*target.pending);
     ref.isOwnSegment = ref.isOwnAsset = ref.isOwnDocument = false;
-  } else if (target.pSegment && target.pSegment == pOwn) {
-    const Entity* const pTarget = pOwn->impl()->_entity(target.id);
-    if (pTarget) ref.place.metaTypeName = pTarget->metaType()->identifier()->name();
+  } else if (target.segment && target.segment == own) {
+    const Entity* const targetEntity = own->impl()->_entity(target.id);
+    if (targetEntity) ref.place.metaTypeName = targetEntity->metaType()->identifier()->name();
   } else if (isWritten(target, strong, context)) {
     ref.isOwnSegment = false;
-    ref.isOwnAsset = target.pSegment->asset() == pOwn->asset();
-    ref.isOwnDocument = ref.isOwnAsset || isSameDocumentForSave(pOwn, target.pSegment);
-    ref.place = RefMetaPersister::of(context).placeOf(*target.pSegment, target.id, context);
-    if (strong && !ref.isOwnAsset) RefXml::verifyCrossAssetRef(*target.pSegment, ref.place.metaTypeName, context);
+    ref.isOwnAsset = target.segment->asset() == own->asset();
+    ref.isOwnDocument = ref.isOwnAsset || isSameDocumentForSave(own, target.segment);
+    ref.place = RefMetaPersister::of(context).placeOf(*target.segment, target.id, context);
+    if (strong && !ref.isOwnAsset) RefXml::verifyCrossAssetRef(*target.segment, ref.place.metaTypeName, context);
   } else {
-    return RefXml::write(std::nullopt, pStream, context);
+    return RefXml::write(std::nullopt, stream, context);
   }
-  RefXml::write(ref, pStream, context);
+  RefXml::write(ref, stream, context);
 }
 
 void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
   CloneRefMetaPersister& persister = CloneRefMetaPersister::of(context);
-  if (target.pPending) return persister.write(*target.pPending, stream, context);
-  Segment* const segment = target.pSegment;
+  if (target.pending) return persister.write(*target.pending, stream, context);
+  Segment* const segment = target.segment;
   const bool isDropped =
       segment && segment != context.segment() && segment->isTransient() && isLost(*segment, strong, context);
   persister.write(isDropped ? nullptr : segment, target.id, stream, context);
@@ -131,51 +131,51 @@ void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* st
 
 // The save looks afterwards whether the target's own segment has written it.
 void noteForeignRef(const Target& target, const VisitorContext& context) {
-  if (!target.pSegment || context.isUndoRedoOrAbort() || context.isCloning()) return;
+  if (!target.segment || context.isUndoRedoOrAbort() || context.isCloning()) return;
   const Entity* const owner = context.currentEntity();
   if (owner && owner->asset() && !owner->asset()->impl()->saveContext())
     owner->segment()->impl()->writtenForeignRefs().push_back(
-        {owner->id(), context.currentMember(), target.pSegment, target.id});
+        {owner->id(), context.currentMember(), target.segment, target.id});
 }
 
 // ---- reading ----
 
 TargetTest targetTest(const VisitorContext& context) {
-  IVisitable* const pNode = context.currentTarget();
-  if (pNode && pNode->type() == IVisitable::eMember) return static_cast<Member*>(pNode)->targetTest();
-  if (pNode && pNode->type() == IVisitable::eNestedMember) return static_cast<NestedMember*>(pNode)->targetTest();
+  IVisitable* const node = context.currentTarget();
+  if (node && node->type() == IVisitable::eMember) return static_cast<Member*>(node)->targetTest();
+  if (node && node->type() == IVisitable::eNestedMember) return static_cast<NestedMember*>(node)->targetTest();
   return nullptr;
 }
 
 // Only a damaged file names an entity of another class.
-Entity* ofDeclaredClass(Entity* pTarget, const VisitorContext& context) {
-  const TargetTest test = pTarget ? targetTest(context) : nullptr;
-  const bool isTargetFitting = !test || test(pTarget);
-  return QV_CHECK(isTargetFitting) ? pTarget : nullptr;
+Entity* ofDeclaredClass(Entity* target, const VisitorContext& context) {
+  const TargetTest test = target ? targetTest(context) : nullptr;
+  const bool isTargetFitting = !test || test(target);
+  return QV_CHECK(isTargetFitting) ? target : nullptr;
 }
 
 // Another segment may be loaded later, or by another thread just now.
-void setTarget(StrongRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext& context) {
-  if (pSegment != context.segment() && !pSegment->isBulkLoaded()) {
-    ref.setTarget(pSegment, id);
+void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorContext& context) {
+  if (segment != context.segment() && !segment->isBulkLoaded()) {
+    ref.setTarget(segment, id);
     SegmentDataLoader* const loader = context.segment()->impl()->segmentDataLoader();
     if (loader && context.currentEntity()) loader->addOwnerOfPendingRef(context.currentEntity());
     return ref.acceptsTarget(targetTest(context));
   }
-  Entity* pTarget = pSegment->impl()->_entity(id);
-  if (!pTarget && context.isUndoRedoOrAbort()) pTarget = EntityTxnStream::findLostEntity(pSegment, id);
-  ref.setTarget(ofDeclaredClass(pTarget, context));
+  Entity* target = segment->impl()->_entity(id);
+  if (!target && context.isUndoRedoOrAbort()) target = EntityTxnStream::findLostEntity(segment, id);
+  ref.setTarget(ofDeclaredClass(target, context));
 }
 
 // An undo may bring the entity back later.
-void setTarget(PassiveRefBase& ref, Segment* pSegment, uint64 id, const VisitorContext& context) {
-  if (context.isUndoRedoOrAbort()) return ref.setTarget(pSegment, id);
-  if (pSegment == context.segment()) return ref.setTarget(ofDeclaredClass(pSegment->impl()->_entity(id), context));
-  ref.setTarget(pSegment, id);
-  if (pSegment->isBulkLoaded()) {
+void setTarget(PassiveRefBase& ref, Segment* segment, uint64 id, const VisitorContext& context) {
+  if (context.isUndoRedoOrAbort()) return ref.setTarget(segment, id);
+  if (segment == context.segment()) return ref.setTarget(ofDeclaredClass(segment->impl()->_entity(id), context));
+  ref.setTarget(segment, id);
+  if (segment->isBulkLoaded()) {
     if (ref && !ofDeclaredClass(ref.getTarget(), context)) ref.setNull();
   } else if (const TargetTest test = targetTest(context)) {
-    pSegment->impl()->addUncheckedRef({context.currentEntity(), id, test});
+    segment->impl()->addUncheckedRef({context.currentEntity(), id, test});
   }
 }
 
@@ -184,10 +184,10 @@ void clear(PassiveRefBase& ref) { ref.setNull(); }
 
 template <class Ref>
 void setTarget(Ref& ref, const RefPlace& place, uint64 id, const VisitorContext& context) {
-  if (place.pSegment) return setTarget(ref, place.pSegment, id, context);
+  if (place.segment) return setTarget(ref, place.segment, id, context);
   if (place.isNull()) return clear(ref);
-  if (place.pLink)
-    ref.setTarget(context.segment(), place.pLink, place.assetGuid, place.segmentId, id, place.metaTypeName);
+  if (place.link)
+    ref.setTarget(context.segment(), place.link, place.assetGuid, place.segmentId, id, place.metaTypeName);
   else
     ref.setTarget(context.segment(), place.documentGuid, place.documentUrn, place.assetGuid, place.segmentId, id,
                   place.metaTypeName);
@@ -195,27 +195,27 @@ void setTarget(Ref& ref, const RefPlace& place, uint64 id, const VisitorContext&
 }
 
 template <class Ref>
-void readTarget(Ref& ref, const IBinaryReadStream* pStream, const VisitorContext& context) {
+void readTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorContext& context) {
   bool hasTarget = false, isCrossAsset = false, isOtherSegment = false;
   uint64 id = 0;
-  pStream->read(hasTarget);
+  stream->read(hasTarget);
   if (!hasTarget) return clear(ref);
-  pStream->read(id);
+  stream->read(id);
   if (!context.isUndoRedoOrAbort() && context.segment()->impl()->persistedVersion() == 3) {
     std::string metaTypeName;
-    read(pStream, metaTypeName);
+    read(stream, metaTypeName);
   }
-  pStream->read(isCrossAsset);
-  if (!isCrossAsset) pStream->read(isOtherSegment);
+  stream->read(isCrossAsset);
+  if (!isCrossAsset) stream->read(isOtherSegment);
   if (!isCrossAsset && !isOtherSegment) return setTarget(ref, context.segment(), id, context);
-  const RefPlace place = RefMetaPersister::of(context).readPlace(isCrossAsset, pStream, context);
+  const RefPlace place = RefMetaPersister::of(context).readPlace(isCrossAsset, stream, context);
   if (!RefMetaPersister::validateMetaType(place, id, isStrong<Ref>, context)) return clear(ref);
   setTarget(ref, place, id, context);
 }
 
 template <class Ref>
-void readTarget(Ref& ref, const XmlBulkStream* pStream, const VisitorContext& context) {
-  const std::optional<RefXml> stored = RefXml::read(pStream, context);
+void readTarget(Ref& ref, const XmlBulkStream* stream, const VisitorContext& context) {
+  const std::optional<RefXml> stored = RefXml::read(stream, context);
   if (!stored) return clear(ref);
   if (stored->isOwnSegment) return setTarget(ref, context.segment(), stored->id, context);
   setTarget(ref, stored->place, stored->id, context);
@@ -225,8 +225,8 @@ void readTarget(Ref& ref, const XmlBulkStream* pStream, const VisitorContext& co
 template <class Ref>
 void readPastedTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorContext& context) {
   const auto [place, id] = CloneRefMetaPersister::of(context).read(isStrong<Ref>, stream, context);
-  if (place.pSegment && place.pSegment->isBulkLoaded())
-    ref.setTarget(ofDeclaredClass(place.pSegment->impl()->_entity(id), context));
+  if (place.segment && place.segment->isBulkLoaded())
+    ref.setTarget(ofDeclaredClass(place.segment->impl()->_entity(id), context));
   else
     setTarget(ref, place, id, context);
 }
@@ -268,45 +268,45 @@ void RefMetaType<Ref>::doDestruct(void* p) {
 }
 
 template <class Ref>
-void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   Ref& ref = *static_cast<Ref*>(p);
-  if (const XmlBulkStream* const pXml = xml(pStream)) return readTarget(ref, pXml, context);
-  const IBinaryReadStream* const pBinary = binary(pStream);
-  if (!pBinary) return;
-  const uint64 start = pBinary->position();
+  if (const XmlBulkStream* const xmlStream = xml(stream)) return readTarget(ref, xmlStream, context);
+  const IBinaryReadStream* const binaryStream = binary(stream);
+  if (!binaryStream) return;
+  const uint64 start = binaryStream->position();
   if (context.isCloning())
-    readPastedTarget(ref, pBinary, context);
+    readPastedTarget(ref, binaryStream, context);
   else
-    readTarget(ref, pBinary, context);
-  context.countRef(isStrong<Ref>, pBinary->position() - start);
+    readTarget(ref, binaryStream, context);
+  context.countRef(isStrong<Ref>, binaryStream->position() - start);
 }
 
 template <class Ref>
-void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   const Target target = targetOf(*static_cast<const Ref*>(p), context.segment());
-  if (isStrong<Ref> && target.pSegment != context.segment()) noteForeignRef(target, context);
+  if (isStrong<Ref> && target.segment != context.segment()) noteForeignRef(target, context);
   if (context.isCloning())
-    writeCopiedTarget(target, isStrong<Ref>, binary(pStream), context);
-  else if (IBinaryWriteStream* const pBinary = binary(pStream))
-    writeTarget(target, isStrong<Ref>, pBinary, context);
-  else if (XmlBulkStream* const pXml = xml(pStream))
-    writeTarget(target, isStrong<Ref>, pXml, context);
+    writeCopiedTarget(target, isStrong<Ref>, binary(stream), context);
+  else if (IBinaryWriteStream* const binaryStream = binary(stream))
+    writeTarget(target, isStrong<Ref>, binaryStream, context);
+  else if (XmlBulkStream* const xmlStream = xml(stream))
+    writeTarget(target, isStrong<Ref>, xmlStream, context);
 }
 
 template <class Ref>
-void RefMetaType<Ref>::doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) {
+void RefMetaType<Ref>::doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) {
   if (!(isStrong<Ref> ? context.followStrongRefs() : context.followPassiveRefs())) return;
-  auto* const pTarget = static_cast<Entity*>(static_cast<Ref*>(p)->getTarget());
-  if (pTarget && (!context.segment() || pTarget->segment() == context.segment()))
-    pVisitor->visit(Entity::extractIVisitable(pTarget));
+  auto* const target = static_cast<Entity*>(static_cast<Ref*>(p)->getTarget());
+  if (target && (!context.segment() || target->segment() == context.segment()))
+    visitor->visit(Entity::extractIVisitable(target));
 }
 
 template <class Ref>
 std::wstring RefMetaType<Ref>::doToString(const void* p, const VisitorContext&) {
   const std::wstring kind = isStrong<Ref> ? L"Strong" : L"Weak";
-  const auto* const pTarget = static_cast<Entity*>(static_cast<const Ref*>(p)->getTarget());
-  if (!pTarget) return isStrong<Ref> ? L"strong ref: (null)" : L"weak ref: (null)";
-  return kind + formatText(L" Ref to entity id: %1%", pTarget->id());
+  const auto* const target = static_cast<Entity*>(static_cast<const Ref*>(p)->getTarget());
+  if (!target) return isStrong<Ref> ? L"strong ref: (null)" : L"weak ref: (null)";
+  return kind + formatText(L" Ref to entity id: %1%", target->id());
 }
 
 template <class Ref>

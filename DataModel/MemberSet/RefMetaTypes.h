@@ -14,14 +14,14 @@ protected:
   std::uint64_t doSizeInBytes(const VisitorContext&) override { return sizeof(Ref); }
   void* doConstruct() override;
   void* doConstruct(void* p, const VisitorContext& context) override;
-  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
-  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
-  void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;  // when refs are followed
+  void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
+  void doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) override;  // when refs are followed
   std::wstring doToString(const void* p, const VisitorContext& context) override;
   void doDestruct(void* p) override;
-  bool doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
+  bool doIncludeJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
 
 private:
   RefMetaType();

@@ -39,14 +39,14 @@ const std::string& idAttr(const VisitorContext& context) {
 
 // Empty: the reference has an element of its own.
 std::string indexInCollection(const VisitorContext& context) {
-  const NestedMember* const pNested = isValue(context) ? nullptr : std::get<2>(MemberMetaType::currentTarget(context));
-  return pNested && !pNested->IsPairMember() ? std::to_string(pNested->index()) : std::string();
+  const NestedMember* const nested = isValue(context) ? nullptr : std::get<2>(MemberMetaType::currentTarget(context));
+  return nested && !nested->IsPairMember() ? std::to_string(nested->index()) : std::string();
 }
 
 class Attributes {
 public:
-  Attributes(const XmlBulkStream* pStream, const XMLNode& node, const std::string& index)
-      : m_attributes(pStream->attributes(node)), m_index(index) {}
+  Attributes(const XmlBulkStream* stream, const XMLNode& node, const std::string& index)
+      : m_attributes(stream->attributes(node)), m_index(index) {}
   // False: there is none.
   bool get(const XMLString& name, std::string& text) { return get(name.narrow(), text); }
   bool get(const std::string& name, std::string& text) {
@@ -67,8 +67,8 @@ private:
 
 // A document keeps the links that its segments name in their tables of cross-segment references.
 void noteLink(const RefPlace& place, const VisitorContext& context) {
-  if (place.pLink)
-    context.segment()->impl()->xSegRefTable().findOrAdd(place.pLink->name(), fromUuid(place.documentGuid),
+  if (place.link)
+    context.segment()->impl()->xSegRefTable().findOrAdd(place.link->name(), fromUuid(place.documentGuid),
                                                         place.documentUrn, place.assetGuid, place.segmentId);
 }
 
@@ -78,13 +78,13 @@ void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& contex
   ref.isOwnSegment = false;
   ref.isOwnAsset = !attributes.get(XmlBulkStream::assetGuidAttr(), text);
   if (ref.isOwnAsset) {
-    ref.place.pSegment = own.asset()->segmentWithId(ref.place.segmentId);
+    ref.place.segment = own.asset()->segmentWithId(ref.place.segmentId);
     return;
   }
   ref.place.assetGuid = ToIString(text);
   if (attributes.get(XmlBulkStream::linkNameAttr(), text)) {
     ref.isOwnDocument = false;
-    ref.place.pLink = own.impl()->xSegRefTable().findLink(ToIString(text));
+    ref.place.link = own.impl()->xSegRefTable().findLink(ToIString(text));
     noteLink(ref.place, context);
   } else if (attributes.get(XmlBulkStream::documentGuidAttr(), text)) {
     ref.isOwnDocument = false;
@@ -96,11 +96,11 @@ void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& contex
 }
 }
 
-void RefXml::write(const std::optional<RefXml>& ref, XmlBulkStream* pStream, const VisitorContext& context) {
+void RefXml::write(const std::optional<RefXml>& ref, XmlBulkStream* stream, const VisitorContext& context) {
   const std::string index = indexInCollection(context);
-  XMLNode node = !index.empty()                     ? pStream->parentNodeFromVisitorContext(context)
-                 : context.visitingEntitySubjects() ? pStream->subjectNode(context)
-                                                    : pStream->appendMember(context);
+  XMLNode node = !index.empty()                     ? stream->parentNodeFromVisitorContext(context)
+                 : context.visitingEntitySubjects() ? stream->subjectNode(context)
+                                                    : stream->appendMember(context);
   const auto add = [&](const std::string& name, const std::string& text) { node.appendAttribute(name + index, text); };
   if (!ref) return add(XmlBulkStream::emptyEntityAttr().narrow(), "1");
   if (!index.empty() && ref->isOwnSegment) return node.appendAttribute("M" + index, std::to_string(ref->id));
@@ -110,17 +110,17 @@ void RefXml::write(const std::optional<RefXml>& ref, XmlBulkStream* pStream, con
   if (!ref->isOwnAsset) add(XmlBulkStream::assetGuidAttr().narrow(), ToHString(ref->place.assetGuid));
   if (ref->isOwnDocument) return;
   noteLink(ref->place, context);
-  if (ref->place.pLink) return add(XmlBulkStream::linkNameAttr().narrow(), ToHString(ref->place.pLink->name()));
+  if (ref->place.link) return add(XmlBulkStream::linkNameAttr().narrow(), ToHString(ref->place.link->name()));
   add(XmlBulkStream::documentGuidAttr().narrow(), HStringfromUuid(ref->place.documentGuid));
   add(XmlBulkStream::documentUrnAttr().narrow(), ToHString(ref->place.documentUrn));
 }
 
-std::optional<RefXml> RefXml::read(const XmlBulkStream* pStream, const VisitorContext& context) {
+std::optional<RefXml> RefXml::read(const XmlBulkStream* stream, const VisitorContext& context) {
   const std::string index = indexInCollection(context);
-  const XMLNode node = !index.empty()                     ? pStream->parentNodeFromVisitorContext(context)
-                       : context.visitingEntitySubjects() ? pStream->subjectNode(context)
-                                                          : pStream->memberNode(context);
-  Attributes attributes(pStream, node, index);
+  const XMLNode node = !index.empty()                     ? stream->parentNodeFromVisitorContext(context)
+                       : context.visitingEntitySubjects() ? stream->subjectNode(context)
+                                                          : stream->memberNode(context);
+  Attributes attributes(stream, node, index);
   RefXml ref;
   std::string text;
   if (!index.empty() && attributes.get("M", ref.id)) return ref;
@@ -147,22 +147,22 @@ void trackMissingAssetRef(const Asset& source, const Asset& target) {
 
 void RefXml::verifyCrossAssetRef(const Segment& target, const std::string& metaTypeName,
                                  const VisitorContext& context) {
-  Asset* const pSource = context.segment()->asset();
-  Asset* const pTarget = target.asset();
-  if (pSource == pTarget || pSource->isAssetRefd(pTarget, /*directOnly*/ true)) return;
-  const Entity* const pOwner = context.currentEntity();
+  Asset* const source = context.segment()->asset();
+  Asset* const targetAsset = target.asset();
+  if (source == targetAsset || source->isAssetRefd(targetAsset, /*directOnly*/ true)) return;
+  const Entity* const owner = context.currentEntity();
   const std::wstring message = formatText(
       StringTable::getLocalizedString(
           "QvDataModel", "XAssetPersistenceError",
           "The source Asset %1% in Document %2% has not referenced the target Asset %3% in Document %4%! This may lead "
           "to issues later on. Referencing Entity Type: %5%, Referenced Entity Type: %6%"),
-      pSource->name(), pSource->document()->displayName(), pTarget->name(), pTarget->document()->displayName(),
-      pOwner ? pOwner->metaType()->name() : std::string("Unknown"), metaTypeName);
+      source->name(), source->document()->displayName(), targetAsset->name(), targetAsset->document()->displayName(),
+      owner ? owner->metaType()->name() : std::string("Unknown"), metaTypeName);
   QV_ALERT(message);
-  trackMissingAssetRef(*pSource, *pTarget);
-  if (pSource->document() != pTarget->document()) throw Exception(message, "XAssetPersistenceError");
-  const XAssetRef* const pXAssetRef =
-      pSource->addAssetRef(pTarget, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
-  QV_CHECK(pXAssetRef);
+  trackMissingAssetRef(*source, *targetAsset);
+  if (source->document() != targetAsset->document()) throw Exception(message, "XAssetPersistenceError");
+  const XAssetRef* const xAssetRef =
+      source->addAssetRef(targetAsset, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  QV_CHECK(xAssetRef, "pXAssetRef");
 }
 }

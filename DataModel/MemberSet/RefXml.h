@@ -15,8 +15,8 @@ struct RefXml {
   bool isOwnDocument = true;
 
   // Nothing stands for a null reference. Damaged records throw.
-  static void write(const std::optional<RefXml>& ref, XmlBulkStream* pStream, const VisitorContext& context);
-  static std::optional<RefXml> read(const XmlBulkStream* pStream, const VisitorContext& context);
+  static void write(const std::optional<RefXml>& ref, XmlBulkStream* stream, const VisitorContext& context);
+  static std::optional<RefXml> read(const XmlBulkStream* stream, const VisitorContext& context);
   // Before a strong reference into another asset is written: that must be referenced by the own one, or the target may
   // not be loaded when the reference is read. Makes good what is missing, or throws when it can't.
   static void verifyCrossAssetRef(const Segment& target, const std::string& metaTypeName,

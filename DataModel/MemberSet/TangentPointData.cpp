@@ -14,16 +14,14 @@ TangentPointDataValueMetaType* TangentPointData::s_metaType() {
 
 TangentPointData::TangentPointData() { s_metaType()->initializeValue(this); }
 
-void TangentPointData::initializeMemberSet(std::uint32_t version, MemberSet* pSet) {
+void TangentPointData::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   if (version != 0) return;
-  pSet->addNewMember("tangentPointParam0", &m_params[0]);
-  pSet->addNewMember("tangentPointParam1", &m_params[1]);
-  pSet->addNewMember("tangentPointParam2", &m_params[2]);
+  set->addNewMember("tangentPointParam0", &m_params[0]);
+  set->addNewMember("tangentPointParam1", &m_params[1]);
+  set->addNewMember("tangentPointParam2", &m_params[2]);
 }
 
-void* TangentPointData::queryMTInterface(const MetaType* pMetaType) {
-  return pMetaType == s_metaType() ? this : nullptr;
-}
+void* TangentPointData::queryMTInterface(const MetaType* metaType) { return metaType == s_metaType() ? this : nullptr; }
 
 bool TangentPointData::operator==(const TangentPointData& other) const {
   return std::equal(std::begin(m_params), std::end(m_params), other.m_params, Utility::essentiallyEqual);

@@ -9,7 +9,7 @@ class TangentPointData final {
 public:
   TangentPointData();  // all parameters -1
   TangentPointData(double param0, double param1, double param2) : m_params{param0, param1, param2} {}
-  virtual void* queryMTInterface(const MetaType* pMetaType);
+  virtual void* queryMTInterface(const MetaType* metaType);
 
   double tangentPointParam0() const { return m_params[0]; }
   void tangentPointParam0(double param) { m_params[0] = param; }
@@ -23,7 +23,7 @@ public:
   std::uint32_t& migratingVersion() { return m_migratingVersion; }
   MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
   static ConcreteValueMetaType<TangentPointData>* s_metaType();
-  void initializeMemberSet(std::uint32_t version, MemberSet* pSet);
+  void initializeMemberSet(std::uint32_t version, MemberSet* set);
 
 private:
   std::uint32_t m_migratingVersion = 0;

@@ -31,9 +31,9 @@ std::uint32_t TemplatizedFunctions::arraySize(Context context) const {
     return count ? *count : 0;
   }
   if (!m_bPrivatePointer) return m_fixedArraySize;
-  IVisitable* const pVisitableAttr = context.currentTarget();
-  if (!QV_CHECK(pVisitableAttr && pVisitableAttr->type() == IVisitable::eMember)) return 0;
-  return *static_cast<void* const*>(static_cast<Member*>(pVisitableAttr)->data(context)) ? 1 : 0;
+  IVisitable* const visitableAttr = context.currentTarget();
+  if (!QV_CHECK(visitableAttr && visitableAttr->type() == IVisitable::eMember)) return 0;
+  return *static_cast<void* const*>(static_cast<Member*>(visitableAttr)->data(context)) ? 1 : 0;
 }
 
 std::uint64_t TemplatizedFunctions::templatizedSize(Context context) const {
@@ -52,8 +52,8 @@ std::uint64_t TemplatizedFunctions::templatizedElements(const void* p, Context c
   return m_callbacks.elements(*this, p, context, variableArray());
 }
 
-void TemplatizedFunctions::templatizedInstances(const void* p, Context context, Visitor* pVisitor) const {
-  m_callbacks.instances(*this, p, context, variableArray(), pVisitor);
+void TemplatizedFunctions::templatizedInstances(const void* p, Context context, Visitor* visitor) const {
+  m_callbacks.instances(*this, p, context, variableArray(), visitor);
 }
 
 void TemplatizedFunctions::templatizedPair(const void* p, std::pair<void*, void*>& halves, Context context) const {
@@ -72,9 +72,9 @@ void TemplatizedFunctions::templatizedPostProcess(void* p, Context context) cons
   if (m_callbacks.postProcess) m_callbacks.postProcess(*this, p, context, variableArray());
 }
 
-void TemplatizedFunctions::visitElement(void* p, std::uint32_t index, Visitor* pVisitor) const {
+void TemplatizedFunctions::visitElement(void* p, std::uint32_t index, Visitor* visitor) const {
   NestedMember element(p, m_nestedTypeInfo.valueMetaType, m_nestedTypeInfo.valueTemplatizedFunctions, false, index,
                        m_nestedTypeInfo.valueAcceptsTarget);
-  element.visit(pVisitor);
+  element.visit(visitor);
 }
 }

@@ -71,13 +71,13 @@ public:
   void* templatizedConstruct(void* p, Context context) const;
   void templatizedDestruct(void* p, Context context) const;
   std::uint64_t templatizedElements(const void* p, Context context) const;
-  void templatizedInstances(const void* p, Context context, Visitor* pVisitor) const;
+  void templatizedInstances(const void* p, Context context, Visitor* visitor) const;
   void templatizedPair(const void* p, std::pair<void*, void*>& halves, Context context) const;
   void templatizedPopulate(void* p, std::uint64_t count, Context context) const;
   void templatizedPostLoad(void* p, Context context) const;
   void templatizedPostProcess(void* p, Context context) const;
   // For the callbacks: shows one element to the visitor.
-  void visitElement(void* p, std::uint32_t index, Visitor* pVisitor) const;
+  void visitElement(void* p, std::uint32_t index, Visitor* visitor) const;
 
 private:
   Callbacks m_callbacks;

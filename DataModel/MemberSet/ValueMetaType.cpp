@@ -17,23 +17,23 @@
 #include <utility>
 
 namespace Qv {
-ValueMetaType::ValueMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
-                             const std::string& className, const UniqueString* pBaseIdentifier,
+ValueMetaType::ValueMetaType(const UniqueString* identifier, const std::string& name, std::uint32_t version,
+                             const std::string& className, const UniqueString* baseIdentifier,
                              const std::string& addInIdentifier)
-    : MemberMetaType(pIdentifier, name, version, pBaseIdentifier, eValueType, addInIdentifier), m_className(className) {
+    : MemberMetaType(identifier, name, version, baseIdentifier, eValueType, addInIdentifier), m_className(className) {
   memberSet()->meta(this);
 }
 
-ValueMetaType::ValueMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+ValueMetaType::ValueMetaType(const UniqueString* identifier, const std::string& name, std::uint32_t version,
                              const std::string& className, const std::string& addInIdentifier)
-    : ValueMetaType(pIdentifier, name, version, className, nullptr, addInIdentifier) {}
+    : ValueMetaType(identifier, name, version, className, nullptr, addInIdentifier) {}
 
 // Member sets
 
 void ValueMetaType::fillMemberSet(void* p, const VisitorContext& context) {
   memberSet()->initialize(p, m_className.c_str());
   initializeMemberSet(version(), memberSet(), p, context);
-  if (ValueMetaType* const pBase = baseType()) memberSet()->base(pBase->memberSet());
+  if (ValueMetaType* const base = baseType()) memberSet()->base(base->memberSet());
 }
 
 void ValueMetaType::initializeMemberSetIfNeeded(void* p) {
@@ -105,9 +105,9 @@ bool ValueMetaType::mayStoreNothing() {
 }
 
 bool ValueMetaType::isPlain() const {
-  const MemberSet* pSet = memberSet();
-  while (pSet && pSet->isReady() && pSet->isPlain()) pSet = pSet->base();
-  if (pSet) return false;  // perhaps another thread is still filling it and setting the callback
+  const MemberSet* set = memberSet();
+  while (set && set->isReady() && set->isPlain()) set = set->base();
+  if (set) return false;  // perhaps another thread is still filling it and setting the callback
   return !visitsItself();
 }
 
@@ -116,31 +116,31 @@ std::uint32_t ValueMetaType::storedVersion(void* p, const VisitorContext& contex
   return stored == currentVersion ? version() : stored;
 }
 
-void ValueMetaType::doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+void ValueMetaType::doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
   if (context.isMigrating()) prepareMigration(p, context);
-  if (const XmlBulkStream* const pXml = xml(pStream)) pXml->memberNode(context);
-  onPreLoad(p, pStream, context);
-  onLoad(p, pStream, context);
+  if (const XmlBulkStream* const xmlStream = xml(stream)) xmlStream->memberNode(context);
+  onPreLoad(p, stream, context);
+  onLoad(p, stream, context);
 }
 
-void ValueMetaType::doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+void ValueMetaType::doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(const_cast<void*>(p), context);
-  onPreSave(p, pStream, context);
-  if (XmlBulkStream* const pXml = xml(pStream)) pXml->appendMember(context);
-  onSave(p, pStream, context);
+  onPreSave(p, stream, context);
+  if (XmlBulkStream* const xmlStream = xml(stream)) xmlStream->appendMember(context);
+  onSave(p, stream, context);
 }
 
-void ValueMetaType::onPreLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+void ValueMetaType::onPreLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (ValueMetaType* const pBase = baseType()) pBase->onPreLoad(p, pStream, context);
-  if (m_pCallback) m_pCallback->preLoad(p, storedVersion(p, context), pStream, context);
+  if (ValueMetaType* const base = baseType()) base->onPreLoad(p, stream, context);
+  if (m_pCallback) m_pCallback->preLoad(p, storedVersion(p, context), stream, context);
 }
 
-void ValueMetaType::onLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
+void ValueMetaType::onLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (ValueMetaType* const pBase = baseType()) pBase->onLoad(p, pStream, context);
-  if (m_pCallback) m_pCallback->load(p, storedVersion(p, context), pStream, context);
+  if (ValueMetaType* const base = baseType()) base->onLoad(p, stream, context);
+  if (m_pCallback) m_pCallback->load(p, storedVersion(p, context), stream, context);
 }
 
 // Inside a set or map a pasted value is still to move, so it gets no hook.
@@ -153,41 +153,41 @@ void ValueMetaType::doPostLoad(void* p, const VisitorContext& context) {
 
 void ValueMetaType::onPostLoad(void* p, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (ValueMetaType* const pBase = baseType()) pBase->onPostLoad(p, context);
+  if (ValueMetaType* const base = baseType()) base->onPostLoad(p, context);
   if (m_pCallback) m_pCallback->postLoad(p, storedVersion(p, context), context);
 }
 
-void ValueMetaType::onPreSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+void ValueMetaType::onPreSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (ValueMetaType* const pBase = baseType()) pBase->onPreSave(p, pStream, context);
-  if (m_pCallback) m_pCallback->preSave(p, pStream, context);
+  if (ValueMetaType* const base = baseType()) base->onPreSave(p, stream, context);
+  if (m_pCallback) m_pCallback->preSave(p, stream, context);
 }
 
-void ValueMetaType::onSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) {
+void ValueMetaType::onSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (ValueMetaType* const pBase = baseType()) pBase->onSave(p, pStream, context);
-  if (m_pCallback) m_pCallback->save(p, pStream, context);
+  if (ValueMetaType* const base = baseType()) base->onSave(p, stream, context);
+  if (m_pCallback) m_pCallback->save(p, stream, context);
 }
 
 void ValueMetaType::onPostSave(const void* p, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (ValueMetaType* const pBase = baseType()) pBase->onPostSave(p, context);
+  if (ValueMetaType* const base = baseType()) base->onPostSave(p, context);
   if (m_pCallback) m_pCallback->postSave(p, context);
 }
 
 // Later hooks
 
 void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context) {
-  Segment* const pSegment = context.segment();
-  SegmentDataLoader* const pLoader = pSegment ? pSegment->impl()->segmentDataLoader() : nullptr;
-  if (!pLoader || context.isCloning() || !needsPostLoadSegment()) return;
-  Entity* const pOwner = context.currentEntity();
-  if (pOwner) pLoader->keepOwner(pOwner);
-  if (!context.visitingSetOrMapMetaType()) return pLoader->addValueInstanceCallback(p, this, pSegment);
+  Segment* const segment = context.segment();
+  SegmentDataLoader* const loader = segment ? segment->impl()->segmentDataLoader() : nullptr;
+  if (!loader || context.isCloning() || !needsPostLoadSegment()) return;
+  Entity* const owner = context.currentEntity();
+  if (owner) loader->keepOwner(owner);
+  if (!context.visitingSetOrMapMetaType()) return loader->addValueInstanceCallback(p, this, segment);
   // Inside a set or map the value is still to move.
-  const Member* const pMember = context.setOrMapMember();
-  if (QV_CHECK(pOwner) && QV_CHECK(pMember))
-    pLoader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(pOwner), pMember->id());
+  const Member* const member = context.setOrMapMember();
+  if (QV_CHECK(owner) && QV_CHECK(member))
+    loader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(owner), member->id());
 }
 
 bool ValueMetaType::needsPostLoadSegment() const {
@@ -198,25 +198,25 @@ bool ValueMetaType::needsPostClonePaste() const {
   return asksFor(&DataModelCallback::shouldPerformPostClonePaste, m_needsPostClonePaste);
 }
 
-void ValueMetaType::postLoadSegment(void* p, Segment* pSegment) {
-  forEachCallback([&](DataModelCallback& callback) { callback.postSegmentLoad(p, pSegment); });
+void ValueMetaType::postLoadSegment(void* p, Segment* segment) {
+  forEachCallback([&](DataModelCallback& callback) { callback.postSegmentLoad(p, segment); });
 }
 
-void ValueMetaType::postClonePaste(void* p, Segment* pSegment, CloningStream* pStream, CloningContext* pCloning) {
-  forEachCallback([&](DataModelCallback& callback) { callback.postClonePaste(p, pSegment, pStream, pCloning); });
+void ValueMetaType::postClonePaste(void* p, Segment* segment, CloningStream* stream, CloningContext* cloning) {
+  forEachCallback([&](DataModelCallback& callback) { callback.postClonePaste(p, segment, stream, cloning); });
 }
 
 // Migration
 
-void ValueMetaType::doPostMigrate(void* p, const IReadStreamBase* pStream, const VisitorContext& context) {
-  if (ValueMetaType* const pBase = baseType()) pBase->postMigrate(p, pStream, context);
+void ValueMetaType::doPostMigrate(void* p, const IReadStreamBase* stream, const VisitorContext& context) {
+  if (ValueMetaType* const base = baseType()) base->postMigrate(p, stream, context);
   const std::uint32_t stored = context.isMigrating() ? doMigratingVersion(p, context) : version();
   if (stored < version()) {
     const bool isComplete = onPostMigrate(p, stored, context) == EMigrationStatus::eComplete;
     if (isComplete || context.visitingSetOrMapMetaType()) doDeleteMigrationHelper(p, context);  // those are to move
     doMigratingVersion(p, version(), context);
   }
-  if (m_pCallback) m_pCallback->postMigrate(p, stored, pStream, context);
+  if (m_pCallback) m_pCallback->postMigrate(p, stored, stream, context);
 }
 
 EMigrationStatus ValueMetaType::onPostMigrate(void*, std::uint32_t, const VisitorContext&) {
@@ -224,8 +224,8 @@ EMigrationStatus ValueMetaType::onPostMigrate(void*, std::uint32_t, const Visito
 }
 
 std::uint32_t ValueMetaType::doMigratingVersion(void*, const VisitorContext& context) {
-  const Segment* const pSegment = context.segment();
-  return pSegment ? pSegment->persistedMetaTypeVersion(this) : version();
+  const Segment* const segment = context.segment();
+  return segment ? segment->persistedMetaTypeVersion(this) : version();
 }
 
 void ValueMetaType::doMigratingVersion(void*, std::uint32_t, const VisitorContext&) {}
@@ -244,37 +244,37 @@ bool ValueMetaType::doImplementJSON(void* p, const VisitorContext& context) {
   return !m_pCallback || m_pCallback->implementJSON();
 }
 
-bool ValueMetaType::doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+bool ValueMetaType::doIncludeJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
-  return !m_pCallback || m_pCallback->includeJSON(p, pStream, context);
+  return !m_pCallback || m_pCallback->includeJSON(p, stream, context);
 }
 
 bool ValueMetaType::visitsItself() const { return m_pCallback && m_pCallback->overrideVisitable(); }
 
-void ValueMetaType::doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+void ValueMetaType::doStartGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
-  if (!visitsItself()) pStream->addOpeningText("{");
+  if (!visitsItself()) stream->addOpeningText("{");
 }
 
-void ValueMetaType::doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+void ValueMetaType::doEndGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
-  if (!visitsItself()) pStream->addClosingText("}");
+  if (!visitsItself()) stream->addClosingText("}");
 }
 
-void ValueMetaType::doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) {
+void ValueMetaType::doGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
-  const std::size_t before = pStream->text().size();
-  if (m_pCallback) m_pCallback->getJSON(p, pStream, context);
-  if (visitsItself() && pStream->text().size() == before) pStream->addText("null");
+  const std::size_t before = stream->text().size();
+  if (m_pCallback) m_pCallback->getJSON(p, stream, context);
+  if (visitsItself() && stream->text().size() == before) stream->addText("null");
 }
 
-void ValueMetaType::doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) {
+void ValueMetaType::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
   initializeMemberSetIfNeeded(p, context);
   if (!m_pCallback) return;
-  if (!pStream->isComparing()) return m_pCallback->setJSON(p, pStream, context);
+  if (!stream->isComparing()) return m_pCallback->setJSON(p, stream, context);
   JSONGetStream own;  // a callback can only set, so its own text of the value is compared
   m_pCallback->getJSON(p, &own, context);
-  if (own.text().empty() || !pStream->currentJSONRef().isValid()) return;
-  if (!(JSONNode(own.text()) == JSONNode(pStream->currentJSONAsText()))) pStream->noteDifference();
+  if (own.text().empty() || !stream->currentJSONRef().isValid()) return;
+  if (!(JSONNode(own.text()) == JSONNode(stream->currentJSONAsText()))) stream->noteDifference();
 }
 }

@@ -27,45 +27,45 @@ public:
   // Whether a callback of the struct or of a base struct asks for the hook.
   bool needsPostLoadSegment() const;
   bool needsPostClonePaste() const;
-  void postLoadSegment(void* p, Segment* pSegment);
-  void postClonePaste(void* p, Segment* pSegment, CloningStream* pStream, CloningContext* pCloning);
+  void postLoadSegment(void* p, Segment* segment);
+  void postClonePaste(void* p, Segment* segment, CloningStream* stream, CloningContext* cloning);
   void* queryMTInterface(void* p) { return doQueryMTInterface(p); }
 
 protected:
-  ValueMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
-                const std::string& className, const UniqueString* pBaseIdentifier, const std::string& addInIdentifier);
-  ValueMetaType(const UniqueString* pIdentifier, const std::string& name, std::uint32_t version,
+  ValueMetaType(const UniqueString* identifier, const std::string& name, std::uint32_t version,
+                const std::string& className, const UniqueString* baseIdentifier, const std::string& addInIdentifier);
+  ValueMetaType(const UniqueString* identifier, const std::string& name, std::uint32_t version,
                 const std::string& className, const std::string& addInIdentifier = {});
 
   void* doConstruct() override { return nullptr; }
   using MemberMetaType::doConstruct;
-  void doLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
-  void doSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context) override;
-  void doVisitChildren(void* p, Visitor* pVisitor, const VisitorContext& context) override;
+  void doLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
+  void doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) override;
+  void doVisitChildren(void* p, Visitor* visitor, const VisitorContext& context) override;
   std::wstring doToString(const void* p, const VisitorContext& context) override;
   void doPostLoad(void* p, const VisitorContext& context) override;
   void doPostSave(const void* p, const VisitorContext& context) override { onPostSave(p, context); }
-  void doPostMigrate(void* p, const IReadStreamBase* pStream, const VisitorContext& context) override;
+  void doPostMigrate(void* p, const IReadStreamBase* stream, const VisitorContext& context) override;
   void doDestruct(void*) override {}
   bool doImplementJSON(void* p, const VisitorContext& context) override;
-  bool doIncludeJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doStartGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doEndGetJSON(void* p, JSONGetStream* pStream, const VisitorContext& context) override;
-  void doSetJSON(void* p, JSONSetStream* pStream, const VisitorContext& context) override;
+  bool doIncludeJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doStartGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doEndGetJSON(void* p, JSONGetStream* stream, const VisitorContext& context) override;
+  void doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) override;
 
   // The hooks run the base struct's first, then the callback's.
-  virtual void onPreLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context);
-  virtual void onLoad(void* p, const IReadStreamBase* pStream, const VisitorContext& context);
+  virtual void onPreLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context);
+  virtual void onLoad(void* p, const IReadStreamBase* stream, const VisitorContext& context);
   virtual void onPostLoad(void* p, const VisitorContext& context);
-  virtual void onPreSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context);
-  virtual void onSave(const void* p, IWriteStreamBase* pStream, const VisitorContext& context);
+  virtual void onPreSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context);
+  virtual void onSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context);
   virtual void onPostSave(const void* p, const VisitorContext& context);
   virtual EMigrationStatus onPostMigrate(void* p, std::uint32_t storedVersion, const VisitorContext& context);
   // Registers the members of the version, unless the struct's own constructor does.
-  virtual void initializeMemberSet(std::uint32_t version, MemberSet* pSet, void* p, const VisitorContext& context);
+  virtual void initializeMemberSet(std::uint32_t version, MemberSet* set, void* p, const VisitorContext& context);
   virtual void* doQueryMTInterface(void* p) { return p; }
-  virtual void onMigratingMemberSet(void* p, std::uint32_t version, MemberSet* pSet, const VisitorContext& context);
+  virtual void onMigratingMemberSet(void* p, std::uint32_t version, MemberSet* set, const VisitorContext& context);
   virtual MigrationHelper* doMigrationHelper(void* p);
   virtual void doCreateMigrationHelper(void* p, const VisitorContext& context);
   virtual bool doDeleteMigrationHelper(void* p, const VisitorContext& context);

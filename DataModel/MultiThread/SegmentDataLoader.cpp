@@ -32,10 +32,10 @@
 
 namespace Qv {
 namespace {
-void postLoad(Entity* pEntity, Status& status) {
-  const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, pEntity);
+void postLoad(Entity* entity, Status& status) {
+  const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, entity);
   catchInto(status, L"Got an unknown exception when doing post loading segment.",
-            [&] { pEntity->metaType()->postLoadSegment(pEntity); });
+            [&] { entity->metaType()->postLoadSegment(entity); });
 }
 
 template <class Item, class Key>
@@ -49,12 +49,12 @@ void sortOnce(std::vector<Item>& items, Key key) {
 // While it lives, whatever reads the segments finds the loader through them.
 class SegmentDataLoader::Attachment {
 public:
-  explicit Attachment(SegmentDataLoader* pLoader) : m_segments(pLoader->m_segments) {
-    for (Segment* const pSegment : m_segments) pSegment->impl()->setSegmentDataLoader(pLoader);
+  explicit Attachment(SegmentDataLoader* loader) : m_segments(loader->m_segments) {
+    for (Segment* const segment : m_segments) segment->impl()->setSegmentDataLoader(loader);
   }
   ~Attachment() {
-    for (const Segment* const pSegment : m_segments)
-      if (SegmentImpl::isLiveSegment(pSegment)) pSegment->impl()->setSegmentDataLoader(nullptr);
+    for (const Segment* const segment : m_segments)
+      if (SegmentImpl::isLiveSegment(segment)) segment->impl()->setSegmentDataLoader(nullptr);
   }
   Attachment(const Attachment&) = delete;
   Attachment& operator=(const Attachment&) = delete;
@@ -65,9 +65,8 @@ private:
 
 SegmentDataLoader::SegmentDataLoader(const std::vector<Segment*>& segments, bool multiThreaded)
     : m_bMultiThreaded(multiThreaded) {
-  std::copy_if(segments.begin(), segments.end(), std::back_inserter(m_segments), [](const Segment* pSegment) {
-    return pSegment && !pSegment->isTransient() && !pSegment->isBulkLoaded();
-  });
+  std::copy_if(segments.begin(), segments.end(), std::back_inserter(m_segments),
+               [](const Segment* segment) { return segment && !segment->isTransient() && !segment->isBulkLoaded(); });
 }
 
 void SegmentDataLoader::load(Status& status) {
@@ -77,8 +76,8 @@ void SegmentDataLoader::load(Status& status) {
   const Utility::LocaleSwitchToClassic locale;
   ScopedStatusMerger loading(status);
   const auto fire = [this](void (SegmentEventSource::*event)(SegmentEvent*), Event::ETiming timing) {
-    for (Segment* const pSegment : m_segments) {
-      SegmentEvent segmentEvent(pSegment, timing);
+    for (Segment* const ownSegment : m_segments) {
+      SegmentEvent segmentEvent(ownSegment, timing);
       segmentEvent.immediateFiringOnNonUIThread(true);
       (SegmentEventSource::get().*event)(&segmentEvent);
     }
@@ -99,8 +98,8 @@ void SegmentDataLoader::load(Status& status) {
 
 void SegmentDataLoader::releaseLoadedData() {
   m_pending.clear();
-  for (const Segment* const pSegment : m_segments)
-    if (SegmentImpl::isLiveSegment(pSegment)) pSegment->impl()->releaseEntities();
+  for (const Segment* const segment : m_segments)
+    if (SegmentImpl::isLiveSegment(segment)) segment->impl()->releaseEntities();
 }
 
 void SegmentDataLoader::processSegmentMigrate(Status& status) const {
@@ -112,9 +111,9 @@ void SegmentDataLoader::processSegmentMigrate(Status& status) const {
   }
 }
 
-void SegmentDataLoader::loadSegment(Segment* pSegment, Status& status) {
+void SegmentDataLoader::loadSegment(Segment* segment, Status& status) {
   IIdleHandler::tick();
-  catchInto(status, L"Got an unknown exception when loading segment.", [&] { pSegment->loadBulk(status); });
+  catchInto(status, L"Got an unknown exception when loading segment.", [&] { segment->loadBulk(status); });
 }
 
 // The blobs that load with their assets are made beside the segments: the post-load hooks of entities need them.
@@ -163,22 +162,22 @@ void SegmentDataLoader::settleReferences() {
 void SegmentDataLoader::fireEntitiesRead() const {
   std::unordered_map<const Asset*, std::size_t> assetPlaces;
   std::vector<Asset*> assets;
-  for (const Segment* const pSegment : m_segments)
-    if (assetPlaces.try_emplace(pSegment->asset()).second) assets.push_back(pSegment->asset());
+  for (const Segment* const segment : m_segments)
+    if (assetPlaces.try_emplace(segment->asset()).second) assets.push_back(segment->asset());
   QV_CHECK(AssetUtil::sortAssets(assets));
   std::unordered_map<const Segment*, std::size_t> segmentPlaces;
   for (std::size_t i = 0; i < assets.size(); ++i) {
     assetPlaces[assets[i]] = i;
-    for (const Segment* const pSegment : assets[i]->segmentsInOrder())
-      segmentPlaces.emplace(pSegment, segmentPlaces.size() + 1);  // those that the type doesn't list have 0
+    for (const Segment* const segment : assets[i]->segmentsInOrder())
+      segmentPlaces.emplace(segment, segmentPlaces.size() + 1);  // those that the type doesn't list have 0
   }
 
   std::vector<Segment*> segments = m_segments;
   std::stable_sort(segments.begin(), segments.end(), [&](const Segment* a, const Segment* b) {
     return std::pair(assetPlaces[a->asset()], segmentPlaces[a]) > std::pair(assetPlaces[b->asset()], segmentPlaces[b]);
   });
-  for (Segment* const pSegment : segments) {
-    SegmentEvent event(pSegment, Event::eAfter);
+  for (Segment* const segment : segments) {
+    SegmentEvent event(segment, Event::eAfter);
     SegmentEventSource::get().fireEntitiesReadFromStream(&event);
   }
 }
@@ -203,15 +202,15 @@ void SegmentDataLoader::processCallbacks(Status& status) {
     for (const StrongRef<Entity>& entity : entities) GlobalEntityObserver::observeIfEnabled(entity.target());
   }
   for (auto values = take(&Pending::values); !values.empty(); values = take(&Pending::values)) {
-    sortOnce(values, [](const Value& value) { return std::pair(value.pValue, value.pType); });
+    sortOnce(values, [](const Value& value) { return std::pair(value.value, value.type); });
     const bool isDone =
         catchInto(status, L"Got an unknown exception when doing post loading segment for value instances.", [&] {
-          for (const Value& value : values) value.pType->postLoadSegment(value.pValue, value.pSegment);
+          for (const Value& value : values) value.type->postLoadSegment(value.value, value.segment);
         });
     if (!isDone) return;
   }
   const auto memberKey = [](const MemberOfEntity& m) {
-    return std::tuple(m.owner.getEntityId(), m.owner.getSegment(), m.memberId, m.pType);
+    return std::tuple(m.owner.getEntityId(), m.owner.getSegment(), m.memberId, m.type);
   };
   for (auto members = take(&Pending::members); !members.empty(); members = take(&Pending::members)) {
     sortOnce(members, memberKey);
@@ -246,10 +245,8 @@ void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& en
 void SegmentDataLoader::processMember(const MemberOfEntity& member) {
   if (!QV_CHECK(!member.owner.isNull())) return;
   SetMapVisitorWithLambda visitor(
-      member.owner, member.memberId, member.pType,
-      [](void* p, MemberMetaType* pMeta, const VisitorContext& context) {
-        return pMeta->postProcess(p, context), true;
-      },
+      member.owner, member.memberId, member.type,
+      [](void* p, MemberMetaType* meta, const VisitorContext& context) { return meta->postProcess(p, context), true; },
       [&](void* value, ValueMetaType* type, const VisitorContext& context) {
         const Member* const holder = context.setOrMapMember();  // values outside of sets and maps have had their hook
         if (holder && holder->id() == member.memberId) type->postLoadSegment(value, context.segment());

@@ -24,23 +24,23 @@ public:
   void releaseLoadedData();  // takes a load back, when a later step has failed
 
   // Called by whatever reads an entity or value of the batch, on any thread. Each runs once, however often registered.
-  void addEntityCallback(Entity* pEntity) { m_pending.local().entities.emplace_back(pEntity); }
-  void addValueInstanceCallback(void* pValue, ValueMetaType* pType, Segment* pSegment) {
-    m_pending.local().values.push_back({pValue, pType, pSegment});
+  void addEntityCallback(Entity* entity) { m_pending.local().entities.emplace_back(entity); }
+  void addValueInstanceCallback(void* value, ValueMetaType* type, Segment* segment) {
+    m_pending.local().values.push_back({value, type, segment});
   }
   // An entity that nothing refers to would go with its values before their turn.
-  void keepOwner(Entity* pOwner) {
+  void keepOwner(Entity* owner) {
     auto& owners = m_pending.local().owners;
-    if (owners.empty() || owners.back().target() != pOwner) owners.emplace_back(pOwner);
+    if (owners.empty() || owners.back().target() != owner) owners.emplace_back(owner);
   }
   void addOwnerOfPendingRef(Entity* owner) {
     auto& owners = m_pending.local().ownersOfPendingRefs;
     if (owners.empty() || owners.back().target() != owner) owners.emplace_back(owner);
   }
   // A value in a set or map has no lasting address yet; it is found again through its owner and the member.
-  void addValueInstanceCallbackInSetMap(void*, ValueMetaType* pType, const PassiveRef<Entity>& owner,
+  void addValueInstanceCallbackInSetMap(void*, ValueMetaType* type, const PassiveRef<Entity>& owner,
                                         const std::string& memberId) {
-    m_pending.local().members.push_back({owner, memberId, pType});
+    m_pending.local().members.push_back({owner, memberId, type});
   }
 
   // Entities, then values, then those in sets and maps, each until nothing is left. Ends at the first error.
@@ -48,14 +48,14 @@ public:
 
 private:
   struct Value {
-    void* pValue;
-    ValueMetaType* pType;
-    Segment* pSegment;
+    void* value;
+    ValueMetaType* type;
+    Segment* segment;
   };
   struct MemberOfEntity {
     PassiveRef<Entity> owner;
     std::string memberId;
-    ValueMetaType* pType;
+    ValueMetaType* type;
   };
   struct Pending {
     std::vector<StrongRef<Entity>> entities;
@@ -66,7 +66,7 @@ private:
   };
   class Attachment;
   void loadSegments(Status& status) const;
-  static void loadSegment(Segment* pSegment, Status& status);
+  static void loadSegment(Segment* segment, Status& status);
   void settleReferences();
   void fireEntitiesRead() const;
   void processSegmentMigrate(Status& status) const;

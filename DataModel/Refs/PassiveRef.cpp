@@ -23,43 +23,43 @@ void PassiveRefBase::setNull() {
   m_entityId = nullId;
 }
 
-void PassiveRefBase::setTarget(const Entity* pTarget) {
+void PassiveRefBase::setTarget(const Entity* target) {
   setNull();
-  if (!pTarget) return;
-  QV_CHECK(pTarget->segment());
-  m_pSegment = pTarget->segment();
-  m_entityId = pTarget->id();
+  if (!target) return;
+  QV_CHECK(target->segment(), "pTarget->segment()");
+  m_pSegment = target->segment();
+  m_entityId = target->id();
 }
 
-void PassiveRefBase::setTarget(Segment* pSegment, uint64 entityId) {
+void PassiveRefBase::setTarget(Segment* segment, uint64 entityId) {
   if (m_pXSegRef) deleteXSegRef();
-  m_pSegment = pSegment;
+  m_pSegment = segment;
   m_entityId = entityId;
-  if (!pSegment || entityId < pSegment->getHighestId()) return;
-  const Document* const pDocument = entityId == nullId ? nullptr : pSegment->document();
-  if (pDocument && pDocument->documentSaving() && !Test::TestMgr::get()->testing())
+  if (!segment || entityId < segment->getHighestId()) return;
+  const Document* const document = entityId == nullId ? nullptr : segment->document();
+  if (document && document->documentSaving() && !Test::TestMgr::get()->testing())
     QV_ALERT("Ref pointing at Entity ID outside the max range. Resetting it to null");
   m_entityId = nullId;
 }
 
-void PassiveRefBase::setXSegRef(XSegEntityRef* pRef, uint64 entityId) {
-  delete std::exchange(m_pXSegRef, pRef);
+void PassiveRefBase::setXSegRef(XSegEntityRef* ref, uint64 entityId) {
+  delete std::exchange(m_pXSegRef, ref);
   m_pSegment = nullptr;
   m_entityId = entityId;
 }
 
-void PassiveRefBase::setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid,
-                               const std::wstring& documentUrn, const std::wstring& assetGuid, unsigned int segmentId,
-                               uint64 entityId, const std::string& metaTypeId) {
+void PassiveRefBase::setTarget(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+                               const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId,
+                               const std::string& metaTypeId) {
   setXSegRef(documentUuid.is_nil()
                  ? nullptr
-                 : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId, entityId, metaTypeId),
+                 : new XSegEntityRef(source, documentUuid, documentUrn, assetGuid, segmentId, entityId, metaTypeId),
              entityId);
 }
 
-void PassiveRefBase::setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+void PassiveRefBase::setTarget(Segment* source, std::shared_ptr<LinkInfo> link, const std::wstring& assetGuid,
                                unsigned int segmentId, uint64 entityId, const std::string& metaTypeId) {
-  setXSegRef(pLink ? new XSegEntityRef(pSource, std::move(pLink), assetGuid, segmentId, entityId, metaTypeId) : nullptr,
+  setXSegRef(link ? new XSegEntityRef(source, std::move(link), assetGuid, segmentId, entityId, metaTypeId) : nullptr,
              entityId);
 }
 
@@ -146,42 +146,42 @@ void PassiveRefBase::loadTarget(Status& status) {
 // ---- descriptions ----
 
 namespace {
-const Asset* assetOf(const Segment* pSegment) {
-  return SegmentImpl::isLiveSegment(pSegment) ? pSegment->asset() : nullptr;
+const Asset* assetOf(const Segment* segment) {
+  return SegmentImpl::isLiveSegment(segment) ? segment->asset() : nullptr;
 }
-const Document* documentOf(const Segment* pSegment) {
-  const Asset* const pAsset = assetOf(pSegment);
-  return pAsset ? pAsset->document() : nullptr;
+const Document* documentOf(const Segment* segment) {
+  const Asset* const asset = assetOf(segment);
+  return asset ? asset->document() : nullptr;
 }
 }
 
 boost::uuids::uuid PassiveRefBase::getTargetAssetGuid() const {
   settleResolvedRecord();
-  if (const Asset* const pAsset = assetOf(m_pSegment)) return pAsset->guid();
+  if (const Asset* const asset = assetOf(m_pSegment)) return asset->guid();
   return m_pXSegRef ? fromString(m_pXSegRef->targetAssetGuid()) : boost::uuids::uuid{};
 }
 
 std::wstring PassiveRefBase::getTargetAssetGuidStr() const {
   settleResolvedRecord();
-  if (const Asset* const pAsset = assetOf(m_pSegment)) return fromUuid(pAsset->guid());
+  if (const Asset* const asset = assetOf(m_pSegment)) return fromUuid(asset->guid());
   return m_pXSegRef ? m_pXSegRef->targetAssetGuid() : std::wstring();
 }
 
 boost::uuids::uuid PassiveRefBase::getTargetDocUuid() const {
   settleResolvedRecord();
-  if (const Document* const pDocument = documentOf(m_pSegment)) return pDocument->identifier();
+  if (const Document* const document = documentOf(m_pSegment)) return document->identifier();
   return m_pXSegRef ? m_pXSegRef->targetDocUuid() : boost::uuids::uuid{};
 }
 
 std::wstring PassiveRefBase::getTargetDocUrn() const {
   settleResolvedRecord();
-  if (const Document* const pDocument = documentOf(m_pSegment)) return pDocument->url();
+  if (const Document* const document = documentOf(m_pSegment)) return document->url();
   return m_pXSegRef ? m_pXSegRef->targetDocUrn() : std::wstring();
 }
 
 std::wstring PassiveRefBase::getTargetDocLinkName() const {
-  const std::shared_ptr<LinkInfo> pLink = m_pXSegRef ? m_pXSegRef->linkInfo() : nullptr;
-  return pLink ? pLink->name() : std::wstring();
+  const std::shared_ptr<LinkInfo> link = m_pXSegRef ? m_pXSegRef->linkInfo() : nullptr;
+  return link ? link->name() : std::wstring();
 }
 
 unsigned int PassiveRefBase::getTargetSegmentId() const {
@@ -191,7 +191,7 @@ unsigned int PassiveRefBase::getTargetSegmentId() const {
 }
 
 std::string PassiveRefBase::getMetaIdStr() const {
-  if (const Entity* const pTarget = getTarget()) return pTarget->metaType()->identifier()->name();
+  if (const Entity* const target = getTarget()) return target->metaType()->identifier()->name();
   return m_pXSegRef ? m_pXSegRef->metaTypeId() : std::string();
 }
 
@@ -205,11 +205,11 @@ bool PassiveRefBase::operator==(const PassiveRefBase& other) const {
   return !other.m_pXSegRef && m_pSegment == other.m_pSegment;
 }
 
-bool PassiveRefBase::operator==(const Entity* pEntity) const {
-  if (!pEntity) return isNull();
+bool PassiveRefBase::operator==(const Entity* entity) const {
+  if (!entity) return isNull();
   settleResolvedRecord();
-  if (!m_pSegment) return m_pXSegRef && *m_pXSegRef == pEntity;
-  return pEntity->segment() == m_pSegment && pEntity->id() == m_entityId;
+  if (!m_pSegment) return m_pXSegRef && *m_pXSegRef == entity;
+  return entity->segment() == m_pSegment && entity->id() == m_entityId;
 }
 
 bool PassiveRefBase::isSimilar(const PassiveRefBase& other) const {

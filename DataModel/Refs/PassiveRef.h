@@ -19,12 +19,12 @@ public:
   explicit operator bool() const { return getTarget() != nullptr; }
 
   void setNull();
-  void setTarget(const Entity* pTarget);
-  void setTarget(Segment* pSegment, uint64 entityId);  // an id that the segment never gave away becomes the null id
-  void setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+  void setTarget(const Entity* target);
+  void setTarget(Segment* segment, uint64 entityId);  // an id that the segment never gave away becomes the null id
+  void setTarget(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                  const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
-  void setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
-                 unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
+  void setTarget(Segment* source, std::shared_ptr<LinkInfo> link, const std::wstring& assetGuid, unsigned int segmentId,
+                 uint64 entityId, const std::string& metaTypeId);
   PassiveRefBase& swap(PassiveRefBase& other) noexcept;
 
   Segment* getSegment() const { return m_pSegment; }  // null for null and pending references
@@ -51,14 +51,14 @@ public:
   // Equal references name the same entity in the same way; similar ones may name it in different ways.
   bool isSimilar(const PassiveRefBase& other) const;
   bool operator==(const PassiveRefBase& other) const;
-  bool operator==(const Entity* pEntity) const;
+  bool operator==(const Entity* entity) const;
   bool operator<(const PassiveRefBase& other) const { return _order(*this, other) < 0; }
   bool operator>(const PassiveRefBase& other) const { return _order(*this, other) > 0; }
 
 protected:
   PassiveRefBase() noexcept = default;
-  PassiveRefBase(Segment* pSegment, uint64 entityId) noexcept : m_pSegment(pSegment), m_entityId(entityId) {}
-  explicit PassiveRefBase(const Entity* pTarget) { setTarget(pTarget); }
+  PassiveRefBase(Segment* segment, uint64 entityId) noexcept : m_pSegment(segment), m_entityId(entityId) {}
+  explicit PassiveRefBase(const Entity* target) { setTarget(target); }
   PassiveRefBase(const PassiveRefBase& other) : m_pSegment(other.m_pSegment), m_entityId(other.m_entityId) {
     if (other.m_pXSegRef) copyXSegRef(other);
   }
@@ -75,7 +75,7 @@ private:
     return const_cast<PassiveRefBase*>(this);
   }  // looks bring a reference up to date
   void settleResolvedRecord() const;
-  void setXSegRef(XSegEntityRef* pRef, uint64 entityId);
+  void setXSegRef(XSegEntityRef* ref, uint64 entityId);
   void copyXSegRef(const PassiveRefBase& other);
   void deleteXSegRef();
   static int _order(const PassiveRefBase& lhs, const PassiveRefBase& rhs);
@@ -90,8 +90,8 @@ class PassiveRef : public PassiveRefBase {
 public:
   PassiveRef() noexcept = default;
   PassiveRef(std::nullptr_t) noexcept {}
-  PassiveRef(Segment* pSegment, uint64 entityId) noexcept : PassiveRefBase(pSegment, entityId) {}
-  PassiveRef(const T* pTarget) : PassiveRefBase(pTarget) {}
+  PassiveRef(Segment* segment, uint64 entityId) noexcept : PassiveRefBase(segment, entityId) {}
+  PassiveRef(const T* target) : PassiveRefBase(target) {}
   template <class U>
   requires std::derived_from<U, T> PassiveRef(const StrongRef<U>& other) : PassiveRefBase(other.target()) {}
   template <class U>

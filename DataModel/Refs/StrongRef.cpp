@@ -15,8 +15,8 @@
 #include <atomic>
 
 namespace Qv {
-StrongRefBase::StrongRefBase(Segment* pSegment, uint64 entityId) {
-  if (pSegment) m_pXSegRef = new XSegEntityRef(pSegment, entityId);
+StrongRefBase::StrongRefBase(Segment* segment, uint64 entityId) {
+  if (segment) m_pXSegRef = new XSegEntityRef(segment, entityId);
   IIdleHandler::tick();
 }
 
@@ -31,15 +31,15 @@ void StrongRefBase::copyPending(const StrongRefBase& other) {
 void StrongRefBase::deleteXSegRef() const { delete std::exchange(m_pXSegRef, nullptr); }
 
 // The old target is released last in all of these: it may be what keeps the new one, or this reference, alive.
-void StrongRefBase::setTarget(const RefCounted* pTarget) {
+void StrongRefBase::setTarget(const RefCounted* target) {
   if (m_pXSegRef) deleteXSegRef();
-  if (pTarget == m_pTarget) return;
-  addRef(pTarget);
-  decRef(std::exchange(m_pTarget, const_cast<RefCounted*>(pTarget)));
+  if (target == m_pTarget) return;
+  addRef(target);
+  decRef(std::exchange(m_pTarget, const_cast<RefCounted*>(target)));
 }
 
-void StrongRefBase::setXSegRef(XSegEntityRef* pRef) {
-  delete std::exchange(m_pXSegRef, pRef);
+void StrongRefBase::setXSegRef(XSegEntityRef* ref) {
+  delete std::exchange(m_pXSegRef, ref);
   decRef(std::exchange(m_pTarget, nullptr));
 }
 
@@ -53,10 +53,10 @@ StrongRefBase& StrongRefBase::operator=(const StrongRefBase& other) {
 
 StrongRefBase& StrongRefBase::operator=(StrongRefBase&& other) noexcept {
   if (&other == this) return *this;
-  XSegEntityRef* const pRef = std::exchange(other.m_pXSegRef, nullptr);
-  RefCounted* const pTarget = std::exchange(other.m_pTarget, nullptr);
-  delete std::exchange(m_pXSegRef, pRef);
-  decRef(std::exchange(m_pTarget, pTarget));
+  XSegEntityRef* const ref = std::exchange(other.m_pXSegRef, nullptr);
+  RefCounted* const target = std::exchange(other.m_pTarget, nullptr);
+  delete std::exchange(m_pXSegRef, ref);
+  decRef(std::exchange(m_pTarget, target));
   return *this;
 }
 
@@ -66,22 +66,21 @@ StrongRefBase& StrongRefBase::swap(StrongRefBase& other) noexcept {
   return other;
 }
 
-void StrongRefBase::setTarget(Segment* pSegment, uint64 entityId) {
-  setXSegRef(pSegment ? new XSegEntityRef(pSegment, entityId) : nullptr);
+void StrongRefBase::setTarget(Segment* segment, uint64 entityId) {
+  setXSegRef(segment ? new XSegEntityRef(segment, entityId) : nullptr);
 }
 
-void StrongRefBase::setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+void StrongRefBase::setTarget(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                               const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId,
                               const std::string& metaTypeId) {
   setXSegRef(documentUuid.is_nil()
                  ? nullptr
-                 : new XSegEntityRef(pSource, documentUuid, documentUrn, assetGuid, segmentId, entityId, metaTypeId));
+                 : new XSegEntityRef(source, documentUuid, documentUrn, assetGuid, segmentId, entityId, metaTypeId));
 }
 
-void StrongRefBase::setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+void StrongRefBase::setTarget(Segment* source, std::shared_ptr<LinkInfo> link, const std::wstring& assetGuid,
                               unsigned int segmentId, uint64 entityId, const std::string& metaTypeId) {
-  setXSegRef(pLink ? new XSegEntityRef(pSource, std::move(pLink), assetGuid, segmentId, entityId, metaTypeId)
-                   : nullptr);
+  setXSegRef(link ? new XSegEntityRef(source, std::move(link), assetGuid, segmentId, entityId, metaTypeId) : nullptr);
 }
 
 RefCounted* StrongRefBase::resolveAndValidate() const {
@@ -95,10 +94,10 @@ RefCounted* StrongRefBase::resolve() const {
   if (AutoSaveGate::isAnythingLent()) return resolveBesideBackup();
   if (m_pTarget) {
     deleteXSegRef();
-  } else if (Entity* const pFound = m_pXSegRef->resolve()) {
-    addRef(pFound);
+  } else if (Entity* const found = m_pXSegRef->resolve()) {
+    addRef(found);
     deleteXSegRef();
-    m_pTarget = pFound;
+    m_pTarget = found;
   }
   return m_pTarget;
 }
@@ -122,42 +121,42 @@ void StrongRefBase::acceptsTarget(bool (*test)(Entity*)) {
 namespace {
 // An entity, or the description of one that isn't in memory.
 struct Named {
-  const Entity* pEntity = nullptr;
-  const XSegEntityRef* pPending = nullptr;
+  const Entity* entity = nullptr;
+  const XSegEntityRef* pending = nullptr;
 
-  Named(const RefCounted* pTarget, const XSegEntityRef* pRef) {
-    if (pTarget)
-      pEntity = static_cast<const Entity*>(pTarget);
-    else if (pRef && pRef->isNotNull())
-      pPending = pRef;
+  Named(const RefCounted* target, const XSegEntityRef* ref) {
+    if (target)
+      entity = static_cast<const Entity*>(target);
+    else if (ref && ref->isNotNull())
+      pending = ref;
   }
-  bool isNull() const { return !pEntity && !pPending; }
+  bool isNull() const { return !entity && !pending; }
   unsigned int segmentId() const {
-    if (pPending) return pPending->targetSegmentId();
-    return pEntity->segment() ? pEntity->segment()->id() : 0;
+    if (pending) return pending->targetSegmentId();
+    return entity->segment() ? entity->segment()->id() : 0;
   }
-  uint64 id() const { return pEntity ? pEntity->id() : pPending->targetEntityId(); }
+  uint64 id() const { return entity ? entity->id() : pending->targetEntityId(); }
   boost::uuids::uuid assetGuid() const {
-    if (pPending) return fromString(pPending->targetAssetGuid());
-    const Asset* const pAsset = pEntity->segment() ? pEntity->asset() : nullptr;
-    return pAsset ? pAsset->guid() : boost::uuids::uuid{};
+    if (pending) return fromString(pending->targetAssetGuid());
+    const Asset* const asset = entity->segment() ? entity->asset() : nullptr;
+    return asset ? asset->guid() : boost::uuids::uuid{};
   }
 };
 }
 
 int StrongRefBase::_order(const StrongRefBase& a, const StrongRefBase& b) {
-  const RefCounted* const pA = a.get();
-  const RefCounted* const pB = b.get();
-  if (pA && pA == pB) return 0;
-  const RefCounted* const pAny = pA ? pA : pB;
-  if (pAny && !pAny->isSameOrDerivedFrom(Entity::interfaceId())) return compareForOrder(pA, pB);
-  const Named left(pA, a.m_pXSegRef), right(pB, b.m_pXSegRef);
+  const RefCounted* const first = a.get();
+  const RefCounted* const second = b.get();
+  if (first && first == second) return 0;
+  const RefCounted* const any = first ? first : second;
+  if (any && !any->isSameOrDerivedFrom(Entity::interfaceId())) return compareForOrder(first, second);
+  const Named left(first, a.m_pXSegRef), right(second, b.m_pXSegRef);
   if (left.isNull() || right.isNull()) return compareForOrder(!left.isNull(), !right.isNull());
   if (const int order = compareForOrder(left.segmentId(), right.segmentId())) return order;
   if (const int order = compareForOrder(left.id(), right.id())) return order;
   if (const int order = compareForOrder(left.assetGuid(), right.assetGuid())) return order;
-  if (left.pPending && right.pPending) return XSegEntityRef::_order(*left.pPending, *right.pPending);
-  return compareForOrder(pA, pB);  // two versions of a document can hold the same entity
+  if (left.pending && right.pending) return XSegEntityRef::_order(*left.pending, *right.pending);
+  return compareForOrder(first, second);  // two versions of a document can hold the same entity
 }
 
 bool StrongRefBase::isTargetLoaded() const { return m_pXSegRef ? m_pXSegRef->isTargetLoaded() : m_pTarget != nullptr; }
@@ -170,9 +169,9 @@ void StrongRefBase::loadTarget(Status& status) {
   if (status.isOk()) setTarget(m_pXSegRef->resolve());
 }
 
-RefCounted* StrongRefBase::targetOfType(const StrongRefBase& source, const MetaType* pMetaType) {
-  RefCounted* const pTarget = source.get();
-  if (!pTarget || !pTarget->isSameOrDerivedFrom(Entity::interfaceId())) return nullptr;
-  return MetaType::isBaseOrSame(pMetaType, static_cast<Entity*>(pTarget)->metaType()) ? pTarget : nullptr;
+RefCounted* StrongRefBase::targetOfType(const StrongRefBase& source, const MetaType* metaType) {
+  RefCounted* const target = source.get();
+  if (!target || !target->isSameOrDerivedFrom(Entity::interfaceId())) return nullptr;
+  return MetaType::isBaseOrSame(metaType, static_cast<Entity*>(target)->metaType()) ? target : nullptr;
 }
 }

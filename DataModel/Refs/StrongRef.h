@@ -34,15 +34,15 @@ public:
   bool isNotNull() const { return get() != nullptr; }
   explicit operator bool() const { return get() != nullptr; }
 
-  void reset(const RefCounted* pTarget = nullptr) { setTarget(pTarget); }
-  void reset(Segment* pSegment, uint64 entityId) { setTarget(pSegment, entityId); }
-  void setTarget(const RefCounted* pTarget);
+  void reset(const RefCounted* target = nullptr) { setTarget(target); }
+  void reset(Segment* segment, uint64 entityId) { setTarget(segment, entityId); }
+  void setTarget(const RefCounted* target);
   // These three leave the reference pending, or null without a segment, document or link.
-  void setTarget(Segment* pSegment, uint64 entityId);
-  void setTarget(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+  void setTarget(Segment* segment, uint64 entityId);
+  void setTarget(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                  const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
-  void setTarget(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
-                 unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
+  void setTarget(Segment* source, std::shared_ptr<LinkInfo> link, const std::wstring& assetGuid, unsigned int segmentId,
+                 uint64 entityId, const std::string& metaTypeId);
   StrongRefBase& swap(StrongRefBase& other) noexcept;
 
   // Pending references; a direct or null one counts as loaded and up to date.
@@ -59,7 +59,7 @@ public:
   friend bool operator==(const StrongRefBase& a, const StrongRefBase& b) {
     return a.get() == b.get() && ((!a.m_pXSegRef && !b.m_pXSegRef) || _order(a, b) == 0);
   }
-  friend bool operator==(const StrongRefBase& a, const RefCounted* pTarget) { return a.get() == pTarget; }
+  friend bool operator==(const StrongRefBase& a, const RefCounted* target) { return a.get() == target; }
   friend bool operator<(const StrongRefBase& a, const StrongRefBase& b) { return _order(a, b) < 0; }
   friend bool operator>(const StrongRefBase& a, const StrongRefBase& b) { return b < a; }
 
@@ -67,8 +67,8 @@ protected:
   struct Adopt {};  // takes over the count that a new object is born with
 
   StrongRefBase() noexcept = default;
-  explicit StrongRefBase(const RefCounted* pTarget) : m_pTarget(const_cast<RefCounted*>(pTarget)) { addRef(m_pTarget); }
-  StrongRefBase(const RefCounted* pTarget, Adopt) noexcept : m_pTarget(const_cast<RefCounted*>(pTarget)) {}
+  explicit StrongRefBase(const RefCounted* target) : m_pTarget(const_cast<RefCounted*>(target)) { addRef(m_pTarget); }
+  StrongRefBase(const RefCounted* target, Adopt) noexcept : m_pTarget(const_cast<RefCounted*>(target)) {}
   StrongRefBase(const StrongRefBase& other) {
     if (other.m_pXSegRef) {
       copyPending(other);
@@ -79,7 +79,7 @@ protected:
   }
   StrongRefBase(StrongRefBase&& other) noexcept
       : m_pTarget(std::exchange(other.m_pTarget, nullptr)), m_pXSegRef(std::exchange(other.m_pXSegRef, nullptr)) {}
-  StrongRefBase(Segment* pSegment, uint64 entityId);
+  StrongRefBase(Segment* segment, uint64 entityId);
   explicit StrongRefBase(const PassiveRefBase& other);
   ~StrongRefBase() {
     if (m_pXSegRef) deleteXSegRef();
@@ -89,24 +89,24 @@ protected:
   StrongRefBase& operator=(StrongRefBase&& other) noexcept;
 
   // The target when it is of the class that has this meta type, or of one derived from it.
-  static RefCounted* targetOfType(const StrongRefBase& source, const MetaType* pMetaType);
+  static RefCounted* targetOfType(const StrongRefBase& source, const MetaType* metaType);
 
 private:
-  static void addRef(const RefCounted* pTarget) {
-    if (!pTarget) return;
-    StrongRefTracking::handleTarget(pTarget);
-    pTarget->addRef();
+  static void addRef(const RefCounted* target) {
+    if (!target) return;
+    StrongRefTracking::handleTarget(target);
+    target->addRef();
   }
-  static void decRef(const RefCounted* pTarget) {
-    if (!pTarget) return;
-    StrongRefTracking::handleTarget(pTarget);
-    pTarget->decRef();
+  static void decRef(const RefCounted* target) {
+    if (!target) return;
+    StrongRefTracking::handleTarget(target);
+    target->decRef();
   }
   RefCounted* resolve() const;  // of a pending reference
   RefCounted* resolveAndValidate() const;
   RefCounted* resolveBesideBackup() const;
   static int _order(const StrongRefBase& a, const StrongRefBase& b);
-  void setXSegRef(XSegEntityRef* pRef);
+  void setXSegRef(XSegEntityRef* ref);
   void copyPending(const StrongRefBase& other);
   void deleteXSegRef() const;
 
@@ -128,8 +128,8 @@ class StrongRef : public StrongRefBase {
 public:
   StrongRef() noexcept = default;
   StrongRef(std::nullptr_t) noexcept {}
-  StrongRef(const T* pTarget) : StrongRefBase(pTarget) {}
-  StrongRef(Segment* pSegment, uint64 entityId) : StrongRefBase(pSegment, entityId) {}
+  StrongRef(const T* target) : StrongRefBase(target) {}
+  StrongRef(Segment* segment, uint64 entityId) : StrongRefBase(segment, entityId) {}
   // Like the one above it is pending, and owns nothing until it is looked at. To own the target at once, pass that.
   explicit StrongRef(const PassiveRefBase& other) : StrongRefBase(other) {}
   StrongRef(const StrongRef&) = default;
@@ -153,7 +153,7 @@ public:
   T& operator*() const { return *target(); }
 
 protected:
-  StrongRef(const T* pTarget, Adopt adopt) noexcept : StrongRefBase(pTarget, adopt) {}
+  StrongRef(const T* target, Adopt adopt) noexcept : StrongRefBase(target, adopt) {}
 
 private:
   static const RefCounted* castTarget(const StrongRefBase& source) {
@@ -171,7 +171,7 @@ class StrongRefCreator : public StrongRef<T> {
 public:
   StrongRefCreator() noexcept = default;
   StrongRefCreator(std::nullptr_t) noexcept {}
-  explicit StrongRefCreator(const T* pNewObject) noexcept : StrongRef<T>(pNewObject, StrongRefBase::Adopt()) {}
+  explicit StrongRefCreator(const T* newObject) noexcept : StrongRef<T>(newObject, StrongRefBase::Adopt()) {}
   template <class U>
   requires(!std::same_as<T, U> && std::derived_from<U, T>) StrongRefCreator(StrongRefCreator<U>&& other)
   noexcept : StrongRef<T>(static_cast<StrongRef<U>&&>(other)) {}

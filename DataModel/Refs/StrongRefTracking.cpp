@@ -44,14 +44,14 @@ void StrongRefTracking::remove(long long entityId, const std::string& metaTypeNa
   std::erase(trackedTargets(), TrackedTarget{entityId, metaTypeName});
 }
 
-void StrongRefTracking::checkTarget(const RefCounted* pTarget) {
-  if (!pTarget || trackedTargets().empty() || !pTarget->isSameOrDerivedFrom(Entity::interfaceId())) return;
-  const auto* const pEntity = static_cast<const Entity*>(pTarget);
-  const Segment* const pSegment = pEntity->segment();
-  if (pEntity->isCreating() || (pSegment && pSegment->isBulkLoading())) return;
-  const std::string name = pEntity->isDestroying() ? std::string() : pEntity->metaType()->name();
+void StrongRefTracking::checkTarget(const RefCounted* targetEntity) {
+  if (!targetEntity || trackedTargets().empty() || !targetEntity->isSameOrDerivedFrom(Entity::interfaceId())) return;
+  const auto* const entity = static_cast<const Entity*>(targetEntity);
+  const Segment* const segment = entity->segment();
+  if (entity->isCreating() || (segment && segment->isBulkLoading())) return;
+  const std::string name = entity->isDestroying() ? std::string() : entity->metaType()->name();
   for (const TrackedTarget& target : trackedTargets())
-    if (target.matches(static_cast<long long>(pEntity->id()), name)) {
+    if (target.matches(static_cast<long long>(entity->id()), name)) {
       QV_ALERT("false");
       return;
     }

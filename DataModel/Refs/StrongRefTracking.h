@@ -8,8 +8,8 @@ class RefCounted;
 class StrongRefTracking {
 public:
   // Called before each change of a count; one test while tracking is off.
-  static void handleTarget(const RefCounted* pTarget) {
-    if (s_bTracking) checkTarget(pTarget);
+  static void handleTarget(const RefCounted* target) {
+    if (s_bTracking) checkTarget(target);
   }
 
   // The id -1 names any entity, an empty meta type name any class; never both.
@@ -19,7 +19,7 @@ public:
   static void removeAll();
 
 private:
-  static void checkTarget(const RefCounted* pTarget);
+  static void checkTarget(const RefCounted* target);
   static constinit bool s_bTracking;
 };
 }

@@ -33,10 +33,10 @@ constexpr const char* stringTable = "QvDataModel";
 constexpr uint64 nullId = PassiveRefBase::nullId;
 
 // One error that names the file and the document that refers to it.
-void showErrorToUser(const std::wstring& path, const Document* pReferencing, const std::wstring& message,
+void showErrorToUser(const std::wstring& path, const Document* referencing, const std::wstring& message,
                      Status& status) {
   const std::wstring file = LinkUtility::fileName(path);
-  const std::wstring document = pReferencing ? Strings::sanitizeName(pReferencing->displayName()) : std::wstring();
+  const std::wstring document = referencing ? Strings::sanitizeName(referencing->displayName()) : std::wstring();
   const std::wstring pattern =
       StringTable::getLocalizedString(stringTable, "DelayLoadResolutionError",
                                       "Could not resolve the referenced document: %1%. Referencing document: %2%.");
@@ -55,22 +55,22 @@ bool mayLeadTo(LinkInfo& link, const Document* document) {
 }
 }
 
-XSegEntityRef::XSegEntityRef(Segment* pTargetSegment, uint64 entityId)
-    : m_targetSegmentId(pTargetSegment->id()), m_pTargetSegment(pTargetSegment), m_targetEntityId(entityId) {}
+XSegEntityRef::XSegEntityRef(Segment* targetSegment, uint64 entityId)
+    : m_targetSegmentId(targetSegment->id()), m_pTargetSegment(targetSegment), m_targetEntityId(entityId) {}
 
-XSegEntityRef::XSegEntityRef(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
+XSegEntityRef::XSegEntityRef(Segment* source, std::shared_ptr<LinkInfo> link, const std::wstring& assetGuid,
                              unsigned int segmentId, uint64 entityId, const std::string& metaTypeId)
-    : m_pSourceSegment(pSource),
-      m_pLinkInfo(std::move(pLink)),
+    : m_pSourceSegment(source),
+      m_pLinkInfo(std::move(link)),
       m_targetAssetGuid(assetGuid),
       m_targetSegmentId(segmentId),
       m_targetEntityId(entityId),
       m_metaTypeId(metaTypeId) {}
 
-XSegEntityRef::XSegEntityRef(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+XSegEntityRef::XSegEntityRef(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                              const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId,
                              const std::string& metaTypeId)
-    : m_pSourceSegment(pSource),
+    : m_pSourceSegment(source),
       m_targetDocUuid(documentUuid),
       m_targetDocUrn(documentUrn),
       m_targetAssetGuid(assetGuid),
@@ -82,8 +82,8 @@ XSegEntityRef::XSegEntityRef(Segment* pSource, const boost::uuids::uuid& documen
 std::wstring XSegEntityRef::targetAssetGuid() const {
   if (!m_targetAssetGuid.empty() || m_bResolved || !SegmentImpl::isLiveSegment(m_pTargetSegment))
     return m_targetAssetGuid;
-  const Asset* const pAsset = m_pTargetSegment->asset();
-  return pAsset ? fromUuid(pAsset->guid()) : std::wstring();
+  const Asset* const asset = m_pTargetSegment->asset();
+  return asset ? fromUuid(asset->guid()) : std::wstring();
 }
 
 bool XSegEntityRef::isInterDocument() const { return m_pLinkInfo || !m_targetDocUuid.is_nil(); }
@@ -117,28 +117,28 @@ unsigned int XSegEntityRef::targetSegmentId() const {
 // While another thread reads the segment, its entities are there but not yet whole.
 Entity* XSegEntityRef::resolve() {
   if (m_bResolved) return m_pTarget;
-  Segment* const pSegment = targetSegment(true);
-  if (!SegmentImpl::isLiveSegment(pSegment) || (!pSegment->isBulkLoaded() && pSegment->existsOnDisk())) return nullptr;
-  Entity* const pEntity = pSegment->impl()->_entity(m_targetEntityId);
-  if (!pEntity) return nullptr;
-  const bool isTargetFitting = !m_acceptsTarget || m_acceptsTarget(pEntity);
-  if (AutoSaveGate::isAnythingLent()) return isTargetFitting ? pEntity : nullptr;
+  Segment* const segment = targetSegment(true);
+  if (!SegmentImpl::isLiveSegment(segment) || (!segment->isBulkLoaded() && segment->existsOnDisk())) return nullptr;
+  Entity* const entity = segment->impl()->_entity(m_targetEntityId);
+  if (!entity) return nullptr;
+  const bool isTargetFitting = !m_acceptsTarget || m_acceptsTarget(entity);
+  if (AutoSaveGate::isAnythingLent()) return isTargetFitting ? entity : nullptr;
   if (QV_CHECK(isTargetFitting))
-    setResolvedTarget(pEntity);
+    setResolvedTarget(entity);
   else
     reset(nullptr, nullId);
   return m_pTarget;
 }
 
-void XSegEntityRef::setResolvedTarget(Entity* pTarget) {
+void XSegEntityRef::setResolvedTarget(Entity* target) {
   reset(nullptr, 0);
-  m_pTarget = pTarget;
+  m_pTarget = target;
   m_bResolved = true;
 }
 
-void XSegEntityRef::reset(Segment* pTargetSegment, uint64 entityId) {
+void XSegEntityRef::reset(Segment* targetSegment, uint64 entityId) {
   m_pTarget = nullptr;
-  m_pTargetSegment = pTargetSegment;
+  m_pTargetSegment = targetSegment;
   m_targetEntityId = entityId;
   m_pLinkInfo.reset();
   m_targetDocUuid = {};
@@ -163,21 +163,21 @@ bool XSegEntityRef::operator==(const XSegEntityRef& other) const {
          targetAssetGuid() == other.targetAssetGuid() && m_metaTypeId == other.m_metaTypeId;
 }
 
-bool XSegEntityRef::operator==(const Entity* pEntity) const {
-  if (isTargetLoaded()) return const_cast<XSegEntityRef*>(this)->resolve() == pEntity;
-  const Segment* const pSegment = pEntity ? pEntity->segment() : nullptr;
-  const Asset* const pAsset = pSegment ? pSegment->asset() : nullptr;
-  return pAsset && (!m_pLinkInfo || mayLeadTo(*m_pLinkInfo, pAsset->document())) && pEntity->id() == m_targetEntityId &&
-         pSegment->id() == m_targetSegmentId && pEntity->metaType()->identifier()->name() == m_metaTypeId &&
-         fromUuid(pAsset->guid()) == targetAssetGuid();
+bool XSegEntityRef::operator==(const Entity* entity) const {
+  if (isTargetLoaded()) return const_cast<XSegEntityRef*>(this)->resolve() == entity;
+  const Segment* const segment = entity ? entity->segment() : nullptr;
+  const Asset* const asset = segment ? segment->asset() : nullptr;
+  return asset && (!m_pLinkInfo || mayLeadTo(*m_pLinkInfo, asset->document())) && entity->id() == m_targetEntityId &&
+         segment->id() == m_targetSegmentId && entity->metaType()->identifier()->name() == m_metaTypeId &&
+         fromUuid(asset->guid()) == targetAssetGuid();
 }
 
 int XSegEntityRef::_order(const XSegEntityRef& lhs, const XSegEntityRef& rhs) {
   QV_CHECK(lhs.isTargetLoaded() == rhs.isTargetLoaded());
   if (lhs.isTargetLoaded()) {
-    const Entity* const pLeft = const_cast<XSegEntityRef&>(lhs).resolve();
-    const Entity* const pRight = const_cast<XSegEntityRef&>(rhs).resolve();
-    return compareForOrder(pLeft, pRight);
+    const Entity* const left = const_cast<XSegEntityRef&>(lhs).resolve();
+    const Entity* const right = const_cast<XSegEntityRef&>(rhs).resolve();
+    return compareForOrder(left, right);
   }
   if (lhs.m_pLinkInfo && rhs.m_pLinkInfo) {
     if (const int order = compareForOrder(lhs.m_pLinkInfo.get(), rhs.m_pLinkInfo.get())) return order;
@@ -281,14 +281,14 @@ Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
 
 // Of the documents with the uuid, those opened for reference: the one of this version, or made from it.
 Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, const std::wstring& urn) {
-  for (Document* const pDocument : DocumentMgr::get()->documents(uuid)) {
-    if (!pDocument || !pDocument->openedForReference()) continue;
-    if (pDocument->url() == urn) {
-      if (AssetDependencyMgr::get().isInConeOfReference(source.document(), pDocument)) return pDocument;
+  for (Document* const document : DocumentMgr::get()->documents(uuid)) {
+    if (!document || !document->openedForReference()) continue;
+    if (document->url() == urn) {
+      if (AssetDependencyMgr::get().isInConeOfReference(source.document(), document)) return document;
     } else {
-      const JSONNode& properties = pDocument->getPropertiesData();
+      const JSONNode& properties = document->getPropertiesData();
       if (properties.exists("OldVersionUri") && ToIString(properties["OldVersionUri"].asHString()) == urn)
-        return pDocument;
+        return document;
     }
   }
   return nullptr;
@@ -297,24 +297,24 @@ Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, 
 
 Segment* XSegEntityRef::targetSegment(bool find) {
   if (m_pTargetSegment || !find || m_bResolved) return m_pTargetSegment;
-  const Document* pDocument = nullptr;
+  const Document* document = nullptr;
   if (m_pLinkInfo)
-    pDocument = m_pLinkInfo->toDocument();
+    document = m_pLinkInfo->toDocument();
   else if (QV_CHECK(!m_targetDocUuid.is_nil()) && SegmentImpl::isLiveSegment(m_pSourceSegment))
-    pDocument = findReferenced(*m_pSourceSegment, m_targetDocUuid, m_targetDocUrn);
-  if (!pDocument) return nullptr;
+    document = findReferenced(*m_pSourceSegment, m_targetDocUuid, m_targetDocUrn);
+  if (!document) return nullptr;
   QV_CHECK(!m_targetAssetGuid.empty());
-  const Asset* const pAsset = pDocument->findInAllAsset(fromString(m_targetAssetGuid));
-  Segment* const segment = pAsset ? pAsset->segmentWithId(m_targetSegmentId) : nullptr;
+  const Asset* const asset = document->findInAllAsset(fromString(m_targetAssetGuid));
+  Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
   if (!AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
   return segment;
 }
 
 bool XSegEntityRef::isUptoDate() {
   if (isInterDocument()) return m_pLinkInfo && m_pLinkInfo->isLatestVersion();
-  const Segment* const pTarget = m_pSourceSegment ? targetSegment(true) : nullptr;
-  const XAssetRef* const pAssetRef = pTarget ? m_pSourceSegment->asset()->xAssetRef(pTarget->asset()) : nullptr;
-  return !pAssetRef || pAssetRef->toBeSavedTargetRevisionGuid() == pTarget->asset()->revisionGuid();
+  const Segment* const target = m_pSourceSegment ? targetSegment(true) : nullptr;
+  const XAssetRef* const assetRef = target ? m_pSourceSegment->asset()->xAssetRef(target->asset()) : nullptr;
+  return !assetRef || assetRef->toBeSavedTargetRevisionGuid() == target->asset()->revisionGuid();
 }
 
 void XSegEntityRef::loadTarget(Status& status) {
@@ -340,8 +340,8 @@ void XSegEntityRef::loadTarget(Status& status) {
   if (!m_pTargetSegment && !m_bResolved) m_pTargetSegment = asset->segmentWithId(m_targetSegmentId);
   if (!m_pTargetSegment && !m_bResolved) return reportLoadFailure(noSegment, path, referencing, status);
   const std::string metaTypeId = m_metaTypeId;
-  const Entity* const pTarget = resolve();
-  QV_CHECK(!pTarget || metaTypeId.empty() || pTarget->metaType()->name() == metaTypeId ||
-           pTarget->metaType()->identifier()->name() == metaTypeId);
+  const Entity* const target = resolve();
+  QV_CHECK(!target || metaTypeId.empty() || target->metaType()->name() == metaTypeId ||
+           target->metaType()->identifier()->name() == metaTypeId);
 }
 }

@@ -23,10 +23,10 @@ int compareForOrder(const T& a, const T& b) {
 // Owned by one reference. Once the target is found, the description goes and the record is a plain pointer.
 class XSegEntityRef {
 public:
-  XSegEntityRef(Segment* pTargetSegment, uint64 entityId);  // in the same document
-  XSegEntityRef(Segment* pSource, std::shared_ptr<LinkInfo> pLink, const std::wstring& assetGuid,
-                unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
-  XSegEntityRef(Segment* pSource, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
+  XSegEntityRef(Segment* targetSegment, uint64 entityId);  // in the same document
+  XSegEntityRef(Segment* source, std::shared_ptr<LinkInfo> link, const std::wstring& assetGuid, unsigned int segmentId,
+                uint64 entityId, const std::string& metaTypeId);
+  XSegEntityRef(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                 const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
 
   // These two look only at what is in memory.
@@ -51,11 +51,11 @@ public:
   const std::string& metaTypeId() const { return m_metaTypeId; }
 
   void acceptsTarget(bool (*test)(Entity*)) { m_acceptsTarget = test; }  // others count as missing
-  void setResolvedTarget(Entity* pTarget);
-  void reset(Segment* pTargetSegment, uint64 entityId);
+  void setResolvedTarget(Entity* target);
+  void reset(Segment* targetSegment, uint64 entityId);
 
   bool operator==(const XSegEntityRef& other) const;
-  bool operator==(const Entity* pEntity) const;
+  bool operator==(const Entity* entity) const;
   static int _order(const XSegEntityRef& lhs, const XSegEntityRef& rhs);
   static int _order(const XSegEntityRef& lhs, const PassiveRefBase& rhs);
   template <class T>

@@ -7,20 +7,20 @@
 namespace Qv {
 std::atomic<std::int32_t> Segment::s_nObjectCount = 0;
 
-Segment* Segment::create(Asset* pAsset, const std::string& name, SegmentType* pType, bool) {
-  return SegmentImpl::create(pAsset, name, pType);
+Segment* Segment::create(Asset* asset, const std::string& name, SegmentType* type, bool) {
+  return SegmentImpl::create(asset, name, type);
 }
-Segment* Segment::create(Asset* pAsset, const std::string& name, SegmentType::EVelkornType type, bool) {
-  return SegmentImpl::create(pAsset, name, SegmentTypeMgr::get()->segmentType(pAsset, type));
+Segment* Segment::create(Asset* asset, const std::string& name, SegmentType::EVelkornType type, bool) {
+  return SegmentImpl::create(asset, name, SegmentTypeMgr::get()->segmentType(asset, type));
 }
-Segment* Segment::create(Asset* pAsset, SegmentType* pType, bool) {
-  return SegmentImpl::create(pAsset, pType->identifier(), pType);
+Segment* Segment::create(Asset* asset, SegmentType* type, bool) {
+  return SegmentImpl::create(asset, type->identifier(), type);
 }
-Segment* Segment::create(Asset* pAsset, SegmentType::EVelkornType type, bool) {
-  return create(pAsset, SegmentTypeMgr::get()->segmentType(pAsset, type));
+Segment* Segment::create(Asset* asset, SegmentType::EVelkornType type, bool) {
+  return create(asset, SegmentTypeMgr::get()->segmentType(asset, type));
 }
-Segment* Segment::create(Asset* pAsset, unsigned int id, const std::string& name, SegmentType* pType) {
-  return SegmentImpl::create(pAsset, id, name, pType);
+Segment* Segment::create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type) {
+  return SegmentImpl::create(asset, id, name, type);
 }
 Segment* Segment::makeTransientStandalone(const std::string& name) { return SegmentImpl::createStandalone(name); }
 bool Segment::close() { return impl()->close(); }
@@ -46,7 +46,7 @@ bool Segment::isBulkLoaded() const { return impl()->isBulkLoaded(); }
 bool Segment::isBulkLoading() const { return impl()->isBulkLoading(); }
 bool Segment::existsOnDisk() const { return impl()->existsOnDisk(); }
 SegmentAdapter* Segment::adapter() const { return impl()->adapter(); }
-void Segment::adapter(SegmentAdapter* pAdapter) { impl()->adapter(pAdapter); }
+void Segment::adapter(SegmentAdapter* adapter) { impl()->adapter(adapter); }
 EntityEventSource* Segment::entityEventSource() { return &impl()->entityEventSource(); }
 
 StrongRef<Entity> Segment::entity(uint64 id) const { return impl()->_entity(id); }
@@ -58,8 +58,8 @@ void Segment::resetHighestId(uint64 id) { impl()->_resetNextAvailableId(id); }
 void Segment::addRoot(StrongRef<Entity> entity, const std::string& name) { impl()->addRoot(entity, name); }
 void Segment::removeRoot(const std::string& name) { impl()->removeRoot(name); }
 StrongRef<Entity> Segment::rootEntity(const std::string& name) const {
-  const SegmentImpl* const pImpl = impl();
-  return pImpl ? pImpl->rootEntity(name) : StrongRef<Entity>();
+  const SegmentImpl* const implementation = impl();
+  return implementation ? implementation->rootEntity(name) : StrongRef<Entity>();
 }
 unsigned int Segment::rootEntities() const { return impl()->rootEntities(); }
 void Segment::rootEntities(std::vector<StrongRef<Entity>>& entities) const { impl()->rootEntities(entities); }
@@ -80,21 +80,21 @@ void Segment::unregisterMigrationHelper(void* instance, MetaType* metaType) {
   impl()->unregisterMigrationHelper(instance, metaType);
 }
 MigrationStateValidator* Segment::getMigrationStateValidator() const { return impl()->getMigrationStateValidator(); }
-std::uint32_t Segment::persistedMetaTypeVersion(const MetaType* pMetaType) const {
-  return impl()->persistedMetaTypeVersion(pMetaType);
+std::uint32_t Segment::persistedMetaTypeVersion(const MetaType* metaType) const {
+  return impl()->persistedMetaTypeVersion(metaType);
 }
-const UniqueString* Segment::persistedBaseMetaTypeId(const MetaType* pMetaType) const {
-  return impl()->persistedBaseMetaTypeId(pMetaType);
+const UniqueString* Segment::persistedBaseMetaTypeId(const MetaType* metaType) const {
+  return impl()->persistedBaseMetaTypeId(metaType);
 }
 
 // ---- steps after a load ----
 
-void Segment::addPostSegmentLoadCallback(Entity* pEntity) {
-  if (SegmentDataLoader* const pLoader = impl()->segmentDataLoader()) pLoader->addEntityCallback(pEntity);
+void Segment::addPostSegmentLoadCallback(Entity* entity) {
+  if (SegmentDataLoader* const loader = impl()->segmentDataLoader()) loader->addEntityCallback(entity);
 }
 
-void Segment::addPostSegmentLoadCallback(void* pValue, ValueMetaType* pMetaType, Segment* pSegment) {
-  if (SegmentDataLoader* const pLoader = impl()->segmentDataLoader())
-    pLoader->addValueInstanceCallback(pValue, pMetaType, pSegment);
+void Segment::addPostSegmentLoadCallback(void* value, ValueMetaType* metaType, Segment* segment) {
+  if (SegmentDataLoader* const loader = impl()->segmentDataLoader())
+    loader->addValueInstanceCallback(value, metaType, segment);
 }
 }

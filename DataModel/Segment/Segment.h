@@ -29,11 +29,11 @@ class ValueMetaType;
 class Segment {
 public:
   // Creation. A new segment counts as loaded; one with a stored id is on disk and has nothing loaded yet.
-  static Segment* create(Asset* pAsset, const std::string& name, SegmentType* pType, bool = false);
-  static Segment* create(Asset* pAsset, const std::string& name, SegmentType::EVelkornType type, bool = false);
-  static Segment* create(Asset* pAsset, SegmentType* pType, bool = false);
-  static Segment* create(Asset* pAsset, SegmentType::EVelkornType type, bool = false);
-  static Segment* create(Asset* pAsset, unsigned int id, const std::string& name, SegmentType* pType);
+  static Segment* create(Asset* asset, const std::string& name, SegmentType* type, bool = false);
+  static Segment* create(Asset* asset, const std::string& name, SegmentType::EVelkornType type, bool = false);
+  static Segment* create(Asset* asset, SegmentType* type, bool = false);
+  static Segment* create(Asset* asset, SegmentType::EVelkornType type, bool = false);
+  static Segment* create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type);
   static Segment* makeTransientStandalone(const std::string& name);  // without an asset, for scratch data
   bool close();  // true: the segment is gone; false: it stays with the entities that are still referenced
 
@@ -61,7 +61,7 @@ public:
   bool isBulkLoading() const;
   bool existsOnDisk() const;
   SegmentAdapter* adapter() const;
-  void adapter(SegmentAdapter* pAdapter);  // destroys the one before
+  void adapter(SegmentAdapter* newAdapter);  // destroys the one before
   EntityEventSource* entityEventSource();
 
   // Entities. Lists are appended to.
@@ -84,8 +84,8 @@ public:
   void loadBulk(Status& status);
   void unloadBulk();
   void save(Status& status);
-  void addPostSegmentLoadCallback(Entity* pEntity);
-  void addPostSegmentLoadCallback(void* pValue, ValueMetaType* pMetaType, Segment* pSegment);
+  void addPostSegmentLoadCallback(Entity* entity);
+  void addPostSegmentLoadCallback(void* value, ValueMetaType* metaType, Segment* segment);
 
   // Migration
   bool isMigrating() const;
@@ -93,11 +93,11 @@ public:
   // While the segment loads, on any thread. Asking for a migrator makes it run. Null when no class is registered under
   // the name, and with an alert when the segment's type doesn't declare it.
   SegmentMigrator* segmentMigrator(const std::string& name);
-  void registerMigrationHelper(void* pInstance, MetaType* pMetaType, MigrationHelper* pHelper);  // takes the helper
-  void unregisterMigrationHelper(void* pInstance, MetaType* pMetaType);
+  void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);  // takes the helper
+  void unregisterMigrationHelper(void* instance, MetaType* metaType);
   MigrationStateValidator* getMigrationStateValidator() const;
-  std::uint32_t persistedMetaTypeVersion(const MetaType* pMetaType) const;  // as the segment was stored
-  const UniqueString* persistedBaseMetaTypeId(const MetaType* pMetaType) const;
+  std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;  // as the segment was stored
+  const UniqueString* persistedBaseMetaTypeId(const MetaType* metaType) const;
 
   Segment() = default;  // for SegmentImpl, which keeps the facades
   Segment(const Segment&) = delete;

@@ -5,7 +5,7 @@
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(SegmentAdapter, "Qv::SegmentAdapter", Object)
 
-SegmentAdapter::SegmentAdapter(Segment* pSegment) : m_pSegment(pSegment) { pSegment->adapter(this); }
+SegmentAdapter::SegmentAdapter(Segment* segment) : m_pSegment(segment) { segment->adapter(this); }
 SegmentAdapter::~SegmentAdapter() { onPreDeletion(); }
 void SegmentAdapter::onPreMigrate(const std::string&) {}
 void SegmentAdapter::onPostMigrate(const std::string&) {}

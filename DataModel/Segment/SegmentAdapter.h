@@ -15,7 +15,7 @@ public:
   QV_INTERFACE_VIRTUALS
 
 protected:
-  explicit SegmentAdapter(Segment* pSegment);  // hands itself to the segment
+  explicit SegmentAdapter(Segment* segment);  // hands itself to the segment
   ~SegmentAdapter() override;
   virtual void onPreMigrate(const std::string& migratorName);
   virtual void onPostMigrate(const std::string& migratorName);

@@ -3,7 +3,7 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 
 namespace Qv {
-SegmentEvent::SegmentEvent(Segment* pSegment, ETiming timing) : Event(timing, false), m_pSegment(pSegment) {}
+SegmentEvent::SegmentEvent(Segment* segment, ETiming timing) : Event(timing, false), m_pSegment(segment) {}
 SegmentEvent::~SegmentEvent() = default;
 bool SegmentEvent::concerns(const void* object) const { return SegmentImpl::isOrLiesIn(m_pSegment, object); }
 
@@ -18,19 +18,19 @@ SegmentEventSource& SegmentEventSource::get() {
   static SegmentEventSource source;
   return source;
 }
-void SegmentEventSource::subscribe(SegmentEventSite* pSite) { EventSource::subscribe(pSite, nullptr, true); }
-void SegmentEventSource::unsubscribe(SegmentEventSite* pSite) { EventSource::unsubscribe(pSite, nullptr); }
+void SegmentEventSource::subscribe(SegmentEventSite* site) { EventSource::subscribe(site, nullptr, true); }
+void SegmentEventSource::unsubscribe(SegmentEventSite* site) { EventSource::unsubscribe(site, nullptr); }
 
-void SegmentEventSource::fireSegmentClosing(SegmentEvent* pEvent) {
-  fireToSites(*this, &SegmentEventSite::segmentClosing, pEvent);
+void SegmentEventSource::fireSegmentClosing(SegmentEvent* event) {
+  fireToSites(*this, &SegmentEventSite::segmentClosing, event);
 }
-void SegmentEventSource::firePreSegmentLoad(SegmentEvent* pEvent) {
-  fireToSites(*this, &SegmentEventSite::preSegmentLoad, pEvent);
+void SegmentEventSource::firePreSegmentLoad(SegmentEvent* event) {
+  fireToSites(*this, &SegmentEventSite::preSegmentLoad, event);
 }
-void SegmentEventSource::firePostSegmentLoad(SegmentEvent* pEvent) {
-  fireToSites(*this, &SegmentEventSite::postSegmentLoad, pEvent);
+void SegmentEventSource::firePostSegmentLoad(SegmentEvent* event) {
+  fireToSites(*this, &SegmentEventSite::postSegmentLoad, event);
 }
-void SegmentEventSource::fireEntitiesReadFromStream(SegmentEvent* pEvent) {
-  fireToSites(*this, &SegmentEventSite::entitiesReadFromStream, pEvent);
+void SegmentEventSource::fireEntitiesReadFromStream(SegmentEvent* event) {
+  fireToSites(*this, &SegmentEventSite::entitiesReadFromStream, event);
 }
 }

@@ -7,7 +7,7 @@ class Segment;
 
 class SegmentEvent : public Event {
 public:
-  SegmentEvent(Segment* pSegment, ETiming timing);
+  SegmentEvent(Segment* segment, ETiming timing);
   ~SegmentEvent() override;
   SegmentEvent(const SegmentEvent&) = default;
   SegmentEvent& operator=(const SegmentEvent&) = default;
@@ -24,10 +24,10 @@ public:
 
 protected:
   friend class SegmentEventSource;
-  virtual void segmentClosing(SegmentEvent* pEvent);
-  virtual void preSegmentLoad(SegmentEvent* pEvent);
-  virtual void postSegmentLoad(SegmentEvent* pEvent);
-  virtual void entitiesReadFromStream(SegmentEvent* pEvent);
+  virtual void segmentClosing(SegmentEvent* event);
+  virtual void preSegmentLoad(SegmentEvent* event);
+  virtual void postSegmentLoad(SegmentEvent* event);
+  virtual void entitiesReadFromStream(SegmentEvent* event);
   SegmentEventSite() = default;
 
 public:
@@ -38,16 +38,16 @@ public:
 class SegmentEventSource : public EventSource {
 public:
   static SegmentEventSource& get();
-  void subscribe(SegmentEventSite* pSite);
-  void unsubscribe(SegmentEventSite* pSite);
+  void subscribe(SegmentEventSite* site);
+  void unsubscribe(SegmentEventSite* site);
 
 protected:
   friend class AssetImpl;  // closes segments
   friend class SegmentDataLoader;
-  void fireSegmentClosing(SegmentEvent* pEvent);
-  void firePreSegmentLoad(SegmentEvent* pEvent);
-  void firePostSegmentLoad(SegmentEvent* pEvent);
-  void fireEntitiesReadFromStream(SegmentEvent* pEvent);
+  void fireSegmentClosing(SegmentEvent* event);
+  void firePreSegmentLoad(SegmentEvent* event);
+  void firePostSegmentLoad(SegmentEvent* event);
+  void fireEntitiesReadFromStream(SegmentEvent* event);
   SegmentEventSource();
 };
 }

@@ -13,21 +13,21 @@
 #include <vector>
 
 namespace Qv {
-void SegmentSnapshot::take(Segment* pSegment) {
-  if (const StrongRef<AssetSettings> settings = AssetSettings::find(pSegment)) entityToIgnore(settings.target());
-  if (const auto& transactorEntity = pSegment->document()->impl()->docTransactorEntity())
+void SegmentSnapshot::take(Segment* segment) {
+  if (const StrongRef<AssetSettings> settings = AssetSettings::find(segment)) entityToIgnore(settings.target());
+  if (const auto& transactorEntity = segment->document()->impl()->docTransactorEntity())
     entityToIgnore(transactorEntity.target());
-  countEntities(pSegment);
+  countEntities(segment);
   if (m_types & eEntityCount) m_text += entityCount();
   if (m_types & eSingleRefEntityCount) m_text += singleRefEntityCount();
   if (m_types & eMultipleRefEntityCount) m_text += multipleRefEntityCount();
-  if (m_types & eTraversal) m_text += DataTraversalVisitor(pSegment, m_entitiesToIgnore).dataTraversed();
+  if (m_types & eTraversal) m_text += DataTraversalVisitor(segment, m_entitiesToIgnore).dataTraversed();
   m_checksum = Utility::checksum(m_text);
 }
 
-void SegmentSnapshot::countEntities(const Segment* pSegment) {
+void SegmentSnapshot::countEntities(const Segment* segment) {
   std::vector<StrongRef<Entity>> entities;
-  pSegment->entities(entities);
+  segment->entities(entities);
   for (const StrongRef<Entity>& entity : entities) {
     if (m_entitiesToIgnore.count(entity.target())) continue;
     ++m_entityCount;

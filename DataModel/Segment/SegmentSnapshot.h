@@ -18,10 +18,10 @@ public:
     eMultipleRefEntityCount = 8,  // with more
     eAll = 0xFFFF
   };
-  SegmentSnapshot(Segment* pSegment, std::uint32_t types) : SegmentSnapshot(types) { take(pSegment); }
+  SegmentSnapshot(Segment* segment, std::uint32_t types) : SegmentSnapshot(types) { take(segment); }
   explicit SegmentSnapshot(std::uint32_t types) : m_types(types) {}
-  void entityToIgnore(Entity* pEntity) { m_entitiesToIgnore.insert(pEntity); }  // before take
-  void take(Segment* pSegment);                                                 // once; the segment has an asset
+  void entityToIgnore(Entity* entity) { m_entitiesToIgnore.insert(entity); }  // before take
+  void take(Segment* segment);                                                // once; the segment has an asset
 
   const std::wstring& snapshot() const { return m_text; }
   std::uint32_t checksum() const { return m_checksum; }
@@ -30,10 +30,10 @@ public:
   std::wstring entityCount() const;
   std::wstring singleRefEntityCount() const;
   std::wstring multipleRefEntityCount() const;
-  static std::uint32_t calculateChecksum(Segment* pSegment) { return SegmentSnapshot(pSegment, eAll).checksum(); }
+  static std::uint32_t calculateChecksum(Segment* segment) { return SegmentSnapshot(segment, eAll).checksum(); }
 
 private:
-  void countEntities(const Segment* pSegment);
+  void countEntities(const Segment* segment);
 
   std::wstring m_text;
   std::uint32_t m_checksum = 0;

@@ -6,14 +6,14 @@
 #include "Platform/Streams/ZipPackage.h"
 
 namespace Qv {
-SegmentTestor::SegmentTestor(Segment* pSegment, const std::wstring& path, bool load)
-    : m_pSegment(pSegment), m_bLoad(load), m_path(path) {
-  pSegment->impl()->setSegmentTestor(this);
-  if (load) pSegment->impl()->markUnloaded();
+SegmentTestor::SegmentTestor(Segment* segment, const std::wstring& path, bool load)
+    : m_pSegment(segment), m_bLoad(load), m_path(path) {
+  segment->impl()->setSegmentTestor(this);
+  if (load) segment->impl()->markUnloaded();
 }
 
 SegmentTestor::~SegmentTestor() {
-  if (SegmentImpl* const pSegment = m_pSegment->impl()) pSegment->setSegmentTestor(nullptr);
+  if (SegmentImpl* const segment = m_pSegment->impl()) segment->setSegmentTestor(nullptr);
 }
 
 const std::unique_ptr<ZipPackage>& SegmentTestor::zipPackage() {

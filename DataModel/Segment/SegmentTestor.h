@@ -12,7 +12,7 @@ class ZipPackage;
 // The persistence options choose between binary and XML. A file that is written is complete after save only.
 class SegmentTestor {
 public:
-  SegmentTestor(Segment* pSegment, const std::wstring& path, bool load);  // load: the segment's data is to come from it
+  SegmentTestor(Segment* segment, const std::wstring& path, bool load);  // load: the segment's data is to come from it
   ~SegmentTestor();
   SegmentTestor(const SegmentTestor&) = delete;
   SegmentTestor& operator=(const SegmentTestor&) = delete;

@@ -23,9 +23,9 @@ const char* nativeName(SegmentType::EVelkornType type) {
   }
 }
 
-std::string identifierFor(const AssetType* pAssetType, SegmentType::EVelkornType type) {
+std::string identifierFor(const AssetType* assetType, SegmentType::EVelkornType type) {
   const char* const name = nativeName(type);
-  return name ? legacySegmentTypeId(pAssetType->identifier(), name) : pAssetType->identifier();
+  return name ? legacySegmentTypeId(assetType->identifier(), name) : assetType->identifier();
 }
 
 constexpr ServerMigrator serverMigrators[] = {
@@ -65,16 +65,16 @@ SegmentType::SegmentType(const std::string& identifier, EVelkornType type, bool 
 }
 
 // Temporary kinds belong to no asset type: such an object stays unknown to the manager.
-SegmentType::SegmentType(const AssetType* pAssetType, EVelkornType type, bool transacting)
-    : m_addIn(pAssetType ? pAssetType->addIn() : std::string()), m_velkornType(type), m_bTransacting(transacting) {
-  if (!pAssetType || isTempSegmentType(type)) return;
-  m_identifier = identifierFor(pAssetType, type);
-  const auto& listed = pAssetType->segmentTypesInOrder();
+SegmentType::SegmentType(const AssetType* assetType, EVelkornType type, bool transacting)
+    : m_addIn(assetType ? assetType->addIn() : std::string()), m_velkornType(type), m_bTransacting(transacting) {
+  if (!assetType || isTempSegmentType(type)) return;
+  m_identifier = identifierFor(assetType, type);
+  const auto& listed = assetType->segmentTypesInOrder();
   if (std::find(listed.begin(), listed.end(), type) == listed.end())
     QV_ALERT(formatText(std::wstring(L"EVelkornType of SegmentType [%1%] is not present in AssetType [%2%]. "
                                      L"Please include it in segmentTypeOrder, where the AssetType object is "
                                      L"created."),
-                        m_identifier, pAssetType->identifier()));
+                        m_identifier, assetType->identifier()));
   m_maxMigratorNumbers = {{SegmentMigrationInfo::appModuleName(), 1}, {SegmentMigrationInfo::serverModuleName(), 1}};
   SegmentTypeMgr::get()->registerType(this);
   appendServerSegmentMigrators();
@@ -126,12 +126,12 @@ SegmentTypeMgr* SegmentTypeMgr::get() {
   return &mgr;
 }
 
-void SegmentTypeMgr::registerType(SegmentType* pType) { m_types.emplace(pType->identifier(), pType); }
+void SegmentTypeMgr::registerType(SegmentType* type) { m_types.emplace(type->identifier(), type); }
 
 // Only the type itself leaves: one whose identifier was taken never entered.
-void SegmentTypeMgr::unregisterType(SegmentType* pType) {
-  const auto found = m_types.find(pType->identifier());
-  if (found != m_types.end() && found->second == pType) m_types.erase(found);
+void SegmentTypeMgr::unregisterType(SegmentType* type) {
+  const auto found = m_types.find(type->identifier());
+  if (found != m_types.end() && found->second == type) m_types.erase(found);
 }
 
 SegmentType* SegmentTypeMgr::segmentType(const std::string& identifier) const {
@@ -139,12 +139,12 @@ SegmentType* SegmentTypeMgr::segmentType(const std::string& identifier) const {
   return found == m_types.end() ? nullptr : found->second;
 }
 
-SegmentType* SegmentTypeMgr::segmentType(const AssetType* pAssetType, SegmentType::EVelkornType type) const {
-  return pAssetType && nativeName(type) ? segmentType(identifierFor(pAssetType, type)) : nullptr;
+SegmentType* SegmentTypeMgr::segmentType(const AssetType* assetType, SegmentType::EVelkornType type) const {
+  return assetType && nativeName(type) ? segmentType(identifierFor(assetType, type)) : nullptr;
 }
 
-SegmentType* SegmentTypeMgr::segmentType(const Asset* pAsset, SegmentType::EVelkornType type) const {
-  return segmentType(pAsset->assetType(), type);
+SegmentType* SegmentTypeMgr::segmentType(const Asset* asset, SegmentType::EVelkornType type) const {
+  return segmentType(asset->assetType(), type);
 }
 
 SegmentType* SegmentTypeMgr::getUnknownSegmentType() const { return segmentType("Unknown"); }
@@ -153,6 +153,6 @@ SegmentType* SegmentTypeMgr::getTransientTransactedSegmentType() const { return 
 
 void SegmentTypeMgr::types(std::vector<SegmentType*>& types) const {
   if (types.capacity() < m_types.size()) types.reserve(m_types.size());
-  for (const auto& [identifier, pType] : m_types) types.push_back(pType);
+  for (const auto& [identifier, type] : m_types) types.push_back(type);
 }
 }

@@ -15,9 +15,9 @@ bool SegmentationFFManager::IsFFEnabled() const {
   return isSetByEnvironment || FlagsManager::get()->isFeatureEnabled("design-performance-segmentation", true, false);
 }
 
-bool SegmentationFFManager::shouldPersistSegment(const Segment* pSegment) const {
-  if (!pSegment) return false;
-  if (pSegment->segmentType()->velkornType() != SegmentType::eBrowser || pSegment->existsOnDisk()) return true;
-  return IsFFEnabled() && pSegment->segmentType()->addIn() == "Orvida";
+bool SegmentationFFManager::shouldPersistSegment(const Segment* segment) const {
+  if (!segment) return false;
+  if (segment->segmentType()->velkornType() != SegmentType::eBrowser || segment->existsOnDisk()) return true;
+  return IsFFEnabled() && segment->segmentType()->addIn() == "Orvida";
 }
 }

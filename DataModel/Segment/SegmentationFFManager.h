@@ -9,7 +9,7 @@ public:
   static SegmentationFFManager* get();
   bool IsFFEnabled() const;  // by the environment, else by the feature flag
   // Always true but for a browser segment that was never saved.
-  bool shouldPersistSegment(const Segment* pSegment) const;
+  bool shouldPersistSegment(const Segment* segment) const;
 
 private:
   SegmentationFFManager() = default;

@@ -11,17 +11,17 @@ TextCommandsContext& TextCommandsContext::get() {
   return context;
 }
 
-unsigned int TextCommandsContext::registerPointer(const UniqueString* pType, void* pObject) {
+unsigned int TextCommandsContext::registerPointer(const UniqueString* type, void* object) {
   const ScopedSpinLock guard(m_mutex, 0, 0);
-  m_handles.emplace(++m_lastHandle, std::pair(pType, pObject));
+  m_handles.emplace(++m_lastHandle, std::pair(type, object));
   return m_lastHandle;
 }
 
-bool TextCommandsContext::getQualifiedPointer(unsigned int handle, const UniqueString*& pType, void*& pObject) const {
+bool TextCommandsContext::getQualifiedPointer(unsigned int handle, const UniqueString*& type, void*& object) const {
   const ScopedSpinLock guard(m_mutex, 0, 0);
   const auto found = m_handles.find(handle);
   const bool isKnown = found != m_handles.end();
-  std::tie(pType, pObject) = isKnown ? found->second : std::pair<const UniqueString*, void*>();
+  std::tie(type, object) = isKnown ? found->second : std::pair<const UniqueString*, void*>();
   return isKnown;
 }
 
@@ -29,32 +29,32 @@ void TextCommandsContext::unregisterPointer(unsigned int handle) {
   const ScopedSpinLock guard(m_mutex, 0, 0);
   const auto found = m_handles.find(handle);
   if (found == m_handles.end()) return;
-  const auto [pType, pObject] = found->second;
+  const auto [type, object] = found->second;
   m_handles.erase(found);
   for (auto& [workspace, objects] : m_workspaces)
-    if (const auto current = objects.find(pType); current != objects.end() && current->second == pObject)
+    if (const auto current = objects.find(type); current != objects.end() && current->second == object)
       current->second = nullptr;
 }
 
-void TextCommandsContext::setCurrentObject(const UniqueString* pType, void* pObject, int workspace) {
+void TextCommandsContext::setCurrentObject(const UniqueString* type, void* object, int workspace) {
   const ScopedSpinLock guard(m_mutex, 0, 0);
-  m_workspaces[resolved(workspace)][pType] = pObject;
+  m_workspaces[resolved(workspace)][type] = object;
 }
 
-void* TextCommandsContext::getCurrentObject(const UniqueString* pType, int workspace) const {
+void* TextCommandsContext::getCurrentObject(const UniqueString* type, int workspace) const {
   const ScopedSpinLock guard(m_mutex, 0, 0);
   const auto objects = m_workspaces.find(resolved(workspace));
   if (objects == m_workspaces.end()) return nullptr;
-  const auto current = objects->second.find(pType);
+  const auto current = objects->second.find(type);
   return current == objects->second.end() ? nullptr : current->second;
 }
 
-bool TextCommandsContext::clearCurrentObject(const UniqueString* pType, void* pObject, int workspace) {
+bool TextCommandsContext::clearCurrentObject(const UniqueString* type, void* object, int workspace) {
   const ScopedSpinLock guard(m_mutex, 0, 0);
   const auto objects = m_workspaces.find(resolved(workspace));
   if (objects == m_workspaces.end()) return false;
-  const auto current = objects->second.find(pType);
-  if (current == objects->second.end() || current->second != pObject) return false;
+  const auto current = objects->second.find(type);
+  if (current == objects->second.end() || current->second != object) return false;
   current->second = nullptr;
   return true;
 }

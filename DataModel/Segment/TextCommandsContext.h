@@ -12,14 +12,14 @@ class TextCommandsContext {
 public:
   static TextCommandsContext& get();
 
-  unsigned int registerPointer(const UniqueString* pType, void* pObject);  // a new handle, never 0
-  bool getQualifiedPointer(unsigned int handle, const UniqueString*& pType, void*& pObject) const;
+  unsigned int registerPointer(const UniqueString* type, void* object);  // a new handle, never 0
+  bool getQualifiedPointer(unsigned int handle, const UniqueString*& type, void*& object) const;
   void unregisterPointer(unsigned int handle);  // the object is nowhere current any more
 
   // A negative workspace means the current one.
-  void setCurrentObject(const UniqueString* pType, void* pObject, int workspace);
-  void* getCurrentObject(const UniqueString* pType, int workspace) const;
-  bool clearCurrentObject(const UniqueString* pType, void* pObject, int workspace);  // false: it wasn't current
+  void setCurrentObject(const UniqueString* type, void* object, int workspace);
+  void* getCurrentObject(const UniqueString* type, int workspace) const;
+  bool clearCurrentObject(const UniqueString* type, void* object, int workspace);  // false: it wasn't current
   void setCurrentWorkspace(int workspace) { m_currentWorkspace = workspace; }
   void cleanupWorkspace(int workspace);
 

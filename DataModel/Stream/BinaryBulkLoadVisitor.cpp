@@ -31,17 +31,17 @@ void forRange(std::size_t size, const char* workerName, Work work) {
 
 struct BinaryBulkLoadVisitor::Records {
   std::vector<StrongRef<Entity>> entities;
-  std::vector<std::size_t> places;       // of the entities in the table of positions; empty: none was left out
-  std::unique_ptr<ZipSubStream> pWhole;  // never read: each thread makes its own reader from it
-  bool isAddInMissing = false;           // nobody but the segment will hold the entities
+  std::vector<std::size_t> places;      // of the entities in the table of positions; empty: none was left out
+  std::unique_ptr<ZipSubStream> whole;  // never read: each thread makes its own reader from it
+  bool isAddInMissing = false;          // nobody but the segment will hold the entities
 
   std::unique_ptr<ZipSubStream> makeReader() const {
-    return std::unique_ptr<ZipSubStream>(pWhole->subStream(0, pWhole->size()));
+    return std::unique_ptr<ZipSubStream>(whole->subStream(0, whole->size()));
   }
 
   void moveTo(std::size_t place, const SegmentImpl::Positions& positions, ZipSubStream& reader) const {
     const uint64 start = positions[place].second;
-    reader.moveTo(start, (place + 1 == positions.size() ? pWhole->size() : positions[place + 1].second) - start);
+    reader.moveTo(start, (place + 1 == positions.size() ? whole->size() : positions[place + 1].second) - start);
   }
 
   // Hardly an entity ends here, so the threads share the work; the end of an entity is for one thread.
@@ -53,15 +53,15 @@ struct BinaryBulkLoadVisitor::Records {
   }
 };
 
-BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Segment* pSegment)
-    : BulkLoadVisitor(pSegment), m_pOwned(std::make_unique<Records>()), m_pRecords(m_pOwned.get()) {
-  context().isLoadingCopiedAsset(pSegment->asset()->isLoadingCopiedAsset());
+BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Segment* segment)
+    : BulkLoadVisitor(segment), m_pOwned(std::make_unique<Records>()), m_pRecords(m_pOwned.get()) {
+  context().isLoadingCopiedAsset(segment->asset()->isLoadingCopiedAsset());
 }
 
-BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream)
-    : BulkLoadVisitor(pEntity->segment()), m_pStream(pStream), m_pEntityBeingLoaded(pEntity) {
+BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(Entity* entity, IBinaryReadStream* stream)
+    : BulkLoadVisitor(entity->segment()), m_pStream(stream), m_pEntityBeingLoaded(entity) {
   context().isUndoRedoOrAbort(true);
-  readsDirectlyFrom(pStream);
+  readsDirectlyFrom(stream);
 }
 
 BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split)
@@ -71,8 +71,8 @@ BinaryBulkLoadVisitor::BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::
 
 BinaryBulkLoadVisitor::~BinaryBulkLoadVisitor() = default;
 
-void BinaryBulkLoadVisitor::useReader(std::unique_ptr<ZipSubStream> pReader) {
-  m_pReader = std::move(pReader);
+void BinaryBulkLoadVisitor::useReader(std::unique_ptr<ZipSubStream> reader) {
+  m_pReader = std::move(reader);
   m_pStream = m_pReader.get();
   readsDirectlyFrom(m_pStream);
 }
@@ -89,22 +89,22 @@ void BinaryBulkLoadVisitor::load(Status& status) {
   visitEntities(status);
 }
 
-bool BinaryBulkLoadVisitor::loadAnother(Entity* pEntity) {
-  segment(pEntity->segment());
-  return !pEntity->metaType()->loadFromUndoStream(this, pEntity).isError();
+bool BinaryBulkLoadVisitor::loadAnother(Entity* entity) {
+  segment(entity->segment());
+  return !entity->metaType()->loadFromUndoStream(this, entity).isError();
 }
 
 // ---- a segment ----
 
 void BinaryBulkLoadVisitor::initializeStream(Status& status) {
-  const ZipFolder* const pFolder = segment()->impl()->streamFolder();
-  const ZipPart* const pPart = pFolder ? pFolder->getPart(BinaryBulkSaveVisitor::bulkStreamPartName()) : nullptr;
-  if (!pPart) return status.addError(L"Initializing segment bulk stream failed!");
-  m_pRecords->pWhole.reset(pPart->subStream(0, pPart->size()));
+  const ZipFolder* const folder = segment()->impl()->streamFolder();
+  const ZipPart* const part = folder ? folder->getPart(BinaryBulkSaveVisitor::bulkStreamPartName()) : nullptr;
+  if (!part) return status.addError(L"Initializing segment bulk stream failed!");
+  m_pRecords->whole.reset(part->subStream(0, part->size()));
   useReader(m_pRecords->makeReader());
 }
 
-uint64 BinaryBulkLoadVisitor::streamSize() const { return m_pRecords->pWhole ? m_pRecords->pWhole->size() : 0; }
+uint64 BinaryBulkLoadVisitor::streamSize() const { return m_pRecords->whole ? m_pRecords->whole->size() : 0; }
 
 // Each record ends where the next one begins.
 void BinaryBulkLoadVisitor::checkPositions() const {
@@ -130,10 +130,10 @@ void BinaryBulkLoadVisitor::buildEntities() {
   context().isMigrating(segmentImpl.storesOlderTypes());
   if (!positions.empty()) segmentImpl._resetNextAvailableId(positions.back().first);  // helpers may make entities
   const auto build = [&](const IndexRange& range) {
-    const std::unique_ptr<ZipSubStream> pReader = m_pRecords->makeReader();
+    const std::unique_ptr<ZipSubStream> reader = m_pRecords->makeReader();
     for (std::size_t i = range.begin(); i != range.end(); ++i) {
-      m_pRecords->moveTo(i, positions, *pReader);
-      entities[i] = EntityMetaType::make(segment(), pReader.get(), visitorContext(), positions[i].first);
+      m_pRecords->moveTo(i, positions, *reader);
+      entities[i] = EntityMetaType::make(segment(), reader.get(), visitorContext(), positions[i].first);
     }
   };
   try {
@@ -165,59 +165,59 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
   status += visitorStatus();
 }
 
-void BinaryBulkLoadVisitor::startEntity(Entity* pEntity) {
+void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
   context().startRecord();
-  const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, pEntity);
+  const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, entity);
   const std::size_t index = visitorContext().currentIndexes().front();
   m_pRecords->moveTo(m_pRecords->places.empty() ? index : m_pRecords->places[index],
                      segment()->impl()->entityPositions(), *m_pReader);
-  pEntity->metaType()->load(pEntity, m_pStream, visitorContext());
-  m_pEntityBeingLoaded = pEntity;
-  if (m_pRecords->isAddInMissing) segment()->impl()->holdEntity(pEntity);
+  entity->metaType()->load(entity, m_pStream, visitorContext());
+  m_pEntityBeingLoaded = entity;
+  if (m_pRecords->isAddInMissing) segment()->impl()->holdEntity(entity);
 }
 
-void BinaryBulkLoadVisitor::finishEntity(Entity* pEntity) {
+void BinaryBulkLoadVisitor::finishEntity(Entity* entity) {
   // A value that begins at the end of the record reads as zero, once. Another read tells. What is left over means that
   // an earlier count was wrong, unless it belongs to a former base class that is unknown here.
   char beyond;
   if (m_pStream->eof())
     m_pStream->read(beyond);
-  else if (!segment()->impl()->hadUnknownBase(pEntity->metaType()))
+  else if (!segment()->impl()->hadUnknownBase(entity->metaType()))
     throwCorrupt("The record of an entity is too long");
-  pEntity->metaType()->postLoad(pEntity, m_pStream, visitorContext());
-  if (!pEntity->isMigrating()) return;
+  entity->metaType()->postLoad(entity, m_pStream, visitorContext());
+  if (!entity->isMigrating()) return;
   m_pReader->moveTo(0, streamSize());
-  pEntity->metaType()->postMigrate(pEntity, m_pStream, visitorContext());
+  entity->metaType()->postMigrate(entity, m_pStream, visitorContext());
 }
 
 // ---- the walk ----
 
-VisitorResult BinaryBulkLoadVisitor::onVisit(Entity* pEntity, bool returnPass) {
+VisitorResult BinaryBulkLoadVisitor::onVisit(Entity* entity, bool returnPass) {
   const bool isUndo = visitorContext().isUndoRedoOrAbort();
   if (!isUndo)
-    returnPass ? finishEntity(pEntity) : startEntity(pEntity);
+    returnPass ? finishEntity(entity) : startEntity(entity);
   else if (returnPass)
-    pEntity->metaType()->postLoad(pEntity, m_pStream, visitorContext());
+    entity->metaType()->postLoad(entity, m_pStream, visitorContext());
   else
-    pEntity->metaType()->load(pEntity, m_pStream, visitorContext());
+    entity->metaType()->load(entity, m_pStream, visitorContext());
   return {};
 }
 
 // The common header of an entity whose own class isn't core. When that class is unknown, its members are passed over.
-VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* pSet, bool returnPass) {
+VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* set, bool returnPass) {
   if (returnPass || !m_pEntityBeingLoaded || visitorContext().isUndoRedoOrAbort()) return {};
-  EntityMetaType* const pMetaType = pSet->entityMetaType();
-  if (!pMetaType || !pMetaType->isCore()) return {};
-  Entity* const pEntity = std::exchange(m_pEntityBeingLoaded, nullptr);
-  if (pEntity->addinMissing()) {
+  EntityMetaType* const metaType = set->entityMetaType();
+  if (!metaType || !metaType->isCore()) return {};
+  Entity* const entity = std::exchange(m_pEntityBeingLoaded, nullptr);
+  if (entity->addinMissing()) {
     const SegmentImpl& segmentImpl = *segment()->impl();
-    const uint64 offset = segmentImpl.commonDataPosition(pEntity->id());
+    const uint64 offset = segmentImpl.commonDataPosition(entity->id());
     QV_CHECK(offset);
-    m_pStream->seek(offset - segmentImpl.entityOffset(pEntity->id()));
-  } else if (pEntity->metaType()->isCore()) {
+    m_pStream->seek(offset - segmentImpl.entityOffset(entity->id()));
+  } else if (entity->metaType()->isCore()) {
     return {};
   }
-  pMetaType->loadCommonDataInfo(pEntity, m_pStream, visitorContext());
+  metaType->loadCommonDataInfo(entity, m_pStream, visitorContext());
   return {};
 }
 }

@@ -16,29 +16,29 @@ class ZipSubStream;
 // than the record of one entity.
 class BinaryBulkLoadVisitor : public BulkLoadVisitor {
 public:
-  explicit BinaryBulkLoadVisitor(Segment* pSegment);  // after its meta stream has been read
+  explicit BinaryBulkLoadVisitor(Segment* segment);  // after its meta stream has been read
   // For undo: gives an entity back the state that starts where the stream stands.
-  BinaryBulkLoadVisitor(Entity* pEntity, IBinaryReadStream* pStream);
+  BinaryBulkLoadVisitor(Entity* entity, IBinaryReadStream* stream);
   BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split);
   ~BinaryBulkLoadVisitor() override;
   void load(Status& status);  // may throw; the entities that were made then go with the visitor and the segment's roots
-  bool loadAnother(Entity* pEntity);  // for undo; false: no state can be read any more
+  bool loadAnother(Entity* entity);  // for undo; false: no state can be read any more
   uint64 streamSize() const;
 
 private:
   using BulkLoadVisitor::onVisit;
-  VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(MemberSet* set, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
   const IReadStreamBase* stream() const override { return m_pStream; }
 
   struct Records;  // shared by all bodies of a parallel walk
-  void useReader(std::unique_ptr<ZipSubStream> pReader);
+  void useReader(std::unique_ptr<ZipSubStream> reader);
   void initializeStream(Status& status);
   void checkPositions() const;
   void buildEntities();
   void visitEntities(Status& status);
-  void startEntity(Entity* pEntity);
-  void finishEntity(Entity* pEntity);
+  void startEntity(Entity* entity);
+  void finishEntity(Entity* entity);
 
   std::unique_ptr<Records> m_pOwned;  // null in a body that was split off
   Records* m_pRecords = nullptr;

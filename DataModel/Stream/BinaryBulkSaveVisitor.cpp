@@ -20,18 +20,18 @@ const StatusCode& autoSaveCancelled() {
 }
 }
 
-BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Segment* pSegment, IWriteStreamBase* pStream) : BulkSaveVisitor(pSegment) {
-  stream(pStream);
-  if (!pStream) initializeStream();
+BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Segment* segment, IWriteStreamBase* output) : BulkSaveVisitor(segment) {
+  stream(output);
+  if (!output) initializeStream();
   writesDirectlyTo(binary(stream()));
   collectEntities();
 }
 
-BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Entity* pEntity, IWriteStreamBase* pStream)
-    : BulkSaveVisitor(pEntity->segment(), Entity::extractIVisitable(pEntity)) {
+BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Entity* entity, IWriteStreamBase* output)
+    : BulkSaveVisitor(entity->segment(), Entity::extractIVisitable(entity)) {
   context().isUndoRedoOrAbort(true);
-  stream(pStream);
-  writesDirectlyTo(binary(pStream));
+  stream(output);
+  writesDirectlyTo(binary(output));
 }
 
 const std::wstring& BinaryBulkSaveVisitor::bulkStreamPartName() {
@@ -41,8 +41,8 @@ const std::wstring& BinaryBulkSaveVisitor::bulkStreamPartName() {
 
 void BinaryBulkSaveVisitor::initializeStream() {
   SegmentImpl& segment = *this->segment()->impl();
-  if (ZipFolder* const pFolder = segment.streamFolder())
-    stream(pFolder->createPart(bulkStreamPartName(), segment.bulkSize(), /*growBy*/ 0x20000));
+  if (ZipFolder* const folder = segment.streamFolder())
+    stream(folder->createPart(bulkStreamPartName(), segment.bulkSize(), /*growBy*/ 0x20000));
   if (!stream()) addStatus(StatusCode::makeError(L"Initializing segment bulk stream failed!"));
 }
 
@@ -51,49 +51,49 @@ void BinaryBulkSaveVisitor::save(Status& status) {
   status += visitorStatus();
 }
 
-bool BinaryBulkSaveVisitor::saveAnother(Entity* pEntity) {
-  segment(pEntity->segment());
-  visitOnly(Entity::extractIVisitable(pEntity));
+bool BinaryBulkSaveVisitor::saveAnother(Entity* entity) {
+  segment(entity->segment());
+  visitOnly(Entity::extractIVisitable(entity));
   return !visitorStatus().isError();
 }
 
-const std::string& BinaryBulkSaveVisitor::indexText(const MetaType* pMetaType) {
-  if (pMetaType == m_pLastMetaType) return m_lastIndexText;
-  const unsigned int index = segment()->impl()->persistedMetaTypeIndex(pMetaType);
+const std::string& BinaryBulkSaveVisitor::indexText(const MetaType* metaType) {
+  if (metaType == m_pLastMetaType) return m_lastIndexText;
+  const unsigned int index = segment()->impl()->persistedMetaTypeIndex(metaType);
   QV_CHECK(index > 0);
-  m_pLastMetaType = pMetaType;
+  m_pLastMetaType = metaType;
   return m_lastIndexText = std::to_string(index);
 }
 
-void BinaryBulkSaveVisitor::startRecord(Entity* pEntity) {
-  EntityMetaType* const pMetaType = pEntity->metaType();
-  segment()->impl()->setEntityPosition(pEntity->id(), binary(stream())->position());
-  m_pPendingEntity = pMetaType->isCore() ? nullptr : pEntity;
-  pMetaType->save(pEntity, indexText(pMetaType), stream(), visitorContext());
+void BinaryBulkSaveVisitor::startRecord(Entity* entity) {
+  EntityMetaType* const metaType = entity->metaType();
+  segment()->impl()->setEntityPosition(entity->id(), binary(stream())->position());
+  m_pPendingEntity = metaType->isCore() ? nullptr : entity;
+  metaType->save(entity, indexText(metaType), stream(), visitorContext());
 }
 
 // For undo the text that names the entity's class stays empty: whoever restores the state has the entity.
-VisitorResult BinaryBulkSaveVisitor::onVisit(Entity* pEntity, bool returnPass) {
+VisitorResult BinaryBulkSaveVisitor::onVisit(Entity* entity, bool returnPass) {
   static const auto& noMetaText = *new std::string;
   if (isCancelled(autoSaveCancelled)) return {};  // asked on both passes: the entity may have changed in between
-  EntityMetaType* const pMetaType = pEntity->metaType();
+  EntityMetaType* const metaType = entity->metaType();
   if (returnPass)
-    pMetaType->postSave(pEntity, stream(), visitorContext());
+    metaType->postSave(entity, stream(), visitorContext());
   else if (visitorContext().isUndoRedoOrAbort())
-    pMetaType->save(pEntity, noMetaText, stream(), visitorContext());
+    metaType->save(entity, noMetaText, stream(), visitorContext());
   else
-    startRecord(pEntity);
+    startRecord(entity);
   return {};
 }
 
 // Where the core classes begin, a second header lets a reader start that doesn't know the entity's own class.
-VisitorResult BinaryBulkSaveVisitor::onVisit(MemberSet* pSet, bool returnPass) {
-  EntityMetaType* const pMetaType = m_pPendingEntity && !returnPass ? pSet->entityMetaType() : nullptr;
-  if (!pMetaType || !pMetaType->isCore()) return {};
-  Entity* const pEntity = std::exchange(m_pPendingEntity, nullptr);
-  segment()->impl()->setCommonDataPosition(pEntity->id(), binary(stream())->position());
-  pMetaType->saveCommonDataInfo(pEntity, std::to_string(segment()->impl()->persistedMetaTypeIndex(pMetaType)), stream(),
-                                visitorContext());
+VisitorResult BinaryBulkSaveVisitor::onVisit(MemberSet* set, bool returnPass) {
+  EntityMetaType* const metaType = m_pPendingEntity && !returnPass ? set->entityMetaType() : nullptr;
+  if (!metaType || !metaType->isCore()) return {};
+  Entity* const entity = std::exchange(m_pPendingEntity, nullptr);
+  segment()->impl()->setCommonDataPosition(entity->id(), binary(stream())->position());
+  metaType->saveCommonDataInfo(entity, std::to_string(segment()->impl()->persistedMetaTypeIndex(metaType)), stream(),
+                               visitorContext());
   return {};
 }
 }

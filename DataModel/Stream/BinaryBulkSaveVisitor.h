@@ -16,20 +16,20 @@ class BinaryBulkSaveVisitor : public BulkSaveVisitor {
 public:
   // All entities that the segment's roots reach, into its part "BulkStream.dat" or the given stream. Leaves the segment
   // with the meta-type records and positions that its meta stream needs.
-  BinaryBulkSaveVisitor(Segment* pSegment, IWriteStreamBase* pStream);
-  BinaryBulkSaveVisitor(Entity* pEntity, IWriteStreamBase* pStream);  // the state of one entity, for undo
+  BinaryBulkSaveVisitor(Segment* segment, IWriteStreamBase* stream);
+  BinaryBulkSaveVisitor(Entity* entity, IWriteStreamBase* stream);  // the state of one entity, for undo
   static const std::wstring& bulkStreamPartName();
   void save(Status& status);
-  bool saveAnother(Entity* pEntity);  // false: no state can be written any more
+  bool saveAnother(Entity* entity);  // false: no state can be written any more
 
 private:
   using BulkSaveVisitor::onVisit;
-  VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(MemberSet* set, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
 
   void initializeStream();
-  void startRecord(Entity* pEntity);
-  const std::string& indexText(const MetaType* pMetaType);
+  void startRecord(Entity* entity);
+  const std::string& indexText(const MetaType* metaType);
 
   Entity* m_pPendingEntity = nullptr;         // its common header is still to be written
   const MetaType* m_pLastMetaType = nullptr;  // neighbours are mostly of one class

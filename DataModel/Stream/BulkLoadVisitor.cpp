@@ -6,36 +6,36 @@
 #include "DataModel/entity/NameValueMap.h"
 
 namespace Qv {
-void BulkLoadVisitor::readMember(MemberMetaType* pMeta, void* pData, bool returnPass) {
-  if (!pMeta) return;  // a field of unknown type is only listed
-  if (!returnPass) return pMeta->load(pData, stream(), visitorContext());
-  pMeta->postLoad(pData, visitorContext());
-  if (visitorContext().isMigrating()) pMeta->postMigrate(pData, stream(), visitorContext());
+void BulkLoadVisitor::readMember(MemberMetaType* meta, void* data, bool returnPass) {
+  if (!meta) return;  // a field of unknown type is only listed
+  if (!returnPass) return meta->load(data, stream(), visitorContext());
+  meta->postLoad(data, visitorContext());
+  if (visitorContext().isMigrating()) meta->postMigrate(data, stream(), visitorContext());
 }
 
-VisitorResult BulkLoadVisitor::onVisit(Member* pMember, bool returnPass) {
-  readMember(pMember->meta(), pMember->realAddress(visitorContext()), returnPass);
+VisitorResult BulkLoadVisitor::onVisit(Member* member, bool returnPass) {
+  readMember(member->meta(), member->realAddress(visitorContext()), returnPass);
   return {};
 }
 
-VisitorResult BulkLoadVisitor::onVisit(NestedMember* pMember, bool returnPass) {
-  readMember(pMember->meta(), pMember->data(), returnPass);
+VisitorResult BulkLoadVisitor::onVisit(NestedMember* member, bool returnPass) {
+  readMember(member->meta(), member->data(), returnPass);
   return {};
 }
 
-VisitorResult BulkLoadVisitor::onVisit(NameValueMap* pMap, bool returnPass) {
+VisitorResult BulkLoadVisitor::onVisit(NameValueMap* map, bool returnPass) {
   if (returnPass)
-    pMap->rekeyByName();
+    map->rekeyByName();
   else
-    pMap->load(stream(), visitorContext());
+    map->load(stream(), visitorContext());
   return {};
 }
 
-VisitorResult BulkLoadVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
+VisitorResult BulkLoadVisitor::onVisit(ValueHolder* holder, bool returnPass) {
   if (!returnPass)
-    pHolder->load(stream(), visitorContext());
+    holder->load(stream(), visitorContext());
   else if (visitorContext().isMigrating())
-    pHolder->meta()->postMigrate(pHolder->value(), stream(), visitorContext());
+    holder->meta()->postMigrate(holder->value(), stream(), visitorContext());
   return {};
 }
 }

@@ -11,19 +11,19 @@ public:
   bool needVisitedCheck() const override { return false; }
 
 protected:
-  explicit BulkLoadVisitor(Segment* pSegment) {
-    segment(pSegment);
+  explicit BulkLoadVisitor(Segment* ownSegment) {
+    segment(ownSegment);
     followStrongRefs(false);
   }
   BulkLoadVisitor(BulkLoadVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
   virtual const IReadStreamBase* stream() const = 0;  // of the entity being read
 
-  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
-  VisitorResult onVisit(NameValueMap* pMap, bool returnPass) override;
-  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
+  VisitorResult onVisit(NameValueMap* map, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* member, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
 
 private:
-  void readMember(MemberMetaType* pMeta, void* pData, bool returnPass);
+  void readMember(MemberMetaType* meta, void* data, bool returnPass);
 };
 }

@@ -12,18 +12,18 @@
 #include "DataModel/entity/NameValueMap.h"
 
 namespace Qv {
-BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment) {
-  if (const SaveContext* const pSaveContext = pSegment->asset()->impl()->saveContext()) {
-    context().isAutoSaving(pSaveContext->isAutoSaving());
-    context().isCopyingAssetToDisk(pSaveContext->isCopyingAssetToDisk());
-    context().isCopyingAssetToDocument(pSaveContext->isCopyingAssetToDocument());
+BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment) {
+  if (const SaveContext* const saveContext = ownSegment->asset()->impl()->saveContext()) {
+    context().isAutoSaving(saveContext->isAutoSaving());
+    context().isCopyingAssetToDisk(saveContext->isCopyingAssetToDisk());
+    context().isCopyingAssetToDocument(saveContext->isCopyingAssetToDocument());
   }
-  segment(pSegment);
+  segment(ownSegment);
   followStrongRefs(false);
 }
 
-BulkSaveVisitor::BulkSaveVisitor(Segment* pSegment, IVisitable* pEntity) : Visitor(pEntity) {
-  segment(pSegment);
+BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment, IVisitable* entity) : Visitor(entity) {
+  segment(ownSegment);
   followStrongRefs(false);
 }
 
@@ -51,31 +51,31 @@ void BulkSaveVisitor::collectEntities() {
   this->visitables(std::move(visitables));
 }
 
-void BulkSaveVisitor::writeMember(MemberMetaType* pMeta, const void* pData, bool returnPass) {
-  if (!pMeta) return;  // a field of unknown type is only listed
+void BulkSaveVisitor::writeMember(MemberMetaType* meta, const void* data, bool returnPass) {
+  if (!meta) return;  // a field of unknown type is only listed
   if (returnPass)
-    pMeta->postSave(pData, visitorContext());
+    meta->postSave(data, visitorContext());
   else
-    pMeta->save(pData, m_pStream, visitorContext());
+    meta->save(data, m_pStream, visitorContext());
 }
 
-VisitorResult BulkSaveVisitor::onVisit(Member* pMember, bool returnPass) {
-  writeMember(pMember->meta(), pMember->data(visitorContext()), returnPass);
+VisitorResult BulkSaveVisitor::onVisit(Member* member, bool returnPass) {
+  writeMember(member->meta(), member->data(visitorContext()), returnPass);
   return {};
 }
 
-VisitorResult BulkSaveVisitor::onVisit(NestedMember* pMember, bool returnPass) {
-  writeMember(pMember->meta(), pMember->data(), returnPass);
+VisitorResult BulkSaveVisitor::onVisit(NestedMember* member, bool returnPass) {
+  writeMember(member->meta(), member->data(), returnPass);
   return {};
 }
 
-VisitorResult BulkSaveVisitor::onVisit(NameValueMap* pMap, bool returnPass) {
-  if (!returnPass) pMap->save(m_pStream, visitorContext());
+VisitorResult BulkSaveVisitor::onVisit(NameValueMap* map, bool returnPass) {
+  if (!returnPass) map->save(m_pStream, visitorContext());
   return {};
 }
 
-VisitorResult BulkSaveVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
-  if (!returnPass) pHolder->save(m_pStream, visitorContext());
+VisitorResult BulkSaveVisitor::onVisit(ValueHolder* holder, bool returnPass) {
+  if (!returnPass) holder->save(m_pStream, visitorContext());
   return {};
 }
 }

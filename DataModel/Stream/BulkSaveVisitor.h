@@ -15,21 +15,21 @@ public:
   bool needVisitedCheck() const override { return false; }
 
 protected:
-  BulkSaveVisitor();                            // for entities that the subclass names
-  explicit BulkSaveVisitor(Segment* pSegment);  // for all entities that the segment's roots reach, by ascending id
-  BulkSaveVisitor(Segment* pSegment, IVisitable* pEntity);  // for one
+  BulkSaveVisitor();                           // for entities that the subclass names
+  explicit BulkSaveVisitor(Segment* segment);  // for all entities that the segment's roots reach, by ascending id
+  BulkSaveVisitor(Segment* segment, IVisitable* entity);  // for one
   ~BulkSaveVisitor() override;
-  void stream(IWriteStreamBase* pStream) { m_pStream = pStream; }
+  void stream(IWriteStreamBase* output) { m_pStream = output; }
   IWriteStreamBase* stream() const { return m_pStream; }
   void collectEntities();  // leaves the segment with the meta-type records that its meta stream needs
 
-  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
-  VisitorResult onVisit(NameValueMap* pMap, bool returnPass) override;
-  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
+  VisitorResult onVisit(NameValueMap* map, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* member, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
 
 private:
-  void writeMember(MemberMetaType* pMeta, const void* pData, bool returnPass);
+  void writeMember(MemberMetaType* meta, const void* data, bool returnPass);
 
   IWriteStreamBase* m_pStream = nullptr;
   std::vector<StrongRef<Entity>> m_entities;  // to be written; it keeps them alive

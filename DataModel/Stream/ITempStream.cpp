@@ -20,8 +20,8 @@ ITempStream::~ITempStream() = default;
 uint64 ITempStream::currentPosition() const { return m_pPart->position(); }
 int64 ITempStream::seek(int64 position) { return static_cast<int64>(m_pPart->seek(static_cast<uint64>(position))); }
 bool ITempStream::seekToEnd() { return m_pPart->seekToEnd() != 0; }
-void ITempStream::mergeFrom(ITempStream* pOther) {
+void ITempStream::mergeFrom(ITempStream* other) {
   m_pPart->seekToEnd();
-  m_pPart->mergeFrom(pOther->m_pPart);
+  m_pPart->mergeFrom(other->m_pPart);
 }
 }

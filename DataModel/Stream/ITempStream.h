@@ -17,9 +17,9 @@ protected:
   virtual ~ITempStream();
 
 private:
-  virtual bool onCache(const Object* pObject) = 0;
-  virtual bool onRestore(Segment* pSegment, uint64 position) = 0;
-  virtual bool onRestore(Object* pObject, uint64 position) = 0;
+  virtual bool onCache(const Object* object) = 0;
+  virtual bool onRestore(Segment* segment, uint64 position) = 0;
+  virtual bool onRestore(Object* object, uint64 position) = 0;
 
 public:
   ITempStream(const ITempStream&) = delete;
@@ -27,14 +27,14 @@ public:
   void destroy() { delete this; }
 
   // Appends what the object is now. Whoever wants it back remembers the position before.
-  bool cache(const Object* pObject) { return onCache(pObject); }
-  bool restore(Segment* pSegment, uint64 position) { return onRestore(pSegment, position); }
-  bool restore(Object* pObject, uint64 position) { return onRestore(pObject, position); }
+  bool cache(const Object* object) { return onCache(object); }
+  bool restore(Segment* segment, uint64 position) { return onRestore(segment, position); }
+  bool restore(Object* object, uint64 position) { return onRestore(object, position); }
 
   uint64 currentPosition() const;
   int64 seek(int64 position);
   bool seekToEnd();  // false: the stream is empty
-  void mergeFrom(ITempStream* pOther);
+  void mergeFrom(ITempStream* other);
 
 protected:
   ZipPackage* package() const { return m_pPackage.get(); }

@@ -6,9 +6,9 @@
 #include "DataModel/entity/EntityMetaType.h"
 
 namespace Qv {
-XmlBulkLoadVisitor::XmlBulkLoadVisitor(Segment* pSegment)
-    : BulkLoadVisitor(pSegment), m_stream(pSegment, /*isReading*/ true, nullptr) {
-  context().isLoadingCopiedAsset(pSegment->asset()->isLoadingCopiedAsset());
+XmlBulkLoadVisitor::XmlBulkLoadVisitor(Segment* segment)
+    : BulkLoadVisitor(segment), m_stream(segment, /*isReading*/ true, nullptr) {
+  context().isLoadingCopiedAsset(segment->asset()->isLoadingCopiedAsset());
 }
 
 void XmlBulkLoadVisitor::load(Status& status) {
@@ -40,13 +40,13 @@ void XmlBulkLoadVisitor::buildEntities() {
   m_bAddInMissing = segment()->asset()->isAddInMissing();
 }
 
-VisitorResult XmlBulkLoadVisitor::onVisit(Entity* pEntity, bool returnPass) {
-  EntityMetaType* const pMetaType = pEntity->metaType();
+VisitorResult XmlBulkLoadVisitor::onVisit(Entity* entity, bool returnPass) {
+  EntityMetaType* const metaType = entity->metaType();
   if (returnPass) {
-    pMetaType->postLoad(pEntity, &m_stream, visitorContext());
+    metaType->postLoad(entity, &m_stream, visitorContext());
   } else {
-    pMetaType->load(pEntity, &m_stream, visitorContext());
-    if (m_bAddInMissing) segment()->impl()->holdEntity(pEntity);
+    metaType->load(entity, &m_stream, visitorContext());
+    if (m_bAddInMissing) segment()->impl()->holdEntity(entity);
   }
   return {};
 }

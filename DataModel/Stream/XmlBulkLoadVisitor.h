@@ -10,13 +10,13 @@ namespace Qv {
 // All entities are made first, then their members are read, so that references find their targets.
 class XmlBulkLoadVisitor : public BulkLoadVisitor {
 public:
-  explicit XmlBulkLoadVisitor(Segment* pSegment);  // after its meta stream has been read
+  explicit XmlBulkLoadVisitor(Segment* segment);  // after its meta stream has been read
   void load(Status& status);  // may throw; the entities that were made then go with the visitor and the segment's roots
 
 private:
   using BulkLoadVisitor::onVisit;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
   const IReadStreamBase* stream() const override { return &m_stream; }
   void buildEntities();
 

@@ -6,8 +6,8 @@
 #include "DataModel/entity/EntityMetaType.h"
 
 namespace Qv {
-XmlBulkSaveVisitor::XmlBulkSaveVisitor(Segment* pSegment, IXmlWriteStream* pStream)
-    : BulkSaveVisitor(pSegment), m_stream(pSegment, /*isReading*/ false, pStream) {
+XmlBulkSaveVisitor::XmlBulkSaveVisitor(Segment* segment, IXmlWriteStream* output)
+    : BulkSaveVisitor(segment), m_stream(segment, /*isReading*/ false, output) {
   stream(&m_stream);
   collectEntities();
 }
@@ -22,18 +22,18 @@ void XmlBulkSaveVisitor::save(Status& status) {
 }
 
 // One of unknown type has an empty element: readers count.
-VisitorResult XmlBulkSaveVisitor::onVisit(Member* pMember, bool returnPass) {
-  if (!pMember->meta() && !returnPass) m_stream.appendMember(visitorContext());
-  return BulkSaveVisitor::onVisit(pMember, returnPass);
+VisitorResult XmlBulkSaveVisitor::onVisit(Member* member, bool returnPass) {
+  if (!member->meta() && !returnPass) m_stream.appendMember(visitorContext());
+  return BulkSaveVisitor::onVisit(member, returnPass);
 }
 
-VisitorResult XmlBulkSaveVisitor::onVisit(Entity* pEntity, bool returnPass) {
-  EntityMetaType* const pMetaType = pEntity->metaType();
+VisitorResult XmlBulkSaveVisitor::onVisit(Entity* entity, bool returnPass) {
+  EntityMetaType* const metaType = entity->metaType();
   if (returnPass)
-    pMetaType->postSave(pEntity, &m_stream, visitorContext());
+    metaType->postSave(entity, &m_stream, visitorContext());
   else
-    pMetaType->save(pEntity, std::to_string(segment()->impl()->persistedMetaTypeIndex(pMetaType)), &m_stream,
-                    visitorContext());
+    metaType->save(entity, std::to_string(segment()->impl()->persistedMetaTypeIndex(metaType)), &m_stream,
+                   visitorContext());
   return {};
 }
 }

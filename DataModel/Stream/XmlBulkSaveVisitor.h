@@ -8,7 +8,7 @@ class XmlBulkSaveVisitor : public BulkSaveVisitor {
 public:
   // All entities that the segment's roots reach, into its part "BulkStream.xml" or the given stream. Leaves the segment
   // with the meta-type records that its meta stream needs.
-  XmlBulkSaveVisitor(Segment* pSegment, IXmlWriteStream* pStream);
+  XmlBulkSaveVisitor(Segment* segment, IXmlWriteStream* stream);
   void save(Status& status);
 
 protected:
@@ -16,9 +16,9 @@ protected:
   XmlBulkStream& xmlStream() { return m_stream; }
 
   using BulkSaveVisitor::onVisit;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
 
 private:
   XmlBulkStream m_stream;

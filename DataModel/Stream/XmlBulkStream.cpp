@@ -12,14 +12,14 @@
 namespace Qv {
 namespace {
 std::string memberName(const VisitorContext& context) {
-  const Member* const pMember = std::get<1>(MemberMetaType::currentTarget(context));
-  return pMember ? xmlName(pMember->id()) : XmlBulkStream::nestedMemberKey().narrow();
+  const Member* const member = std::get<1>(MemberMetaType::currentTarget(context));
+  return member ? xmlName(member->id()) : XmlBulkStream::nestedMemberKey().narrow();
 }
 
 // An element of a collection that has no element of its own; null: anything else.
 const NestedMember* plainElement(const VisitorContext& context) {
-  const NestedMember* const pNested = std::get<2>(MemberMetaType::currentTarget(context));
-  return pNested && !pNested->IsPairMember() ? pNested : nullptr;
+  const NestedMember* const nested = std::get<2>(MemberMetaType::currentTarget(context));
+  return nested && !nested->IsPairMember() ? nested : nullptr;
 }
 
 // The list of subjects comes before the children that the walk counts.
@@ -28,8 +28,8 @@ unsigned int uncountedChildren(const XMLNode& node) {
 }
 }
 
-XmlBulkStream::XmlBulkStream(Segment* pSegment, bool isReading, IXmlWriteStream* pStream)
-    : m_pSegment(pSegment), m_bReading(isReading), m_pWriteStream(pStream) {}
+XmlBulkStream::XmlBulkStream(Segment* segment, bool isReading, IXmlWriteStream* stream)
+    : m_pSegment(segment), m_bReading(isReading), m_pWriteStream(stream) {}
 
 void XmlBulkStream::initialize(Status& status) {
   if (m_bReading && !loadXmlPart(*m_pSegment, bulkStreamPartName(), m_document, status))
@@ -111,17 +111,17 @@ XMLNode XmlBulkStream::memberNode(const VisitorContext& context) const {
 void XmlBulkStream::writeText(const VisitorContext& context, const std::string& text) {
   if (context.visitingNameValuePair())
     nodeFromVisitorContext(context).appendAttribute(valueAttr().narrow(), text);
-  else if (const NestedMember* const pElement = plainElement(context))
-    writeElement(parentNodeFromVisitorContext(context), pElement->index(), text);
+  else if (const NestedMember* const element = plainElement(context))
+    writeElement(parentNodeFromVisitorContext(context), element->index(), text);
   else
     appendMember(context, text);
 }
 
 std::string XmlBulkStream::readText(const VisitorContext& context) const {
   if (!context.visitingNameValuePair()) {
-    const NestedMember* const pElement = plainElement(context);
-    return pElement ? readElement(parentNodeFromVisitorContext(context), pElement->index())
-                    : memberNode(context).narrowText();
+    const NestedMember* const element = plainElement(context);
+    return element ? readElement(parentNodeFromVisitorContext(context), element->index())
+                   : memberNode(context).narrowText();
   }
   std::string text;
   if (!attributes(nodeFromVisitorContext(context)).find(valueAttr().narrow(), text)) throwCorrupt("named value");
@@ -176,10 +176,10 @@ void XmlBulkStream::flush() { QV_CHECK(false); }
 QV_STREAM_TYPES(X)
 #undef X
 
-const XmlBulkStream* xml(const IReadStreamBase* pStream) {
-  return pStream && !pStream->binaryFormat() ? static_cast<const XmlBulkStream*>(pStream) : nullptr;
+const XmlBulkStream* xml(const IReadStreamBase* stream) {
+  return stream && !stream->binaryFormat() ? static_cast<const XmlBulkStream*>(stream) : nullptr;
 }
-XmlBulkStream* xml(IWriteStreamBase* pStream) {
-  return pStream && !pStream->binaryFormat() ? static_cast<XmlBulkStream*>(pStream) : nullptr;
+XmlBulkStream* xml(IWriteStreamBase* stream) {
+  return stream && !stream->binaryFormat() ? static_cast<XmlBulkStream*>(stream) : nullptr;
 }
 }

@@ -29,13 +29,13 @@ class VisitorContext;
 class XmlBulkStream final : public IReadStreamBase, public IWriteStreamBase {
 public:
   XmlBulkStream() = default;  // for writing
-  XmlBulkStream(Segment* pSegment, bool isReading, IXmlWriteStream* pStream);
+  XmlBulkStream(Segment* segment, bool isReading, IXmlWriteStream* stream);
   void initialize(Status& status);  // for reading: gets the document
   void terminate(Status& status);   // after writing: puts it where it belongs
 
   XMLDocument& document() { return m_document; }
   Segment* segment() const { return m_pSegment; }
-  void segment(Segment* pSegment) { m_pSegment = pSegment; }
+  void segment(Segment* segment) { m_pSegment = segment; }
   XMLNode rootNode() const { return m_document.root(); }
   XMLNode bulkStreamNode() const;
 
@@ -122,6 +122,6 @@ private:
   mutable XMLAttributeIndex m_attributes;
 };
 
-const XmlBulkStream* xml(const IReadStreamBase* pStream);  // null: a binary stream
-XmlBulkStream* xml(IWriteStreamBase* pStream);
+const XmlBulkStream* xml(const IReadStreamBase* stream);  // null: a binary stream
+XmlBulkStream* xml(IWriteStreamBase* stream);
 }

@@ -8,17 +8,17 @@
 
 namespace Qv {
 namespace {
-ZipFolder* rootFolder(const Document* pDocument) {
-  const ZipPackage* const pPackage = pDocument->impl()->zipPackage();
-  return pPackage ? pPackage->getRoot() : nullptr;
+ZipFolder* rootFolder(const Document* document) {
+  const ZipPackage* const package = document->impl()->zipPackage();
+  return package ? package->getRoot() : nullptr;
 }
 
-bool load(const ZipFolder* pFolder, XMLDocument& document) {
-  return QV_CHECK(pFolder) && pFolder->extractPartToXmlDoc(document, XmlManifestStream::manifestFileName());
+bool load(const ZipFolder* folder, XMLDocument& document) {
+  return QV_CHECK(folder, "pFolder") && folder->extractPartToXmlDoc(document, XmlManifestStream::manifestFileName());
 }
 
-bool save(ZipFolder* pFolder, const XMLDocument& document) {
-  return QV_CHECK(pFolder) && pFolder->createPartFromXmlDoc(document, XmlManifestStream::manifestFileName());
+bool save(ZipFolder* folder, const XMLDocument& document) {
+  return QV_CHECK(folder, "pFolder") && folder->createPartFromXmlDoc(document, XmlManifestStream::manifestFileName());
 }
 }
 

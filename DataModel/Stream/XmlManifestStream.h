@@ -86,7 +86,7 @@ public:
 
 class XmlDocManifestStream {
 public:
-  XmlDocManifestStream(Document* pDocument, bool isReading) : m_pDocument(pDocument), m_bReading(isReading) {}
+  XmlDocManifestStream(Document* document, bool isReading) : m_pDocument(document), m_bReading(isReading) {}
   void initialize(Status& status);  // for reading: gets the part
   void terminate(Status& status);   // after writing: makes it
 
@@ -101,8 +101,8 @@ private:
 
 class XmlAssetManifestStream {
 public:
-  explicit XmlAssetManifestStream(Asset* pAsset) : m_pAsset(pAsset) {}              // for writing
-  explicit XmlAssetManifestStream(ZipFolder* pFolder) : m_pAssetFolder(pFolder) {}  // for reading
+  explicit XmlAssetManifestStream(Asset* asset) : m_pAsset(asset) {}              // for writing
+  explicit XmlAssetManifestStream(ZipFolder* folder) : m_pAssetFolder(folder) {}  // for reading
   void initialize(Status& status);
   void terminate(Status& status);
 

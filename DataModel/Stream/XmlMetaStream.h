@@ -16,8 +16,8 @@ class Status;
 
 class XmlMetaStream {
 public:
-  XmlMetaStream(Segment* pSegment, bool isReading, IXmlWriteStream* pStream)
-      : m_pSegment(pSegment), m_bReading(isReading), m_pWriteStream(pStream) {}
+  XmlMetaStream(Segment* segment, bool isReading, IXmlWriteStream* stream)
+      : m_pSegment(segment), m_bReading(isReading), m_pWriteStream(stream) {}
   void initialize(Status& status);  // for reading: gets the document
   void terminate(Status& status);   // after writing: puts it where it belongs
 

@@ -8,21 +8,20 @@
 
 namespace Qv {
 bool loadXmlPart(const Segment& segment, const std::wstring& name, XMLDocument& document, Status& status) {
-  if (const SegmentTestor* const pTestor = segment.impl()->segmentTestor())
-    return document.load(pTestor->path(), status);
-  const ZipFolder* const pFolder = segment.impl()->streamFolder();
-  return QV_CHECK(pFolder) && pFolder->extractPartToXmlDoc(document, name);
+  if (const SegmentTestor* const testor = segment.impl()->segmentTestor()) return document.load(testor->path(), status);
+  const ZipFolder* const folder = segment.impl()->streamFolder();
+  return QV_CHECK(folder, "pFolder") && folder->extractPartToXmlDoc(document, name);
 }
 
-bool saveXmlPart(const Segment& segment, const std::wstring& name, const XMLDocument& document,
-                 IXmlWriteStream* pStream, Status& status) {
-  if (pStream) return document.save(pStream, status);
-  if (SegmentTestor* const pTestor = segment.impl()->segmentTestor()) {
-    XMLDocument* const pWhole = pTestor->xmlDocument();
-    if (pWhole) pWhole->root().pushBack(pWhole->importNode(document.root()));
-    return pWhole;
+bool saveXmlPart(const Segment& segment, const std::wstring& name, const XMLDocument& document, IXmlWriteStream* stream,
+                 Status& status) {
+  if (stream) return document.save(stream, status);
+  if (SegmentTestor* const testor = segment.impl()->segmentTestor()) {
+    XMLDocument* const whole = testor->xmlDocument();
+    if (whole) whole->root().pushBack(whole->importNode(document.root()));
+    return whole;
   }
-  ZipFolder* const pFolder = segment.impl()->streamFolder();
-  return QV_CHECK(pFolder) && pFolder->createPartFromXmlDoc(document, name);
+  ZipFolder* const folder = segment.impl()->streamFolder();
+  return QV_CHECK(folder, "pFolder") && folder->createPartFromXmlDoc(document, name);
 }
 }

@@ -11,6 +11,6 @@ class XMLDocument;
 
 bool loadXmlPart(const Segment& segment, const std::wstring& name, XMLDocument& document, Status& status);
 // A testor's document takes the root as one more child.
-bool saveXmlPart(const Segment& segment, const std::wstring& name, const XMLDocument& document,
-                 IXmlWriteStream* pStream, Status& status);
+bool saveXmlPart(const Segment& segment, const std::wstring& name, const XMLDocument& document, IXmlWriteStream* stream,
+                 Status& status);
 }

@@ -60,7 +60,7 @@ void registerPTransactionCommand(const char* function, const char* argFormat = "
 }
 
 void registerPTransactionCommands() {
-  static TextCommandSubjectAreaPTransaction pTransaction;
+  static TextCommandSubjectAreaPTransaction transaction;
   const char* startArguments[] = {"userName", nullptr};
   registerPTransactionCommand<TextCmdPTransactionStart>("start_transaction", "s", "%s", startArguments);
   registerPTransactionCommand<TextCmdPTransactionCommit>("commit_transaction");

@@ -14,8 +14,8 @@
 #include <algorithm>
 
 namespace Qv {
-DataModelTransactor::DataModelTransactor(TransactionMgr* pMgr)
-    : ITransactor(pMgr, nullptr), m_pDocument(pMgr->document()) {}
+DataModelTransactor::DataModelTransactor(TransactionMgr* manager)
+    : ITransactor(manager, nullptr), m_pDocument(manager->document()) {}
 
 const std::string& DataModelTransactor::staticIdentifier() {
   static const auto& identifier = *new std::string("DataModelTransactor");
@@ -42,17 +42,17 @@ std::size_t DataModelTransactor::openTransactions() const {
 }
 
 void DataModelTransactor::postStart() {
-  const auto* const pTxnStream = static_cast<EntityTxnStream*>(mgr()->txnState());
+  const auto* const txnStream = static_cast<EntityTxnStream*>(mgr()->txnState());
   m_txnStateEnds.resize(openTransactions());
-  if (pTxnStream && !m_txnStateEnds.empty()) m_txnStateEnds.back() = pTxnStream->end();
+  if (txnStream && !m_txnStateEnds.empty()) m_txnStateEnds.back() = txnStream->end();
 }
 
 // What an aborted transaction has recorded is not needed any more; previews abort one at each move of the mouse.
 void DataModelTransactor::postAbort() {
   finishReplay();
-  auto* const pTxnStream = static_cast<EntityTxnStream*>(mgr()->txnState());
+  auto* const txnStream = static_cast<EntityTxnStream*>(mgr()->txnState());
   const std::size_t aborted = openTransactions();
-  if (pTxnStream && aborted < m_txnStateEnds.size()) pTxnStream->shorten(m_txnStateEnds[aborted]);
+  if (txnStream && aborted < m_txnStateEnds.size()) txnStream->shorten(m_txnStateEnds[aborted]);
 }
 
 // ---- during a replay ----

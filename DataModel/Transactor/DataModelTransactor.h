@@ -15,7 +15,7 @@ class Document;
 // Every document registers one, as the first transactor of its manager.
 class DataModelTransactor : public ITransactor {
 public:
-  explicit DataModelTransactor(TransactionMgr* pMgr);
+  explicit DataModelTransactor(TransactionMgr* manager);
   static const std::string& staticIdentifier();  // "DataModelTransactor"
   const std::string& identifier() const override { return staticIdentifier(); }
 

@@ -7,13 +7,13 @@
 #include "DataModel/entity/Entity.h"
 
 namespace Qv {
-DataTraversalVisitor::DataTraversalVisitor(const std::vector<IVisitable*>& visitables, Segment* pSegment)
+DataTraversalVisitor::DataTraversalVisitor(const std::vector<IVisitable*>& visitables, Segment* ownSegment)
     : Visitor(visitables) {
-  segment(pSegment);
+  segment(ownSegment);
 }
 
-DataTraversalVisitor::DataTraversalVisitor(IVisitable* pVisitable, Segment* pSegment) : Visitor(pVisitable) {
-  segment(pSegment);
+DataTraversalVisitor::DataTraversalVisitor(IVisitable* visitable, Segment* ownSegment) : Visitor(visitable) {
+  segment(ownSegment);
 }
 
 const std::wstring& DataTraversalVisitor::traversed() const {
@@ -28,33 +28,33 @@ VisitorResult DataTraversalVisitor::leave() {
   return {};
 }
 
-VisitorResult DataTraversalVisitor::onVisit(Entity* pEntity, bool returnPass) {
+VisitorResult DataTraversalVisitor::onVisit(Entity* entity, bool returnPass) {
   if (returnPass) return leave();
-  if (m_entitiesToIgnore.count(pEntity) || visitorContext().hasVisited(Entity::extractIVisitable(pEntity)))
+  if (m_entitiesToIgnore.count(entity) || visitorContext().hasVisited(Entity::extractIVisitable(entity)))
     return VisitorResult::eSkipChildren;
-  addLine(pEntity->toString());
+  addLine(entity->toString());
   ++m_indentLevel;
   return {};
 }
 
-VisitorResult DataTraversalVisitor::onVisit(MemberSet* pSet, bool returnPass) {
+VisitorResult DataTraversalVisitor::onVisit(MemberSet* set, bool returnPass) {
   if (returnPass) return leave();
-  addLine(pSet->toString());
+  addLine(set->toString());
   ++m_indentLevel;
   return {};
 }
 
-VisitorResult DataTraversalVisitor::onVisit(Member* pMember, bool returnPass) {
+VisitorResult DataTraversalVisitor::onVisit(Member* member, bool returnPass) {
   if (returnPass) return leave();
-  if (!pMember->isSet(Member::eDataTraversal)) return VisitorResult::eSkipChildren;
-  if (pMember->isSet(Member::ePersist)) addLine(pMember->toString(visitorContext()));
+  if (!member->isSet(Member::eDataTraversal)) return VisitorResult::eSkipChildren;
+  if (member->isSet(Member::ePersist)) addLine(member->toString(visitorContext()));
   ++m_indentLevel;
   return {};
 }
 
-VisitorResult DataTraversalVisitor::onVisit(NestedMember* pMember, bool returnPass) {
+VisitorResult DataTraversalVisitor::onVisit(NestedMember* member, bool returnPass) {
   if (returnPass) return leave();
-  addLine(pMember->toString(visitorContext()));
+  addLine(member->toString(visitorContext()));
   ++m_indentLevel;
   return {};
 }

@@ -11,21 +11,21 @@ namespace Qv {
 // Each entity is written once, where it is met first. The answers walk once, when the first of them is asked for.
 class DataTraversalVisitor : public Visitor {
 public:
-  DataTraversalVisitor(const std::vector<IVisitable*>& visitables, Segment* pSegment);
-  DataTraversalVisitor(IVisitable* pVisitable, Segment* pSegment);
-  explicit DataTraversalVisitor(Segment* pSegment) : Visitor(pSegment) {}  // from the segment's roots
-  DataTraversalVisitor(Segment* pSegment, const std::set<Entity*>& entitiesToIgnore)
-      : Visitor(pSegment), m_entitiesToIgnore(entitiesToIgnore) {}
+  DataTraversalVisitor(const std::vector<IVisitable*>& visitables, Segment* segment);
+  DataTraversalVisitor(IVisitable* visitable, Segment* segment);
+  explicit DataTraversalVisitor(Segment* segment) : Visitor(segment) {}  // from the segment's roots
+  DataTraversalVisitor(Segment* segment, const std::set<Entity*>& entitiesToIgnore)
+      : Visitor(segment), m_entitiesToIgnore(entitiesToIgnore) {}
   ~DataTraversalVisitor() override = default;
 
   std::wstring dataTraversed() const { return traversed(); }
   std::uint32_t checksum() const;
 
 private:
-  VisitorResult onVisit(NestedMember* pMember, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
-  VisitorResult onVisit(MemberSet* pSet, bool returnPass) override;
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* member, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
+  VisitorResult onVisit(MemberSet* set, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
 
   const std::wstring& traversed() const;
   std::wstring indent() const { return std::wstring(m_indentLevel, L' '); }

@@ -37,9 +37,9 @@ public:
   static constexpr std::uint32_t holders = eEntity | eMember | eNestedMember | eValueHolder;
 
   // Hands the node to the visitor's operation for its kind.
-  virtual VisitorResult accept(Visitor* pVisitor, bool returnPass) = 0;
+  virtual VisitorResult accept(Visitor* visitor, bool returnPass) = 0;
   // Calls Visitor::visit once for each child, always in the same order.
-  virtual void visitChildren(Visitor* pVisitor, const VisitorContext& context) = 0;
+  virtual void visitChildren(Visitor* visitor, const VisitorContext& context) = 0;
   // The object that the node stands for.
   virtual void* identity() = 0;
   virtual EType type() const = 0;

@@ -22,16 +22,17 @@ bool isBefore(const StrongRef<Entity>& a, const StrongRef<Entity>& b) { return a
 
 std::wstring lines(const std::vector<StrongRef<Entity>>& entities) {
   std::wstring text;
-  for (const auto& rEntity : entities) text += rEntity->toString() + L"\r\n";
+  for (const auto& entity : entities) text += entity->toString() + L"\r\n";
   return text;
 }
 }
 
-ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment) : Visitor(pSegment), m_starts(getVisitables()) {}
+ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* segment) : Visitor(segment), m_starts(getVisitables()) {}
 
-ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities) {
-  segment(pSegment);
-  for (const auto& rEntity : entities) m_starts.push_back(Entity::extractIVisitable(rEntity.target()));
+ReachableEntitiesVisitor::ReachableEntitiesVisitor(Segment* ownSegment,
+                                                   const std::vector<StrongRef<Entity>>& entities) {
+  segment(ownSegment);
+  for (const auto& entity : entities) m_starts.push_back(Entity::extractIVisitable(entity.target()));
 }
 
 void ReachableEntitiesVisitor::forCloning(const CloneManager& manager) {
@@ -54,7 +55,7 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   // Far larger ids than there are entities lie too far apart for bits.
   m_firstIdWithoutBit = segment() ? idsInPage * (segment()->impl()->entities() + uint64(256)) : 0;
   visitables({});
-  for (IVisitable* pStart : m_starts) follow(static_cast<Entity*>(pStart->identity()));
+  for (IVisitable* start : m_starts) follow(static_cast<Entity*>(start->identity()));
   followStrongRefs(false);
   findsStrongRefs();
   visit();
@@ -77,8 +78,8 @@ void ReachableEntitiesVisitor::collect(bool withLeaked) {
   if (!withLeaked) return;
   std::vector<StrongRef<Entity>> allEntities;
   segment.entities(allEntities);
-  for (const auto& rEntity : allEntities)
-    if (enter(m_reached, rEntity.target())) m_leakedEntities.push_back(rEntity);
+  for (const auto& entity : allEntities)
+    if (enter(m_reached, entity.target())) m_leakedEntities.push_back(entity);
 }
 
 bool ReachableEntitiesVisitor::hasBit(const Entity* entity) const {
@@ -86,9 +87,9 @@ bool ReachableEntitiesVisitor::hasBit(const Entity* entity) const {
 }
 
 // False: it was in the set already.
-bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* pEntity) {
-  const uint64 id = pEntity->id();
-  if (!hasBit(pEntity)) return set.withoutBit.insert(pEntity).second;
+bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* entity) {
+  const uint64 id = entity->id();
+  if (!hasBit(entity)) return set.withoutBit.insert(entity).second;
   if (id / idsInPage >= set.pages.size()) set.pages.resize(id / idsInPage + 1);
   std::vector<std::uint64_t>& page = set.pages[id / idsInPage];
   if (page.empty()) page.resize(idsInPage / 64);
@@ -97,42 +98,42 @@ bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* pEntity) {
   return !(std::exchange(word, word | bit) & bit);
 }
 
-void ReachableEntitiesVisitor::record(Entity* pEntity) {
-  if (isLeftOut(pEntity)) return;
-  if (enter(m_reached, pEntity) && !hasBit(pEntity)) m_reachableEntities.emplace_back(pEntity);
+void ReachableEntitiesVisitor::record(Entity* entity) {
+  if (isLeftOut(entity)) return;
+  if (enter(m_reached, entity) && !hasBit(entity)) m_reachableEntities.emplace_back(entity);
 }
 
-void ReachableEntitiesVisitor::follow(Entity* pEntity) {
-  if (isLeftOut(pEntity) || !enter(m_seen, pEntity)) return;
-  if (m_pCloneManager && !m_pCloneManager->cutOffs().empty() && m_pCloneManager->isCutOff(pEntity))
-    record(pEntity);
+void ReachableEntitiesVisitor::follow(Entity* entity) {
+  if (isLeftOut(entity) || !enter(m_seen, entity)) return;
+  if (m_pCloneManager && !m_pCloneManager->cutOffs().empty() && m_pCloneManager->isCutOff(entity))
+    record(entity);
   else
-    visitable(Entity::extractIVisitable(pEntity));
+    visitable(Entity::extractIVisitable(entity));
 }
 
-bool ReachableEntitiesVisitor::onValueStruct(ValueMetaType* pType) {
-  if (std::exchange(m_pLastValueType, pType) != pType) m_reachableValueTypes.insert(pType);
-  return !pType->isPlain();
+bool ReachableEntitiesVisitor::onValueStruct(ValueMetaType* type) {
+  if (std::exchange(m_pLastValueType, type) != type) m_reachableValueTypes.insert(type);
+  return !type->isPlain();
 }
 
-void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* pRef) {
-  auto* const pTarget = static_cast<Entity*>(pRef->get());
-  if (pTarget && (!segment() || pTarget->segment() == segment())) follow(pTarget);
+void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* ref) {
+  auto* const target = static_cast<Entity*>(ref->get());
+  if (target && (!segment() || target->segment() == segment())) follow(target);
 }
 
-VisitorResult ReachableEntitiesVisitor::onVisit(Entity* pEntity, bool returnPass) {
-  if (!returnPass && (!segment() || pEntity->segment() == segment())) record(pEntity);
+VisitorResult ReachableEntitiesVisitor::onVisit(Entity* entity, bool returnPass) {
+  if (!returnPass && (!segment() || entity->segment() == segment())) record(entity);
   return {};
 }
 
-VisitorResult ReachableEntitiesVisitor::onVisit(ValueHolder* pHolder, bool returnPass) {
-  MemberMetaType* const pMeta = pHolder->meta();
-  if (returnPass || !pMeta) return {};
-  if (pMeta->isValueType()) onValueStruct(static_cast<ValueMetaType*>(pMeta));
-  if (!pMeta->isStrongRef() || !pHolder->value()) return {};
-  auto* const pRef = static_cast<StrongRefBase*>(pHolder->value());
-  onStrongRef(pRef);
-  if (auto* const pTarget = static_cast<Entity*>(pRef->get())) record(pTarget);  // also from another segment
+VisitorResult ReachableEntitiesVisitor::onVisit(ValueHolder* holder, bool returnPass) {
+  MemberMetaType* const meta = holder->meta();
+  if (returnPass || !meta) return {};
+  if (meta->isValueType()) onValueStruct(static_cast<ValueMetaType*>(meta));
+  if (!meta->isStrongRef() || !holder->value()) return {};
+  auto* const ref = static_cast<StrongRefBase*>(holder->value());
+  onStrongRef(ref);
+  if (auto* const target = static_cast<Entity*>(ref->get())) record(target);  // also from another segment
   return {};
 }
 

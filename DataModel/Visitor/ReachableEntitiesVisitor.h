@@ -15,8 +15,8 @@ class ValueMetaType;
 // Keeps what it has found alive. Targets of named values are recorded even when they are in another segment.
 class ReachableEntitiesVisitor : public Visitor {
 public:
-  explicit ReachableEntitiesVisitor(Segment* pSegment);  // from the segment's roots
-  ReachableEntitiesVisitor(Segment* pSegment, const std::vector<StrongRef<Entity>>& entities);
+  explicit ReachableEntitiesVisitor(Segment* segment);  // from the segment's roots
+  ReachableEntitiesVisitor(Segment* segment, const std::vector<StrongRef<Entity>>& entities);
   ~ReachableEntitiesVisitor() override = default;
 
   // For a copy: finds only entities of the segment, none that is replaced, and nothing through one that is cut off.
@@ -35,13 +35,13 @@ public:
   bool needVisitedCheck() const override { return false; }  // m_seen knows
 
 private:
-  VisitorResult onVisit(ValueHolder* pHolder, bool returnPass) override;
+  VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
   VisitorResult onVisit(NestedMember*, bool) override { return {}; }
   VisitorResult onVisit(Member*, bool) override { return {}; }
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
-  void onStrongRef(StrongRefBase* pRef) override;
-  bool onValueStruct(ValueMetaType* pType) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
+  void onStrongRef(StrongRefBase* ref) override;
+  bool onValueStruct(ValueMetaType* type) override;
   // A bit for each entity of the segment, in pages that are made at their first use: a walk may find few of many.
   struct IdSet {
     std::vector<std::vector<std::uint64_t>> pages;
@@ -49,9 +49,9 @@ private:
   };
   bool hasBit(const Entity* entity) const;
   bool isLeftOut(const Entity* entity) const;
-  bool enter(IdSet& set, const Entity* pEntity);
-  void follow(Entity* pEntity);
-  void record(Entity* pEntity);
+  bool enter(IdSet& set, const Entity* entity);
+  void follow(Entity* entity);
+  void record(Entity* entity);
   void collect(bool withLeaked);
 
   std::vector<StrongRef<Entity>> m_reachableEntities;

@@ -11,8 +11,8 @@
 
 namespace Qv {
 namespace {
-std::wstring nameOf(const UniqueString* pIdentifier) {
-  return pIdentifier ? ToIString(pIdentifier->name()) : std::wstring();
+std::wstring nameOf(const UniqueString* identifier) {
+  return identifier ? ToIString(identifier->name()) : std::wstring();
 }
 
 // "IntrinsicMetaTypeint32" is shown as "int32".
@@ -23,13 +23,13 @@ std::wstring shortForm(std::wstring name) {
 }
 }
 
-SegmentMemoryVisitor::SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* pSegment)
+SegmentMemoryVisitor::SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* ownSegment)
     : Visitor(visitables) {
-  segment(pSegment);
+  segment(ownSegment);
 }
 
-SegmentMemoryVisitor::SegmentMemoryVisitor(IVisitable* pVisitable, Segment* pSegment) : Visitor(pVisitable) {
-  segment(pSegment);
+SegmentMemoryVisitor::SegmentMemoryVisitor(IVisitable* visitable, Segment* ownSegment) : Visitor(visitable) {
+  segment(ownSegment);
 }
 
 void SegmentMemoryVisitor::visitOnce() const {
@@ -46,30 +46,30 @@ std::wstring SegmentMemoryVisitor::dataTraversed() const {
   return m_dataTraversed;
 }
 
-void SegmentMemoryVisitor::addRow(const Segment* pSegment, const std::vector<std::wstring>& columns) {
-  const Asset* const pAsset = pSegment->asset();
-  if (pAsset) m_dataTraversed += pAsset->document()->displayName() + L", " + pAsset->name();
-  m_dataTraversed += (pAsset ? L", " : L", , ") + ToIString(pSegment->userName()) + L", ";
+void SegmentMemoryVisitor::addRow(const Segment* segment, const std::vector<std::wstring>& columns) {
+  const Asset* const asset = segment->asset();
+  if (asset) m_dataTraversed += asset->document()->displayName() + L", " + asset->name();
+  m_dataTraversed += (asset ? L", " : L", , ") + ToIString(segment->userName()) + L", ";
   for (const std::wstring& column : columns) m_dataTraversed += column + L", ";
   m_dataTraversed += L"\r\n";
 }
 
-VisitorResult SegmentMemoryVisitor::onVisit(Entity* pEntity, bool returnPass) {
+VisitorResult SegmentMemoryVisitor::onVisit(Entity* entity, bool returnPass) {
   if (returnPass) return {};
-  if (visitorContext().hasVisited(Entity::extractIVisitable(pEntity))) return VisitorResult::eSkipChildren;
-  const EntityMetaType& type = *pEntity->metaType();
-  m_sizeInMemory += static_cast<std::uint32_t>(pEntity->sizeInBytes());
-  addRow(pEntity->segment(), {L"", L"", shortForm(nameOf(type.identifier())), std::to_wstring(type.version()),
-                              shortForm(ToIString(type.addInIdentifier())), shortForm(nameOf(type.baseIdentifier())),
-                              std::to_wstring(type.sizeInBytes())});
+  if (visitorContext().hasVisited(Entity::extractIVisitable(entity))) return VisitorResult::eSkipChildren;
+  const EntityMetaType& type = *entity->metaType();
+  m_sizeInMemory += static_cast<std::uint32_t>(entity->sizeInBytes());
+  addRow(entity->segment(), {L"", L"", shortForm(nameOf(type.identifier())), std::to_wstring(type.version()),
+                             shortForm(ToIString(type.addInIdentifier())), shortForm(nameOf(type.baseIdentifier())),
+                             std::to_wstring(type.sizeInBytes())});
   return {};
 }
 
-VisitorResult SegmentMemoryVisitor::onVisit(Member* pMember, bool returnPass) {
-  if (returnPass || !pMember->meta()) return {};
-  MemberMetaType& type = *pMember->meta();
+VisitorResult SegmentMemoryVisitor::onVisit(Member* member, bool returnPass) {
+  if (returnPass || !member->meta()) return {};
+  MemberMetaType& type = *member->meta();
   addRow(visitorContext().segment(),
-         {ToIString(pMember->id()), shortForm(nameOf(type.identifier())), std::to_wstring(type.version()),
+         {ToIString(member->id()), shortForm(nameOf(type.identifier())), std::to_wstring(type.version()),
           ToIString(type.addInIdentifier()), nameOf(type.baseIdentifier()),
           std::to_wstring(type.sizeInBytes(visitorContext()))});
   return {};

@@ -10,9 +10,9 @@ namespace Qv {
 // Each entity counts once. The answers walk once, when the first of them is asked for.
 class SegmentMemoryVisitor : public Visitor {
 public:
-  SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* pSegment);
-  SegmentMemoryVisitor(IVisitable* pVisitable, Segment* pSegment);
-  explicit SegmentMemoryVisitor(Segment* pSegment) : Visitor(pSegment) {}  // from the segment's roots
+  SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* segment);
+  SegmentMemoryVisitor(IVisitable* visitable, Segment* segment);
+  explicit SegmentMemoryVisitor(Segment* segment) : Visitor(segment) {}  // from the segment's roots
   ~SegmentMemoryVisitor() override = default;
 
   std::uint32_t sizeInMemory() const;
@@ -20,11 +20,11 @@ public:
 
 private:
   VisitorResult onVisit(NestedMember*, bool) override { return {}; }
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
   void visitOnce() const;
-  void addRow(const Segment* pSegment, const std::vector<std::wstring>& columns);
+  void addRow(const Segment* segment, const std::vector<std::wstring>& columns);
 
   std::wstring m_dataTraversed;
   std::uint32_t m_sizeInMemory = 0;

@@ -8,17 +8,17 @@
 
 namespace Qv {
 SetMapVisitorWithLambda::SetMapVisitorWithLambda(const PassiveRef<Entity>& entity, const std::string& memberId,
-                                                 ValueMetaType* pValueType, CollectionCallback collectionCallback,
+                                                 ValueMetaType* valueType, CollectionCallback collectionCallback,
                                                  ValueCallback valueCallback)
     : m_entity(entity),
       m_memberId(memberId),
-      m_pValueType(pValueType),
+      m_pValueType(valueType),
       m_collectionCallback(std::move(collectionCallback)),
       m_valueCallback(std::move(valueCallback)) {
-  Entity* const pEntity = m_entity.target();
-  if (!QV_CHECK(pEntity)) return;
-  visitable(Entity::extractIVisitable(pEntity));
-  segment(pEntity->segment());
+  Entity* const current = m_entity.target();
+  if (!QV_CHECK(current, "pEntity")) return;
+  visitable(Entity::extractIVisitable(current));
+  segment(current->segment());
 }
 
 VisitorResult SetMapVisitorWithLambda::onVisit(Member* member, bool returnPass) {

@@ -12,16 +12,16 @@ class ValueMetaType;
 class SetMapVisitorWithLambda : public Visitor {
 public:
   // What the callbacks answer is not used.
-  using CollectionCallback = std::function<bool(void* pData, MemberMetaType*, const VisitorContext&)>;
-  using ValueCallback = std::function<bool(void* pValue, ValueMetaType*, const VisitorContext&)>;
+  using CollectionCallback = std::function<bool(void* data, MemberMetaType*, const VisitorContext&)>;
+  using ValueCallback = std::function<bool(void* value, ValueMetaType*, const VisitorContext&)>;
 
   // A collection gets the value callback for each of its elements, then the collection callback.
-  SetMapVisitorWithLambda(const PassiveRef<Entity>& entity, const std::string& memberId, ValueMetaType* pValueType,
+  SetMapVisitorWithLambda(const PassiveRef<Entity>& entity, const std::string& memberId, ValueMetaType* valueType,
                           CollectionCallback collectionCallback, ValueCallback valueCallback);
 
 private:
-  VisitorResult onVisit(NestedMember* pNested, bool returnPass) override;
-  VisitorResult onVisit(Member* pMember, bool returnPass) override;
+  VisitorResult onVisit(NestedMember* nested, bool returnPass) override;
+  VisitorResult onVisit(Member* member, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity*, bool) override { return {}; }
 

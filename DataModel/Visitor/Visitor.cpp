@@ -35,12 +35,12 @@ private:
 };
 }
 
-Visitor::Visitor(Segment* pSegment) {
+Visitor::Visitor(Segment* segment) {
   std::vector<StrongRef<Entity>> roots;
-  pSegment->rootEntities(roots);
+  segment->rootEntities(roots);
   m_visitables.reserve(roots.size());
-  for (const auto& rRoot : roots) m_visitables.push_back(Entity::extractIVisitable(rRoot.target()));
-  m_visitorContext.segment(pSegment);
+  for (const auto& root : roots) m_visitables.push_back(Entity::extractIVisitable(root.target()));
+  m_visitorContext.segment(segment);
 }
 
 Visitor::Visitor(Visitor& other, tbb::split)
@@ -82,17 +82,17 @@ void Visitor::visit() {
   if (!isComplete) m_visitorContext.markForReinitialization();
 }
 
-void Visitor::visit(IVisitable* pNode) {
+void Visitor::visit(IVisitable* node) {
   if (OS::platformStackNearlyFull()) throw Exception(L"The chain of references between the entities is too long.");
-  const bool numbered = pNode->type() != IVisitable::eMemberSet;
-  m_visitorContext.push(pNode, numbered);
-  const VisitorResult result = pNode->accept(this, false);
+  const bool numbered = node->type() != IVisitable::eMemberSet;
+  m_visitorContext.push(node, numbered);
+  const VisitorResult result = node->accept(this, false);
   // Only now, so that a node's first visit finds it not yet visited.
-  if (numbered && pNode->needVisitedCheck() && needVisitedCheck()) m_visitorContext.addToVisitedSet(pNode);
+  if (numbered && node->needVisitedCheck() && needVisitedCheck()) m_visitorContext.addToVisitedSet(node);
   if (!result.isSet(VisitorResult::eSkipChildren) && !m_status.isError()) {
-    pNode->visitChildren(this, m_visitorContext);
+    node->visitChildren(this, m_visitorContext);
     if (!m_status.isError()) {  // a node whose children failed isn't finished
-      const VisitorResult back = pNode->accept(this, true);
+      const VisitorResult back = node->accept(this, true);
       if (result.isSet(VisitorResult::eRevisit) || back.isSet(VisitorResult::eRevisit))
         m_visitorContext.markCurrentTargetForRevisit();
     }
@@ -102,54 +102,54 @@ void Visitor::visit(IVisitable* pNode) {
 
 // Members without visits
 
-void Visitor::readsDirectlyFrom(const IBinaryReadStream* pStream) {
-  m_pReadStream = PersistenceOptionGroup::dumpPersistenceInfo() ? nullptr : pStream;
+void Visitor::readsDirectlyFrom(const IBinaryReadStream* stream) {
+  m_pReadStream = PersistenceOptionGroup::dumpPersistenceInfo() ? nullptr : stream;
 }
 
-void Visitor::writesDirectlyTo(IBinaryWriteStream* pStream) {
-  m_pWriteStream = PersistenceOptionGroup::dumpPersistenceInfo() ? nullptr : pStream;
+void Visitor::writesDirectlyTo(IBinaryWriteStream* stream) {
+  m_pWriteStream = PersistenceOptionGroup::dumpPersistenceInfo() ? nullptr : stream;
 }
 
-void Visitor::visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta, bool hasChildren) {
-  const bool isFollowed = !m_visitorContext.isCloning() || pNode->type() != IVisitable::eMember ||
-                          !static_cast<Member*>(pNode)->isSet(Member::eNoFollowOnClone);
+void Visitor::visitDirectly(IVisitable* node, void* data, MemberMetaType* meta, bool hasChildren) {
+  const bool isFollowed = !m_visitorContext.isCloning() || node->type() != IVisitable::eMember ||
+                          !static_cast<Member*>(node)->isSet(Member::eNoFollowOnClone);
   if (m_bFindsStrongRefs) {
-    if (pMeta->isValueType() && !onValueStruct(static_cast<ValueMetaType*>(pMeta))) return;
-    if (isFollowed && pMeta->isStrongRef()) onStrongRef(static_cast<StrongRefBase*>(pData));
+    if (meta->isValueType() && !onValueStruct(static_cast<ValueMetaType*>(meta))) return;
+    if (isFollowed && meta->isStrongRef()) onStrongRef(static_cast<StrongRefBase*>(data));
     if (!isFollowed || !hasChildren) return;
   }
-  m_visitorContext.enter(pNode);
-  m_visitorContext.pushRealAddress(pNode, pData);
+  m_visitorContext.enter(node);
+  m_visitorContext.pushRealAddress(node, data);
   if (m_pReadStream)
-    read(pData, pMeta, hasChildren && isFollowed);
+    read(data, meta, hasChildren && isFollowed);
   else if (m_pWriteStream)
-    write(pData, pMeta, hasChildren && isFollowed);
+    write(data, meta, hasChildren && isFollowed);
   else
-    pMeta->visitChildren(pData, this, m_visitorContext);
-  m_visitorContext.popRealAddress(pNode);
+    meta->visitChildren(data, this, m_visitorContext);
+  m_visitorContext.popRealAddress(node);
   m_visitorContext.leave();
 }
 
-void Visitor::visitDirectly(MemberSet* pSet, void* pObject) {
+void Visitor::visitDirectly(MemberSet* set, void* object) {
   if (OS::platformStackNearlyFull()) throw Exception(L"The values of an entity are nested too deeply.");
-  m_visitorContext.enter(pSet);
-  pSet->visitDirectly(this, m_visitorContext, pObject);
+  m_visitorContext.enter(set);
+  set->visitDirectly(this, m_visitorContext, object);
   m_visitorContext.leave();
 }
 
-void Visitor::read(void* pData, MemberMetaType* pMeta, bool hasChildren) {
-  pMeta->load(pData, m_pReadStream, m_visitorContext);
+void Visitor::read(void* data, MemberMetaType* meta, bool hasChildren) {
+  meta->load(data, m_pReadStream, m_visitorContext);
   if (!hasChildren) return;
-  pMeta->visitChildren(pData, this, m_visitorContext);
-  pMeta->postLoad(pData, m_visitorContext);
-  if (m_visitorContext.isMigrating()) pMeta->postMigrate(pData, m_pReadStream, m_visitorContext);
+  meta->visitChildren(data, this, m_visitorContext);
+  meta->postLoad(data, m_visitorContext);
+  if (m_visitorContext.isMigrating()) meta->postMigrate(data, m_pReadStream, m_visitorContext);
 }
 
-void Visitor::write(void* pData, MemberMetaType* pMeta, bool hasChildren) {
-  pMeta->save(pData, m_pWriteStream, m_visitorContext);
+void Visitor::write(void* data, MemberMetaType* meta, bool hasChildren) {
+  meta->save(data, m_pWriteStream, m_visitorContext);
   if (!hasChildren) return;
-  pMeta->visitChildren(pData, this, m_visitorContext);
-  pMeta->postSave(pData, m_visitorContext);
+  meta->visitChildren(data, this, m_visitorContext);
+  meta->postSave(data, m_visitorContext);
 }
 
 void Visitor::completeTheVisit() {
@@ -181,17 +181,17 @@ void Visitor::join(const Visitor& other) {
 // The nodes' way to onVisit
 
 template <class Node>
-VisitorResult Visitor::show(Node* pNode, bool returnPass) {
+VisitorResult Visitor::show(Node* node, bool returnPass) {
   m_visitorContext.onReturnPass(returnPass);
-  return onVisit(pNode, returnPass);
+  return onVisit(node, returnPass);
 }
 
-VisitorResult Visitor::visit(Entity* pEntity, bool returnPass) { return show(pEntity, returnPass); }
-VisitorResult Visitor::visit(MemberSet* pSet, bool returnPass) { return show(pSet, returnPass); }
-VisitorResult Visitor::visit(Member* pMember, bool returnPass) { return show(pMember, returnPass); }
-VisitorResult Visitor::visit(NestedMember* pNested, bool returnPass) { return show(pNested, returnPass); }
-VisitorResult Visitor::visit(NameValueMap* pMap, bool returnPass) { return show(pMap, returnPass); }
-VisitorResult Visitor::visit(ValueHolder* pHolder, bool returnPass) { return show(pHolder, returnPass); }
+VisitorResult Visitor::visit(Entity* entity, bool returnPass) { return show(entity, returnPass); }
+VisitorResult Visitor::visit(MemberSet* set, bool returnPass) { return show(set, returnPass); }
+VisitorResult Visitor::visit(Member* member, bool returnPass) { return show(member, returnPass); }
+VisitorResult Visitor::visit(NestedMember* nested, bool returnPass) { return show(nested, returnPass); }
+VisitorResult Visitor::visit(NameValueMap* map, bool returnPass) { return show(map, returnPass); }
+VisitorResult Visitor::visit(ValueHolder* holder, bool returnPass) { return show(holder, returnPass); }
 
 VisitorResult Visitor::onVisit(ValueHolder*, bool) { return {}; }
 VisitorResult Visitor::onVisit(NameValueMap*, bool) { return {}; }

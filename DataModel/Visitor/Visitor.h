@@ -54,8 +54,8 @@ public:
 
 private:
   // Called after findsStrongRefs(). The second answers whether to look into the struct's members.
-  virtual void onStrongRef(StrongRefBase* pRef);
-  virtual bool onValueStruct(ValueMetaType* pType);
+  virtual void onStrongRef(StrongRefBase* ref);
+  virtual bool onValueStruct(ValueMetaType* type);
 
 public:
   // A body of a parallel walk; a visitor class that takes part has a split constructor that calls this one.
@@ -64,14 +64,14 @@ public:
   Visitor& operator=(const Visitor&) = delete;
 
   Segment* segment() const { return m_visitorContext.segment(); }
-  void segment(Segment* pSegment) { m_visitorContext.segment(pSegment); }
+  void segment(Segment* segment) { m_visitorContext.segment(segment); }
   void followStrongRefs(bool follow) { m_visitorContext.followStrongRefs(follow); }
   void followPassiveRefs(bool follow) { m_visitorContext.followPassiveRefs(follow); }
 
-  void visit();                             // the whole walk
-  void visit(IVisitable* pNode);            // one node and everything below it
-  void visitOnly(IVisitable* pVisitable) {  // the whole walk from this one alone
-    m_visitables.assign(1, pVisitable);
+  void visit();                            // the whole walk
+  void visit(IVisitable* node);            // one node and everything below it
+  void visitOnly(IVisitable* visitable) {  // the whole walk from this one alone
+    m_visitables.assign(1, visitable);
     visit();
   }
   void completeTheVisit();  // the revisits; also to be called after a parallel walk
@@ -96,16 +96,16 @@ public:
 
   // For the nodes: members are handled here in place of a visit, when the visitor has chosen one of the ways below.
   bool visitsDirectly() const { return m_pReadStream || m_pWriteStream || m_bFindsStrongRefs; }
-  void visitDirectly(IVisitable* pNode, void* pData, MemberMetaType* pMeta, bool hasChildren);
-  void visitDirectly(MemberSet* pSet, void* pObject);
+  void visitDirectly(IVisitable* node, void* data, MemberMetaType* meta, bool hasChildren);
+  void visitDirectly(MemberSet* set, void* object);
 
 protected:
   Visitor() = default;
-  explicit Visitor(IVisitable* pVisitable) : m_visitables{pVisitable} {}
+  explicit Visitor(IVisitable* visitable) : m_visitables{visitable} {}
   explicit Visitor(const std::vector<IVisitable*>& visitables) : m_visitables(visitables) {}
-  explicit Visitor(Segment* pSegment);  // the segment's roots
+  explicit Visitor(Segment* segment);  // the segment's roots
 
-  void visitable(IVisitable* pVisitable) { m_visitables.push_back(pVisitable); }
+  void visitable(IVisitable* object) { m_visitables.push_back(object); }
   void visitables(std::vector<IVisitable*> visitables) { m_visitables = std::move(visitables); }
   const std::vector<IVisitable*>& getVisitables() const { return m_visitables; }
   VisitorContext& context() { return m_visitorContext; }
@@ -114,8 +114,8 @@ protected:
   // The binary visitors name the stream that the current entity is read from or written to. Members and all below them
   // then go straight between stream and object: onVisit sees none of them, and they take no place in the index path.
   // References must not be followed. While the persistence trace is on, each member is visited all the same.
-  void readsDirectlyFrom(const IBinaryReadStream* pStream);
-  void writesDirectlyTo(IBinaryWriteStream* pStream);
+  void readsDirectlyFrom(const IBinaryReadStream* stream);
+  void writesDirectlyTo(IBinaryWriteStream* stream);
   // For walks that only look for strong references and value structs; what can hold neither is left out.
   void findsStrongRefs() { m_bFindsStrongRefs = true; }
 
@@ -127,10 +127,10 @@ private:
   template <class Walk>
   bool guarded(Walk&& walk);  // false: it threw
   template <class Node>
-  VisitorResult show(Node* pNode, bool returnPass);
+  VisitorResult show(Node* node, bool returnPass);
   bool stopAutoSave(const StatusCode& (*code)());
-  void read(void* pData, MemberMetaType* pMeta, bool hasChildren);
-  void write(void* pData, MemberMetaType* pMeta, bool hasChildren);
+  void read(void* data, MemberMetaType* meta, bool hasChildren);
+  void write(void* data, MemberMetaType* meta, bool hasChildren);
 
   std::vector<IVisitable*> m_visitables;                             // not owned
   const std::vector<IVisitable*>* m_pAllVisitables = &m_visitables;  // of the visitor that this one was split from

@@ -35,8 +35,8 @@ IVisitable* VisitorContext::lastVisited(unsigned int mask) const {
 }
 
 Entity* VisitorContext::currentEntity() const {
-  IVisitable* const pEntity = lastVisited(IVisitable::eEntity);
-  return pEntity ? static_cast<Entity*>(pEntity->identity()) : nullptr;
+  IVisitable* const entity = lastVisited(IVisitable::eEntity);
+  return entity ? static_cast<Entity*>(entity->identity()) : nullptr;
 }
 
 Member* VisitorContext::currentMember() const {
@@ -61,15 +61,15 @@ Member* VisitorContext::setOrMapMember() const {
 
 // Addresses
 
-void VisitorContext::popRealAddress(IVisitable* pIVisitable) const {
+void VisitorContext::popRealAddress(IVisitable* visitable) const {
   if (!QV_CHECK(!m_realAddressStack.empty())) return;
-  QV_CHECK(m_realAddressStack.back().first == pIVisitable);
+  QV_CHECK(m_realAddressStack.back().first == visitable, "m_realAddressStack.back().first == pIVisitable");
   m_realAddressStack.pop_back();
 }
 
-void* VisitorContext::realAddress(IVisitable* pIVisitable) const {
+void* VisitorContext::realAddress(IVisitable* visitable) const {
   for (auto i = m_realAddressStack.rbegin(); i != m_realAddressStack.rend(); ++i)
-    if (i->first == pIVisitable) return i->second;
+    if (i->first == visitable) return i->second;
   QV_CHECK(false);
   return nullptr;
 }
@@ -122,23 +122,23 @@ void VisitorContext::endVisitSetOrMapMetaType() const {
   if (QV_CHECK(m_visitingSetOrMapMetaType >= 1)) --m_visitingSetOrMapMetaType;
 }
 
-void VisitorContext::pushStaging(const TemplatizedFunctions* pFunctions, const void* pCollection, void* pStaging,
+void VisitorContext::pushStaging(const TemplatizedFunctions* functions, const void* collection, void* staging,
                                  DeleteStaging deleteStaging) const {
-  popStaging(pFunctions, pCollection);  // left by an interrupted read
-  m_staging.push_back({pFunctions, pCollection, pStaging, deleteStaging});
+  popStaging(functions, collection);  // left by an interrupted read
+  m_staging.push_back({functions, collection, staging, deleteStaging});
 }
 
-void* VisitorContext::staging(const TemplatizedFunctions* pFunctions, const void* pCollection) const {
+void* VisitorContext::staging(const TemplatizedFunctions* functions, const void* collection) const {
   for (auto i = m_staging.rbegin(); i != m_staging.rend(); ++i)
-    if (i->pCollection == pCollection && i->pFunctions == pFunctions) return i->pStaging;
+    if (i->collection == collection && i->functions == functions) return i->staging;
   return nullptr;
 }
 
-void VisitorContext::popStaging(const TemplatizedFunctions* pFunctions, const void* pCollection) const {
+void VisitorContext::popStaging(const TemplatizedFunctions* functions, const void* collection) const {
   for (auto i = m_staging.end(); i != m_staging.begin();) {
     --i;
-    if (i->pCollection != pCollection || i->pFunctions != pFunctions) continue;
-    i->deleteStaging(i->pStaging);
+    if (i->collection != collection || i->functions != functions) continue;
+    i->deleteStaging(i->staging);
     m_staging.erase(i);
     return;
   }
@@ -146,7 +146,7 @@ void VisitorContext::popStaging(const TemplatizedFunctions* pFunctions, const vo
 
 void VisitorContext::clearStaging() const {
   while (!m_staging.empty()) {
-    m_staging.back().deleteStaging(m_staging.back().pStaging);
+    m_staging.back().deleteStaging(m_staging.back().staging);
     m_staging.pop_back();
   }
 }

@@ -35,16 +35,16 @@ public:
   Member* currentMember() const;                                               // the visit is at or inside it
   Member* setOrMapMember() const;  // the one that holds the outermost set or map around the visit; null: there is none
   bool onReturnPass() const { return m_bOnReturnPass; }
-  bool hasVisited(IVisitable* pNode) const { return m_visitedSet.count(pNode) != 0; }
+  bool hasVisited(IVisitable* node) const { return m_visitedSet.count(node) != 0; }
 
   // The addresses of the data of the members being visited.
-  void pushRealAddress(IVisitable* pMember, void* pData) const { m_realAddressStack.emplace_back(pMember, pData); }
-  void popRealAddress(IVisitable* pMember) const;
-  void* realAddress(IVisitable* pMember) const;
+  void pushRealAddress(IVisitable* member, void* data) const { m_realAddressStack.emplace_back(member, data); }
+  void popRealAddress(IVisitable* member) const;
+  void* realAddress(IVisitable* member) const;
   // Of the member that the visit is at; null while it isn't known yet.
-  void* currentAddress(const IVisitable* pMember) const {
+  void* currentAddress(const IVisitable* member) const {
     const bool known =
-        pMember == m_pCurrentTarget && !m_realAddressStack.empty() && m_realAddressStack.back().first == pMember;
+        member == m_pCurrentTarget && !m_realAddressStack.empty() && m_realAddressStack.back().first == member;
     return known ? m_realAddressStack.back().second : nullptr;
   }
 
@@ -58,8 +58,8 @@ public:
   void followStrongRefs(bool follow) { m_settings.followStrongRefs = follow; }
   bool followPassiveRefs() const { return m_settings.followPassiveRefs; }
   void followPassiveRefs(bool follow) { m_settings.followPassiveRefs = follow; }
-  Segment* segment() const { return m_settings.pSegment; }
-  void segment(Segment* segment) { m_settings.pSegment = segment; }
+  Segment* segment() const { return m_settings.segment; }
+  void segment(Segment* segment) { m_settings.segment = segment; }
   // Whether this is the walk that reads the stored records of a segment with classes of older versions. No other walk
   // sees older member sets.
   bool isMigrating() const { return m_settings.isMigrating; }
@@ -79,8 +79,8 @@ public:
   void isLoadingCopiedAsset(bool is) { m_settings.isLoadingCopiedAsset = is; }
   bool isAutoSaving() const { return m_settings.isAutoSaving; }
   void isAutoSaving(bool is) { m_settings.isAutoSaving = is; }
-  ITempStream* tempStream() const { return m_settings.pTempStream; }
-  void tempStream(ITempStream* pStream) { m_settings.pTempStream = pStream; }
+  ITempStream* tempStream() const { return m_settings.tempStream; }
+  void tempStream(ITempStream* stream) { m_settings.tempStream = stream; }
 
   // Set by the nodes around the values that they read or write.
   bool visitingNameValuePair() const { return m_bVisitingNameValuePair; }
@@ -95,9 +95,9 @@ public:
 
   // Sets and maps are read into a container of changeable elements first. It is the walk's until it is taken back.
   using DeleteStaging = void (*)(void*);
-  void pushStaging(const TemplatizedFunctions*, const void* pCollection, void* pStaging, DeleteStaging) const;
-  void* staging(const TemplatizedFunctions*, const void* pCollection) const;  // null: the collection isn't being read
-  void popStaging(const TemplatizedFunctions*, const void* pCollection) const;
+  void pushStaging(const TemplatizedFunctions*, const void* collection, void* staging, DeleteStaging) const;
+  void* staging(const TemplatizedFunctions*, const void* collection) const;  // null: the collection isn't being read
+  void popStaging(const TemplatizedFunctions*, const void* collection) const;
 
   // References read from binary streams; added to the process's metrics when the walk's context goes.
   void countRef(bool strong, std::uint64_t bytes) const {
@@ -114,17 +114,17 @@ public:
 private:
   friend class Visitor;
   struct Staging {
-    const TemplatizedFunctions* pFunctions;
-    const void* pCollection;
-    void* pStaging;
+    const TemplatizedFunctions* functions;
+    const void* collection;
+    void* staging;
     DeleteStaging deleteStaging;
   };
 
   // Inline, since they run for every node. Numbered nodes take a place in the index path: all but member sets.
-  void push(IVisitable* pNode, bool numbered) {
+  void push(IVisitable* node, bool numbered) {
     if (numbered) pushIndex();
     if (m_pCurrentTarget) m_currentPath.push_back(m_pCurrentTarget);
-    m_pCurrentTarget = pNode;
+    m_pCurrentTarget = node;
     m_bOnReturnPass = false;
   }
   void pop(bool numbered) {
@@ -146,16 +146,16 @@ private:
     m_currentIndexes.pop_back();
   }
   // The same without an index, for nodes that are not visited.
-  void enter(IVisitable* pNode) {
+  void enter(IVisitable* node) {
     m_currentPath.push_back(m_pCurrentTarget);
-    m_pCurrentTarget = pNode;
+    m_pCurrentTarget = node;
   }
   void leave() {
     m_pCurrentTarget = m_currentPath.back();
     m_currentPath.pop_back();
   }
   void onReturnPass(bool is) { m_bOnReturnPass = is; }
-  void addToVisitedSet(IVisitable* pNode) { m_visitedSet.insert(pNode); }
+  void addToVisitedSet(IVisitable* node) { m_visitedSet.insert(node); }
   void markCurrentTargetForRevisit();
   const std::vector<std::vector<IVisitable*>>& pathsToRevisit() const { return m_pathsToRevisit; }
   void clearPathsToRevisit() { m_pathsToRevisit.clear(); }
@@ -174,8 +174,8 @@ private:
     bool isLoadingCopiedAsset = false;
     bool isAutoSaving = false;
     bool isMigrating = false;
-    ITempStream* pTempStream = nullptr;
-    Segment* pSegment = nullptr;
+    ITempStream* tempStream = nullptr;
+    Segment* segment = nullptr;
   };
   Settings m_settings;
   std::vector<IVisitable*> m_currentPath;

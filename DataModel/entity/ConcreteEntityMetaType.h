@@ -15,20 +15,20 @@ class ConcreteEntityMetaType : public EntityMetaType {
 public:
   // Not inline: staticMetaType() runs for every object and has to stay short.
   [[gnu::noinline]] ConcreteEntityMetaType(const char* addInId, const char* guid, const char* name,
-                                           std::uint32_t version, const MetaType* pBase, const char* className)
-      : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, pBase->identifier(), eConcrete),
+                                           std::uint32_t version, const MetaType* base, const char* className)
+      : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, base->identifier(), eConcrete),
         m_className(className) {}
 
   // The last step of each constructor of the class. The first object stands for all others.
-  void initializeMemberSetIfNeeded(T* pEntity) {
-    MemberSet* const pSet = memberSet();
-    pSet->fillOnce([&] {
+  void initializeMemberSetIfNeeded(T* entity) {
+    MemberSet* const set = memberSet();
+    set->fillOnce([&] {
       markCoreAddIn();
-      pSet->initialize(static_cast<Entity*>(pEntity), m_className);
-      pEntity->initializeMemberSet(version(), pSet);
-      pSet->base(baseMemberSet());
+      set->initialize(static_cast<Entity*>(entity), m_className);
+      entity->initializeMemberSet(version(), set);
+      set->base(baseMemberSet());
     });
-    if (!pEntity->isCreating()) prepareMigration(pEntity);
+    if (!entity->isCreating()) prepareMigration(entity);
   }
 
   // The steps of a migration, for the class T alone.
@@ -58,15 +58,15 @@ public:
 
 protected:
   void onCreateMigrationHelper(Entity* entity) override { createMigrationHelper(static_cast<T*>(entity)); }
-  void onMigratingMemberSet(Entity* pPrototype, std::uint32_t version, MemberSet* pSet) override {
-    pSet->initialize(pPrototype, m_className);
-    static_cast<T*>(pPrototype)->initializeMemberSet(version, pSet);
+  void onMigratingMemberSet(Entity* prototype, std::uint32_t version, MemberSet* set) override {
+    set->initialize(prototype, m_className);
+    static_cast<T*>(prototype)->initializeMemberSet(version, set);
   }
-  StrongRefCreator<Entity> onCreate(Segment* pSegment, uint64 id) override {
+  StrongRefCreator<Entity> onCreate(Segment* segment, uint64 id) override {
     if constexpr (std::is_abstract_v<T>)
       return {};
     else
-      return StrongRefCreator<T>(new T(pSegment, id));
+      return StrongRefCreator<T>(new T(segment, id));
   }
   virtual std::uint64_t entityObjectSize() const { return sizeof(T); }
 
@@ -76,31 +76,31 @@ private:
 
 // The last step of a class's factory function: the new entity joins the running transaction and is announced.
 template <class T>
-StrongRefCreator<T> created(T* pNewEntity) {
-  StrongRefCreator<T> rEntity(pNewEntity);
-  pNewEntity->postCreation(DataChange::eTransacted);
-  return rEntity;
+StrongRefCreator<T> created(T* newEntity) {
+  StrongRefCreator<T> entity(newEntity);
+  newEntity->postCreation(DataChange::eTransacted);
+  return entity;
 }
 }
 
 // In the class. It also needs the constructor (Qv::Segment*, Qv::uint64 id); all its constructors end with
 // initializeMemberSetIfNeeded().
-#define QV_ENTITY_CLASS(Class)                                    \
-public:                                                           \
-  static Qv::ConcreteEntityMetaType<Class>* staticMetaType();     \
-  void* queryMTInterface(const Qv::MetaType* pMetaType) override; \
-  std::uint32_t version() const override;                         \
-  void doInitializeMigrationHelpers() override;                   \
-  void doUninitializeMigrationHelpers() override;                 \
-                                                                  \
-protected:                                                        \
-  Qv::EntityMetaType* onMetaType() const override;                \
-  void onPostMigrate() override;                                  \
-                                                                  \
-private:                                                          \
-  friend class Qv::ConcreteEntityMetaType<Class>;                 \
-  void initializeMemberSetIfNeeded();                             \
-  void initializeMemberSet(std::uint32_t version, Qv::MemberSet* pSet);
+#define QV_ENTITY_CLASS(Class)                                   \
+public:                                                          \
+  static Qv::ConcreteEntityMetaType<Class>* staticMetaType();    \
+  void* queryMTInterface(const Qv::MetaType* metaType) override; \
+  std::uint32_t version() const override;                        \
+  void doInitializeMigrationHelpers() override;                  \
+  void doUninitializeMigrationHelpers() override;                \
+                                                                 \
+protected:                                                       \
+  Qv::EntityMetaType* onMetaType() const override;               \
+  void onPostMigrate() override;                                 \
+                                                                 \
+private:                                                         \
+  friend class Qv::ConcreteEntityMetaType<Class>;                \
+  void initializeMemberSetIfNeeded();                            \
+  void initializeMemberSet(std::uint32_t version, Qv::MemberSet* set);
 
 // In the source file, inside the class's namespace. The module's Registration.cpp calls staticMetaType().
 #define QV_IMPLEMENT_ENTITY_CLASS(Class, Base, addInId, guid, currentVersion)                           \

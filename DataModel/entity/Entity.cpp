@@ -42,9 +42,9 @@ uint64 takeNewId(SegmentImpl& segment) {
 }
 
 // Changes made inside a preview say so.
-DataChange::ETransact withPreview(DataChange::ETransact transact, const TransactionMgr* pMgr) {
-  const Transaction* const pTransaction = pMgr ? pMgr->currentTransaction() : nullptr;
-  if (pTransaction && pTransaction->isPreviewOrPreviewDescendant()) DataChange::set(transact, DataChange::ePreview);
+DataChange::ETransact withPreview(DataChange::ETransact transact, const TransactionMgr* manager) {
+  const Transaction* const transaction = manager ? manager->currentTransaction() : nullptr;
+  if (transaction && transaction->isPreviewOrPreviewDescendant()) DataChange::set(transact, DataChange::ePreview);
   return transact;
 }
 }
@@ -64,14 +64,14 @@ void* Entity::operator new(std::size_t size) {
 void Entity::operator delete(void* p) { scalable_free(p); }
 #endif
 
-Entity::Entity(Segment* pSegment) : m_id(takeNewId(*pSegment->impl())), m_pSegment(pSegment), m_bCreating(true) {
-  pSegment->impl()->_add(this);
+Entity::Entity(Segment* segment) : m_id(takeNewId(*segment->impl())), m_pSegment(segment), m_bCreating(true) {
+  segment->impl()->_add(this);
   makeBulletin(Bulletin::eCreate);
 }
 
-Entity::Entity(Segment* pSegment, uint64 id) : m_id(id), m_pSegment(pSegment) {
+Entity::Entity(Segment* segment, uint64 id) : m_id(id), m_pSegment(segment) {
   beforeChange();
-  pSegment->impl()->_addAndResetHighestId(this);
+  segment->impl()->_addAndResetHighestId(this);
   makeBulletin(Bulletin::eCreate);
 }
 
@@ -113,22 +113,22 @@ void Entity::nullSegment() {
 Asset* Entity::asset() const { return m_pSegment ? m_pSegment->asset() : nullptr; }
 
 DataModelTransactor* Entity::owningTransactor() const {
-  const Asset* const pAsset = asset();
-  const Document* const pDocument = pAsset ? pAsset->document() : nullptr;
-  return pDocument ? pDocument->impl()->dataModelTransactor() : nullptr;
+  const Asset* const owningAsset = asset();
+  const Document* const document = owningAsset ? owningAsset->document() : nullptr;
+  return document ? document->impl()->dataModelTransactor() : nullptr;
 }
 
 TransactionMgr* Entity::transactionMgr() const {
-  const Asset* const pAsset = asset();
-  const Document* const pDocument = pAsset ? pAsset->document() : nullptr;
-  return pDocument ? pDocument->transactionMgr() : nullptr;
+  const Asset* const owningAsset = asset();
+  const Document* const document = owningAsset ? owningAsset->document() : nullptr;
+  return document ? document->transactionMgr() : nullptr;
 }
 
 bool Entity::isTransacting() const { return m_pSegment && m_pSegment->impl()->isTransacting(); }
 
 bool Entity::isDoingUndoRedoOrAbort() const {
-  const TransactionMgr* const pMgr = transactionMgr();
-  return pMgr && pMgr->isDoingUndoRedoOrAbort();
+  const TransactionMgr* const manager = transactionMgr();
+  return manager && manager->isDoingUndoRedoOrAbort();
 }
 
 std::pair<bool, std::string> Entity::isRoot() const {
@@ -154,7 +154,7 @@ void Entity::setScheduledForDeletion() {
 
 void Entity::addinMissing(bool missing) {
   m_bAddinMissing = missing;
-  if (Asset* const pAsset = asset()) pAsset->impl()->isAddInMissing(true);
+  if (Asset* const owningAsset = asset()) owningAsset->impl()->isAddInMissing(true);
 }
 
 std::wstring Entity::toString() {
@@ -186,7 +186,7 @@ bool Entity::onIsValid(Status& status) const {
 
 // ---- defaults of the other hooks ----
 
-void* Entity::queryMTInterface(const MetaType* pMetaType) { return pMetaType == metaType() ? this : nullptr; }
+void* Entity::queryMTInterface(const MetaType* type) { return type == metaType() ? this : nullptr; }
 std::uint64_t Entity::onSizeInBytes() const { return metaType()->sizeInBytes(); }
 void Entity::onPostMigrate() {}
 void Entity::doInitializeMigrationHelpers() {}
@@ -196,7 +196,7 @@ void Entity::onPostCreation(DataChange::ETransact) {}
 void Entity::onPostTransactChange(DataChange::ETransact, const DataChange::EChangeType&, DataChange*) {}
 void Entity::onPostTransactCreation(DataChange::ETransact) {}
 void Entity::onPreDeletion(DataChange::ETransact) {
-  if (NameValueMap* const pMap = nameValuePair()) pMap->clear();
+  if (NameValueMap* const map = nameValuePair()) map->clear();
 }
 bool Entity::onFinalizeInitialization() {
   QV_CHECK(false);
@@ -247,104 +247,104 @@ void Entity::firePostCreation(DataChange::ETransact transact) {
 // The hooks after a load change their entities on several threads at once, and an observer may watch many of them.
 bool Entity::isHeardByObservers() const { return m_pSubscribedObservers && !m_pSegment->impl()->segmentDataLoader(); }
 
-void Entity::preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
-  onPreChange(transact, type, pDetails);
+void Entity::preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
+  onPreChange(transact, type, details);
 }
 
-void Entity::onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
+void Entity::onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
   if (DataChange::test(transact, DataChange::eTransacted)) {
-    const TransactionMgr* const pMgr = transactionMgr();
-    if (pMgr && !pMgr->isDoingUndoRedoOrAbort()) transactChange(type);
+    const TransactionMgr* const manager = transactionMgr();
+    if (manager && !manager->isDoingUndoRedoOrAbort()) transactChange(type);
   }
   if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); source.hasSubscriptions()) {
-    EntityChangeEvent event(StrongRef<Entity>(this), transact, type, pDetails);
+    EntityChangeEvent event(StrongRef<Entity>(this), transact, type, details);
     source.firePreChange(&event);
   }
   IIdleHandler::tick();
-  if (isHeardByObservers()) m_pSubscribedObservers->notifyPreChange(this, transact, type, pDetails);
+  if (isHeardByObservers()) m_pSubscribedObservers->notifyPreChange(this, transact, type, details);
 }
 
-void Entity::postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
-  onPostChange(transact, type, pDetails);
+void Entity::postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
+  onPostChange(transact, type, details);
   IIdleHandler::tick();
 }
 
-void Entity::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails) {
+void Entity::onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
   if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); source.hasSubscriptions()) {
-    EntityChangeEvent event(StrongRef<Entity>(this), transact, type, pDetails);
+    EntityChangeEvent event(StrongRef<Entity>(this), transact, type, details);
     const Irrevocable irrevocable;
     source.firePostChange(&event);
   }
   if (!isHeardByObservers()) return;
   const Irrevocable irrevocable;
-  m_pSubscribedObservers->notifyPostChange(this, transact, type, pDetails);
+  m_pSubscribedObservers->notifyPostChange(this, transact, type, details);
 }
 
 void Entity::postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
-                                DataChange* pDetails) {
-  onPostTransactChange(transact, type, pDetails);
+                                DataChange* details) {
+  onPostTransactChange(transact, type, details);
 }
 void Entity::postTransactCreation(DataChange::ETransact transact) { onPostTransactCreation(transact); }
 
 // ---- deletion ----
 
 bool Entity::canDelete() const {
-  const TransactionMgr* const pMgr = transactionMgr();
-  return !pMgr || !pMgr->isDoingUndoRedoOrAbort() || owningTransactor()->canDeleteEntity();
+  const TransactionMgr* const manager = transactionMgr();
+  return !manager || !manager->isDoingUndoRedoOrAbort() || owningTransactor()->canDeleteEntity();
 }
 
 namespace {
 // Entities whose end brought that of others, on this thread. A long chain of owners must not use up the stack.
 constexpr unsigned int maxEnding = 100;
 constinit thread_local unsigned int ending = 0;
-constinit thread_local std::vector<Entity*>* pWaitingForEnd = nullptr;
+constinit thread_local std::vector<Entity*>* waitingForEnd = nullptr;
 }
 
 // Called when the last reference is gone. The count is 1 meanwhile, which keeps the references that hooks take and
 // release from coming here again.
 void Entity::destroy() {
-  const auto end = [](Entity* pEntity) {
-    pEntity->beforeChange();
+  const auto end = [](Entity* entity) {
+    entity->beforeChange();
     ++ending;
-    if (!pEntity->m_pSegment) {
-      if (pEntity->m_bSelected) LogicalSelection::retireAll(pEntity);
-      delete pEntity;
-    } else if (pEntity->canDelete()) {
-      pEntity->transactDelete();
+    if (!entity->m_pSegment) {
+      if (entity->m_bSelected) LogicalSelection::retireAll(entity);
+      delete entity;
+    } else if (entity->canDelete()) {
+      entity->transactDelete();
     } else {
-      const StrongRef<Entity> self(pEntity);
-      pEntity->rawDecRef();
-      pEntity->owningTransactor()->registerEntity(self);
+      const StrongRef<Entity> self(entity);
+      entity->rawDecRef();
+      entity->owningTransactor()->registerEntity(self);
     }
     --ending;
   };
   if (ending == maxEnding) {
-    if (!pWaitingForEnd) pWaitingForEnd = new std::vector<Entity*>;
-    return pWaitingForEnd->push_back(this);
+    if (!waitingForEnd) waitingForEnd = new std::vector<Entity*>;
+    return waitingForEnd->push_back(this);
   }
   end(this);
-  if (ending != 0 || !pWaitingForEnd) return;
-  const std::unique_ptr<std::vector<Entity*>> pWaiting(pWaitingForEnd);
-  while (!pWaiting->empty()) {
-    Entity* const pEntity = pWaiting->back();
-    pWaiting->pop_back();
-    if (pEntity->unique())
-      end(pEntity);
+  if (ending != 0 || !waitingForEnd) return;
+  const std::unique_ptr<std::vector<Entity*>> waiting(waitingForEnd);
+  while (!waiting->empty()) {
+    Entity* const entity = waiting->back();
+    waiting->pop_back();
+    if (entity->unique())
+      end(entity);
     else
-      pEntity->rawDecRef();  // found by its id meanwhile, and in use again
+      entity->rawDecRef();  // found by its id meanwhile, and in use again
   }
-  pWaitingForEnd = nullptr;
+  waitingForEnd = nullptr;
 }
 
 void Entity::transactDelete() {
-  TransactionMgr* const pMgr = transactionMgr();
-  EntityBulletin* const pFormerBulletin = m_pBulletin;
+  TransactionMgr* const manager = transactionMgr();
+  EntityBulletin* const formerBulletin = m_pBulletin;
   const Bulletin::EAction formerAction = m_pBulletin ? m_pBulletin->action() : Bulletin::eModify;
-  const bool isReplaying = pMgr && pMgr->isDoingUndoRedoOrAbort();
+  const bool isReplaying = manager && manager->isDoingUndoRedoOrAbort();
   if (isTransacting() && isReplaying) {
     // What this replay has scheduled, its bulletins can bring back. Anything else died with the member that owned it.
-    auto* const pStream = static_cast<EntityTxnStream*>(pMgr->txnState());
-    if (pStream && m_scheduledForDeletion != owningTransactor()->replay()) pStream->keepLostEntity(this);
+    auto* const stream = static_cast<EntityTxnStream*>(manager->txnState());
+    if (stream && m_scheduledForDeletion != owningTransactor()->replay()) stream->keepLostEntity(this);
   } else if (isTransacting()) {
     if (!m_pBulletin)
       makeBulletin(Bulletin::eDelete);
@@ -362,7 +362,7 @@ void Entity::transactDelete() {
   if (m_bSelected) LogicalSelection::retireAll(this);
 
   if (!QV_CHECK(unique())) {  // a hook has kept a reference: the entity lives on, and its last release comes here again
-    if (m_pBulletin && !isReplaying) m_pBulletin->action(pFormerBulletin ? formerAction : Bulletin::eModify);
+    if (m_pBulletin && !isReplaying) m_pBulletin->action(formerBulletin ? formerAction : Bulletin::eModify);
     m_scheduledForDeletion = 0;
     rawDecRef();
     return;
@@ -381,16 +381,16 @@ void Entity::preDeletion(DataChange::ETransact transact) {
   }
   LockingPassiveRefBase::tellPreDeletion(this, transact);
   firePreDeletion(transact);
-  const Asset* const pAsset = asset();
-  if (!pAsset || !pAsset->isLeaked())
+  const Asset* const owningAsset = asset();
+  if (!owningAsset || !owningAsset->isLeaked())
     catchAndAlert([&] { onPreDeletion(transact); });
-  else if (NameValueMap* const pMap = nameValuePair())
-    pMap->clear();
+  else if (NameValueMap* const map = nameValuePair())
+    map->clear();
 }
 
 void Entity::firePreDeletion(DataChange::ETransact transact) {
-  const Asset* const pAsset = asset();
-  const bool isLeaked = pAsset && pAsset->isLeaked();
+  const Asset* const owningAsset = asset();
+  const bool isLeaked = owningAsset && owningAsset->isLeaked();
   if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); !isLeaked && source.hasSubscriptions()) {
     const Irrevocable irrevocable;
     EntityEvent event(this, transact);
@@ -400,14 +400,14 @@ void Entity::firePreDeletion(DataChange::ETransact transact) {
 }
 
 void Entity::endSubscriptions(DataChange::ETransact transact) {
-  const Asset* const pAsset = asset();
-  const bool isLeaked = pAsset && pAsset->isLeaked();
+  const Asset* const owningAsset = asset();
+  const bool isLeaked = owningAsset && owningAsset->isLeaked();
   // Observers may subscribe others meanwhile, so the first one is looked for anew each time.
   while (m_pSubscribedObservers) {
-    IEntityObserver* const pObserver = m_pSubscribedObservers->firstObserver();
-    if (!pObserver) break;
-    unsubscribe(pObserver);
-    if (!isLeaked) EntityObservers::tellPreDeletion(pObserver, this, transact);
+    IEntityObserver* const observer = m_pSubscribedObservers->firstObserver();
+    if (!observer) break;
+    unsubscribe(observer);
+    if (!isLeaked) EntityObservers::tellPreDeletion(observer, this, transact);
   }
   if (m_pSubjects) m_pSubjects->removeAll();
 }

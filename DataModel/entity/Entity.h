@@ -46,7 +46,7 @@ protected:
   void destroy() override;
 
 public:
-  virtual void* queryMTInterface(const MetaType* pMetaType);  // this for the class's own meta type, else null
+  virtual void* queryMTInterface(const MetaType* metaType);  // this for the class's own meta type, else null
 
 protected:
   virtual std::wstring onToString() = 0;  // the base has a body
@@ -62,12 +62,12 @@ public:
 
 protected:
   // Overrides call the base, which records the change, fires the events and tells the observers.
-  virtual void onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
-  virtual void onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  virtual void onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
+  virtual void onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   virtual void onPreDeletion(DataChange::ETransact transact);
   virtual void onPostCreation(DataChange::ETransact transact);
   virtual void onPostTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
-                                    DataChange* pDetails);
+                                    DataChange* details);
   virtual void onPostTransactCreation(DataChange::ETransact transact);
   virtual bool onFinalizeInitialization();
 
@@ -98,32 +98,32 @@ public:
   bool finalizeInitialization() { return onFinalizeInitialization(); }
 
   // Changes; EntityChange calls the first three.
-  void preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
-  void postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  void preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
+  void postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   EntityChange* outerChange() const { return m_pOuterChange; }
-  void postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* pDetails);
+  void postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   void postCreation(DataChange::ETransact transact);  // the factory's last step, with eTransacted
   void postTransactCreation(DataChange::ETransact transact);
   void preDeletion(DataChange::ETransact transact);
   void transactChange(const DataChange::EChangeType& type);  // records the state before a change, once a transaction
   EntityBulletin* bulletin() const { return m_pBulletin; }
-  void bulletin(EntityBulletin* pBulletin) { m_pBulletin = pBulletin; }
+  void bulletin(EntityBulletin* bulletin) { m_pBulletin = bulletin; }
 
   // Observers are told in the order of their positions; null stands for a gap.
-  void subscribe(IEntityObserver* pObserver) { subscribe(pObserver, -1); }
-  void unsubscribe(IEntityObserver* pObserver);
-  bool hasEntityObserver(IEntityObserver* pObserver) const;
+  void subscribe(IEntityObserver* observer) { subscribe(observer, -1); }
+  void unsubscribe(IEntityObserver* observer);
+  bool hasEntityObserver(IEntityObserver* observer) const;
   void entityObservers(std::vector<IEntityObserver*>& observers) const;
-  bool isObserving(const Entity* pSubject) const;
+  bool isObserving(const Entity* subject) const;
   bool isHasEntitySubjects() const;
 
   // Named values: numbers, texts, uuids, value structs, references to Entity, and vectors of all but the structs. Their
   // types are found by NamedValues.h. The values are heap objects. An entity takes at most 100,000; one more, or one of
   // another type, is refused with an alert.
   template <class T>
-  bool addValue(const std::string& name, T* pValue);  // false: refused or the name is in use; the value is yours
+  bool addValue(const std::string& name, T* value);  // false: refused or the name is in use; the value is yours
   template <class T>
-  void setValue(const std::string& name, T* pValue);  // always takes the value over
+  void setValue(const std::string& name, T* value);  // always takes the value over
   template <class T>
   T* getValue(const std::string& name) const;  // null also for a value of another type
   template <class T>
@@ -131,32 +131,32 @@ public:
   bool deleteValue(const std::string& name);
 
   // Cloning and migration
-  const EntityMetaType* cloneAsMetaType() const;          // null: its own
-  void cloneAsMetaType(const EntityMetaType* pMetaType);  // a concrete base class's, or null
-  bool addinMissing() const { return m_bAddinMissing; }   // loaded as a base class of its unknown class
+  const EntityMetaType* cloneAsMetaType() const;         // null: its own
+  void cloneAsMetaType(const EntityMetaType* metaType);  // a concrete base class's, or null
+  bool addinMissing() const { return m_bAddinMissing; }  // loaded as a base class of its unknown class
   void addinMissing(bool missing);
   bool isMigrating() const { return m_bMigrating; }
   void markMigrating() { m_bMigrating = true; }
   void clearMigrating() { m_bMigrating = false; }
-  std::uint32_t migratingVersion(const EntityMetaType* pMetaType) const;
+  std::uint32_t migratingVersion(const EntityMetaType* metaType) const;
 
   // Visiting: the named values, then the member sets from the entity's own class down to this one.
-  static IVisitable* extractIVisitable(Entity* pEntity) { return pEntity; }
-  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
-  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  static IVisitable* extractIVisitable(Entity* entity) { return entity; }
+  VisitorResult accept(Visitor* visitor, bool returnPass) override;
+  void visitChildren(Visitor* visitor, const VisitorContext& context) override;
   void* identity() override { return this; }
   EType type() const override { return eEntity; }
   bool needVisitedCheck() const override { return true; }
 
 protected:
-  explicit Entity(Segment* pSegment);    // a new entity
-  Entity(Segment* pSegment, uint64 id);  // one that has an id already: loaded, or made again by an undo or redo
-  explicit Entity(DummyInternalClass);   // only declared classes chain here; never to be reached
+  explicit Entity(Segment* segment);    // a new entity
+  Entity(Segment* segment, uint64 id);  // one that has an id already: loaded, or made again by an undo or redo
+  explicit Entity(DummyInternalClass);  // only declared classes chain here; never to be reached
   Entity(const Entity&) = delete;
   Entity& operator=(const Entity&) = delete;
 
-  void subscribe(IEntityObserver* pObserver, int position);
-  void addSubscribedObserver(Entity* pObserver, int& position);
+  void subscribe(IEntityObserver* observer, int position);
+  void addSubscribedObserver(Entity* observer, int& position);
   EntityObservers* subscribedObservers();  // made when missing
 
   // What the entity has been through, as bits in its named value "EntityGenesis".
@@ -164,7 +164,7 @@ protected:
   void setEntityProgression(uint64 bits);  // added to those it has
   void resetGenesis(uint64 value);
 
-  void migratingVersion(const EntityMetaType* pMetaType, std::uint32_t version);
+  void migratingVersion(const EntityMetaType* metaType, std::uint32_t version);
   EMigrationStatus postMigrate(std::uint32_t version);
 
 private:

@@ -12,62 +12,62 @@
 namespace Qv {
 namespace {
 // Entities, assets and documents that come or go don't report changes.
-bool canReport(const Entity* pEntity) {
-  if (!pEntity || pEntity->isCreating() || pEntity->isDestroying() || !pEntity->segment()) return false;
-  const Asset* const pAsset = pEntity->asset();
-  if (!pAsset) return true;
-  if (!pAsset->fullyInitialized() || pAsset->isMigrating() || pAsset->isClosing()) return false;
-  const Document* const pDocument = pAsset->document();
-  return pDocument && !pDocument->isClosing();
+bool canReport(const Entity* entity) {
+  if (!entity || entity->isCreating() || entity->isDestroying() || !entity->segment()) return false;
+  const Asset* const asset = entity->asset();
+  if (!asset) return true;
+  if (!asset->fullyInitialized() || asset->isMigrating() || asset->isClosing()) return false;
+  const Document* const document = asset->document();
+  return document && !document->isClosing();
 }
 }
 
-EntityChange::EntityChange(Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
-                           DataChange::ETiming timing, DataChange* pDetails, bool active)
-    : m_pEntity(pEntity),
+EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
+                           DataChange::ETiming timing, DataChange* details, bool active)
+    : m_pEntity(entity),
       m_transact(transact),
       m_requestedType(type),
       m_timing(timing),
-      m_pDetails(pDetails),
-      m_bActive(active && canReport(pEntity)) {
-  if (pEntity) pEntity->beforeChange();
+      m_pDetails(details),
+      m_bActive(active && canReport(entity)) {
+  if (entity) entity->beforeChange();
   if (!m_bActive) return;
-  const TransactionMgr* const pMgr = pEntity->transactionMgr();
-  const Transaction* const pTransaction = pMgr ? pMgr->currentTransaction() : nullptr;
-  if (pTransaction && pTransaction->isPreviewOrPreviewDescendant()) DataChange::set(m_transact, DataChange::ePreview);
+  const TransactionMgr* const manager = entity->transactionMgr();
+  const Transaction* const transaction = manager ? manager->currentTransaction() : nullptr;
+  if (transaction && transaction->isPreviewOrPreviewDescendant()) DataChange::set(m_transact, DataChange::ePreview);
   if (DataChange::test(timing, DataChange::ePost)) m_ownType = type;
 
-  if (!pEntity->m_pOuterChange) {
-    pEntity->m_pOuterChange = this;
-    m_keptAlive.reset(pEntity);
+  if (!entity->m_pOuterChange) {
+    entity->m_pOuterChange = this;
+    m_keptAlive.reset(entity);
   } else if (!DataChange::test(timing, DataChange::eIndependent)) {
-    if (compare(pEntity->m_pOuterChange)) {
+    if (compare(entity->m_pOuterChange)) {
       // A transaction that was started since the outer scope opened has a record of its own to make.
-      if (DataChange::test(transact, DataChange::eTransacted) && !pEntity->bulletin()) pEntity->transactChange(type);
+      if (DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin()) entity->transactChange(type);
       return;
     }
-    openInside(*pEntity->m_pOuterChange);
+    openInside(*entity->m_pOuterChange);
   }
   if (!DataChange::test(timing, DataChange::ePre)) return;
   try {
-    pEntity->preChange(m_transact, m_requestedType, m_pDetails);
+    entity->preChange(m_transact, m_requestedType, m_pDetails);
   } catch (...) {  // whoever listens can stop the change; then there is no scope
-    if (pEntity->m_pOuterChange == this) pEntity->m_pOuterChange = nullptr;
+    if (entity->m_pOuterChange == this) entity->m_pOuterChange = nullptr;
     throw;
   }
   // A listener may have delivered delayed events, and a backup may have begun there.
-  if (AutoSaveGate::isAnythingLent() && m_bActive) pEntity->beforeChange();
+  if (AutoSaveGate::isAnythingLent() && m_bActive) entity->beforeChange();
 }
 
 // The outer scope will tell of this change, too.
 void EntityChange::openInside(EntityChange& outer) {
   combine(outer);
   if (!m_pDetails) return;
-  DataChange* const pClone = m_pDetails->clone();
+  DataChange* const clone = m_pDetails->clone();
   if (outer.m_pDetails) {
-    outer.m_pDetails->addDataChange(pClone, /*own*/ true);
+    outer.m_pDetails->addDataChange(clone, /*own*/ true);
   } else {
-    outer.m_pDetails = pClone;
+    outer.m_pDetails = clone;
     outer.m_bOwnsDetails = true;
   }
 }
@@ -80,9 +80,9 @@ void EntityChange::combine(EntityChange& outer) const {
   DataChange::set(outer.m_ownType, type);
 }
 
-bool EntityChange::compare(const EntityChange* pOuter) const {
-  return pOuter && DataChange::test(pOuter->m_transact, m_transact) &&
-         DataChange::test(pOuter->m_requestedType, m_requestedType) && DataChange::test(pOuter->m_timing, m_timing);
+bool EntityChange::compare(const EntityChange* outer) const {
+  return outer && DataChange::test(outer->m_transact, m_transact) &&
+         DataChange::test(outer->m_requestedType, m_requestedType) && DataChange::test(outer->m_timing, m_timing);
 }
 
 EntityChange::~EntityChange() {
@@ -101,18 +101,18 @@ EntityChange::~EntityChange() {
   if (m_bOwnsDetails) delete m_pDetails;
 }
 
-void EntityChange::add(std::shared_ptr<EntityChangeSummarizer> pSummarizer) {
-  m_entityChangeSummarizers.push_back(std::move(pSummarizer));
+void EntityChange::add(std::shared_ptr<EntityChangeSummarizer> summarizer) {
+  m_entityChangeSummarizers.push_back(std::move(summarizer));
 }
 
-std::shared_ptr<EntityChangeSummarizer> EntityChange::findSummarizer(const UniqueString* pInterfaceId) const {
-  for (const auto& pSummarizer : m_entityChangeSummarizers)
-    if (pSummarizer->getInterfaceId() == pInterfaceId) return pSummarizer;
+std::shared_ptr<EntityChangeSummarizer> EntityChange::findSummarizer(const UniqueString* interfaceId) const {
+  for (const auto& summarizer : m_entityChangeSummarizers)
+    if (summarizer->getInterfaceId() == interfaceId) return summarizer;
   return {};
 }
 
 void EntityChange::handleSummarizers() {
-  for (const auto& pSummarizer : m_entityChangeSummarizers) pSummarizer->postType(m_ownType);
+  for (const auto& summarizer : m_entityChangeSummarizers) summarizer->postType(m_ownType);
   m_entityChangeSummarizers.clear();
 }
 

@@ -17,22 +17,22 @@ class Entity;
 // itself.
 class EntityChange {
 public:
-  EntityChange(Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
-               DataChange::ETiming timing, DataChange* pDetails, bool active);
+  EntityChange(Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
+               DataChange::ETiming timing, DataChange* details, bool active);
   // A transacted change with notifications before and after it.
-  explicit EntityChange(Entity* pEntity, const DataChange::EChangeType& type = DataChange::eAll)
-      : EntityChange(pEntity, DataChange::eTransacted, type, DataChange::ePreAndPost, nullptr, true) {}
+  explicit EntityChange(Entity* entity, const DataChange::EChangeType& type = DataChange::eAll)
+      : EntityChange(entity, DataChange::eTransacted, type, DataChange::ePreAndPost, nullptr, true) {}
   ~EntityChange();
   EntityChange(const EntityChange&) = delete;
   EntityChange& operator=(const EntityChange&) = delete;
 
-  void add(std::shared_ptr<EntityChangeSummarizer> pSummarizer);  // told the final kinds; only for an outermost scope
+  void add(std::shared_ptr<EntityChangeSummarizer> summarizer);  // told the final kinds; only for an outermost scope
 
 private:
-  std::shared_ptr<EntityChangeSummarizer> findSummarizer(const UniqueString* pInterfaceId) const;
+  std::shared_ptr<EntityChangeSummarizer> findSummarizer(const UniqueString* interfaceId) const;
   void openInside(EntityChange& outer);
   void combine(EntityChange& outer) const;
-  bool compare(const EntityChange* pOuter) const;  // whether the outer scope covers this one
+  bool compare(const EntityChange* outer) const;  // whether the outer scope covers this one
   void handleSummarizers();
 
   Entity* m_pEntity;

@@ -18,15 +18,15 @@ public:
   void preChange(const DataChange::EChangeType& type, DataChange::ETiming timing);
   void postChange(const DataChange::EChangeType& type, DataChange::ETiming timing);
   DataChange* details() const { return m_pDetails; }
-  void details(DataChange* pDetails) { m_pDetails = pDetails; }
+  void details(DataChange* details) { m_pDetails = details; }
   DataChange::EChangeType changeType() const { return m_changeType; }
   DataChange::EChangeType postType() const { return m_postType; }
   void postType(const DataChange::EChangeType& type) { m_postType = type; }
   DataChange::ETiming timing() const { return m_timing; }
 
 protected:
-  EntityChangeSummarizer(DataChange* pDetails, DataChange::EChangeType type, DataChange::ETiming timing)
-      : m_pDetails(pDetails), m_changeType(type), m_timing(timing) {}
+  EntityChangeSummarizer(DataChange* details, DataChange::EChangeType type, DataChange::ETiming timing)
+      : m_pDetails(details), m_changeType(type), m_timing(timing) {}
 
 private:
   DataChange* m_pDetails;

@@ -7,16 +7,16 @@
 #include <functional>
 
 namespace Qv {
-EntityEvent::EntityEvent(const Entity* pEntity, DataChange::ETransact transact)
-    : Event(eNone, false), m_transact(transact), m_pEntity(pEntity) {}
+EntityEvent::EntityEvent(const Entity* entity, DataChange::ETransact transact)
+    : Event(eNone, false), m_transact(transact), m_pEntity(entity) {}
 EntityEvent::~EntityEvent() = default;
 bool EntityEvent::concerns(const void* object) const {
   return m_pEntity && SegmentImpl::isOrLiesIn(m_pEntity->segment(), object);
 }
 
 EntityChangeEvent::EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact,
-                                     const DataChange::EChangeType& type, DataChange* pDetails)
-    : EntityEvent(entity.target(), transact), m_type(type), m_pDetails(pDetails) {}
+                                     const DataChange::EChangeType& type, DataChange* details)
+    : EntityEvent(entity.target(), transact), m_type(type), m_pDetails(details) {}
 
 EntityChangeEvent::EntityChangeEvent(const EntityChangeEvent& other)
     : EntityEvent(other),
@@ -47,44 +47,44 @@ void EntityEventSite::postChange(EntityChangeEvent*) {}
 // ---- filters ----
 
 QV_IMPLEMENT_INTERFACE(MetaTypeFilter, "Qv::MetaTypeFilter", EventFilter)
-MetaTypeFilter* MetaTypeFilter::make(MetaType* pMetaType) { return new MetaTypeFilter(pMetaType); }
+MetaTypeFilter* MetaTypeFilter::make(MetaType* metaType) { return new MetaTypeFilter(metaType); }
 MetaTypeFilter::~MetaTypeFilter() = default;
 
-int MetaTypeFilter::onCompare(EventFilter* pOther) {
+int MetaTypeFilter::onCompare(EventFilter* other) {
   const std::less<const void*> less;
-  const auto* const pSame = dynamic_cast<const MetaTypeFilter*>(pOther);
-  if (!pSame) return less(pOther->getInterfaceId(), getInterfaceId()) ? 1 : -1;
-  return pSame->m_pMetaType == m_pMetaType ? 0 : less(pSame->m_pMetaType, m_pMetaType) ? 1 : -1;
+  const auto* const same = dynamic_cast<const MetaTypeFilter*>(other);
+  if (!same) return less(other->getInterfaceId(), getInterfaceId()) ? 1 : -1;
+  return same->m_pMetaType == m_pMetaType ? 0 : less(same->m_pMetaType, m_pMetaType) ? 1 : -1;
 }
 
-bool MetaTypeFilter::onPasses(Event* pEvent) {
-  return MetaType::isBaseOrSame(m_pMetaType, static_cast<EntityEvent*>(pEvent)->entity()->metaType());
+bool MetaTypeFilter::onPasses(Event* event) {
+  return MetaType::isBaseOrSame(m_pMetaType, static_cast<EntityEvent*>(event)->entity()->metaType());
 }
 
 // ---- the source ----
 
 EntityEventSource::EntityEventSource() : EventSource("EntityEventSource", /*immediateFiringOnNonUIThread*/ true) {}
-void EntityEventSource::subscribe(EntityEventSite* pSite, MetaTypeFilter* pFilter) {
-  EventSource::subscribe(pSite, pFilter, true);
+void EntityEventSource::subscribe(EntityEventSite* site, MetaTypeFilter* filter) {
+  EventSource::subscribe(site, filter, true);
 }
-void EntityEventSource::unsubscribe(EntityEventSite* pSite, MetaTypeFilter* pFilter) {
-  EventSource::unsubscribe(pSite, pFilter);
+void EntityEventSource::unsubscribe(EntityEventSite* site, MetaTypeFilter* filter) {
+  EventSource::unsubscribe(site, filter);
 }
 
-void EntityEventSource::firePostCreate(EntityEvent* pEvent) {
-  pEvent->timing(Event::eAfter);
-  fireToSites(*this, &EntityEventSite::postCreate, pEvent);
+void EntityEventSource::firePostCreate(EntityEvent* event) {
+  event->timing(Event::eAfter);
+  fireToSites(*this, &EntityEventSite::postCreate, event);
 }
-void EntityEventSource::firePreDelete(EntityEvent* pEvent) {
-  pEvent->timing(Event::eBefore);
-  fireToSites(*this, &EntityEventSite::preDelete, pEvent);
+void EntityEventSource::firePreDelete(EntityEvent* event) {
+  event->timing(Event::eBefore);
+  fireToSites(*this, &EntityEventSite::preDelete, event);
 }
-void EntityEventSource::firePreChange(EntityChangeEvent* pEvent) {
-  pEvent->timing(Event::eBefore);
-  fireToSites(*this, &EntityEventSite::preChange, pEvent);
+void EntityEventSource::firePreChange(EntityChangeEvent* event) {
+  event->timing(Event::eBefore);
+  fireToSites(*this, &EntityEventSite::preChange, event);
 }
-void EntityEventSource::firePostChange(EntityChangeEvent* pEvent) {
-  pEvent->timing(Event::eAfter);
-  fireToSites(*this, &EntityEventSite::postChange, pEvent);
+void EntityEventSource::firePostChange(EntityChangeEvent* event) {
+  event->timing(Event::eAfter);
+  fireToSites(*this, &EntityEventSite::postChange, event);
 }
 }

@@ -11,7 +11,7 @@ class Segment;
 
 class EntityEvent : public Event {
 public:
-  EntityEvent(const Entity* pEntity, DataChange::ETransact transact);
+  EntityEvent(const Entity* entity, DataChange::ETransact transact);
   ~EntityEvent() override;
   EntityEvent(const EntityEvent&) = default;
   EntityEvent& operator=(const EntityEvent&) = default;
@@ -27,7 +27,7 @@ private:
 class EntityChangeEvent : public EntityEvent {
 public:
   EntityChangeEvent(const StrongRef<Entity>& entity, DataChange::ETransact transact,
-                    const DataChange::EChangeType& type, DataChange* pDetails);
+                    const DataChange::EChangeType& type, DataChange* details);
   EntityChangeEvent(const EntityChangeEvent& other);  // a copy owns a copy of the details
   EntityChangeEvent& operator=(const EntityChangeEvent& other);
   ~EntityChangeEvent() override;
@@ -46,10 +46,10 @@ public:
 
 protected:
   friend class EntityEventSource;
-  virtual void postCreate(EntityEvent* pEvent);
-  virtual void preDelete(EntityEvent* pEvent);
-  virtual void preChange(EntityChangeEvent* pEvent);
-  virtual void postChange(EntityChangeEvent* pEvent);
+  virtual void postCreate(EntityEvent* event);
+  virtual void preDelete(EntityEvent* event);
+  virtual void preChange(EntityChangeEvent* event);
+  virtual void postChange(EntityChangeEvent* event);
   EntityEventSite() = default;
 
 public:
@@ -62,13 +62,13 @@ class MetaTypeFilter : public EventFilter {
 public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
-  static MetaTypeFilter* make(MetaType* pMetaType);
+  static MetaTypeFilter* make(MetaType* metaType);
 
 protected:
-  explicit MetaTypeFilter(MetaType* pMetaType) : m_pMetaType(pMetaType) {}
+  explicit MetaTypeFilter(MetaType* metaType) : m_pMetaType(metaType) {}
   ~MetaTypeFilter() override;
-  int onCompare(EventFilter* pOther) override;
-  bool onPasses(Event* pEvent) override;
+  int onCompare(EventFilter* other) override;
+  bool onPasses(Event* event) override;
 
 private:
   MetaType* const m_pMetaType;
@@ -79,14 +79,14 @@ class EntityEventSource : public EventSource {
 public:
   EntityEventSource();
   Segment* segment() const { return m_pSegment; }
-  void segment(Segment* pSegment) { m_pSegment = pSegment; }
-  void subscribe(EntityEventSite* pSite, MetaTypeFilter* pFilter = nullptr);  // without a filter: all entities
-  void unsubscribe(EntityEventSite* pSite, MetaTypeFilter* pFilter = nullptr);
+  void segment(Segment* segment) { m_pSegment = segment; }
+  void subscribe(EntityEventSite* site, MetaTypeFilter* filter = nullptr);  // without a filter: all entities
+  void unsubscribe(EntityEventSite* site, MetaTypeFilter* filter = nullptr);
 
-  void firePostCreate(EntityEvent* pEvent);
-  void firePreDelete(EntityEvent* pEvent);
-  void firePreChange(EntityChangeEvent* pEvent);
-  void firePostChange(EntityChangeEvent* pEvent);
+  void firePostCreate(EntityEvent* event);
+  void firePreDelete(EntityEvent* event);
+  void firePreChange(EntityChangeEvent* event);
+  void firePostChange(EntityChangeEvent* event);
 
 private:
   Segment* m_pSegment = nullptr;

@@ -9,15 +9,15 @@
 #include "Platform/Objects/AddIn.h"
 
 namespace Qv {
-EntityMetaType::EntityMetaType(const std::string& addInId, const UniqueString* pIdentifier, const std::string& name,
-                               std::uint32_t version, const UniqueString* pBaseIdentifier, EType type)
-    : MetaType(pIdentifier, name, version, pBaseIdentifier, addInId), m_type(type) {
+EntityMetaType::EntityMetaType(const std::string& addInId, const UniqueString* identifier, const std::string& name,
+                               std::uint32_t version, const UniqueString* baseIdentifier, EType type)
+    : MetaType(identifier, name, version, baseIdentifier, addInId), m_type(type) {
   memberSet()->meta(this);
 }
 
-StrongRefCreator<Entity> EntityMetaType::create(Segment* pSegment) {
-  pSegment->impl()->beforeChange();
-  return create(pSegment, pSegment->impl()->_getAndIncrementNextAvailableId());
+StrongRefCreator<Entity> EntityMetaType::create(Segment* segment) {
+  segment->impl()->beforeChange();
+  return create(segment, segment->impl()->_getAndIncrementNextAvailableId());
 }
 
 StrongRefCreator<Entity> EntityMetaType::create(Segment* segment, uint64 id) {
@@ -28,21 +28,21 @@ StrongRefCreator<Entity> EntityMetaType::create(Segment* segment, uint64 id) {
 
 std::uint64_t EntityMetaType::onSizeInBytes() const { return sizeof(Entity); }
 
-Status EntityMetaType::onLoadFromUndoStream(Visitor* pVisitor, Entity* pEntity) {
-  pVisitor->visitOnly(Entity::extractIVisitable(pEntity));
-  return pVisitor->visitorStatus();
+Status EntityMetaType::onLoadFromUndoStream(Visitor* visitor, Entity* entity) {
+  visitor->visitOnly(Entity::extractIVisitable(entity));
+  return visitor->visitorStatus();
 }
 
 // ---- member sets ----
 
 MemberSet* EntityMetaType::baseMemberSet() const {
-  const EntityMetaType* const pBase = baseType();
-  return pBase ? pBase->memberSet() : nullptr;
+  const EntityMetaType* const base = baseType();
+  return base ? base->memberSet() : nullptr;
 }
 
 void EntityMetaType::markCoreAddIn() {
-  const AddIn* const pAddIn = AddInMgr::get()->addIn(addInIdentifier());
-  if (pAddIn && pAddIn->isCoreAddIn()) type(eCore);
+  const AddIn* const addIn = AddInMgr::get()->addIn(addInIdentifier());
+  if (addIn && addIn->isCoreAddIn()) type(eCore);
 }
 
 void EntityMetaType::onMigratingMemberSet(Entity*, std::uint32_t, MemberSet*) {}
@@ -81,59 +81,59 @@ bool EntityMetaType::needsPostClonePaste() const {
   return asksFor(&DataModelCallback::shouldPerformPostClonePaste, m_postClonePaste);
 }
 
-std::uint32_t EntityMetaType::storedVersion(const Entity* pEntity) const {
-  if (!pEntity->isMigrating()) return version();
-  const std::uint32_t stored = pEntity->segment()->persistedMetaTypeVersion(this);
+std::uint32_t EntityMetaType::storedVersion(const Entity* entity) const {
+  if (!entity->isMigrating()) return version();
+  const std::uint32_t stored = entity->segment()->persistedMetaTypeVersion(this);
   return stored == Entity::NOT_MIGRATING_VERSION ? version() : stored;
 }
 
-void EntityMetaType::onPreSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context) {
+void EntityMetaType::onPreSave(Entity* entity, IWriteStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (EntityMetaType* const pBase = baseType()) pBase->onPreSave(pEntity, pStream, context);
-  if (m_pCallback) m_pCallback->preSave(pEntity, pStream, context);
+  if (EntityMetaType* const base = baseType()) base->onPreSave(entity, stream, context);
+  if (m_pCallback) m_pCallback->preSave(entity, stream, context);
 }
 
-void EntityMetaType::onPostSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context) {
+void EntityMetaType::onPostSave(Entity* entity, IWriteStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (EntityMetaType* const pBase = baseType()) pBase->onPostSave(pEntity, pStream, context);
-  if (m_pCallback) m_pCallback->postSave(pEntity, pStream, context);
+  if (EntityMetaType* const base = baseType()) base->onPostSave(entity, stream, context);
+  if (m_pCallback) m_pCallback->postSave(entity, stream, context);
 }
 
-void EntityMetaType::onPreLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
+void EntityMetaType::onPreLoad(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (EntityMetaType* const pBase = baseType()) pBase->onPreLoad(pEntity, pStream, context);
-  if (m_pCallback) m_pCallback->preLoad(pEntity, storedVersion(pEntity), pStream, context);
+  if (EntityMetaType* const base = baseType()) base->onPreLoad(entity, stream, context);
+  if (m_pCallback) m_pCallback->preLoad(entity, storedVersion(entity), stream, context);
 }
 
-void EntityMetaType::onPostLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
+void EntityMetaType::onPostLoad(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
   if (!hasCallbacks()) return;
-  if (EntityMetaType* const pBase = baseType()) pBase->onPostLoad(pEntity, pStream, context);
+  if (EntityMetaType* const base = baseType()) base->onPostLoad(entity, stream, context);
   if (!m_pCallback) return;
-  m_pCallback->postLoad(pEntity, storedVersion(pEntity), pStream, context);
-  if (!context.isCloning() && !pEntity->isTransacting() && needsPostLoadSegment())
-    pEntity->segment()->addPostSegmentLoadCallback(pEntity);
+  m_pCallback->postLoad(entity, storedVersion(entity), stream, context);
+  if (!context.isCloning() && !entity->isTransacting() && needsPostLoadSegment())
+    entity->segment()->addPostSegmentLoadCallback(entity);
 }
 
-void EntityMetaType::onPostMigrate(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
-  const std::uint32_t stored = storedVersion(pEntity);
-  pEntity->onPostMigrate();
-  if (m_pCallback) m_pCallback->postMigrate(pEntity, stored, pStream, context);
+void EntityMetaType::onPostMigrate(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
+  const std::uint32_t stored = storedVersion(entity);
+  entity->onPostMigrate();
+  if (m_pCallback) m_pCallback->postMigrate(entity, stored, stream, context);
 }
 
-void EntityMetaType::preSaveSegment(Entity* pEntity) {
-  forEachCallback([&](DataModelCallback& callback) { callback.preSegmentSave(pEntity); });
+void EntityMetaType::preSaveSegment(Entity* entity) {
+  forEachCallback([&](DataModelCallback& callback) { callback.preSegmentSave(entity); });
 }
 
-void EntityMetaType::postLoadSegment(Entity* pEntity) {
-  forEachCallback([&](DataModelCallback& callback) { callback.postSegmentLoad(pEntity); });
+void EntityMetaType::postLoadSegment(Entity* entity) {
+  forEachCallback([&](DataModelCallback& callback) { callback.postSegmentLoad(entity); });
 }
 
-void EntityMetaType::preCloneCopy(Entity* pEntity, CloningStream* pStream, CloningContext* pContext) {
-  forEachCallback([&](DataModelCallback& callback) { callback.preCloneCopy(pEntity, pStream, pContext); });
+void EntityMetaType::preCloneCopy(Entity* entity, CloningStream* stream, CloningContext* context) {
+  forEachCallback([&](DataModelCallback& callback) { callback.preCloneCopy(entity, stream, context); });
 }
 
-void EntityMetaType::postClonePaste(Entity* pEntity, CloningStream* pStream, CloningContext* pContext) {
-  forEachCallback([&](DataModelCallback& callback) { callback.postClonePaste(pEntity, pStream, pContext); });
+void EntityMetaType::postClonePaste(Entity* entity, CloningStream* stream, CloningContext* context) {
+  forEachCallback([&](DataModelCallback& callback) { callback.postClonePaste(entity, stream, context); });
 }
 
 // ---- the meta type of Entity itself ----

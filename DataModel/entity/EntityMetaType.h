@@ -24,27 +24,27 @@ public:
   enum EType : std::uint32_t { eAbstract = 1, eConcrete = 2, eCore = 4 };
 
 protected:
-  EntityMetaType(const std::string& addInId, const UniqueString* pIdentifier, const std::string& name,
-                 std::uint32_t version, const UniqueString* pBaseIdentifier, EType type);
+  EntityMetaType(const std::string& addInId, const UniqueString* identifier, const std::string& name,
+                 std::uint32_t version, const UniqueString* baseIdentifier, EType type);
 
   // The hooks of each class, in the order that derived classes rely on.
-  virtual void onMigratingMemberSet(Entity* pPrototype, std::uint32_t version, MemberSet* pSet);
+  virtual void onMigratingMemberSet(Entity* prototype, std::uint32_t version, MemberSet* set);
   virtual void onCreateMigrationHelper(Entity* entity);  // of this class alone, before its older set is asked for
-  virtual Status onLoadFromUndoStream(Visitor* pVisitor, Entity* pEntity);
-  virtual StrongRefCreator<Entity> onCreate(Segment* pSegment, uint64 id) = 0;
+  virtual Status onLoadFromUndoStream(Visitor* visitor, Entity* entity);
+  virtual StrongRefCreator<Entity> onCreate(Segment* segment, uint64 id) = 0;
   virtual std::uint64_t onSizeInBytes() const;
   // The base class's meta type first, then the callback.
-  virtual void onPreSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context);
-  virtual void onPostSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context);
-  virtual void onPreLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
-  virtual void onPostLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
-  virtual void onPostMigrate(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
+  virtual void onPreSave(Entity* entity, IWriteStreamBase* stream, const VisitorContext& context);
+  virtual void onPostSave(Entity* entity, IWriteStreamBase* stream, const VisitorContext& context);
+  virtual void onPreLoad(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
+  virtual void onPostLoad(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
+  virtual void onPostMigrate(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
 
 public:
-  StrongRefCreator<Entity> create(Segment* pSegment);  // under the segment's next id
-  StrongRefCreator<Entity> create(Segment* pSegment, uint64 id);
+  StrongRefCreator<Entity> create(Segment* segment);  // under the segment's next id
+  StrongRefCreator<Entity> create(Segment* segment, uint64 id);
 
-  void migratingMemberSetIfNeeded(Entity* pEntity, std::uint32_t version);
+  void migratingMemberSetIfNeeded(Entity* entity, std::uint32_t version);
 
   void type(EType bits) { m_type.fetch_or(bits, std::memory_order_relaxed); }  // bits are never taken away
   bool isAbstract() const { return m_type & eAbstract; }
@@ -58,46 +58,46 @@ public:
   bool needsPostLoadSegment() const;
   bool needsPreCloneCopy() const;
   bool needsPostClonePaste() const;
-  void preSaveSegment(Entity* pEntity);
-  void postLoadSegment(Entity* pEntity);
-  void preCloneCopy(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
-  void postClonePaste(Entity* pEntity, CloningStream* pStream, CloningContext* pContext);
+  void preSaveSegment(Entity* entity);
+  void postLoadSegment(Entity* entity);
+  void preCloneCopy(Entity* entity, CloningStream* stream, CloningContext* context);
+  void postClonePaste(Entity* entity, CloningStream* stream, CloningContext* context);
 
   // The header of an entity's record; EntityMetaTypeRecords.cpp holds its grammar.
   // Null when nothing can be made of the entity: its class is unknown and so are its base classes, or it is abstract. A
   // damaged header throws, as does an id other than the expected one.
   static constexpr uint64 anyId = ~0ull;
-  static StrongRef<Entity> make(Segment* pSegment, const IBinaryReadStream* pStream, const VisitorContext& context,
+  static StrongRef<Entity> make(Segment* segment, const IBinaryReadStream* stream, const VisitorContext& context,
                                 uint64 expectedId = anyId);
-  static StrongRef<Entity> make(Segment* pSegment, const XMLNode& node);  // the same of an XML stream
-  void load(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
-  void save(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream, const VisitorContext& context);
-  void postLoad(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
-    onPostLoad(pEntity, pStream, context);
+  static StrongRef<Entity> make(Segment* segment, const XMLNode& node);  // the same of an XML stream
+  void load(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
+  void save(Entity* entity, const std::string& metaText, IWriteStreamBase* stream, const VisitorContext& context);
+  void postLoad(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
+    onPostLoad(entity, stream, context);
   }
-  void postSave(Entity* pEntity, IWriteStreamBase* pStream, const VisitorContext& context) {
-    onPostSave(pEntity, pStream, context);
+  void postSave(Entity* entity, IWriteStreamBase* stream, const VisitorContext& context) {
+    onPostSave(entity, stream, context);
   }
-  void postMigrate(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
-    onPostMigrate(pEntity, pStream, context);
+  void postMigrate(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
+    onPostMigrate(entity, stream, context);
   }
   // The second header, before the members of the first core class of an entity whose own class is not core.
-  void loadCommonDataInfo(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context);
-  void saveCommonDataInfo(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream,
+  void loadCommonDataInfo(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
+  void saveCommonDataInfo(Entity* entity, const std::string& metaText, IWriteStreamBase* stream,
                           const VisitorContext& context);
-  Status loadFromUndoStream(Visitor* pVisitor, Entity* pEntity) { return onLoadFromUndoStream(pVisitor, pEntity); }
+  Status loadFromUndoStream(Visitor* visitor, Entity* entity) { return onLoadFromUndoStream(visitor, entity); }
 
 protected:
   // The steps around a class's own registration of its members, for the end of its constructors.
   void markCoreAddIn();  // when the add-in of the class is a core one
   MemberSet* baseMemberSet() const;
-  void prepareMigration(Entity* pEntity);  // of an entity whose stored members are older
+  void prepareMigration(Entity* entity);  // of an entity whose stored members are older
 
 private:
   friend class MigrationDebugHelper;
-  void loadXml(Entity* pEntity, const XmlBulkStream* pStream, const VisitorContext& context);
-  void saveXml(Entity* pEntity, const std::string& metaText, XmlBulkStream* pStream, const VisitorContext& context);
-  std::uint32_t storedVersion(const Entity* pEntity) const;
+  void loadXml(Entity* entity, const XmlBulkStream* stream, const VisitorContext& context);
+  void saveXml(Entity* entity, const std::string& metaText, XmlBulkStream* stream, const VisitorContext& context);
+  std::uint32_t storedVersion(const Entity* entity) const;
 
   std::atomic<std::uint32_t> m_type;
   mutable Answer m_preSaveSegment, m_postLoadSegment, m_preCloneCopy, m_postClonePaste;

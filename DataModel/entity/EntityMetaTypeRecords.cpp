@@ -23,15 +23,15 @@ struct Header {
   uint64 entityId = 0;
   std::string rootId;
 
-  explicit Header(const IBinaryReadStream* pStream) {
-    if (!Qv::read(pStream, metaText) || !pStream->read(entityId) || !Qv::read(pStream, rootId))
+  explicit Header(const IBinaryReadStream* stream) {
+    if (!Qv::read(stream, metaText) || !stream->read(entityId) || !Qv::read(stream, rootId))
       throwCorrupt("entity header");
   }
   unsigned int index(const SegmentImpl& segment) const {
     unsigned int index = 0;
-    const char* const pEnd = metaText.data() + metaText.size();
-    const auto [pStop, error] = std::from_chars(metaText.data(), pEnd, index);
-    if (error != std::errc() || pStop != pEnd || !segment.isValidPersistedMetaTypeIndex(index))
+    const char* const end = metaText.data() + metaText.size();
+    const auto [stop, error] = std::from_chars(metaText.data(), end, index);
+    if (error != std::errc() || stop != end || !segment.isValidPersistedMetaTypeIndex(index))
       throwCorrupt("entity's class");
     return index;
   }
@@ -40,120 +40,120 @@ struct Header {
 // The stored class, or null when it is not known here. Another kind of type under its identifier means damage.
 EntityMetaType* storedType(const SegmentImpl& segment, unsigned int index) {
   const MetaTypeRecord& record = segment.persistedMetaType(index);
-  if (!record.pEntityMetaType && MetaTypeMgr::get()->metaType(record.identifier)) throwCorrupt("entity's class");
-  return record.pEntityMetaType;
+  if (!record.entityMetaType && MetaTypeMgr::get()->metaType(record.identifier)) throwCorrupt("entity's class");
+  return record.entityMetaType;
 }
 
 // The core class that an entity of an unknown class derives from; null: none.
 EntityMetaType* storedCoreType(const SegmentImpl& segment, const Header& header, uint64 start,
-                               const IBinaryReadStream* pStream) {
+                               const IBinaryReadStream* stream) {
   const uint64 common = segment.commonDataPosition(header.entityId);
   if (!common) return nullptr;
   const uint64 offset = common - segment.entityOffset(header.entityId);
-  if (pStream->seek(start + offset) != start + offset) throwCorrupt("common header's position");
-  const Header inner(pStream);
+  if (stream->seek(start + offset) != start + offset) throwCorrupt("common header's position");
+  const Header inner(stream);
   if (inner.entityId != header.entityId || inner.rootId != header.rootId) throwCorrupt("common header");
   return storedType(segment, inner.index(segment));
 }
 }
 
-StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const IBinaryReadStream* pStream,
+StrongRef<Entity> EntityMetaType::make(Segment* ownSegment, const IBinaryReadStream* stream,
                                        const VisitorContext& context, uint64 expectedId) {
-  SegmentImpl& segment = *pSegment->impl();
-  const uint64 start = pStream->position();
-  const Header header(pStream);
+  SegmentImpl& segment = *ownSegment->impl();
+  const uint64 start = stream->position();
+  const Header header(stream);
   if (expectedId != anyId && header.entityId != expectedId) throwCorrupt("entity id");
 
   const unsigned int index = header.index(segment);
-  EntityMetaType* pEntityMetaType = storedType(segment, index);
-  const bool isAddInMissing = !pEntityMetaType;
+  EntityMetaType* entityMetaType = storedType(segment, index);
+  const bool isAddInMissing = !entityMetaType;
   if (isAddInMissing) {
-    pEntityMetaType = storedCoreType(segment, header, start, pStream);
+    entityMetaType = storedCoreType(segment, header, start, stream);
     segment.noteUnknownMetaType(segment.persistedMetaType(index));
   }
-  if (!pEntityMetaType || pEntityMetaType->isAbstract()) return {};
+  if (!entityMetaType || entityMetaType->isAbstract()) return {};
 
-  StrongRef<Entity> rEntity = pEntityMetaType->create(pSegment, header.entityId);
-  if (rEntity.isNull()) throwCorrupt("entity of a class that has none");
-  if (isAddInMissing) rEntity->addinMissing(true);
-  if (!header.rootId.empty()) pSegment->addRoot(rEntity, header.rootId);
-  pEntityMetaType->onPreLoad(rEntity.target(), pStream, context);
-  return rEntity;
+  StrongRef<Entity> entity = entityMetaType->create(ownSegment, header.entityId);
+  if (entity.isNull()) throwCorrupt("entity of a class that has none");
+  if (isAddInMissing) entity->addinMissing(true);
+  if (!header.rootId.empty()) ownSegment->addRoot(entity, header.rootId);
+  entityMetaType->onPreLoad(entity.target(), stream, context);
+  return entity;
 }
 
-void EntityMetaType::load(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext& context) {
-  onPreLoad(pEntity, pStream, context);
-  if (const XmlBulkStream* const pXml = xml(pStream)) return loadXml(pEntity, pXml, context);
+void EntityMetaType::load(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
+  onPreLoad(entity, stream, context);
+  if (const XmlBulkStream* const xmlStream = xml(stream)) return loadXml(entity, xmlStream, context);
   if (!context.isUndoRedoOrAbort() && !context.isCloning()) {
     std::string text;  // what make has read already
     uint64 entityId = 0;
-    Qv::read(binary(pStream), text);
-    pStream->read(entityId);
-    QV_CHECK(entityId == pEntity->id());
-    Qv::read(binary(pStream), text);
+    Qv::read(binary(stream), text);
+    stream->read(entityId);
+    QV_CHECK(entityId == entity->id(), "entityId == pEntity->id()");
+    Qv::read(binary(stream), text);
   }
 
   bool hasList = false, hasMap = false;
-  pStream->read(hasList);
+  stream->read(hasList);
   if (!context.isUndoRedoOrAbort()) {
     if (hasList) {
-      if (!pEntity->m_pSubjects) pEntity->m_pSubjects = new EntitySubjects(pEntity);
-      pEntity->m_pSubjects->load(pStream, context);
+      if (!entity->m_pSubjects) entity->m_pSubjects = new EntitySubjects(entity);
+      entity->m_pSubjects->load(stream, context);
     }
   } else if (hasList) {
-    pEntity->subscribedObservers()->load(pStream, pEntity, context);
-  } else if (EntityObservers* const pObservers = pEntity->m_pSubscribedObservers) {
-    pObservers->removeEntities(pEntity);
-    if (pObservers->isEmpty() && !pObservers->isNotifying())
-      delete std::exchange(pEntity->m_pSubscribedObservers, nullptr);
+    entity->subscribedObservers()->load(stream, entity, context);
+  } else if (EntityObservers* const observers = entity->m_pSubscribedObservers) {
+    observers->removeEntities(entity);
+    if (observers->isEmpty() && !observers->isNotifying())
+      delete std::exchange(entity->m_pSubscribedObservers, nullptr);
   }
 
-  pStream->read(hasMap);
+  stream->read(hasMap);
   if (hasMap) {
-    NameValueMap& map = pEntity->makeNameValuePair();
+    NameValueMap& map = entity->makeNameValuePair();
     if (context.isUndoRedoOrAbort()) map.clear();
   } else if (context.isUndoRedoOrAbort()) {
-    pEntity->destroyNameValuePair();
+    entity->destroyNameValuePair();
   }
 }
 
-void EntityMetaType::save(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream,
+void EntityMetaType::save(Entity* entity, const std::string& metaText, IWriteStreamBase* stream,
                           const VisitorContext& context) {
-  onPreSave(pEntity, pStream, context);
-  if (XmlBulkStream* const pXml = xml(pStream)) return saveXml(pEntity, metaText, pXml, context);
+  onPreSave(entity, stream, context);
+  if (XmlBulkStream* const xmlStream = xml(stream)) return saveXml(entity, metaText, xmlStream, context);
   const bool isUndo = context.isUndoRedoOrAbort();
   if (!isUndo && !context.isCloning()) {  // whoever undoes or pastes knows the entity, and its names as a root
-    IBinaryWriteStream* const pBinary = binary(pStream);
-    Qv::write(pBinary, metaText);
-    pStream->write(pEntity->id());
-    Qv::write(pBinary, pEntity->segment()->impl()->firstRootName(pEntity));
+    IBinaryWriteStream* const binaryStream = binary(stream);
+    Qv::write(binaryStream, metaText);
+    stream->write(entity->id());
+    Qv::write(binaryStream, entity->segment()->impl()->firstRootName(entity));
   }
-  const bool hasList = isUndo ? pEntity->m_pSubscribedObservers != nullptr : pEntity->m_pSubjects != nullptr;
-  pStream->write(hasList);
-  if (hasList && isUndo) pEntity->m_pSubscribedObservers->save(pStream, context);
-  if (hasList && !isUndo) pEntity->m_pSubjects->save(pStream, context);
-  pStream->write(pEntity->nameValuePair() != nullptr);
+  const bool hasList = isUndo ? entity->m_pSubscribedObservers != nullptr : entity->m_pSubjects != nullptr;
+  stream->write(hasList);
+  if (hasList && isUndo) entity->m_pSubscribedObservers->save(stream, context);
+  if (hasList && !isUndo) entity->m_pSubjects->save(stream, context);
+  stream->write(entity->nameValuePair() != nullptr);
 }
 
-void EntityMetaType::loadCommonDataInfo(Entity* pEntity, const IReadStreamBase* pStream, const VisitorContext&) {
+void EntityMetaType::loadCommonDataInfo(Entity* entity, const IReadStreamBase* stream, const VisitorContext&) {
   std::string text;
   uint64 entityId = 0;
-  Qv::read(binary(pStream), text);
-  pStream->read(entityId);
-  QV_CHECK(entityId == pEntity->id());
-  Qv::read(binary(pStream), text);
+  Qv::read(binary(stream), text);
+  stream->read(entityId);
+  QV_CHECK(entityId == entity->id(), "entityId == pEntity->id()");
+  Qv::read(binary(stream), text);
 }
 
-void EntityMetaType::saveCommonDataInfo(Entity* pEntity, const std::string& metaText, IWriteStreamBase* pStream,
+void EntityMetaType::saveCommonDataInfo(Entity* entity, const std::string& metaText, IWriteStreamBase* stream,
                                         const VisitorContext&) {
-  Qv::write(binary(pStream), metaText);
-  pStream->write(pEntity->id());
-  Qv::write(binary(pStream), pEntity->segment()->impl()->firstRootName(pEntity));
+  Qv::write(binary(stream), metaText);
+  stream->write(entity->id());
+  Qv::write(binary(stream), entity->segment()->impl()->firstRootName(entity));
 }
 // ---- XML ----
 
-StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const XMLNode& node) {
-  SegmentImpl& segment = *pSegment->impl();
+StrongRef<Entity> EntityMetaType::make(Segment* ownSegment, const XMLNode& node) {
+  SegmentImpl& segment = *ownSegment->impl();
   const unsigned int index = node[XmlBulkStream::metaTypeAttr()].asUint32();
   const XMLAttributeProxy id = node[XmlBulkStream::entityIdAttr()];
   if (!node.isNamed(XmlBulkStream::entityKey().narrow()) || !segment.isValidPersistedMetaTypeIndex(index))
@@ -161,39 +161,40 @@ StrongRef<Entity> EntityMetaType::make(Segment* pSegment, const XMLNode& node) {
   if (!id.exists() || !SegmentImpl::isStorableId(id.asUint64()) || segment._entity(id.asUint64()))
     throwCorrupt("entity id");
 
-  EntityMetaType* const pEntityMetaType = storedType(segment, index);
-  if (!pEntityMetaType) segment.noteUnknownMetaType(segment.persistedMetaType(index));
-  if (!pEntityMetaType || pEntityMetaType->isAbstract()) return {};
-  StrongRef<Entity> rEntity = pEntityMetaType->create(pSegment, id.asUint64());
+  EntityMetaType* const entityMetaType = storedType(segment, index);
+  if (!entityMetaType) segment.noteUnknownMetaType(segment.persistedMetaType(index));
+  if (!entityMetaType || entityMetaType->isAbstract()) return {};
+  StrongRef<Entity> entity = entityMetaType->create(ownSegment, id.asUint64());
   const std::string rootId = node[XmlBulkStream::rootIdAttr()].asHStr();
-  if (rEntity.isNull()) throwCorrupt("entity of a class that has none");
-  if (!rootId.empty()) pSegment->addRoot(rEntity, rootId);
-  return rEntity;
+  if (entity.isNull()) throwCorrupt("entity of a class that has none");
+  if (!rootId.empty()) ownSegment->addRoot(entity, rootId);
+  return entity;
 }
 
-void EntityMetaType::loadXml(Entity* pEntity, const XmlBulkStream* pStream, const VisitorContext& context) {
-  const XMLNode node = pStream->nodeFromVisitorContext(context);
-  QV_CHECK(pEntity->id() == node[XmlBulkStream::entityIdAttr()].asUint64());
+void EntityMetaType::loadXml(Entity* entity, const XmlBulkStream* stream, const VisitorContext& context) {
+  const XMLNode node = stream->nodeFromVisitorContext(context);
+  QV_CHECK(entity->id() == node[XmlBulkStream::entityIdAttr()].asUint64(),
+           "pEntity->id() == node[XmlBulkStream::entityIdAttr()].asUint64()");
   if (node[XmlBulkStream::hasEntitySubjectsAttr()].asBool()) {
-    if (!pEntity->m_pSubjects) pEntity->m_pSubjects = new EntitySubjects(pEntity);
-    pEntity->m_pSubjects->load(pStream, context);
+    if (!entity->m_pSubjects) entity->m_pSubjects = new EntitySubjects(entity);
+    entity->m_pSubjects->load(stream, context);
   }
-  if (node[XmlBulkStream::hasNameValuePairAttr()].asBool()) pEntity->makeNameValuePair();
+  if (node[XmlBulkStream::hasNameValuePairAttr()].asBool()) entity->makeNameValuePair();
 }
 
-void EntityMetaType::saveXml(Entity* pEntity, const std::string& metaText, XmlBulkStream* pStream,
+void EntityMetaType::saveXml(Entity* entity, const std::string& metaText, XmlBulkStream* stream,
                              const VisitorContext& context) {
-  XMLNode node = pStream->append(context, XmlBulkStream::entityKey().narrow());
+  XMLNode node = stream->append(context, XmlBulkStream::entityKey().narrow());
   const auto add = [&](const XMLString& name, const std::string& text) { node.appendAttribute(name.narrow(), text); };
-  const std::string rootId = pEntity->segment()->impl()->firstRootName(pEntity);
+  const std::string rootId = entity->segment()->impl()->firstRootName(entity);
   add(XmlBulkStream::metaTypeAttr(), metaText);
-  add(XmlBulkStream::entityIdAttr(), std::to_string(pEntity->id()));
+  add(XmlBulkStream::entityIdAttr(), std::to_string(entity->id()));
   if (!rootId.empty()) add(XmlBulkStream::rootIdAttr(), rootId);
-  add(XmlBulkStream::hasEntitySubjectsAttr(), pEntity->m_pSubjects ? "1" : "0");
-  if (pEntity->m_pSubjects) {
+  add(XmlBulkStream::hasEntitySubjectsAttr(), entity->m_pSubjects ? "1" : "0");
+  if (entity->m_pSubjects) {
     node.appendChild(XmlBulkStream::entitySubjectsKey().narrow());
-    pEntity->m_pSubjects->save(pStream, context);
+    entity->m_pSubjects->save(stream, context);
   }
-  add(XmlBulkStream::hasNameValuePairAttr(), pEntity->nameValuePair() ? "1" : "0");
+  add(XmlBulkStream::hasNameValuePairAttr(), entity->nameValuePair() ? "1" : "0");
 }
 }

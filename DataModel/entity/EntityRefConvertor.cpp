@@ -25,13 +25,13 @@ StrongRef<Entity> find(const Segment& segment, int64 entityId, const std::string
 }
 }
 
-bool RefToIds(StrongRef<Entity> ref, Segment** ppSegment, unsigned int& segId, int64& entityId, std::string& rootId) {
-  const Entity* const pEntity = ref.target();
-  if (!pEntity || !pEntity->segment()) return false;
-  rootId = pEntity->segment()->impl()->firstRootName(pEntity);
-  entityId = pEntity->hasRootNames() ? byRootName : static_cast<int64>(pEntity->id());
-  segId = pEntity->segment()->sessionWideID();
-  if (ppSegment) *ppSegment = pEntity->segment();
+bool RefToIds(StrongRef<Entity> ref, Segment** segment, unsigned int& segId, int64& entityId, std::string& rootId) {
+  const Entity* const entity = ref.target();
+  if (!entity || !entity->segment()) return false;
+  rootId = entity->segment()->impl()->firstRootName(entity);
+  entityId = entity->hasRootNames() ? byRootName : static_cast<int64>(entity->id());
+  segId = entity->segment()->sessionWideID();
+  if (segment) *segment = entity->segment();
   return true;
 }
 
@@ -45,35 +45,35 @@ std::wstring EntityRefToString(StrongRef<Entity> ref) {
   return Strings::groupStrings({std::to_wstring(segId), goesByName ? ToIString(rootId) : std::to_wstring(ref->id())});
 }
 
-bool StringToIds(std::wstring text, Segment** ppSegment, unsigned int& segId, int64& entityId, std::string& rootId) {
+bool StringToIds(std::wstring text, Segment** segmentOut, unsigned int& segId, int64& entityId, std::string& rootId) {
   std::vector<std::wstring> items;
   if (!Strings::ungroupStrings(text, items)) items = {text};
   if (items.empty()) return false;
   unsigned int handle = 0;
-  Segment* pSegment = nullptr;
+  Segment* segment = nullptr;
   if (items.size() == 1)
-    pSegment = CommandHandles<Segment>::current();
+    segment = CommandHandles<Segment>::current();
   else if (boost::conversion::try_lexical_convert(items[0], handle))
-    pSegment = CommandHandles<Segment>::find(handle);
+    segment = CommandHandles<Segment>::find(handle);
   const std::wstring& id = items.size() == 1 ? items[0] : items[1];
-  if (!pSegment || id.empty()) return false;
+  if (!segment || id.empty()) return false;
   int64 number = byRootName;
   const bool isId = readId(id, number);
   entityId = isId ? number : byRootName;
   rootId = isId ? std::string() : ToHString(id);
-  segId = pSegment->sessionWideID();
-  if (ppSegment) *ppSegment = pSegment;
+  segId = segment->sessionWideID();
+  if (segmentOut) *segmentOut = segment;
   return true;
 }
 
 StrongRef<Entity> StringToEntityRef(std::wstring text) {
   if (text.starts_with(L'{'))
     if (StrongRef<Entity> entity = JSONToEntityRef(ToHString(text))) return entity;
-  Segment* pSegment = nullptr;
+  Segment* segment = nullptr;
   unsigned int segId = 0;
   int64 entityId = 0;
   std::string rootId;
-  return StringToIds(text, &pSegment, segId, entityId, rootId) ? find(*pSegment, entityId, rootId) : nullptr;
+  return StringToIds(text, &segment, segId, entityId, rootId) ? find(*segment, entityId, rootId) : nullptr;
 }
 
 void EntityRefToJSON(StrongRef<Entity> ref, JSONNode& node) {

@@ -12,8 +12,8 @@
 
 namespace Qv::EntityRefConvertor {
 // The first two are false for what names no entity; then the results stay as they were.
-bool RefToIds(StrongRef<Entity> ref, Segment** ppSegment, unsigned int& segId, int64& entityId, std::string& rootId);
-bool StringToIds(std::wstring text, Segment** ppSegment, unsigned int& segId, int64& entityId, std::string& rootId);
+bool RefToIds(StrongRef<Entity> ref, Segment** segment, unsigned int& segId, int64& entityId, std::string& rootId);
+bool StringToIds(std::wstring text, Segment** segment, unsigned int& segId, int64& entityId, std::string& rootId);
 std::wstring EntityRefToString(StrongRef<Entity> ref);  // empty for null; a root named like a number goes by its id
 StrongRef<Entity> StringToEntityRef(std::wstring text);
 void EntityRefToJSON(StrongRef<Entity> ref, JSONNode& node);

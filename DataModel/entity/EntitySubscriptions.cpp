@@ -26,11 +26,11 @@ void passGateOfSubject(const Entity* subject) {
   if (AutoSaveGate::isAnythingLent() && subject->asset()) AutoSaveGate::pass(subject->segment()->document());
 }
 
-Entity* asEntity(const IEntityObserver* pObserver) {
-  return pObserver ? static_cast<Entity*>(pObserver->queryInterface(Entity::interfaceId())) : nullptr;
+Entity* asEntity(const IEntityObserver* observer) {
+  return observer ? static_cast<Entity*>(observer->queryInterface(Entity::interfaceId())) : nullptr;
 }
-INonTxdEntityObserver* asOtherObserver(const IEntityObserver* pObserver) {
-  return static_cast<INonTxdEntityObserver*>(pObserver->queryInterface(INonTxdEntityObserver::interfaceId()));
+INonTxdEntityObserver* asOtherObserver(const IEntityObserver* observer) {
+  return static_cast<INonTxdEntityObserver*>(observer->queryInterface(INonTxdEntityObserver::interfaceId()));
 }
 }
 
@@ -39,30 +39,30 @@ EntityObservers* Entity::subscribedObservers() {
   return m_pSubscribedObservers;
 }
 
-void Entity::subscribe(IEntityObserver* pEntityObserver, int position) {
-  Entity* const pObserver = asEntity(pEntityObserver);
-  if (!QV_CHECK(pEntityObserver) || !QV_CHECK(pObserver != this)) return;
+void Entity::subscribe(IEntityObserver* entityObserver, int position) {
+  Entity* const observer = asEntity(entityObserver);
+  if (!QV_CHECK(entityObserver, "pEntityObserver") || !QV_CHECK(observer != this, "pObserver != this")) return;
   passGateOfSubject(this);
-  if (pObserver) pObserver->beforeChange();
-  if (pEntityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
+  if (observer) observer->beforeChange();
+  if (entityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
     transactChange(DataChange::eNone);
   {
     const SubscriptionLock lock;
     subscribedObservers();
   }
-  m_pSubscribedObservers->add(pEntityObserver, position);
+  m_pSubscribedObservers->add(entityObserver, position);
   bool isFirstSubject = false;
-  if (pObserver) {
+  if (observer) {
     const SubscriptionLock lock;
-    if (!pObserver->m_pSubjects) pObserver->m_pSubjects = new EntitySubjects(pObserver);
-    pObserver->m_pSubjects->add(this, position);
-    isFirstSubject = pObserver->m_pSubjects->size() == 1;
-  } else if (INonTxdEntityObserver* const pOther = asOtherObserver(pEntityObserver)) {
-    QV_CHECK(false == pEntityObserver->isTransactedObserver());
+    if (!observer->m_pSubjects) observer->m_pSubjects = new EntitySubjects(observer);
+    observer->m_pSubjects->add(this, position);
+    isFirstSubject = observer->m_pSubjects->size() == 1;
+  } else if (INonTxdEntityObserver* const other = asOtherObserver(entityObserver)) {
+    QV_CHECK(false == entityObserver->isTransactedObserver(), "false == pEntityObserver->isTransactedObserver()");
     const SubscriptionLock lock;
-    if (!pOther->m_pSubjects) pOther->m_pSubjects = new NonEntitySubjects_Debug(pOther);
-    pOther->m_pSubjects->subscribe(this);
-    isFirstSubject = pOther->m_pSubjects->size() == 1;
+    if (!other->m_pSubjects) other->m_pSubjects = new NonEntitySubjects_Debug(other);
+    other->m_pSubjects->subscribe(this);
+    isFirstSubject = other->m_pSubjects->size() == 1;
   } else {
     QV_ALERT(formatText(std::wstring(L"Class %1%, which is NOT derived from Entity, needs to implement "
                                      L"INonTxdEntityObserver."),
@@ -71,38 +71,38 @@ void Entity::subscribe(IEntityObserver* pEntityObserver, int position) {
   if (isFirstSubject) GlobalEntityObserver::observeIfEnabled(this);
 }
 
-void Entity::unsubscribe(IEntityObserver* pEntityObserver) {
-  if (!pEntityObserver) return;
+void Entity::unsubscribe(IEntityObserver* entityObserver) {
+  if (!entityObserver) return;
   passGateOfSubject(this);
-  if (const Entity* const pObserver = asEntity(pEntityObserver)) {
-    pObserver->beforeChange();
+  if (const Entity* const observer = asEntity(entityObserver)) {
+    observer->beforeChange();
     const SubscriptionLock lock;
-    if (pObserver->m_pSubjects) pObserver->m_pSubjects->remove(this);
-  } else if (const INonTxdEntityObserver* const pOther = asOtherObserver(pEntityObserver)) {
-    if (pOther->m_pSubjects) pOther->m_pSubjects->unsubscribe(this);
+    if (observer->m_pSubjects) observer->m_pSubjects->remove(this);
+  } else if (const INonTxdEntityObserver* const other = asOtherObserver(entityObserver)) {
+    if (other->m_pSubjects) other->m_pSubjects->unsubscribe(this);
   }
   if (!m_pSubscribedObservers) return;
-  if (pEntityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
+  if (entityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
     transactChange(DataChange::eNone);
-  m_pSubscribedObservers->remove(pEntityObserver);
+  m_pSubscribedObservers->remove(entityObserver);
 }
 
 // For subject records that are pasted: the observer has its record already.
-void Entity::addSubscribedObserver(Entity* pEntityObserver, int& position) {
-  if (!QV_CHECK(pEntityObserver != this)) return;
+void Entity::addSubscribedObserver(Entity* entityObserver, int& position) {
+  if (!QV_CHECK(entityObserver != this, "pEntityObserver != this")) return;
   {
     const SubscriptionLock lock;
     subscribedObservers();
   }
-  void* const p = pEntityObserver ? pEntityObserver->queryInterface(IEntityObserver::interfaceId()) : nullptr;
+  void* const p = entityObserver ? entityObserver->queryInterface(IEntityObserver::interfaceId()) : nullptr;
   if (!p) return;
   const bool isInside = position >= 0 && static_cast<unsigned int>(position) < m_pSubscribedObservers->observers();
   if (isInside && m_pSubscribedObservers->observer(static_cast<unsigned int>(position))) position = -1;
   m_pSubscribedObservers->add(static_cast<IEntityObserver*>(p), position);
 }
 
-bool Entity::hasEntityObserver(IEntityObserver* pObserver) const {
-  return m_pSubscribedObservers && m_pSubscribedObservers->contains(pObserver);
+bool Entity::hasEntityObserver(IEntityObserver* observer) const {
+  return m_pSubscribedObservers && m_pSubscribedObservers->contains(observer);
 }
 
 void Entity::entityObservers(std::vector<IEntityObserver*>& observers) const {
@@ -110,6 +110,6 @@ void Entity::entityObservers(std::vector<IEntityObserver*>& observers) const {
   if (m_pSubscribedObservers) m_pSubscribedObservers->collectObservers(observers);
 }
 
-bool Entity::isObserving(const Entity* pSubject) const { return m_pSubjects && m_pSubjects->isObserving(pSubject); }
+bool Entity::isObserving(const Entity* subject) const { return m_pSubjects && m_pSubjects->isObserving(subject); }
 bool Entity::isHasEntitySubjects() const { return m_pSubjects && !m_pSubjects->isEmpty(); }
 }

@@ -7,9 +7,9 @@ namespace Qv {
 NameValueMap* Entity::nameValuePair() const { return m_pRare ? m_pRare->nameValueMap.get() : nullptr; }
 
 NameValueMap& Entity::makeNameValuePair() {
-  std::unique_ptr<NameValueMap>& pMap = rare().nameValueMap;
-  if (!pMap) pMap = std::make_unique<NameValueMap>();
-  return *pMap;
+  std::unique_ptr<NameValueMap>& map = rare().nameValueMap;
+  if (!map) map = std::make_unique<NameValueMap>();
+  return *map;
 }
 
 void Entity::destroyNameValuePair() {
@@ -39,8 +39,8 @@ constexpr const char* genesis = "EntityGenesis";
 }
 
 uint64 Entity::getEntityProgression() const {
-  const uint64* const pBits = getValue<uint64>(genesis);
-  return pBits ? *pBits : 0;
+  const uint64* const bits = getValue<uint64>(genesis);
+  return bits ? *bits : 0;
 }
 
 void Entity::setEntityProgression(uint64 bits) { resetGenesis(getEntityProgression() | bits); }

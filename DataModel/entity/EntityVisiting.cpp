@@ -12,24 +12,24 @@
 #include "Platform/Streams/StreamEnd.h"
 
 namespace Qv {
-VisitorResult Entity::accept(Visitor* pVisitor, bool returnPass) {
+VisitorResult Entity::accept(Visitor* visitor, bool returnPass) {
   if (!returnPass && PersistenceOptionGroup::dumpPersistenceInfo()) [[unlikely]]
-    AppLogMgr::appLog(AppLogMgr::eTrace, std::wstring(2 * pVisitor->visitorContext().currentIndexes().size(), L' ') +
-                                             Entity::onToString());
-  return pVisitor->visit(this, returnPass);
+    AppLogMgr::appLog(AppLogMgr::eTrace,
+                      std::wstring(2 * visitor->visitorContext().currentIndexes().size(), L' ') + Entity::onToString());
+  return visitor->visit(this, returnPass);
 }
 
-void Entity::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
-  if (NameValueMap* const pMap = nameValuePair()) pVisitor->visit(pMap);
-  if (context.isMigrating()) return visitStoredMemberSets(pVisitor);
+void Entity::visitChildren(Visitor* visitor, const VisitorContext& context) {
+  if (NameValueMap* const map = nameValuePair()) visitor->visit(map);
+  if (context.isMigrating()) return visitStoredMemberSets(visitor);
 
-  MemberSet* pSet = metaType()->memberSet();
-  if (context.isCloning() && cloneAsMetaType()) pSet = cloneAsMetaType()->memberSet();
-  for (; pSet; pSet = pSet->base()) {
-    if (!context.isUndoRedoOrAbort() || !pVisitor->visitsDirectly()) {
-      pVisitor->visit(pSet);
-    } else if (pSet->size() != 0) {
-      pVisitor->visitDirectly(pSet, pSet->realBaseAddress(this));  // a state has nothing between its members
+  MemberSet* set = metaType()->memberSet();
+  if (context.isCloning() && cloneAsMetaType()) set = cloneAsMetaType()->memberSet();
+  for (; set; set = set->base()) {
+    if (!context.isUndoRedoOrAbort() || !visitor->visitsDirectly()) {
+      visitor->visit(set);
+    } else if (set->size() != 0) {
+      visitor->visitDirectly(set, set->realBaseAddress(this));  // a state has nothing between its members
     }
   }
 }
@@ -54,12 +54,12 @@ Entity::Rare& Entity::rare() {
 
 const EntityMetaType* Entity::cloneAsMetaType() const { return m_pRare ? m_pRare->cloneAsMetaType : nullptr; }
 
-void Entity::cloneAsMetaType(const EntityMetaType* pMetaType) {
+void Entity::cloneAsMetaType(const EntityMetaType* type) {
   AutoSaveController::cancelAutoSaveFor(this);
-  if (pMetaType && !(pMetaType->isConcrete() && MetaType::isBaseOrSame(pMetaType, metaType()))) {
+  if (type && !(type->isConcrete() && MetaType::isBaseOrSame(type, metaType()))) {
     QV_CHECK(false);
-  } else if (pMetaType || m_pRare) {
-    rare().cloneAsMetaType = pMetaType;
+  } else if (type || m_pRare) {
+    rare().cloneAsMetaType = type;
   }
 }
 

@@ -14,10 +14,10 @@ IEntityObserver::~IEntityObserver() {
 }
 
 IEntityObserver::Impl& IEntityObserver::impl() {
-  if (Impl* const pImpl = m_pImpl.load(std::memory_order_acquire)) return *pImpl;
-  auto pNew = std::make_unique<Impl>();
-  Impl* pExpected = nullptr;
-  return m_pImpl.compare_exchange_strong(pExpected, pNew.get()) ? *pNew.release() : *pExpected;
+  if (Impl* const impl = m_pImpl.load(std::memory_order_acquire)) return *impl;
+  auto fresh = std::make_unique<Impl>();
+  Impl* expected = nullptr;
+  return m_pImpl.compare_exchange_strong(expected, fresh.get()) ? *fresh.release() : *expected;
 }
 
 void IEntityObserver::onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact,

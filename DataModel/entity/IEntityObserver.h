@@ -17,9 +17,9 @@ class IEntityObserver {
 protected:
   virtual ~IEntityObserver();
   virtual void onObservedEntityPreChange(StrongRef<Entity> entity, DataChange::ETransact transact,
-                                         const DataChange::EChangeType& type, DataChange* pDetails);
+                                         const DataChange::EChangeType& type, DataChange* details);
   virtual void onObservedEntityPostChange(StrongRef<Entity> entity, DataChange::ETransact transact,
-                                          const DataChange::EChangeType& type, DataChange* pDetails);
+                                          const DataChange::EChangeType& type, DataChange* details);
   // The observer has been unsubscribed already.
   virtual void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact);
 

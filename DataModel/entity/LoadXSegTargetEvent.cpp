@@ -1,8 +1,8 @@
 #include "DataModel/entity/LoadXSegTargetEvent.h"
 
 namespace Qv {
-LoadXSegTargetEvent::LoadXSegTargetEvent(Segment* pSegment, uint64 entityId)
-    : Event(eNone, false), m_pSegment(pSegment), m_entityId(entityId) {}
+LoadXSegTargetEvent::LoadXSegTargetEvent(Segment* segment, uint64 entityId)
+    : Event(eNone, false), m_pSegment(segment), m_entityId(entityId) {}
 LoadXSegTargetEvent::~LoadXSegTargetEvent() = default;
 LoadXSegTargetEventSite::~LoadXSegTargetEventSite() = default;
 LoadXSegTargetEventSource::~LoadXSegTargetEventSource() = default;
@@ -12,7 +12,7 @@ LoadXSegTargetEventSource* LoadXSegTargetEventSource::get() {
   return &source;
 }
 
-void LoadXSegTargetEventSource::fireLoadXSegTarget(LoadXSegTargetEvent* pEvent) {
-  fireToSites(*this, &LoadXSegTargetEventSite::onLoadXSegTarget, pEvent);
+void LoadXSegTargetEventSource::fireLoadXSegTarget(LoadXSegTargetEvent* event) {
+  fireToSites(*this, &LoadXSegTargetEventSite::onLoadXSegTarget, event);
 }
 }

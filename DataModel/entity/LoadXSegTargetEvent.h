@@ -9,16 +9,16 @@ class Segment;
 
 class LoadXSegTargetEvent : public Event {
 public:
-  LoadXSegTargetEvent(Segment* pSegment, uint64 entityId);
+  LoadXSegTargetEvent(Segment* segment, uint64 entityId);
   ~LoadXSegTargetEvent() override;
   LoadXSegTargetEvent(const LoadXSegTargetEvent&) = default;
   LoadXSegTargetEvent& operator=(const LoadXSegTargetEvent&) = default;
 
   // Null until a receiver has loaded the target. The answer is lost when the event is delivered later, as a copy.
   Entity* entity() const { return m_pEntity; }
-  void entity(Entity* pEntity) { m_pEntity = pEntity; }
+  void entity(Entity* current) { m_pEntity = current; }
   Segment* segment() const { return m_pSegment; }
-  void segment(Segment* pSegment) { m_pSegment = pSegment; }
+  void segment(Segment* segment) { m_pSegment = segment; }
   uint64 entityId() const { return m_entityId; }
   void entityId(uint64 id) { m_entityId = id; }
 
@@ -42,9 +42,9 @@ public:
 class LoadXSegTargetEventSource : public EventSource {
 public:
   static LoadXSegTargetEventSource* get();
-  void subscribe(LoadXSegTargetEventSite* pSite) { EventSource::subscribe(pSite, nullptr, true); }
-  void unsubscribe(LoadXSegTargetEventSite* pSite) { EventSource::unsubscribe(pSite, nullptr); }
-  void fireLoadXSegTarget(LoadXSegTargetEvent* pEvent);
+  void subscribe(LoadXSegTargetEventSite* site) { EventSource::subscribe(site, nullptr, true); }
+  void unsubscribe(LoadXSegTargetEventSite* site) { EventSource::unsubscribe(site, nullptr); }
+  void fireLoadXSegTarget(LoadXSegTargetEvent* event);
 
 protected:
   LoadXSegTargetEventSource() : EventSource("LoadXSegTargetEventSource", false) {}

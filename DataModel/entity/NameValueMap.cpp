@@ -40,14 +40,14 @@ ValueHolder* NameValueMap::holder(const std::string& name) const {
 
 bool NameValueMap::deleteValue(const std::string& name) { return m_values.erase(name) != 0; }
 
-void NameValueMap::load(const IReadStreamBase* pStream, const VisitorContext& context) {
+void NameValueMap::load(const IReadStreamBase* stream, const VisitorContext& context) {
   unsigned int count = 0;
-  if (const XmlBulkStream* const pXml = xml(pStream)) {
-    const XMLNode node = pXml->nodeFromVisitorContext(context);
+  if (const XmlBulkStream* const xmlStream = xml(stream)) {
+    const XMLNode node = xmlStream->nodeFromVisitorContext(context);
     if (!node.isNamed(XmlBulkStream::nameValueKey().narrow())) throwCorrupt("named values");
-    count = static_cast<unsigned int>(std::min<std::uint64_t>(pXml->readCount(node), maxValues + 1));
+    count = static_cast<unsigned int>(std::min<std::uint64_t>(xmlStream->readCount(node), maxValues + 1));
   } else {
-    pStream->read(count);
+    stream->read(count);
   }
   if (!QV_CHECK(count <= maxValues)) throwCorrupt("Read some ridiculous large elements name value map");
   m_loading.clear();
@@ -57,32 +57,32 @@ void NameValueMap::load(const IReadStreamBase* pStream, const VisitorContext& co
 
 // Of two values with one name the first stays. Those of unknown types are left out.
 void NameValueMap::rekeyByName() {
-  for (auto& pHolder : m_loading) {
-    if (!pHolder->meta()) continue;
-    const std::string& name = pHolder->name();
-    m_values.emplace(name, std::move(pHolder));
+  for (auto& holder : m_loading) {
+    if (!holder->meta()) continue;
+    const std::string& name = holder->name();
+    m_values.emplace(name, std::move(holder));
   }
   m_loading.clear();
 }
 
-void NameValueMap::save(IWriteStreamBase* pStream, const VisitorContext& context) {
-  if (XmlBulkStream* const pXml = xml(pStream))
-    pXml->append(context, XmlBulkStream::nameValueKey().narrow())
+void NameValueMap::save(IWriteStreamBase* stream, const VisitorContext& context) {
+  if (XmlBulkStream* const xmlStream = xml(stream))
+    xmlStream->append(context, XmlBulkStream::nameValueKey().narrow())
         .appendAttribute(XmlBulkStream::elementsAttr().narrow(), std::to_string(size()));
   else
-    pStream->write(size());
+    stream->write(size());
 }
 
 std::wstring NameValueMap::toString() const { return formatText(std::wstring(L"NameValueMap size: %1%"), size()); }
 
-VisitorResult NameValueMap::accept(Visitor* pVisitor, bool returnPass) {
-  if (!returnPass) tracePersistence(pVisitor->visitorContext(), *this);
-  return pVisitor->visit(this, returnPass);
+VisitorResult NameValueMap::accept(Visitor* visitor, bool returnPass) {
+  if (!returnPass) tracePersistence(visitor->visitorContext(), *this);
+  return visitor->visit(this, returnPass);
 }
 
-void NameValueMap::visitChildren(Visitor* pVisitor, const VisitorContext&) {
-  for (const auto& pHolder : m_loading) pVisitor->visit(pHolder.get());
+void NameValueMap::visitChildren(Visitor* visitor, const VisitorContext&) {
+  for (const auto& holder : m_loading) visitor->visit(holder.get());
   if (m_loading.empty())
-    for (const auto& [name, pHolder] : m_values) pVisitor->visit(pHolder.get());
+    for (const auto& [name, holder] : m_values) visitor->visit(holder.get());
 }
 }

@@ -22,13 +22,13 @@ public:
   unsigned int size() const { return static_cast<unsigned int>(m_values.size()); }
 
   // load makes nameless values, which the visitor then reads; rekeyByName puts them under the names they have got.
-  void load(const IReadStreamBase* pStream, const VisitorContext& context);
+  void load(const IReadStreamBase* stream, const VisitorContext& context);
   void rekeyByName();
-  void save(IWriteStreamBase* pStream, const VisitorContext& context);
+  void save(IWriteStreamBase* stream, const VisitorContext& context);
   std::wstring toString() const;
 
-  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
-  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  VisitorResult accept(Visitor* visitor, bool returnPass) override;
+  void visitChildren(Visitor* visitor, const VisitorContext& context) override;
   void* identity() override { return this; }
   EType type() const override { return eNameValueMap; }
 

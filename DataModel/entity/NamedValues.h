@@ -31,8 +31,8 @@ T* Entity::getValue(const std::string& name) const {
 
 template <class T>
 bool Entity::getValue(const std::string& name, T& value) const {
-  const T* const pValue = getValue<T>(name);
-  if (pValue) value = *pValue;
-  return pValue;
+  const T* const stored = getValue<T>(name);
+  if (stored) value = *stored;
+  return stored;
 }
 }

@@ -45,28 +45,28 @@ constexpr VectorParts vectorParts[] = {
     partsOf<PassiveRef<Entity>>(),
 };
 
-const VectorParts* findVectorParts(const MemberMetaType* pCollection, const MemberMetaType* pElement) {
-  if (pCollection == MemberType<std::vector<int>>::meta())
+const VectorParts* findVectorParts(const MemberMetaType* collection, const MemberMetaType* element) {
+  if (collection == MemberType<std::vector<int>>::meta())
     for (const VectorParts& parts : vectorParts)
-      if (parts.element() == pElement) return &parts;
+      if (parts.element() == element) return &parts;
   return nullptr;
 }
 
 // Null when it isn't known.
 MemberMetaType* findMeta(const std::string& id) {
-  MetaType* const pMeta = MetaTypeMgr::get()->metaType(UniqueString::find(id, /*create*/ false));
-  auto* const pMemberMeta = dynamic_cast<MemberMetaType*>(pMeta);
-  if (pMeta && !pMemberMeta) throwCorrupt("Read a named value of a type that is none of values");
-  return pMemberMeta;
+  MetaType* const meta = MetaTypeMgr::get()->metaType(UniqueString::find(id, /*create*/ false));
+  auto* const memberMeta = dynamic_cast<MemberMetaType*>(meta);
+  if (meta && !memberMeta) throwCorrupt("Read a named value of a type that is none of values");
+  return memberMeta;
 }
 
 // Without the type nothing tells where the value ends.
-MemberMetaType* readMeta(const IBinaryReadStream* pStream) {
+MemberMetaType* readMeta(const IBinaryReadStream* stream) {
   std::string id;
-  read(pStream, id);
-  MemberMetaType* const pMeta = findMeta(id);
-  if (!pMeta) throwCorrupt("Read a named value of an unknown type");
-  return pMeta;
+  read(stream, id);
+  MemberMetaType* const meta = findMeta(id);
+  if (!meta) throwCorrupt("Read a named value of an unknown type");
+  return meta;
 }
 
 // While one exists, the value itself is read or written, not what it holds.
@@ -82,16 +82,16 @@ private:
 };
 }
 
-ValueHolder::ValueHolder(const std::string& name, MemberMetaType* pMeta, void* pValue)
-    : m_name(name), m_pValue(pValue), m_pMeta(pMeta) {}
+ValueHolder::ValueHolder(const std::string& name, MemberMetaType* meta, void* value)
+    : m_name(name), m_pValue(value), m_pMeta(meta) {}
 
-ValueHolder::ValueHolder(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector)
-    : m_name(name), m_pValue(pVector), m_pMeta(pCollection), m_pElementMeta(pElement) {
+ValueHolder::ValueHolder(const std::string& name, MemberMetaType* collection, MemberMetaType* element, void* vector)
+    : m_name(name), m_pValue(vector), m_pMeta(collection), m_pElementMeta(element) {
   QV_CHECK(m_pMeta);
   QV_CHECK(m_pMeta && m_pMeta->isCollection());
   QV_CHECK(m_pElementMeta);
-  const VectorParts* const pParts = findVectorParts(pCollection, pElement);
-  if (QV_CHECK(pParts)) m_pTemplatizedFunctions = pParts->functions();
+  const VectorParts* const parts = findVectorParts(collection, element);
+  if (QV_CHECK(parts)) m_pTemplatizedFunctions = parts->functions();
 }
 
 bool ValueHolder::canHold(const MemberMetaType* type, const MemberMetaType* elementType) {
@@ -102,7 +102,7 @@ ValueHolder::~ValueHolder() { destroyValue(); }
 
 void ValueHolder::destroyValue() {
   if (m_pValue && m_pElementMeta) {
-    if (const VectorParts* const pParts = findVectorParts(m_pMeta, m_pElementMeta)) pParts->destroy(m_pValue);
+    if (const VectorParts* const parts = findVectorParts(m_pMeta, m_pElementMeta)) parts->destroy(m_pValue);
   } else if (m_pValue && QV_CHECK(m_pMeta)) {
     m_pMeta->destruct(m_pValue);
   }
@@ -110,19 +110,19 @@ void ValueHolder::destroyValue() {
   delete std::exchange(m_pTemplatizedFunctions, nullptr);
 }
 
-void ValueHolder::load(const IReadStreamBase* pStream, const VisitorContext& context) {
-  if (const XmlBulkStream* const pXml = xml(pStream)) return loadXml(pXml, context);
-  const IBinaryReadStream* const pBinary = binary(pStream);
+void ValueHolder::load(const IReadStreamBase* stream, const VisitorContext& context) {
+  if (const XmlBulkStream* const xmlStream = xml(stream)) return loadXml(xmlStream, context);
+  const IBinaryReadStream* const binaryStream = binary(stream);
   destroyValue();
-  read(pBinary, m_name);
-  m_pMeta = readMeta(pBinary);
-  m_pElementMeta = m_pMeta->isCollection() ? readMeta(pBinary) : nullptr;
+  read(binaryStream, m_name);
+  m_pMeta = readMeta(binaryStream);
+  m_pElementMeta = m_pMeta->isCollection() ? readMeta(binaryStream) : nullptr;
   createValue();
-  m_pMeta->load(m_pValue, pStream, context);
+  m_pMeta->load(m_pValue, stream, context);
 }
 
-void ValueHolder::loadXml(const XmlBulkStream* pStream, const VisitorContext& context) {
-  const XMLNode node = pStream->nodeFromVisitorContext(context);
+void ValueHolder::loadXml(const XmlBulkStream* stream, const VisitorContext& context) {
+  const XMLNode node = stream->nodeFromVisitorContext(context);
   if (!node.isNamed(XmlBulkStream::nameValueMemKey().narrow())) throwCorrupt("named value");
   destroyValue();
   m_name = node[XmlBulkStream::nameAttr()].asHStr();
@@ -132,7 +132,7 @@ void ValueHolder::loadXml(const XmlBulkStream* pStream, const VisitorContext& co
   m_pElementMeta = m_pMeta->isCollection() ? findMeta(node[XmlBulkStream::elementMetaTypeAttr()].asHStr()) : nullptr;
   createValue();
   const VisitingValue visiting(context);
-  m_pMeta->load(m_pValue, pStream, context);
+  m_pMeta->load(m_pValue, stream, context);
 }
 
 void ValueHolder::createValue() {
@@ -141,39 +141,39 @@ void ValueHolder::createValue() {
     if (!m_pValue) throwCorrupt("Read a named value of a type that exists only in containers");
     return;
   }
-  const VectorParts* const pParts = findVectorParts(m_pMeta, m_pElementMeta);
-  if (!pParts) throwCorrupt("Read a named value of an unknown collection");
-  m_pValue = pParts->create();
-  m_pTemplatizedFunctions = pParts->functions();
+  const VectorParts* const parts = findVectorParts(m_pMeta, m_pElementMeta);
+  if (!parts) throwCorrupt("Read a named value of an unknown collection");
+  m_pValue = parts->create();
+  m_pTemplatizedFunctions = parts->functions();
 }
 
-void ValueHolder::save(IWriteStreamBase* pStream, const VisitorContext& context) {
-  if (XmlBulkStream* const pXml = xml(pStream)) return saveXml(pXml, context);
-  IBinaryWriteStream* const pBinary = binary(pStream);
-  write(pBinary, m_name);
-  write(pBinary, m_pMeta->identifier()->name());
-  if (m_pElementMeta) write(pBinary, m_pElementMeta->identifier()->name());
-  m_pMeta->save(m_pValue, pStream, context);
+void ValueHolder::save(IWriteStreamBase* stream, const VisitorContext& context) {
+  if (XmlBulkStream* const xmlStream = xml(stream)) return saveXml(xmlStream, context);
+  IBinaryWriteStream* const binaryStream = binary(stream);
+  write(binaryStream, m_name);
+  write(binaryStream, m_pMeta->identifier()->name());
+  if (m_pElementMeta) write(binaryStream, m_pElementMeta->identifier()->name());
+  m_pMeta->save(m_pValue, stream, context);
 }
 
-void ValueHolder::saveXml(XmlBulkStream* pStream, const VisitorContext& context) {
-  XMLNode node = pStream->append(context, XmlBulkStream::nameValueMemKey().narrow());
+void ValueHolder::saveXml(XmlBulkStream* stream, const VisitorContext& context) {
+  XMLNode node = stream->append(context, XmlBulkStream::nameValueMemKey().narrow());
   node.appendAttribute(XmlBulkStream::nameAttr().narrow(), m_name);
   node.appendAttribute(XmlBulkStream::metaTypeAttr().narrow(), m_pMeta->identifier()->name());
   if (m_pElementMeta)
     node.appendAttribute(XmlBulkStream::elementMetaTypeAttr().narrow(), m_pElementMeta->identifier()->name());
   const VisitingValue visiting(context);
-  m_pMeta->save(m_pValue, pStream, context);
+  m_pMeta->save(m_pValue, stream, context);
 }
 
 std::wstring ValueHolder::toString() const { return formatText(std::wstring(L"ValueHolder name: %1%"), m_name); }
 
-VisitorResult ValueHolder::accept(Visitor* pVisitor, bool returnPass) {
-  if (!returnPass) tracePersistence(pVisitor->visitorContext(), *this, L"\t");
-  return pVisitor->visit(this, returnPass);
+VisitorResult ValueHolder::accept(Visitor* visitor, bool returnPass) {
+  if (!returnPass) tracePersistence(visitor->visitorContext(), *this, L"\t");
+  return visitor->visit(this, returnPass);
 }
 
-void ValueHolder::visitChildren(Visitor* pVisitor, const VisitorContext& context) {
-  if (m_pMeta) m_pMeta->visitChildren(m_pValue, pVisitor, context);  // null: of an unknown type, left out
+void ValueHolder::visitChildren(Visitor* visitor, const VisitorContext& context) {
+  if (m_pMeta) m_pMeta->visitChildren(m_pValue, visitor, context);  // null: of an unknown type, left out
 }
 }

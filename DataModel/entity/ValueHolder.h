@@ -14,8 +14,8 @@ class XmlBulkStream;
 
 class ValueHolder : public IVisitable {
 public:
-  ValueHolder(const std::string& name, MemberMetaType* pMeta, void* pValue);
-  ValueHolder(const std::string& name, MemberMetaType* pCollection, MemberMetaType* pElement, void* pVector);
+  ValueHolder(const std::string& name, MemberMetaType* meta, void* value);
+  ValueHolder(const std::string& name, MemberMetaType* collection, MemberMetaType* element, void* vector);
   ~ValueHolder() override;  // with the value
   ValueHolder(const ValueHolder&) = delete;
   ValueHolder& operator=(const ValueHolder&) = delete;
@@ -28,19 +28,19 @@ public:
 
   // With name and member types, which decide how the value is read. An unknown type ends the load with an exception; in
   // XML only this value is left out, and the holder stays without a type.
-  void load(const IReadStreamBase* pStream, const VisitorContext& context);
-  void save(IWriteStreamBase* pStream, const VisitorContext& context);
+  void load(const IReadStreamBase* stream, const VisitorContext& context);
+  void save(IWriteStreamBase* stream, const VisitorContext& context);
   std::wstring toString() const;
 
-  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
-  void visitChildren(Visitor* pVisitor, const VisitorContext& context) override;
+  VisitorResult accept(Visitor* visitor, bool returnPass) override;
+  void visitChildren(Visitor* visitor, const VisitorContext& context) override;
   void* identity() override { return this; }
   EType type() const override { return eValueHolder; }
   TemplatizedFunctions* templatizedFunctions() const override { return m_pTemplatizedFunctions; }
 
 private:
-  void loadXml(const XmlBulkStream* pStream, const VisitorContext& context);
-  void saveXml(XmlBulkStream* pStream, const VisitorContext& context);
+  void loadXml(const XmlBulkStream* stream, const VisitorContext& context);
+  void saveXml(XmlBulkStream* stream, const VisitorContext& context);
   void createValue();  // of the types read
   void destroyValue();
 

@@ -9,11 +9,11 @@ AssetTypeFinder::AssetTypeFinder(const TextCommandParameters& parameters, unsign
 }
 
 void AssetTypeFinder::getAssetType(const std::string& name) {
-  AssetTypeMgr* const pMgr = AssetTypeMgr::get();
+  AssetTypeMgr* const manager = AssetTypeMgr::get();
   if (!name.empty())
-    m_pAssetType = pMgr->assetType(name);
-  else if (pMgr->assetTypes() == 1)
-    m_pAssetType = pMgr->assetType(0u);
+    m_pAssetType = manager->assetType(name);
+  else if (manager->assetTypes() == 1)
+    m_pAssetType = manager->assetType(0u);
   if (m_pAssetType || !(name.empty() || name == "VelkornAsset")) return;
   // Stays: the assets that are made with it may live as long as the process.
   static AssetType testing(L"VelkornAssetTesting", "VelkornAssetTesting", "", "VeBase", "VelkornDocumentTesting", {},

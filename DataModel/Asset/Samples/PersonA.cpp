@@ -9,7 +9,7 @@
 namespace Qv {
 class PersonAImpl : public AssetEventSite {
 public:
-  PersonAImpl(PersonA* pOwner, const std::wstring& name) : m_pOwner(pOwner), m_name(name) {
+  PersonAImpl(PersonA* owner, const std::wstring& name) : m_pOwner(owner), m_name(name) {
     AssetEventSource::get()->subscribe(this);
   }
   ~PersonAImpl() override { AssetEventSource::get()->unsubscribe(this); }
@@ -19,34 +19,35 @@ public:
   std::wstring m_name;
 
 protected:
-  void assetRefDeleted(AssetRefEvent* pEvent) override {
-    if (pEvent->sourceAsset() != m_pOwner->asset()) return;
-    std::erase_if(m_friends, [&](const auto& rFriend) { return rFriend && rFriend->asset() == pEvent->targetAsset(); });
+  void assetRefDeleted(AssetRefEvent* event) override {
+    if (event->sourceAsset() != m_pOwner->asset()) return;
+    std::erase_if(m_friends,
+                  [&](const auto& companion) { return companion && companion->asset() == event->targetAsset(); });
   }
 };
 
 QV_IMPLEMENT_ENTITY_CLASS(PersonA, Entity, "ADDINID", "92A03D92-B368-421F-938C-D67377AA04D3", 0)
 
-StrongRefCreator<PersonA> PersonA::make(Segment* pSegment, const std::wstring& name) {
-  return StrongRefCreator<PersonA>(new PersonA(pSegment, name));
+StrongRefCreator<PersonA> PersonA::make(Segment* segment, const std::wstring& name) {
+  return StrongRefCreator<PersonA>(new PersonA(segment, name));
 }
 
-PersonA::PersonA(Segment* pSegment, const std::wstring& name)
-    : Entity(pSegment), m_pImpl(std::make_unique<PersonAImpl>(this, name)) {
+PersonA::PersonA(Segment* segment, const std::wstring& name)
+    : Entity(segment), m_pImpl(std::make_unique<PersonAImpl>(this, name)) {
   initializeMemberSetIfNeeded();
 }
 
-PersonA::PersonA(Segment* pSegment, uint64 id)
-    : Entity(pSegment, id), m_pImpl(std::make_unique<PersonAImpl>(this, std::wstring())) {
+PersonA::PersonA(Segment* segment, uint64 id)
+    : Entity(segment, id), m_pImpl(std::make_unique<PersonAImpl>(this, std::wstring())) {
   initializeMemberSetIfNeeded();
 }
 
 PersonA::~PersonA() = default;
 
-void PersonA::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  auto** const ppImpl = reinterpret_cast<void**>(&m_pImpl);
-  pSet->addNewMember("name", &m_pImpl->m_name, {}, ppImpl);
-  pSet->addNewMember("friends", &m_pImpl->m_friends, {}, ppImpl)->set(Member::eRefToTransientAllowed);
+void PersonA::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  auto** const impl = reinterpret_cast<void**>(&m_pImpl);
+  set->addNewMember("name", &m_pImpl->m_name, {}, impl);
+  set->addNewMember("friends", &m_pImpl->m_friends, {}, impl)->set(Member::eRefToTransientAllowed);
 }
 
 void PersonA::addFriend(StrongRef<PersonA> person) { m_pImpl->m_friends.push_back(std::move(person)); }

@@ -10,13 +10,13 @@ class PersonAImpl;
 
 class PersonA : public Entity {
 public:
-  static StrongRefCreator<PersonA> make(Segment* pSegment, const std::wstring& name);
+  static StrongRefCreator<PersonA> make(Segment* segment, const std::wstring& name);
   void addFriend(StrongRef<PersonA> person);  // records no change
   unsigned int getNumberOfFriends() const;
 
 protected:
-  PersonA(Segment* pSegment, const std::wstring& name);
-  PersonA(Segment* pSegment, uint64 id);
+  PersonA(Segment* segment, const std::wstring& name);
+  PersonA(Segment* segment, uint64 id);
   ~PersonA() override;
   std::wstring onToString() override;
   QV_ENTITY_CLASS(PersonA)

@@ -170,10 +170,10 @@ bool DocumentImpl::saveLinks(const XMLNode& links, Status& status) {
 }
 
 Asset* DocumentImpl::toBeSavedActiveAsset() const {
-  Asset* pAsset = m_pActiveAsset;
-  while (pAsset && !pAsset->isVisible()) pAsset = pAsset->parentAsset();
-  if (m_pActiveAsset) QV_CHECK(pAsset);
-  return pAsset;
+  Asset* asset = m_pActiveAsset;
+  while (asset && !asset->isVisible()) asset = asset->parentAsset();
+  if (m_pActiveAsset) QV_CHECK(asset, "pAsset");
+  return asset;
 }
 
 // Post-save

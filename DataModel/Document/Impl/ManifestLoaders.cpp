@@ -134,9 +134,9 @@ const AssetType* AssetManifestLoader::assetType(const AssetManifest& manifest) {
   if (const AssetType* const type = AssetTypeMgr::get()->assetType(manifest.typeId)) return type;
   const AssetType* const component = AssetType::defaultComponentServerAssetType();
   if (component && component->identifier() == manifest.baseServerTypeId) return component;
-  const AssetType* const pAssetType = AssetType::defaultCommonDataServerAssetType();
-  QV_CHECK(pAssetType != NULL && pAssetType->identifier() == manifest.baseServerTypeId);
-  return pAssetType;
+  const AssetType* const assetType = AssetType::defaultCommonDataServerAssetType();
+  QV_CHECK(assetType != NULL && assetType->identifier() == manifest.baseServerTypeId);
+  return assetType;
 }
 
 namespace {

@@ -14,10 +14,10 @@ DateValueMetaType* Date::s_metaType() {
   return &type;
 }
 
-void Date::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("day", &day);
-  pSet->addNewMember("month", &month);
-  pSet->addNewMember("year", &year);
+void Date::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("day", &day);
+  set->addNewMember("month", &month);
+  set->addNewMember("year", &year);
   static DateDMCallback callback;
   callback.performPostSegmentLoad();
   s_metaType()->dataModelCallback(&callback);

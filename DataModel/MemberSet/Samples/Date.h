@@ -15,7 +15,7 @@ struct Date {
     return a.day == b.day && a.month == b.month && a.year == b.year;
   }
   static ConcreteValueMetaType<Date>* s_metaType();
-  void initializeMemberSet(std::uint32_t version, MemberSet* pSet);
+  void initializeMemberSet(std::uint32_t version, MemberSet* set);
 
   unsigned int day = 0;
   unsigned int month = 0;

@@ -8,32 +8,32 @@
 
 namespace Qv {
 class EmployeeDMCallback : public DataModelCallback {
-  void onPostSegmentLoad(Entity* pEntity) override {
-    auto* const pEmployee = static_cast<Employee*>(pEntity);
-    ++pEmployee->m_postAssetLoadCount;
-    pEmployee->promotionDatesToChange();
+  void onPostSegmentLoad(Entity* entity) override {
+    auto* const employee = static_cast<Employee*>(entity);
+    ++employee->m_postAssetLoadCount;
+    employee->promotionDatesToChange();
   }
 };
 
 QV_IMPLEMENT_INTERFACE(Employee, "Qv::Employee", Entity)
 QV_IMPLEMENT_ENTITY_CLASS(Employee, Person, "ADDINID", "60215DBF-0D9C-434C-80C9-0BF46822E655", 0)
 
-Employee::Employee(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
+Employee::Employee(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
                    const Date& hireDate, const StrongRef<Manager>& managedBy)
-    : Person(pSegment, name, std::move(ssn), isMale, age), m_hireDate(hireDate), m_rManagedBy(managedBy) {
+    : Person(segment, name, std::move(ssn), isMale, age), m_hireDate(hireDate), m_rManagedBy(managedBy) {
   initializeMemberSetIfNeeded();
 }
 
-Employee::Employee(Segment* pSegment, uint64 id) : Person(pSegment, id) { initializeMemberSetIfNeeded(); }
+Employee::Employee(Segment* segment, uint64 id) : Person(segment, id) { initializeMemberSetIfNeeded(); }
 Employee::Employee(const DummyInternalClass& prototype) : Person(prototype) {}
 Employee::~Employee() = default;
 
-void Employee::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("hireDate", &m_hireDate);
-  pSet->addNewMember("vacationDays", &m_vacationDays);
-  pSet->addNewMember("rManagedBy", &m_rManagedBy);
-  pSet->addNewMember("rGraphicsNode", &m_rGraphicsNode);
-  pSet->addNewMember("promotionDates", &m_promotionDates);
+void Employee::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("hireDate", &m_hireDate);
+  set->addNewMember("vacationDays", &m_vacationDays);
+  set->addNewMember("rManagedBy", &m_rManagedBy);
+  set->addNewMember("rGraphicsNode", &m_rGraphicsNode);
+  set->addNewMember("promotionDates", &m_promotionDates);
   static EmployeeDMCallback callback;
   callback.performPostSegmentLoad();
   staticMetaType()->dataModelCallback(&callback);
@@ -42,7 +42,7 @@ void Employee::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
 void Employee::onPostCreation(DataChange::ETransact transact) {
   Person::onPostCreation(transact);
   if (DataChange::test(transact, DataChange::eReplay)) return;  // the replay restores the manager's list as well
-  if (Manager* const pManager = m_rManagedBy.target()) pManager->addManages(StrongRef<Employee>(this));
+  if (Manager* const manager = m_rManagedBy.target()) manager->addManages(StrongRef<Employee>(this));
 }
 
 void Employee::vacationDays(const std::vector<Date>& days) {

@@ -28,9 +28,9 @@ public:
   int postAssetLoadCount() const { return m_postAssetLoadCount; }
 
 protected:
-  Employee(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
+  Employee(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
            const Date& hireDate, const StrongRef<Manager>& managedBy);
-  Employee(Segment* pSegment, uint64 id);
+  Employee(Segment* segment, uint64 id);
   ~Employee() override;
   std::wstring onToString() override;
   void onPostCreation(DataChange::ETransact transact) override;

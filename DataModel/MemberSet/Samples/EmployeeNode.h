@@ -8,12 +8,12 @@ class Employee;
 
 class EmployeeNode : public Entity {
 public:
-  static StrongRefCreator<EmployeeNode> make(Segment* pSegment, const StrongRef<Employee>& employee);
+  static StrongRefCreator<EmployeeNode> make(Segment* segment, const StrongRef<Employee>& employee);
   const PassiveRef<Employee>& employee() const { return m_rEmployee; }
 
 protected:
-  EmployeeNode(Segment* pSegment, const StrongRef<Employee>& employee);
-  EmployeeNode(Segment* pSegment, uint64 id);
+  EmployeeNode(Segment* segment, const StrongRef<Employee>& employee);
+  EmployeeNode(Segment* segment, uint64 id);
   ~EmployeeNode() override = default;
   std::wstring onToString() override;  // the employee's
   QV_ENTITY_CLASS(EmployeeNode)

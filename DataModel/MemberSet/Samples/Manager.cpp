@@ -24,21 +24,21 @@ IEntityObserver* asObserver(const StrongRef<Employee>& employee) {
 }
 }
 
-StrongRefCreator<Manager> Manager::make(Segment* pSegment, const std::wstring& name, const std::string& ssn,
-                                        bool isMale, unsigned short age, const Date& hireDate, unsigned int salary,
+StrongRefCreator<Manager> Manager::make(Segment* segment, const std::wstring& name, const std::string& ssn, bool isMale,
+                                        unsigned short age, const Date& hireDate, unsigned int salary,
                                         const std::wstring& dept, const StrongRef<Manager>& managedBy) {
-  return created(new Manager(pSegment, name, ssn, isMale, age, hireDate, salary, dept, managedBy));
+  return created(new Manager(segment, name, ssn, isMale, age, hireDate, salary, dept, managedBy));
 }
 
-Manager::Manager(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
+Manager::Manager(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
                  const Date& hireDate, unsigned int salary, const std::wstring& dept,
                  const StrongRef<Manager>& managedBy)
-    : Employee(pSegment, name, std::move(ssn), isMale, age, hireDate, managedBy),
+    : Employee(segment, name, std::move(ssn), isMale, age, hireDate, managedBy),
       m_pData(new ManagerData{salary, dept, {}, {}}) {
   initializeMemberSetIfNeeded();
 }
 
-Manager::Manager(Segment* pSegment, uint64 id) : Employee(pSegment, id), m_pData(new ManagerData) {
+Manager::Manager(Segment* segment, uint64 id) : Employee(segment, id), m_pData(new ManagerData) {
   initializeMemberSetIfNeeded();
 }
 
@@ -46,11 +46,11 @@ Manager::Manager(const DummyInternalClass& prototype) : Employee(prototype) {}
 
 Manager::~Manager() = default;
 
-void Manager::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  addImplMember(pSet, s_salary, &m_pData->salary, m_pData);
-  addImplMember(pSet, s_dept, &m_pData->dept, m_pData);
-  addImplMember(pSet, s_manages, &m_pData->manages, m_pData)->set(Member::eRefToTransientAllowed);
-  addImplMember(pSet, s_groups, &m_pData->groups, m_pData);
+void Manager::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  addImplMember(set, s_salary, &m_pData->salary, m_pData);
+  addImplMember(set, s_dept, &m_pData->dept, m_pData);
+  addImplMember(set, s_manages, &m_pData->manages, m_pData)->set(Member::eRefToTransientAllowed);
+  addImplMember(set, s_groups, &m_pData->groups, m_pData);
 }
 
 MemberSet* Manager::memberSet() const { return staticMetaType()->memberSet(); }
@@ -86,7 +86,7 @@ const std::vector<StrongRef<Employee>>& Manager::manages() const { return m_pDat
 const std::list<StrongRef<Employee>>& Manager::groups() const { return m_pData->groups; }
 
 void Manager::addManages(StrongRef<Employee> employee) {
-  if (IEntityObserver* const pObserver = asObserver(employee)) subscribe(pObserver);
+  if (IEntityObserver* const observer = asObserver(employee)) subscribe(observer);
   const EntityChange change(this);
   m_pData->manages.push_back(employee);
   employee->managedBy(PassiveRef<Manager>(this));
@@ -96,7 +96,7 @@ void Manager::removeManages(unsigned int index) {
   auto& manages = m_pData->manages;
   if (index >= manages.size()) return;
   const EntityChange change(this);
-  if (IEntityObserver* const pObserver = asObserver(manages[index])) unsubscribe(pObserver);
+  if (IEntityObserver* const observer = asObserver(manages[index])) unsubscribe(observer);
   manages.erase(manages.begin() + index);
 }
 
@@ -106,7 +106,7 @@ void Manager::removeManages(StrongRef<Employee> employee) {
   const auto found = std::find(manages.begin(), manages.end(), employee);
   if (found != manages.end()) manages.erase(found);
   employee->resetManagedBy();
-  if (IEntityObserver* const pObserver = asObserver(employee)) unsubscribe(pObserver);
+  if (IEntityObserver* const observer = asObserver(employee)) unsubscribe(observer);
 }
 
 void Manager::addGroups(const StrongRef<Employee>& employee) { m_pData->groups.push_back(employee); }
@@ -120,11 +120,11 @@ void Manager::removeGroups(const StrongRef<Employee>& employee) {
 void Manager::getAngry() {
   std::vector<IEntityObserver*> observers;
   entityObservers(observers);
-  const StrongRef<Manager> rThis(this);
+  const StrongRef<Manager> self(this);
   const auto tell = [&](void (IManagerObserver::*handler)(StrongRef<Manager>)) {
-    for (IEntityObserver* pObserver : observers)
-      if (pObserver && pObserver->isSameOrDerivedFrom(IManagerObserver::interfaceId()))
-        (static_cast<IManagerObserver*>(pObserver)->*handler)(rThis);
+    for (IEntityObserver* observer : observers)
+      if (observer && observer->isSameOrDerivedFrom(IManagerObserver::interfaceId()))
+        (static_cast<IManagerObserver*>(observer)->*handler)(self);
   };
   tell(&IManagerObserver::onManagerAngry);
   tell(&IManagerObserver::onManagerAngryDone);

@@ -12,8 +12,8 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  static StrongRefCreator<Manager> make(Segment* pSegment, const std::wstring& name, const std::string& ssn,
-                                        bool isMale, unsigned short age, const Date& hireDate, unsigned int salary,
+  static StrongRefCreator<Manager> make(Segment* segment, const std::wstring& name, const std::string& ssn, bool isMale,
+                                        unsigned short age, const Date& hireDate, unsigned int salary,
                                         const std::wstring& dept, const StrongRef<Manager>& managedBy);
   explicit Manager(const DummyInternalClass& prototype);
 
@@ -36,12 +36,12 @@ public:
   MemberSet* memberSet() const;
 
 protected:
-  Manager(Segment* pSegment, uint64 id);
+  Manager(Segment* segment, uint64 id);
   std::wstring onToString() override;
   QV_ENTITY_CLASS(Manager)
 
 private:
-  Manager(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
+  Manager(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age,
           const Date& hireDate, unsigned int salary, const std::wstring& dept, const StrongRef<Manager>& managedBy);
   ~Manager() override;
 

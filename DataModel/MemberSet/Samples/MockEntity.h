@@ -5,17 +5,17 @@
 namespace Qv {
 class MockEntity : public Entity {
 public:
-  static StrongRefCreator<MockEntity> make(Segment* pSegment);
+  static StrongRefCreator<MockEntity> make(Segment* segment);
   explicit MockEntity(const DummyInternalClass& prototype) : Entity(prototype) {}
   ~MockEntity() override = default;
   MemberSet* memberSet() const;
   std::wstring onToString() override { return L"MockEntity"; }
 
 protected:
-  MockEntity(Segment* pSegment, uint64 id);
+  MockEntity(Segment* segment, uint64 id);
   QV_ENTITY_CLASS(MockEntity)
 
 private:
-  explicit MockEntity(Segment* pSegment);
+  explicit MockEntity(Segment* segment);
 };
 }

@@ -9,23 +9,23 @@ namespace Qv {
 QV_IMPLEMENT_INTERFACE(NameValueMapTestor, "Qv::NameValueMapTestor", Entity)
 QV_IMPLEMENT_ENTITY_CLASS(NameValueMapTestor, Entity, "", "CD5E42C5-CC68-4CEC-B02C-197584BF8869", 0)
 
-NameValueMapTestor::NameValueMapTestor(Segment* pSegment) : Entity(pSegment), m_memberData("memberData") {
+NameValueMapTestor::NameValueMapTestor(Segment* segment) : Entity(segment), m_memberData("memberData") {
   initializeMemberSetIfNeeded();
 }
 
-NameValueMapTestor::NameValueMapTestor(Segment* pSegment, uint64 id) : Entity(pSegment, id) {
+NameValueMapTestor::NameValueMapTestor(Segment* segment, uint64 id) : Entity(segment, id) {
   initializeMemberSetIfNeeded();
 }
 
-void NameValueMapTestor::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("memberData", &m_memberData);
+void NameValueMapTestor::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("memberData", &m_memberData);
 }
 
 namespace {
 template <class T>
 void addValue(Entity& entity, const std::string& name, const T& value) {
-  auto* const pValue = new T(value);
-  if (!entity.addValue(name, pValue)) delete pValue;
+  auto* const stored = new T(value);
+  if (!entity.addValue(name, stored)) delete stored;
 }
 }
 
@@ -34,18 +34,18 @@ TextCmdTestHelperCreateNameValueMapTestor::TextCmdTestHelperCreateNameValueMapTe
                   L"Create an empty entity which contains some name value pairs in active asset") {}
 
 TextCommandResult TextCmdTestHelperCreateNameValueMapTestor::onExecute(const TextCommandParameters&) {
-  Segment* const pSegment = Utility::getLastDesignSegment();
-  if (!pSegment) return {1, L"Design segment does not exist!"};
-  if (pSegment->rootEntity("nameValuePairTestor1")) return {1, L"Root with the given name already exists"};
+  Segment* const segment = Utility::getLastDesignSegment();
+  if (!segment) return {1, L"Design segment does not exist!"};
+  if (segment->rootEntity("nameValuePairTestor1")) return {1, L"Root with the given name already exists"};
   StrongRefCreator<NameValueMapTestor> testors[3];
   for (int i = 0; i < 3; ++i) {
-    testors[i] = created(new NameValueMapTestor(pSegment));
-    pSegment->addRoot(testors[i], "nameValuePairTestor" + std::to_string(i + 1));
+    testors[i] = created(new NameValueMapTestor(segment));
+    segment->addRoot(testors[i], "nameValuePairTestor" + std::to_string(i + 1));
   }
   addValue<int64>(*testors[0], "int64Value", 111456);
   addValue<std::wstring>(*testors[0], "istringValue", L"IString");
   addValue<StrongRef<Entity>>(*testors[0], "strongRefValue", testors[1]);
-  Utility::markChanged(pSegment->asset());
+  Utility::markChanged(segment->asset());
   return {0, L""};
 }
 }

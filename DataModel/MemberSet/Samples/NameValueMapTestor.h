@@ -9,11 +9,11 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  explicit NameValueMapTestor(Segment* pSegment);
+  explicit NameValueMapTestor(Segment* segment);
   const std::string& memberData() const { return m_memberData; }
 
 protected:
-  NameValueMapTestor(Segment* pSegment, uint64 id);
+  NameValueMapTestor(Segment* segment, uint64 id);
   ~NameValueMapTestor() override = default;
   std::wstring onToString() override { return L"NameValueMapTestor"; }
   QV_ENTITY_CLASS(NameValueMapTestor)

@@ -16,13 +16,13 @@ void fillPersonMembers(Manager& manager) {
   manager.parentAges(54, 1);
   manager.arrayData(new float[2]());
   manager.arrayCount(2);
-  float* const pArray = manager.arrayDataToChange();
-  pArray[0] = 1.0f;
-  pArray[1] = 3.14f;
+  float* const array = manager.arrayDataToChange();
+  array[0] = 1.0f;
+  array[1] = 3.14f;
   manager.parentsPhoneNos({1, 2}, 0);
   manager.parentsPhoneNos({3, 4}, 1);
-  manager.pPhoneNos(new std::vector<unsigned int>{1, 2});
-  manager.pDateOfDeath(new Date(1, 1, 2011));
+  manager.phoneNos(new std::vector<unsigned int>{1, 2});
+  manager.dateOfDeath(new Date(1, 1, 2011));
 }
 
 void fillContainers(SimplePerson& person) {
@@ -40,17 +40,16 @@ void fillContainers(SimplePerson& person) {
 }
 }
 
-void makeEmployees(Segment* pSegment) {
+void makeEmployees(Segment* segment) {
   const StrongRef<Manager> george =
-      Manager::make(pSegment, L"George", "George_ssn", true, 45, Date(5, 5, 2005), 150000, L"Construction", nullptr);
+      Manager::make(segment, L"George", "George_ssn", true, 45, Date(5, 5, 2005), 150000, L"Construction", nullptr);
   const StrongRef<Manager> helen =
-      Manager::make(pSegment, L"Helen", "Helen_ssn", false, 40, Date(4, 4, 2004), 100000, L"Building", george);
+      Manager::make(segment, L"Helen", "Helen_ssn", false, 40, Date(4, 4, 2004), 100000, L"Building", george);
   const StrongRef<Worker> ian =
-      Worker::make(pSegment, L"Ian", "Ian_ssn", true, 25, Date(1, 1, 2001), 0.6f, L"Software Engineer", helen);
+      Worker::make(segment, L"Ian", "Ian_ssn", true, 25, Date(1, 1, 2001), 0.6f, L"Software Engineer", helen);
   const StrongRef<Worker> jack =
-      Worker::make(pSegment, L"Jack", "Jack_ssn", true, 30, Date(2, 2, 2002), 0.7f, L"Senior Software Engineer", helen);
-  Worker::make(pSegment, L"Karl", "Karl_ssn", true, 35, Date(3, 3, 2003), 0.8f, L"Principle, Software Engineer",
-               george);
+      Worker::make(segment, L"Jack", "Jack_ssn", true, 30, Date(2, 2, 2002), 0.7f, L"Senior Software Engineer", helen);
+  Worker::make(segment, L"Karl", "Karl_ssn", true, 35, Date(3, 3, 2003), 0.8f, L"Principle, Software Engineer", george);
   ian->title(Person::ETitle(4));
   jack->title(Person::eNone);
   helen->title(Person::eDoctor);
@@ -58,29 +57,28 @@ void makeEmployees(Segment* pSegment) {
   ian->raises(Raises(Date(1, 1, 2011),
                      {Raise(Date(1, 1, 2008), 0.6f), Raise(Date(1, 1, 2009), 0.7f), Raise(Date(1, 1, 2010), 0.8f)}));
   fillPersonMembers(*george);
-  pSegment->addRoot(george, topManagerRoot);
+  segment->addRoot(george, topManagerRoot);
 }
 
-void makeSimplePersons(Segment* pSegment) {
-  const StrongRef<SimplePerson> larry = SimplePerson::make(pSegment, L"Larry", "Larry_ssn", true, 25),
-                                mike = SimplePerson::make(pSegment, L"Mike", "Mike_ssn", true, 30),
-                                nick = SimplePerson::make(pSegment, L"Nick", "Nick_ssn", true, 35);
+void makeSimplePersons(Segment* segment) {
+  const StrongRef<SimplePerson> larry = SimplePerson::make(segment, L"Larry", "Larry_ssn", true, 25),
+                                mike = SimplePerson::make(segment, L"Mike", "Mike_ssn", true, 30),
+                                nick = SimplePerson::make(segment, L"Nick", "Nick_ssn", true, 35);
   fillContainers(*nick);
   larry->raises(Raises(Date(1, 1, 2011), {Raise(Date(1, 1, 2011), 0.7f)}));
-  pSegment->addRoot(larry, "larry");
-  pSegment->addRoot(mike, "mike");
-  pSegment->addRoot(nick, "nick");
+  segment->addRoot(larry, "larry");
+  segment->addRoot(mike, "mike");
+  segment->addRoot(nick, "nick");
 }
 
-void makeOneOfEach(Segment* pSegment) {
-  pSegment->addRoot(SimplePerson::make(pSegment, L"simplePerson", "simplePerson_ssn", true, 35), "simplePerson");
-  pSegment->addRoot(Worker::make(pSegment, L"worker1", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr),
-                    "worker1");
-  pSegment->addRoot(Worker::make(pSegment, L"worker2", "345", true, 25, Date(2004, 3, 5), 0.8f, L"Engineer", nullptr),
-                    "worker2");
-  pSegment->addRoot(Manager::make(pSegment, L"manager", "123", true, 40, Date(2000, 4, 1), 15000, L"Manager", nullptr),
-                    "manager");
-  pSegment->addRoot(Student::make(pSegment, L"student", "ssn", true, 10, 1, 5, 1, 1, 1, 1, 1, 11, 11.0f, 1.1),
-                    "student");
+void makeOneOfEach(Segment* segment) {
+  segment->addRoot(SimplePerson::make(segment, L"simplePerson", "simplePerson_ssn", true, 35), "simplePerson");
+  segment->addRoot(Worker::make(segment, L"worker1", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr),
+                   "worker1");
+  segment->addRoot(Worker::make(segment, L"worker2", "345", true, 25, Date(2004, 3, 5), 0.8f, L"Engineer", nullptr),
+                   "worker2");
+  segment->addRoot(Manager::make(segment, L"manager", "123", true, 40, Date(2000, 4, 1), 15000, L"Manager", nullptr),
+                   "manager");
+  segment->addRoot(Student::make(segment, L"student", "ssn", true, 10, 1, 5, 1, 1, 1, 1, 1, 11, 11.0f, 1.1), "student");
 }
 }

@@ -7,8 +7,8 @@ namespace PeopleSamples {
 inline constexpr const char* topManagerRoot = "George";
 
 // The manager of that root manages another manager, who has two workers, and a third worker.
-void makeEmployees(Segment* pSegment);
-void makeSimplePersons(Segment* pSegment);  // three roots, the last one with something in every container
-void makeOneOfEach(Segment* pSegment);      // a simple person, two workers, a manager and a student, all of them roots
+void makeEmployees(Segment* segment);
+void makeSimplePersons(Segment* segment);  // three roots, the last one with something in every container
+void makeOneOfEach(Segment* segment);      // a simple person, two workers, a manager and a student, all of them roots
 }
 }

@@ -9,7 +9,7 @@
 namespace {
 // Runs for the derived classes as well.
 class PersonDMCallback : public Qv::DataModelCallback {
-  static Qv::Person& person(Qv::Entity* pEntity) { return *static_cast<Qv::Person*>(pEntity); }
+  static Qv::Person& person(Qv::Entity* entity) { return *static_cast<Qv::Person*>(entity); }
   void onPreSave(Qv::Entity* p, Qv::IWriteStreamBase*, Context) override { person(p).personPreSaveCalled(true); }
   void onPostSave(Qv::Entity* p, Qv::IWriteStreamBase*, Context) override { person(p).personPostSaveCalled(true); }
   void onPreLoad(Qv::Entity* p, std::uint32_t, const Qv::IReadStreamBase*, Context) override {
@@ -24,12 +24,12 @@ class PersonDMCallback : public Qv::DataModelCallback {
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(Person, Entity, "ADDINID", "55FCAD9D-24F4-43F7-86A3-6D3736BEF994", 0)
 
-Person::Person(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age)
-    : Entity(pSegment), m_name(name), m_ssn(std::move(ssn)), m_isMale(isMale), m_age(age) {
+Person::Person(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age)
+    : Entity(segment), m_name(name), m_ssn(std::move(ssn)), m_isMale(isMale), m_age(age) {
   initializeMemberSetIfNeeded();
 }
 
-Person::Person(Segment* pSegment, uint64 id) : Entity(pSegment, id), m_childAges(1) { initializeMemberSetIfNeeded(); }
+Person::Person(Segment* segment, uint64 id) : Entity(segment, id), m_childAges(1) { initializeMemberSetIfNeeded(); }
 
 Person::Person(const DummyInternalClass& prototype) : Entity(prototype), m_childAges(1) {}
 
@@ -39,24 +39,24 @@ Person::~Person() {
   delete m_pPhoneNos;
 }
 
-void Person::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("name", &m_name);
-  pSet->addNewMember("ssn", &m_ssn);
-  pSet->addNewMember("isMale", &m_isMale);
-  pSet->addNewMember("age", &m_age);
-  pSet->addNewMember("title", &m_title);
-  pSet->addNewMember("addressNumber", &m_address.number);
-  pSet->addNewMember("addressStreet", &m_address.street);
-  pSet->addNewMember("addressTown", &m_address.town);
-  pSet->addNewMember("addressState", &m_address.state);
-  pSet->addNewMember("addressZip", &m_address.zip);
-  pSet->addNewMember("childAges", &m_childAges);
-  pSet->addNewMember("parentAges", &m_parentAges);
-  pSet->addNewMember("arrayCount", &m_arrayCount);
-  addVariableArray(pSet, "arrayData", &m_pArrayData, "arrayCount");
-  pSet->addNewMember("parentsPhoneNos", &m_parentsPhoneNos);
-  addPrivatePointer(pSet, "pPhoneNos", &m_pPhoneNos);
-  addPrivatePointer(pSet, "pDateOfDeath", &m_pDateOfDeath);
+void Person::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("name", &m_name);
+  set->addNewMember("ssn", &m_ssn);
+  set->addNewMember("isMale", &m_isMale);
+  set->addNewMember("age", &m_age);
+  set->addNewMember("title", &m_title);
+  set->addNewMember("addressNumber", &m_address.number);
+  set->addNewMember("addressStreet", &m_address.street);
+  set->addNewMember("addressTown", &m_address.town);
+  set->addNewMember("addressState", &m_address.state);
+  set->addNewMember("addressZip", &m_address.zip);
+  set->addNewMember("childAges", &m_childAges);
+  set->addNewMember("parentAges", &m_parentAges);
+  set->addNewMember("arrayCount", &m_arrayCount);
+  addVariableArray(set, "arrayData", &m_pArrayData, "arrayCount");
+  set->addNewMember("parentsPhoneNos", &m_parentsPhoneNos);
+  addPrivatePointer(set, "pPhoneNos", &m_pPhoneNos);
+  addPrivatePointer(set, "pDateOfDeath", &m_pDateOfDeath);
   static PersonDMCallback callback;
   staticMetaType()->dataModelCallback(&callback);
 }
@@ -101,9 +101,9 @@ void Person::arrayCount(unsigned int count) {
   m_arrayCount = count;
 }
 
-void Person::arrayData(float* pData) {
+void Person::arrayData(float* data) {
   const EntityChange change(this);
-  delete[] std::exchange(m_pArrayData, pData);
+  delete[] std::exchange(m_pArrayData, data);
 }
 
 float* Person::arrayDataToChange() {
@@ -116,14 +116,14 @@ void Person::parentsPhoneNos(const std::vector<unsigned int>& numbers, unsigned 
   m_parentsPhoneNos[index] = numbers;
 }
 
-void Person::pPhoneNos(std::vector<unsigned int>* pNumbers) {
+void Person::phoneNos(std::vector<unsigned int>* numbers) {
   const EntityChange change(this);
-  delete std::exchange(m_pPhoneNos, pNumbers);
+  delete std::exchange(m_pPhoneNos, numbers);
 }
 
-void Person::pDateOfDeath(Date* pDate) {
+void Person::dateOfDeath(Date* date) {
   const EntityChange change(this);
-  delete std::exchange(m_pDateOfDeath, pDate);
+  delete std::exchange(m_pDateOfDeath, date);
 }
 
 std::wstring Person::onToString() {

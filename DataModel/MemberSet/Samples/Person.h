@@ -38,14 +38,14 @@ public:
   unsigned int arrayCount() const { return m_arrayCount; }
   void arrayCount(unsigned int count);  // the array has to have as many elements
   const float* arrayData() const { return m_pArrayData; }
-  void arrayData(float* pData);  // made by new[]; this and the next two take what they are given
+  void arrayData(float* data);  // made by new[]; this and the next two take what they are given
   float* arrayDataToChange();
   const std::vector<unsigned int>* parentsPhoneNos() const { return m_parentsPhoneNos; }
   void parentsPhoneNos(const std::vector<unsigned int>& numbers, unsigned int index);
-  const std::vector<unsigned int>* pPhoneNos() const { return m_pPhoneNos; }
-  void pPhoneNos(std::vector<unsigned int>* pNumbers);
-  const Date* pDateOfDeath() const { return m_pDateOfDeath; }
-  void pDateOfDeath(Date* pDate);
+  const std::vector<unsigned int>* phoneNos() const { return m_pPhoneNos; }
+  void phoneNos(std::vector<unsigned int>* numbers);
+  const Date* dateOfDeath() const { return m_pDateOfDeath; }
+  void dateOfDeath(Date* date);
 
   // Set by the class's callback.
   bool personPreSaveCalled() const { return m_preSaveCalled; }
@@ -58,8 +58,8 @@ public:
   void personPostLoadCalled(bool called) { m_postLoadCalled = called; }
 
 protected:
-  Person(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age);
-  Person(Segment* pSegment, uint64 id);
+  Person(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age);
+  Person(Segment* segment, uint64 id);
   ~Person() override;
   std::wstring onToString() override;
   QV_ENTITY_CLASS(Person)

@@ -11,11 +11,9 @@ PersonInfoValueMetaType* PersonInfo::s_metaType() {
 
 PersonInfo::PersonInfo(unsigned short age) : m_age(age) { s_metaType()->initializeValue(this); }
 
-void PersonInfo::initializeMemberSet(std::uint32_t, MemberSet* pSet) { pSet->addNewMember("age", &m_age); }
+void PersonInfo::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("age", &m_age); }
 
-void* PersonInfo::queryMTInterface(const ValueMetaType* pMetaType) {
-  return pMetaType == s_metaType() ? this : nullptr;
-}
+void* PersonInfo::queryMTInterface(const ValueMetaType* metaType) { return metaType == s_metaType() ? this : nullptr; }
 
 std::wstring PersonInfo::toString() const { return formatText(L"age: %1%", m_age); }
 }

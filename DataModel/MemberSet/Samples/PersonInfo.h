@@ -11,14 +11,14 @@ public:
   PersonInfo(const PersonInfo&) = default;
   PersonInfo& operator=(const PersonInfo&) = default;
   virtual ~PersonInfo() = default;
-  virtual void* queryMTInterface(const ValueMetaType* pMetaType);
+  virtual void* queryMTInterface(const ValueMetaType* metaType);
 
   unsigned short age() const { return m_age; }
   std::wstring toString() const;
   std::uint32_t& migratingVersion() { return m_migratingVersion; }
   MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
   static ConcreteValueMetaType<PersonInfo>* s_metaType();
-  void initializeMemberSet(std::uint32_t version, MemberSet* pSet);
+  void initializeMemberSet(std::uint32_t version, MemberSet* set);
 
 private:
   std::uint32_t m_migratingVersion = 0;

@@ -13,12 +13,12 @@ Raise::Raise(const Date& date, float newWageRate) : m_date(date), m_newWageRate(
   s_metaType()->initializeValue(this);
 }
 
-void Raise::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("date", &m_date);
-  pSet->addNewMember("newWageRate", &m_newWageRate);
+void Raise::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("date", &m_date);
+  set->addNewMember("newWageRate", &m_newWageRate);
 }
 
-void* Raise::queryMTInterface(const ValueMetaType* pMetaType) { return pMetaType == s_metaType() ? this : nullptr; }
+void* Raise::queryMTInterface(const ValueMetaType* metaType) { return metaType == s_metaType() ? this : nullptr; }
 
 std::wstring Raise::toString() const {
   return formatText(L"Raise date: %1% new wage rate: %2%", m_date.toString(), m_newWageRate);
@@ -34,12 +34,12 @@ Raises::Raises(const Date& nextDueRaise, const std::vector<Raise>& pastRaises)
   s_metaType()->initializeValue(this);
 }
 
-void Raises::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("nextDueRaise", &m_nextDueRaise);
-  pSet->addNewMember("pastRaises", &m_pastRaises);
+void Raises::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("nextDueRaise", &m_nextDueRaise);
+  set->addNewMember("pastRaises", &m_pastRaises);
 }
 
-void* Raises::queryMTInterface(const ValueMetaType* pMetaType) { return pMetaType == s_metaType() ? this : nullptr; }
+void* Raises::queryMTInterface(const ValueMetaType* metaType) { return metaType == s_metaType() ? this : nullptr; }
 
 std::wstring Raises::toString() const {
   return formatText(L"Raises next due raise: %1% previous raises: %2%", m_nextDueRaise.toString(), m_pastRaises.size());

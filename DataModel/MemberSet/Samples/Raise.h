@@ -8,7 +8,7 @@ namespace Qv {
 class Raise final {
 public:
   explicit Raise(const Date& date = {}, float newWageRate = 0);
-  virtual void* queryMTInterface(const ValueMetaType* pMetaType);
+  virtual void* queryMTInterface(const ValueMetaType* metaType);
 
   const Date& date() const { return m_date; }
   void date(const Date& date) { m_date = date; }
@@ -21,7 +21,7 @@ public:
   std::uint32_t& migratingVersion() { return m_migratingVersion; }
   MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
   static ConcreteValueMetaType<Raise>* s_metaType();
-  void initializeMemberSet(std::uint32_t version, MemberSet* pSet);
+  void initializeMemberSet(std::uint32_t version, MemberSet* set);
 
 private:
   std::uint32_t m_migratingVersion = 0;
@@ -34,7 +34,7 @@ using RaiseValueMetaType = ConcreteValueMetaType<Raise>;
 class Raises final {
 public:
   explicit Raises(const Date& nextDueRaise = {}, const std::vector<Raise>& pastRaises = {});
-  virtual void* queryMTInterface(const ValueMetaType* pMetaType);
+  virtual void* queryMTInterface(const ValueMetaType* metaType);
 
   const Date& nextDueRaise() const { return m_nextDueRaise; }
   void nextDueRaise(const Date& date) { m_nextDueRaise = date; }
@@ -47,7 +47,7 @@ public:
   std::uint32_t& migratingVersion() { return m_migratingVersion; }
   MigrationHelper*& migrationHelper() { return m_pMigrationHelper; }
   static ConcreteValueMetaType<Raises>* s_metaType();
-  void initializeMemberSet(std::uint32_t version, MemberSet* pSet);
+  void initializeMemberSet(std::uint32_t version, MemberSet* set);
 
 private:
   std::uint32_t m_migratingVersion = 0;

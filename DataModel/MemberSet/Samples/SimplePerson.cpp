@@ -6,48 +6,48 @@
 namespace Qv {
 QV_IMPLEMENT_ENTITY_CLASS(SimplePerson, Entity, "ADDINID", "26B76686-ECF4-4A4F-B217-CCAAE94FE10F", 0)
 
-StrongRefCreator<SimplePerson> SimplePerson::make(Segment* pSegment, const std::wstring& name, std::string ssn,
+StrongRefCreator<SimplePerson> SimplePerson::make(Segment* segment, const std::wstring& name, std::string ssn,
                                                   bool isMale, ushort age) {
-  return created(new SimplePerson(pSegment, name, std::move(ssn), isMale, age));
+  return created(new SimplePerson(segment, name, std::move(ssn), isMale, age));
 }
 
-SimplePerson::SimplePerson(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, ushort age)
-    : Entity(pSegment), m_name(name), m_ssn(std::move(ssn)), m_isMale(isMale), m_age(age) {
+SimplePerson::SimplePerson(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, ushort age)
+    : Entity(segment), m_name(name), m_ssn(std::move(ssn)), m_isMale(isMale), m_age(age) {
   initializeMemberSetIfNeeded();
 }
 
-SimplePerson::SimplePerson(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+SimplePerson::SimplePerson(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
-void SimplePerson::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("name", &m_name);
-  pSet->addNewMember("ssn", &m_ssn);
-  pSet->addNewMember("isMale", &m_isMale);
-  pSet->addNewMember("age", &m_age);
-  pSet->addNewMember("parentsAges", &m_parentsAges);
-  pSet->addNewMember("parentsIDs", &m_parentsIDs);
-  pSet->addNewMember("dob", &m_dob);
-  pSet->addNewMember("raises", &m_raises);
-  pSet->addNewMember("parents", &m_parents);
-  pSet->addNewMember("memo", &m_memo);
-  pSet->addNewMember("children", &m_children);
-  pSet->addNewMember("childrenAges", &m_childrenAges);
-  pSet->addNewMember("friends", &m_friends);
-  pSet->addNewMember("friendsTels", &m_friendsTels);
+void SimplePerson::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("name", &m_name);
+  set->addNewMember("ssn", &m_ssn);
+  set->addNewMember("isMale", &m_isMale);
+  set->addNewMember("age", &m_age);
+  set->addNewMember("parentsAges", &m_parentsAges);
+  set->addNewMember("parentsIDs", &m_parentsIDs);
+  set->addNewMember("dob", &m_dob);
+  set->addNewMember("raises", &m_raises);
+  set->addNewMember("parents", &m_parents);
+  set->addNewMember("memo", &m_memo);
+  set->addNewMember("children", &m_children);
+  set->addNewMember("childrenAges", &m_childrenAges);
+  set->addNewMember("friends", &m_friends);
+  set->addNewMember("friendsTels", &m_friendsTels);
   // Dumps leave out hashed elements.
-  pSet->addNewMember("tels", &m_tels)->clear(Member::eDataTraversal);
-  pSet->addNewMember("childrenTels", &m_childrenTels)->clear(Member::eDataTraversal);
-  pSet->addNewMember("books", &m_books)->clear(Member::eDataTraversal);
-  pSet->addNewMember("bookPages", &m_bookPages)->clear(Member::eDataTraversal);
-  pSet->addNewMember("unorderedTels", &m_unorderedTels)->clear(Member::eDataTraversal);
-  pSet->addNewMember("unorderedChildrenTels", &m_unorderedChildrenTels)->clear(Member::eDataTraversal);
-  pSet->addNewMember("unorderedBooks", &m_unorderedBooks)->clear(Member::eDataTraversal);
-  pSet->addNewMember("unorderedBookPages", &m_unorderedBookPages)->clear(Member::eDataTraversal);
-  pSet->addNewMember("connectSimplePersons", &m_connectSimplePersons);
+  set->addNewMember("tels", &m_tels)->clear(Member::eDataTraversal);
+  set->addNewMember("childrenTels", &m_childrenTels)->clear(Member::eDataTraversal);
+  set->addNewMember("books", &m_books)->clear(Member::eDataTraversal);
+  set->addNewMember("bookPages", &m_bookPages)->clear(Member::eDataTraversal);
+  set->addNewMember("unorderedTels", &m_unorderedTels)->clear(Member::eDataTraversal);
+  set->addNewMember("unorderedChildrenTels", &m_unorderedChildrenTels)->clear(Member::eDataTraversal);
+  set->addNewMember("unorderedBooks", &m_unorderedBooks)->clear(Member::eDataTraversal);
+  set->addNewMember("unorderedBookPages", &m_unorderedBookPages)->clear(Member::eDataTraversal);
+  set->addNewMember("connectSimplePersons", &m_connectSimplePersons);
   // Not stored, but copied and undone.
-  pSet->addNewMember("address", &m_pAddress)->clear(Member::ePersist);
-  pSet->addNewMember("addresses", &m_addresses)->clear(Member::ePersist);
-  pSet->addNewMember("isHappyJustNow", &m_isHappyJustNow)->clear(Member::ePersist);
-  pSet->addNewMember("rBestFriend", &m_rBestFriend)->clear(Member::ePersist);
+  set->addNewMember("address", &m_pAddress)->clear(Member::ePersist);
+  set->addNewMember("addresses", &m_addresses)->clear(Member::ePersist);
+  set->addNewMember("isHappyJustNow", &m_isHappyJustNow)->clear(Member::ePersist);
+  set->addNewMember("rBestFriend", &m_rBestFriend)->clear(Member::ePersist);
 }
 
 void SimplePerson::name(const std::wstring& name) {

@@ -31,7 +31,7 @@ public:
   using HashMultiMap = std::unordered_multimap<ushort, ushort>;
   using Connections = std::map<PassiveRef<SimplePerson>, StrongRef<SimplePerson>, entityIdComparator>;
 
-  static StrongRefCreator<SimplePerson> make(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale,
+  static StrongRefCreator<SimplePerson> make(Segment* segment, const std::wstring& name, std::string ssn, bool isMale,
                                              ushort age);
 
   // Setters and "ToChange" accessors record the change; a caller may write through the reference afterwards.
@@ -82,8 +82,8 @@ public:
 #undef X
 
 protected:
-  SimplePerson(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, ushort age);
-  SimplePerson(Segment* pSegment, uint64 id);
+  SimplePerson(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, ushort age);
+  SimplePerson(Segment* segment, uint64 id);
   ~SimplePerson() override = default;
   std::wstring onToString() override;
   QV_ENTITY_CLASS(SimplePerson)

@@ -7,7 +7,7 @@
 
 namespace {
 class StudentDMCallback : public Qv::DataModelCallback {
-  static Qv::Student& student(Qv::Entity* pEntity) { return *static_cast<Qv::Student*>(pEntity); }
+  static Qv::Student& student(Qv::Entity* entity) { return *static_cast<Qv::Student*>(entity); }
   void onPreSave(Qv::Entity* p, Qv::IWriteStreamBase*, Context) override { student(p).studentPreSaveCalled(true); }
   void onPostSave(Qv::Entity* p, Qv::IWriteStreamBase*, Context) override { student(p).studentPostSaveCalled(true); }
   void onPreLoad(Qv::Entity* p, std::uint32_t, const Qv::IReadStreamBase*, Context) override {
@@ -23,49 +23,49 @@ namespace Qv {
 QV_IMPLEMENT_INTERFACE(Student, "Qv::Student", Entity, IManagerObserver)
 QV_IMPLEMENT_ENTITY_CLASS(Student, Person, "ADDINID", "9B7549B0-E201-4F74-AFAD-FB1335C36945", 0)
 
-StrongRefCreator<Student> Student::make(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale,
+StrongRefCreator<Student> Student::make(Segment* segment, const std::wstring& name, std::string ssn, bool isMale,
                                         unsigned short age, char grade, short classes, int noOfCourses,
                                         int64 noOfStudent, unsigned char rank, unsigned short noOfLab,
                                         unsigned int noOfRoom, uint64 noOfBuilding, float scores, double allowance) {
-  auto* const pStudent = new Student(pSegment, name, std::move(ssn), isMale, age);
-  StrongRefCreator<Student> rStudent(pStudent);
-  pStudent->m_grade = grade;
-  pStudent->m_classes = classes;
-  pStudent->m_noOfCourses = noOfCourses;
-  pStudent->m_noOfStudent = noOfStudent;
-  pStudent->m_rank = rank;
-  pStudent->m_noOfLab = noOfLab;
-  pStudent->m_noOfRoom = noOfRoom;
-  pStudent->m_noOfBuilding = noOfBuilding;
-  pStudent->m_scores = scores;
-  pStudent->m_allowance = allowance;
-  pStudent->m_studentInfo = StudentInfo(classes, age);
-  pStudent->postCreation(DataChange::eTransacted);
-  return rStudent;
+  auto* const student = new Student(segment, name, std::move(ssn), isMale, age);
+  StrongRefCreator<Student> studentRef(student);
+  student->m_grade = grade;
+  student->m_classes = classes;
+  student->m_noOfCourses = noOfCourses;
+  student->m_noOfStudent = noOfStudent;
+  student->m_rank = rank;
+  student->m_noOfLab = noOfLab;
+  student->m_noOfRoom = noOfRoom;
+  student->m_noOfBuilding = noOfBuilding;
+  student->m_scores = scores;
+  student->m_allowance = allowance;
+  student->m_studentInfo = StudentInfo(classes, age);
+  student->postCreation(DataChange::eTransacted);
+  return studentRef;
 }
 
-Student::Student(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age)
-    : Person(pSegment, name, std::move(ssn), isMale, age) {
+Student::Student(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age)
+    : Person(segment, name, std::move(ssn), isMale, age) {
   initializeMemberSetIfNeeded();
 }
 
-Student::Student(Segment* pSegment, uint64 id) : Person(pSegment, id) { initializeMemberSetIfNeeded(); }
+Student::Student(Segment* segment, uint64 id) : Person(segment, id) { initializeMemberSetIfNeeded(); }
 
-void Student::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("grade", &m_grade);
-  pSet->addNewMember("classes", &m_classes);
-  pSet->addNewMember("noOfCourses", &m_noOfCourses);
-  pSet->addNewMember("noOfStudent", &m_noOfStudent);
-  pSet->addNewMember("rank", &m_rank);
-  pSet->addNewMember("noOfLab", &m_noOfLab);
-  pSet->addNewMember("noOfRoom", &m_noOfRoom);
-  pSet->addNewMember("noOfBuilding", &m_noOfBuilding);
-  pSet->addNewMember("scores", &m_scores);
-  pSet->addNewMember("allowance", &m_allowance);
-  pSet->addNewMember("birthDay", &m_birthDay);
-  pSet->addNewMember("lastPromoted", &m_lastPromoted);
-  pSet->addNewMember("pastPromoted", &m_pastPromoted);
-  pSet->addNewMember("studentInfo", &m_studentInfo);
+void Student::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("grade", &m_grade);
+  set->addNewMember("classes", &m_classes);
+  set->addNewMember("noOfCourses", &m_noOfCourses);
+  set->addNewMember("noOfStudent", &m_noOfStudent);
+  set->addNewMember("rank", &m_rank);
+  set->addNewMember("noOfLab", &m_noOfLab);
+  set->addNewMember("noOfRoom", &m_noOfRoom);
+  set->addNewMember("noOfBuilding", &m_noOfBuilding);
+  set->addNewMember("scores", &m_scores);
+  set->addNewMember("allowance", &m_allowance);
+  set->addNewMember("birthDay", &m_birthDay);
+  set->addNewMember("lastPromoted", &m_lastPromoted);
+  set->addNewMember("pastPromoted", &m_pastPromoted);
+  set->addNewMember("studentInfo", &m_studentInfo);
   static StudentDMCallback callback;
   staticMetaType()->dataModelCallback(&callback);
 }

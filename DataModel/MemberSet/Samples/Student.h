@@ -12,7 +12,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  static StrongRefCreator<Student> make(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale,
+  static StrongRefCreator<Student> make(Segment* segment, const std::wstring& name, std::string ssn, bool isMale,
                                         unsigned short age, char grade, short classes, int noOfCourses,
                                         int64 noOfStudent, unsigned char rank, unsigned short noOfLab,
                                         unsigned int noOfRoom, uint64 noOfBuilding, float scores, double allowance);
@@ -31,8 +31,8 @@ public:
   void studentPostLoadCalled(bool called) { m_postLoadCalled = called; }
 
 protected:
-  Student(Segment* pSegment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age);
-  Student(Segment* pSegment, uint64 id);
+  Student(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age);
+  Student(Segment* segment, uint64 id);
   ~Student() override = default;
   std::wstring onToString() override;
   void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) override;

@@ -14,10 +14,10 @@ StudentInfo::StudentInfo(short classes, unsigned short age) : PersonInfo(age), m
   s_metaType()->initializeValue(this);
 }
 
-void StudentInfo::initializeMemberSet(std::uint32_t, MemberSet* pSet) { pSet->addNewMember("classes", &m_classes); }
+void StudentInfo::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("classes", &m_classes); }
 
-void* StudentInfo::queryMTInterface(const ValueMetaType* pMetaType) {
-  return pMetaType == s_metaType() ? this : PersonInfo::queryMTInterface(pMetaType);
+void* StudentInfo::queryMTInterface(const ValueMetaType* metaType) {
+  return metaType == s_metaType() ? this : PersonInfo::queryMTInterface(metaType);
 }
 
 std::wstring StudentInfo::toString() const { return formatText(L"classes: %1%", m_classes); }

@@ -9,25 +9,25 @@ namespace Qv {
 QV_IMPLEMENT_INTERFACE(Worker, "Qv::Worker", Employee, IEntityObserver)
 QV_IMPLEMENT_ENTITY_CLASS(Worker, Employee, "ADDINID", "915642BA-B868-420E-97C0-BAD43F266CA2", 0)
 
-StrongRefCreator<Worker> Worker::make(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale,
+StrongRefCreator<Worker> Worker::make(Segment* segment, const std::wstring& name, const std::string& ssn, bool isMale,
                                       unsigned short age, const Date& hireDate, float wageRate, const std::wstring& job,
                                       const StrongRef<Manager>& managedBy) {
-  return created(new Worker(pSegment, name, ssn, isMale, age, hireDate, wageRate, job, managedBy));
+  return created(new Worker(segment, name, ssn, isMale, age, hireDate, wageRate, job, managedBy));
 }
 
-Worker::Worker(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale, unsigned short age,
+Worker::Worker(Segment* segment, const std::wstring& name, const std::string& ssn, bool isMale, unsigned short age,
                const Date& hireDate, float wageRate, const std::wstring& job, const StrongRef<Manager>& managedBy)
-    : Employee(pSegment, name, ssn, isMale, age, hireDate, managedBy), m_wageRate(wageRate), m_job(job) {
+    : Employee(segment, name, ssn, isMale, age, hireDate, managedBy), m_wageRate(wageRate), m_job(job) {
   initializeMemberSetIfNeeded();
 }
 
-Worker::Worker(Segment* pSegment, uint64 id) : Employee(pSegment, id) { initializeMemberSetIfNeeded(); }
+Worker::Worker(Segment* segment, uint64 id) : Employee(segment, id) { initializeMemberSetIfNeeded(); }
 
-void Worker::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("wageRate", &m_wageRate);
-  pSet->addNewMember("job", &m_job);
-  pSet->addNewMember("raises", &m_raises);
-  pSet->addNewMember("hoursWorked", &m_hoursWorked);
+void Worker::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("wageRate", &m_wageRate);
+  set->addNewMember("job", &m_job);
+  set->addNewMember("raises", &m_raises);
+  set->addNewMember("hoursWorked", &m_hoursWorked);
 }
 
 MemberSet* Worker::memberSet() const { return staticMetaType()->memberSet(); }
@@ -63,11 +63,11 @@ WorkerObserver* WorkerObserver::get() {
   return &observer;
 }
 
-WorkerPayRaiseVisitor::WorkerPayRaiseVisitor(Segment* pSegment) {
-  segment(pSegment);
+WorkerPayRaiseVisitor::WorkerPayRaiseVisitor(Segment* ownSegment) {
+  segment(ownSegment);
   std::vector<StrongRef<Entity>> entities;
-  pSegment->entities(entities);
-  for (const auto& rEntity : entities) visitable(Entity::extractIVisitable(rEntity.target()));
+  ownSegment->entities(entities);
+  for (const auto& entity : entities) visitable(Entity::extractIVisitable(entity.target()));
 }
 
 void WorkerPayRaiseVisitor::raise(const Raise& raise) {
@@ -75,13 +75,13 @@ void WorkerPayRaiseVisitor::raise(const Raise& raise) {
   visit();
 }
 
-VisitorResult WorkerPayRaiseVisitor::onVisit(Entity* pEntity, bool returnPass) {
-  if (visitorContext().hasVisited(Entity::extractIVisitable(pEntity))) return VisitorResult::eSkipChildren;
+VisitorResult WorkerPayRaiseVisitor::onVisit(Entity* entity, bool returnPass) {
+  if (visitorContext().hasVisited(Entity::extractIVisitable(entity))) return VisitorResult::eSkipChildren;
   if (returnPass) return {};
-  if (auto* const pWorker = dynamic_cast<Worker*>(pEntity))
-    pWorker->raisesToChange().pastRaises().push_back(m_raise);
-  else if (auto* const pManager = dynamic_cast<Manager*>(pEntity))
-    pManager->salary(static_cast<unsigned int>(static_cast<float>(pManager->salary()) * m_raise.newWageRate()));
+  if (auto* const worker = dynamic_cast<Worker*>(entity))
+    worker->raisesToChange().pastRaises().push_back(m_raise);
+  else if (auto* const manager = dynamic_cast<Manager*>(entity))
+    manager->salary(static_cast<unsigned int>(static_cast<float>(manager->salary()) * m_raise.newWageRate()));
   return {};
 }
 }

@@ -12,7 +12,7 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  static StrongRefCreator<Worker> make(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale,
+  static StrongRefCreator<Worker> make(Segment* segment, const std::wstring& name, const std::string& ssn, bool isMale,
                                        unsigned short age, const Date& hireDate, float wageRate,
                                        const std::wstring& job, const StrongRef<Manager>& managedBy);
 
@@ -28,13 +28,13 @@ public:
   MemberSet* memberSet() const;
 
 protected:
-  Worker(Segment* pSegment, const std::wstring& name, const std::string& ssn, bool isMale, unsigned short age,
+  Worker(Segment* segment, const std::wstring& name, const std::string& ssn, bool isMale, unsigned short age,
          const Date& hireDate, float wageRate, const std::wstring& job, const StrongRef<Manager>& managedBy);
-  Worker(Segment* pSegment, uint64 id);
+  Worker(Segment* segment, uint64 id);
   ~Worker() override = default;
   std::wstring onToString() override;
   void onObservedEntityPreChange(StrongRef<Entity> entity, DataChange::ETransact transact,
-                                 const DataChange::EChangeType& type, DataChange* pDetails) override;
+                                 const DataChange::EChangeType& type, DataChange* details) override;
   void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) override;
   QV_ENTITY_CLASS(Worker)
 
@@ -69,14 +69,14 @@ private:
 // Adds the raise to each worker of a segment and multiplies each manager's salary with its rate.
 class WorkerPayRaiseVisitor : public Visitor {
 public:
-  explicit WorkerPayRaiseVisitor(Segment* pSegment);
+  explicit WorkerPayRaiseVisitor(Segment* segment);
   void raise(const Raise& raise);
 
 private:
   VisitorResult onVisit(NestedMember*, bool) override { return {}; }
   VisitorResult onVisit(Member*, bool) override { return {}; }
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
-  VisitorResult onVisit(Entity* pEntity, bool returnPass) override;
+  VisitorResult onVisit(Entity* entity, bool returnPass) override;
   Raise m_raise;
 };
 }

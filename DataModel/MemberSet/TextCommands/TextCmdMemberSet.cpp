@@ -19,22 +19,22 @@ namespace {
 // The design segment of the asset that the parameters name, else that of a new document, which stays open. Null when
 // they name no document.
 Segment* sampleSegment(const TextCommandParameters& parameters) {
-  const DocumentMgr* const pDocumentMgr = DocumentMgr::get();
-  const Document* pDocument = nullptr;
+  const DocumentMgr* const documentMgr = DocumentMgr::get();
+  const Document* document = nullptr;
   if (parameters.parameters() > 0) {
-    pDocument = pDocumentMgr->bestDocument(parameters[0]);
-    if (!pDocument) return nullptr;
-  } else if (pDocumentMgr->documents() > 0) {
-    pDocument = pDocumentMgr->document(pDocumentMgr->documents() - 1);
+    document = documentMgr->bestDocument(parameters[0]);
+    if (!document) return nullptr;
+  } else if (documentMgr->documents() > 0) {
+    document = documentMgr->document(documentMgr->documents() - 1);
   }
-  Asset* pAsset = nullptr;
-  if (pDocument && parameters.hasFlag(L"inActiveAsset"))
-    pAsset = pDocument->activeAsset();
-  else if (pDocument && parameters.parameters() > 1)
-    pAsset = pDocument->bestAsset(parameters[1]);
-  Utility::initializeAsset(pAsset);
-  Segment* const pSegment = pAsset ? pAsset->segment(SegmentType::eDesign) : nullptr;
-  return pSegment ? pSegment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
+  Asset* asset = nullptr;
+  if (document && parameters.hasFlag(L"inActiveAsset"))
+    asset = document->activeAsset();
+  else if (document && parameters.parameters() > 1)
+    asset = document->bestAsset(parameters[1]);
+  Utility::initializeAsset(asset);
+  Segment* const segment = asset ? asset->segment(SegmentType::eDesign) : nullptr;
+  return segment ? segment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
 }
 
 // A second sample would take the names of the first one's roots, and with them its life.
@@ -42,8 +42,8 @@ void refuseRoot(const Segment* segment, const std::string& name) {
   if (segment->rootEntity(name)) throw Exception(L"Root with the given name already exists");
 }
 
-TextCommandResult changed(const Segment* pSegment) {
-  Utility::markChanged(pSegment->asset());
+TextCommandResult changed(const Segment* segment) {
+  Utility::markChanged(segment->asset());
   return {0, L""};
 }
 }
@@ -55,10 +55,10 @@ TextCmdMemberSetChangeEmployeeSample::TextCmdMemberSetChangeEmployeeSample()
 
 TextCommandResult TextCmdMemberSetChangeEmployeeSample::onExecute(const TextCommandParameters& parameters) {
   const float rate = parameters.parameters() < 3 ? 0.9f : boost::lexical_cast<float>(parameters[2]);
-  Segment* const pSegment = sampleSegment(parameters);
-  if (!pSegment) return {1, L"Design segment does not exist!"};
-  WorkerPayRaiseVisitor(pSegment).raise(Raise(Date(1, 6, 2010), rate));
-  return changed(pSegment);
+  Segment* const segment = sampleSegment(parameters);
+  if (!segment) return {1, L"Design segment does not exist!"};
+  WorkerPayRaiseVisitor(segment).raise(Raise(Date(1, 6, 2010), rate));
+  return changed(segment);
 }
 
 TextCmdMemberSetCreateEmployeeSample::TextCmdMemberSetCreateEmployeeSample()
@@ -67,11 +67,11 @@ TextCmdMemberSetCreateEmployeeSample::TextCmdMemberSetCreateEmployeeSample()
                   L"document specified by the path, in the active asset or the given asset") {}
 
 TextCommandResult TextCmdMemberSetCreateEmployeeSample::onExecute(const TextCommandParameters& parameters) {
-  Segment* const pSegment = sampleSegment(parameters);
-  if (!pSegment) return {1, L"Default segment does not exist!"};
-  refuseRoot(pSegment, PeopleSamples::topManagerRoot);
-  PeopleSamples::makeEmployees(pSegment);
-  return changed(pSegment);
+  Segment* const segment = sampleSegment(parameters);
+  if (!segment) return {1, L"Default segment does not exist!"};
+  refuseRoot(segment, PeopleSamples::topManagerRoot);
+  PeopleSamples::makeEmployees(segment);
+  return changed(segment);
 }
 
 TextCmdMemberSetCreateSampleForTest::TextCmdMemberSetCreateSampleForTest()
@@ -79,11 +79,11 @@ TextCmdMemberSetCreateSampleForTest::TextCmdMemberSetCreateSampleForTest()
                   L"Create an sample (1 simple person, 2 workers, 1 manager) in active asset") {}
 
 TextCommandResult TextCmdMemberSetCreateSampleForTest::onExecute(const TextCommandParameters&) {
-  Segment* const pSegment = Utility::getLastDesignSegment();
-  if (!pSegment) return {1, L"Design segment does not exist!"};
-  refuseRoot(pSegment, "simplePerson");
-  PeopleSamples::makeOneOfEach(pSegment);
-  return changed(pSegment);
+  Segment* const segment = Utility::getLastDesignSegment();
+  if (!segment) return {1, L"Design segment does not exist!"};
+  refuseRoot(segment, "simplePerson");
+  PeopleSamples::makeOneOfEach(segment);
+  return changed(segment);
 }
 
 TextCmdMemberSetSimpleSample::TextCmdMemberSetSimpleSample()
@@ -92,11 +92,11 @@ TextCmdMemberSetSimpleSample::TextCmdMemberSetSimpleSample()
                   L"asset") {}
 
 TextCommandResult TextCmdMemberSetSimpleSample::onExecute(const TextCommandParameters& parameters) {
-  Segment* const pSegment = sampleSegment(parameters);
-  if (!pSegment) return {1, L"Design segment does not exist!"};
-  refuseRoot(pSegment, "larry");
-  PeopleSamples::makeSimplePersons(pSegment);
-  return changed(pSegment);
+  Segment* const segment = sampleSegment(parameters);
+  if (!segment) return {1, L"Design segment does not exist!"};
+  refuseRoot(segment, "larry");
+  PeopleSamples::makeSimplePersons(segment);
+  return changed(segment);
 }
 
 TextCmdMemberSetTestMacros::TextCmdMemberSetTestMacros()

@@ -165,8 +165,8 @@ void TestmigrationNewMemberAddedTest::run() {
   addedAsRoot(WorkerM::make(segment, L"Worker0", DateM(8, 1, 2005), addManager(segment)), "Worker0");
   file.migrate();
 
-  const StrongRef<ManagerM> rManager = file.root("Manager0");
-  QV_ASSERT_OF(rManager, rManager->stock() == 100);
+  const StrongRef<ManagerM> manager = file.root("Manager0");
+  QV_ASSERT_OF(manager, manager->stock() == 100);
   file.saveMigrated();
 }
 
@@ -176,8 +176,8 @@ void TestmigrationMemberDeletedTest::run() {
   setShareAndStock(file.prepare(addManager(context.createNewDoc1(/*binary*/ true))), 1000, 2000);
   file.migrate();
 
-  const StrongRef<ManagerM> rManager = file.root("Manager0");
-  QV_ASSERT_OF(rManager, rManager->stock() == 3000);
+  const StrongRef<ManagerM> manager = file.root("Manager0");
+  QV_ASSERT_OF(manager, manager->stock() == 3000);
   file.saveMigrated();
 }
 
@@ -191,9 +191,9 @@ void TestmigrationBaseMemberDeletedTest::run() {
   setShareAndStock(manager, 1000, 2000);
   file.migrate();
 
-  const StrongRef<ManagerM> rManager = file.root("Manager0");
-  QV_ASSERT_OF(rManager, rManager->hireDate() == DateM(9, 23, 2000));
-  QV_ASSERT_OF(rManager, rManager->stock() == 3000);
+  const StrongRef<ManagerM> managerRef = file.root("Manager0");
+  QV_ASSERT_OF(managerRef, managerRef->hireDate() == DateM(9, 23, 2000));
+  QV_ASSERT_OF(managerRef, managerRef->stock() == 3000);
   file.saveMigrated();
 }
 
@@ -205,9 +205,9 @@ void TestmigrationMemberTypeChangedTest::run() {
   oldMember<unsigned short>(file.prepare(worker), "experience") = 5;
   file.migrate();
 
-  const StrongRef<WorkerM> rWorker = file.root("Worker1");
-  QV_ASSERT_OF(rWorker, rWorker->experience() == _DNGH("Y5M0"));
-  QV_ASSERT_OF(rWorker, rWorker->hireDate() == DateM(8, 1, 2005));
+  const StrongRef<WorkerM> workerRef = file.root("Worker1");
+  QV_ASSERT_OF(workerRef, workerRef->experience() == _DNGH("Y5M0"));
+  QV_ASSERT_OF(workerRef, workerRef->hireDate() == DateM(8, 1, 2005));
   file.saveMigrated();
 }
 
@@ -221,9 +221,9 @@ void TestmigrationNewBaseMemberAddedTest::run() {
   file.prepare(addStudent(segment))->studentInfo(seniorStudentInfo());
   file.migrate();
 
-  const StrongRef<StudentM> rStudent = file.root("Student0");
-  QV_ASSERT_OF(rStudent, rStudent->studentInfo().classes() == "Senior High School:2");
-  QV_ASSERT_OF(rStudent, rStudent->studentInfo().homeTownAddress().m_town == _DNGI("homeTownMigrated"));
+  const StrongRef<StudentM> student = file.root("Student0");
+  QV_ASSERT_OF(student, student->studentInfo().classes() == "Senior High School:2");
+  QV_ASSERT_OF(student, student->studentInfo().homeTownAddress().m_town == _DNGI("homeTownMigrated"));
   file.saveMigrated();
 }
 
@@ -237,9 +237,9 @@ void TestmigrationBaseMemberTypeChangedTest::run() {
   student->studentInfo(info);  // the copy sees the helpers of the original
   file.migrate([&] { file.oldSchema().deleteMigrationHelpers(StudentInfoM::s_metaType(), &info); });
 
-  const StrongRef<StudentM> rStudent = file.root("Student0");
-  QV_ASSERT_OF(rStudent, rStudent->studentInfo().classes() == "Senior High School:2");
-  QV_ASSERT_OF(rStudent, rStudent->studentInfo().homeTownAddress().m_town == _DNGI("Changchun"));
+  const StrongRef<StudentM> studentRef = file.root("Student0");
+  QV_ASSERT_OF(studentRef, studentRef->studentInfo().classes() == "Senior High School:2");
+  QV_ASSERT_OF(studentRef, studentRef->studentInfo().homeTownAddress().m_town == _DNGI("Changchun"));
   file.saveMigrated();
 }
 
@@ -258,13 +258,17 @@ void TestmigrationDataMembersMovingToLeafTest::run() {
   ages[1] = 65;
   file.migrate();
 
-  const StrongRef<StudentM> rStudent = file.root("Student0");
-  QV_ASSERT(rStudent.isNotNull() && rStudent->parentsPhoneNos(0).size() == 1 &&
-            rStudent->parentsPhoneNos(0)[0] == 24681012);
-  QV_ASSERT(rStudent.isNotNull() && rStudent->parentsPhoneNos(1).size() == 1 &&
-            rStudent->parentsPhoneNos(1)[0] == 13579110);
-  QV_ASSERT(rStudent.isNotNull() && rStudent->parentAges(0) == 72);
-  QV_ASSERT(rStudent.isNotNull() && rStudent->parentAges(1) == 65);
+  const StrongRef<StudentM> student = file.root("Student0");
+  QV_ASSERT_AS(
+      "rStudent.isNotNull() && rStudent->parentsPhoneNos(0).size() == 1 && rStudent->parentsPhoneNos(0)[0] == 24681012",
+      student.isNotNull() && student->parentsPhoneNos(0).size() == 1 && student->parentsPhoneNos(0)[0] == 24681012);
+  QV_ASSERT_AS(
+      "rStudent.isNotNull() && rStudent->parentsPhoneNos(1).size() == 1 && rStudent->parentsPhoneNos(1)[0] == 13579110",
+      student.isNotNull() && student->parentsPhoneNos(1).size() == 1 && student->parentsPhoneNos(1)[0] == 13579110);
+  QV_ASSERT_AS("rStudent.isNotNull() && rStudent->parentAges(0) == 72",
+               student.isNotNull() && student->parentAges(0) == 72);
+  QV_ASSERT_AS("rStudent.isNotNull() && rStudent->parentAges(1) == 65",
+               student.isNotNull() && student->parentAges(1) == 65);
   file.saveMigrated();
   checkAssetRuns(declaredMigrators());
 }
@@ -276,8 +280,8 @@ void TestmigrationDataMembersMovingToParentTest::run() {
   oldMember<DateM>(file.prepare(addStudent(context.createNewDoc1(/*binary*/ true))), "birthDay") = DateM(10, 28, 2011);
   file.migrate();
 
-  const StrongRef<StudentM> rStudent = file.root("Student0");
-  QV_ASSERT_OF(rStudent, rStudent->birthDay() == DateM(10, 28, 2011));
+  const StrongRef<StudentM> student = file.root("Student0");
+  QV_ASSERT_OF(student, student->birthDay() == DateM(10, 28, 2011));
   file.saveMigrated();
   checkAssetRuns(declaredMigrators());
 }
@@ -292,10 +296,14 @@ void TestmigrationDataMembersMovingToRelativeTest::run() {
   oldMember<RaisesM>(student, "pastPromoted") = raisesOf(DateM(10, 23, 2011));
   file.migrate();
 
-  const StrongRef<StudentM> rStudent = file.root("Student0");
-  QV_ASSERT(rStudent.isNotNull() && rStudent->studentInfo().lastPromoted().date() == DateM(11, 9, 2011));
-  QV_ASSERT(rStudent.isNotNull() && rStudent->studentInfo().pastPromoted().pastRaises().size() == 1 &&
-            rStudent->studentInfo().pastPromoted().pastRaises()[0].date() == DateM(10, 23, 2011));
+  const StrongRef<StudentM> studentRef = file.root("Student0");
+  QV_ASSERT_AS("rStudent.isNotNull() && rStudent->studentInfo().lastPromoted().date() == DateM(11, 9, 2011)",
+               studentRef.isNotNull() && studentRef->studentInfo().lastPromoted().date() == DateM(11, 9, 2011));
+  QV_ASSERT_AS(
+      "rStudent.isNotNull() && rStudent->studentInfo().pastPromoted().pastRaises().size() == 1 && "
+      "rStudent->studentInfo().pastPromoted().pastRaises()[0].date() == DateM(10, 23, 2011)",
+      studentRef.isNotNull() && studentRef->studentInfo().pastPromoted().pastRaises().size() == 1 &&
+          studentRef->studentInfo().pastPromoted().pastRaises()[0].date() == DateM(10, 23, 2011));
   file.saveMigrated();
   checkAssetRuns(declaredMigrators());
 }
@@ -309,8 +317,9 @@ void TestsegmentMigrationDataMembersMovingToRelativeTest::run() {
   oldMember<unsigned char>(student, "id") = 11;
   file.migrate();
 
-  const StrongRef<StudentM> rStudent = file.root("Student0");
-  QV_ASSERT(rStudent.isNotNull() && rStudent->studentInfo().id() == 11);
+  const StrongRef<StudentM> studentRef = file.root("Student0");
+  QV_ASSERT_AS("rStudent.isNotNull() && rStudent->studentInfo().id() == 11",
+               studentRef.isNotNull() && studentRef->studentInfo().id() == 11);
   file.saveMigrated();
   checkRuns("segmentMigratorNames", ranSegmentMigrators(), {"StudentMSegmentMigrator"});
 }
@@ -327,9 +336,9 @@ void TestmigrationReparentByAddNewParentTest::run() {
   worker->sickLeaveDays(2);
   file.migrate();
 
-  const StrongRef<InternWorkerM> rWorker = file.root("Worker1");
-  QV_ASSERT_OF(rWorker, rWorker->experience() == _DNGH("Y5M3"));
-  QV_ASSERT_OF(rWorker, rWorker->sickLeaveDays() == 2);
+  const StrongRef<InternWorkerM> workerRef = file.root("Worker1");
+  QV_ASSERT_OF(workerRef, workerRef->experience() == _DNGH("Y5M3"));
+  QV_ASSERT_OF(workerRef, workerRef->sickLeaveDays() == 2);
   file.saveMigrated();
   checkAssetRuns({"TestDummyServerAssetMigrator", "TestAlwaysRunMeIfMigrationAssetMigrator"});
 }
@@ -347,8 +356,8 @@ void TestmigrationReparentByRemoveOldParentTest::run() {
   ages[1] = 65;
   file.migrate();
 
-  const StrongRef<SimplePersonM> rSimplePerson = file.root("SimplePerson1");
-  QV_ASSERT_OF(rSimplePerson, rSimplePerson->name() == _DNGI("SimplePerson1"));
+  const StrongRef<SimplePersonM> simplePerson = file.root("SimplePerson1");
+  QV_ASSERT_OF(simplePerson, simplePerson->name() == _DNGI("SimplePerson1"));
   checkAssetRuns({"TestDummyServerAssetMigrator", "TestEntityAddedAssetMigrator", "SimplePersonMAssetMigrator",
                   "TestAlwaysRunMeIfMigrationAssetMigrator"});
 }
@@ -451,10 +460,10 @@ void TestmigrationDocumentMigratorTest::run() {
   {
     OldFile file(context, versions);
     migrate(file, {{"Application", 1}});
-    const StrongRef<ManagerM> rManager = context.m_pNewSegment2_1->rootEntity("Manager0");
-    const StrongRef<ManagerM> rManager1 = context.m_pNewSegment2_2->rootEntity("Manager1");
-    QV_ASSERT_OF(rManager, rManager->stock() == (1000 + 2000 + 1000));
-    QV_ASSERT_OF(rManager1, rManager1->stock() == (3000 + 4000 + 3000));
+    const StrongRef<ManagerM> manager = context.m_pNewSegment2_1->rootEntity("Manager0");
+    const StrongRef<ManagerM> manager1 = context.m_pNewSegment2_2->rootEntity("Manager1");
+    QV_ASSERT_OF(manager, manager->stock() == (1000 + 2000 + 1000));
+    QV_ASSERT_OF(manager1, manager1->stock() == (3000 + 4000 + 3000));
     checkDocumentRuns({"PeekEntitiesInAllAssetsDocumentMigrator", "PeekEntitiesToMigrateDocumentMigrator"});
   }
   {  // the migrator that the managers go to is not due
@@ -539,15 +548,16 @@ private:
   }
 
   static void checkLink(const Document* from, const Document* to) {
-    LinkMgr* const pLinkMgr = LinkMgr::find(from);
-    if (!QV_ASSERT(pLinkMgr)) return;
-    QV_ASSERT(pLinkMgr->numLinks() == 1);
-    const std::shared_ptr<LinkInfo> pLinkInfo = pLinkMgr->linkInfo(pLinkMgr->getLinkName(to));
-    if (!QV_ASSERT(pLinkInfo)) return;
-    QV_ASSERT(pLinkInfo->fromPath() == from->path());
-    QV_ASSERT(pLinkInfo->linkType() == LinkMgmtType::ELinkType::eRequired);
-    QV_ASSERT(pLinkInfo->pathType() == LinkMgmtType::EPathType::eAbsolute);
-    QV_ASSERT(pLinkInfo->resolvedToPath_downloadIfNeeded() == to->path());
+    LinkMgr* const linkMgr = LinkMgr::find(from);
+    if (!QV_ASSERT_AS("pLinkMgr", linkMgr)) return;
+    QV_ASSERT_AS("pLinkMgr->numLinks() == 1", linkMgr->numLinks() == 1);
+    const std::shared_ptr<LinkInfo> linkInfo = linkMgr->linkInfo(linkMgr->getLinkName(to));
+    if (!QV_ASSERT_AS("pLinkInfo", linkInfo)) return;
+    QV_ASSERT(linkInfo->fromPath() == from->path());
+    QV_ASSERT_AS("pLinkInfo->linkType() == LinkMgmtType::ELinkType::eRequired",
+                 linkInfo->linkType() == LinkMgmtType::ELinkType::eRequired);
+    QV_ASSERT(linkInfo->pathType() == LinkMgmtType::EPathType::eAbsolute);
+    QV_ASSERT(linkInfo->resolvedToPath_downloadIfNeeded() == to->path());
   }
 
   UnitTestUtils& m_utils;
@@ -570,9 +580,9 @@ void TestmigrationMultiDocDocumentMigratorsUnitTest::run() {
     checkDocumentRuns({all, given, all, given, all, given});
     chain.checkEvents(testDocumentAssetEvents, {});
     for (const unsigned i : {0, 1, 2}) {
-      const StrongRef<ManagerM> rManager =
+      const StrongRef<ManagerM> manager =
           chain.assets[i]->segment(SegmentType::eDesign)->rootEntity("Manager" + std::to_string(i));
-      QV_ASSERT_OF(rManager, rManager->stock() == 2000 + i + 2 * (1000 + i));
+      QV_ASSERT_OF(manager, manager->stock() == 2000 + i + 2 * (1000 + i));
     }
   }
   chain.close();

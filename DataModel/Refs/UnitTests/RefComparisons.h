@@ -6,26 +6,26 @@
 namespace Qv {
 template <template <class> class Ref>
 void checkComparisons(const EmployeesInSegments& sample) {
-  const Ref<Manager> pJ(sample.anna);
-  QV_ASSERT(pJ == sample.anna && sample.anna == pJ);
-  QV_ASSERT(!(pJ != sample.anna) && !(sample.anna != pJ));
+  const Ref<Manager> j(sample.anna);
+  QV_ASSERT(j == sample.anna && sample.anna == j);
+  QV_ASSERT(!(j != sample.anna) && !(sample.anna != j));
 
-  const Ref<Worker> pH(sample.harry), pH2(pH), pM(sample.mark), pNull;
-  QV_ASSERT(pH == sample.harry && !(pH != sample.harry));
-  QV_ASSERT(pH == pH2 && !(pH != pH2));
-  QV_ASSERT(!(pH < pH2 || pH > pH2));
-  QV_ASSERT(pM == sample.mark && !(pM != sample.mark));
-  QV_ASSERT(pM != pH && !(pM == pH));
-  QV_ASSERT((pM < pH) != (pM > pH));
+  const Ref<Worker> h(sample.harry), h2(h), m(sample.mark), null;
+  QV_ASSERT(h == sample.harry && !(h != sample.harry));
+  QV_ASSERT(h == h2 && !(h != h2));
+  QV_ASSERT_AS("!(pH < pH2 || pH > pH2)", !(h < h2 || h > h2));
+  QV_ASSERT(m == sample.mark && !(m != sample.mark));
+  QV_ASSERT(m != h && !(m == h));
+  QV_ASSERT((m < h) != (m > h));
 
   const StrongRef<Worker> sNull;
-  QV_ASSERT(pM != pNull && !(pM == pNull));
-  QV_ASSERT(sNull == pNull && !(sNull != pNull));
-  QV_ASSERT(pM > pNull && !(pM < pNull));
+  QV_ASSERT(m != null && !(m == null));
+  QV_ASSERT(sNull == null && !(sNull != null));
+  QV_ASSERT(m > null && !(m < null));
 
   const Entity *const rawJ = sample.anna.target(), *const rawH = sample.harry.target(), *const rawNULL = nullptr;
-  QV_ASSERT(pJ == rawJ && !(pJ != rawJ));
-  QV_ASSERT(pH == rawH && !(pH != rawH));
-  QV_ASSERT(pH != rawNULL && !(pH == rawNULL));
+  QV_ASSERT(j == rawJ && !(j != rawJ));
+  QV_ASSERT(h == rawH && !(h != rawH));
+  QV_ASSERT(h != rawNULL && !(h == rawNULL));
 }
 }

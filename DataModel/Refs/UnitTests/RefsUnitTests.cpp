@@ -142,11 +142,13 @@ void TestrefsCrossDocNested::run() {
   executeTextCommand(L"Document.Open " + file3.toQuotedString());
   const Document* const reopened = DocumentMgr::get()->document(file3);
   if (!QV_ASSERT(reopened && reopened->asset(0u))) return;
-  const StrongRef<Entity> rEntity = designOf(reopened)->entity(workerEntityId);
-  if (!QV_ASSERT(rEntity)) return;
-  const PassiveRef<Worker> rWorker(dynamic_cast<Worker*>(rEntity.target()));
-  if (!QV_ASSERT(rWorker) || !QV_ASSERT(rWorker->managedBy().isNotNull())) return;
-  QV_ASSERT(rWorker->managedBy()->id() == managerEntityId);
+  const StrongRef<Entity> entity = designOf(reopened)->entity(workerEntityId);
+  if (!QV_ASSERT_AS("rEntity", entity)) return;
+  const PassiveRef<Worker> workerRef(dynamic_cast<Worker*>(entity.target()));
+  if (!QV_ASSERT_AS("rWorker", workerRef) ||
+      !QV_ASSERT_AS("rWorker->managedBy().isNotNull()", workerRef->managedBy().isNotNull()))
+    return;
+  QV_ASSERT_AS("rWorker->managedBy()->id() == managerEntityId", workerRef->managedBy()->id() == managerEntityId);
 }
 
 void TestrefsUnitTest0Binary::run() { runRefsUnitTest0(/*binary*/ true); }

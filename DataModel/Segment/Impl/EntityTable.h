@@ -25,19 +25,19 @@ public:
 
   Entity* find(uint64 id) const {
     if (id >= firstFarId) return findFar(id);
-    const Page* const pPage = page(id / pageSize);
-    Entity* const pEntity = pPage ? pPage->entities[id % pageSize].load(std::memory_order_acquire) : nullptr;
+    const Page* const found = page(id / pageSize);
+    Entity* const entity = found ? found->entities[id % pageSize].load(std::memory_order_acquire) : nullptr;
     // An emptied page is used again for other ids, and a reader may still hold it.
-    return pEntity && pEntity->id() == id ? pEntity : nullptr;
+    return entity && entity->id() == id ? entity : nullptr;
   }
   unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
 
-  bool enter(Entity* pEntity);  // false: the id is taken
+  bool enter(Entity* entity);  // false: the id is taken
   // While it is shared, entities enter without the lock once their page is there.
   void share();
   void endSharing();
   bool isShared(uint64 id) const { return m_bShared && id < firstFarId && page(id / pageSize); }
-  bool remove(Entity* pEntity);  // false: the entity wasn't there
+  bool remove(Entity* entity);  // false: the entity wasn't there
   template <class Function>
   void forEach(Function&& function) const;  // by ascending id
 
@@ -58,8 +58,8 @@ private:
   }
   const Page* page(uint64 pageIndex) const {
     const auto [directory, slot] = place(pageIndex);
-    const Slot* const pSlots = m_directories[directory].load(std::memory_order_acquire);
-    return pSlots ? pSlots[slot].load(std::memory_order_acquire) : nullptr;
+    const Slot* const slots = m_directories[directory].load(std::memory_order_acquire);
+    return slots ? slots[slot].load(std::memory_order_acquire) : nullptr;
   }
   Slot& slotToChange(uint64 pageIndex);
   template <class Function>
@@ -77,9 +77,9 @@ private:
 template <class Function>
 void EntityTable::forEachPage(Function&& function) const {
   for (std::size_t directory = 0; directory < directories; ++directory) {
-    const Slot* const pSlots = m_directories[directory].load(std::memory_order_acquire);
-    for (std::size_t slot = 0; pSlots && slot < (1ull << directory); ++slot)
-      if (const Page* const pPage = pSlots[slot].load(std::memory_order_acquire)) function(*pPage);
+    const Slot* const slots = m_directories[directory].load(std::memory_order_acquire);
+    for (std::size_t slot = 0; slots && slot < (1ull << directory); ++slot)
+      if (const Page* const page = slots[slot].load(std::memory_order_acquire)) function(*page);
   }
 }
 
@@ -87,8 +87,8 @@ template <class Function>
 void EntityTable::forEach(Function&& function) const {
   forEachPage([&](const Page& page) {
     for (const auto& entity : page.entities)
-      if (Entity* const pEntity = entity.load(std::memory_order_acquire)) function(pEntity);
+      if (Entity* const current = entity.load(std::memory_order_acquire)) function(current);
   });
-  for (const auto& [id, pEntity] : m_farEntities) function(pEntity);
+  for (const auto& [id, current] : m_farEntities) function(current);
 }
 }

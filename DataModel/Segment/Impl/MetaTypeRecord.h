@@ -15,7 +15,7 @@ struct MetaTypeRecord {
   const UniqueString* baseIdentifier = nullptr;  // null: no base
   std::uint32_t version = 0;
   std::string addInIdentifier;
-  std::vector<uint64> entityIds;              // of exactly this class, ascending
-  EntityMetaType* pEntityMetaType = nullptr;  // while a bulk stream is read: null for an unknown class or a value type
+  std::vector<uint64> entityIds;             // of exactly this class, ascending
+  EntityMetaType* entityMetaType = nullptr;  // while a bulk stream is read: null for an unknown class or a value type
 };
 }

@@ -35,30 +35,30 @@ namespace Qv {
 namespace {
 // A stream that ends here is damaged; reading on would fill the segment with zeros.
 template <class T>
-T get(const IBinaryReadStream* pStream) {
+T get(const IBinaryReadStream* stream) {
   T value{};
   bool isThere;
   if constexpr (std::is_arithmetic_v<T>)
-    isThere = pStream->read(value);
+    isThere = stream->read(value);
   else
-    isThere = read(pStream, value);
+    isThere = read(stream, value);
   if (!isThere) throwCorrupt("segment meta data");
   return value;
 }
 
 // A count, and that many groups of numbers.
-std::vector<uint64> getList(const IBinaryReadStream* pStream, unsigned int groupSize) {
-  const uint64 count = uint64(get<unsigned int>(pStream)) * groupSize;
-  const uint64 left = (pStream->size() - pStream->position()) / sizeof(uint64);
+std::vector<uint64> getList(const IBinaryReadStream* stream, unsigned int groupSize) {
+  const uint64 count = uint64(get<unsigned int>(stream)) * groupSize;
+  const uint64 left = (stream->size() - stream->position()) / sizeof(uint64);
   if (count > std::min<uint64>(left, std::numeric_limits<unsigned int>::max())) throwCorrupt("segment meta data");
   std::vector<uint64> list(count);
-  pStream->read(list.data(), static_cast<unsigned int>(count));
+  stream->read(list.data(), static_cast<unsigned int>(count));
   return list;
 }
 }
 
-SegmentBinaryMetaStreamer::SegmentBinaryMetaStreamer(Segment* pSegment, IBinaryWriteStream* pStream)
-    : m_pSegment(pSegment), m_segment(*pSegment->impl()), m_pWriteStream(pStream) {}
+SegmentBinaryMetaStreamer::SegmentBinaryMetaStreamer(Segment* segment, IBinaryWriteStream* stream)
+    : m_pSegment(segment), m_segment(*segment->impl()), m_pWriteStream(stream) {}
 
 const std::wstring& SegmentBinaryMetaStreamer::metaStreamPartName() {
   static const auto& name = *new std::wstring(L"MetaStream.dat");
@@ -67,16 +67,16 @@ const std::wstring& SegmentBinaryMetaStreamer::metaStreamPartName() {
 
 bool SegmentBinaryMetaStreamer::initializeStream(Status& status, bool forReading) {
   if (!forReading && m_pWriteStream) return !status.isError();
-  ZipFolder* const pFolder = m_segment.streamFolder();
-  ZipPart* const pPart = !pFolder     ? nullptr
-                         : forReading ? pFolder->getPart(metaStreamPartName())
-                                      : pFolder->createPart(metaStreamPartName(), 0, /*growBy*/ 0x20000);
-  if (!pPart) status.addError(L"Initializing segment meta stream failed!");
-  if (pPart) pPart->seek(0);  // it may have been read or written before
+  ZipFolder* const folder = m_segment.streamFolder();
+  ZipPart* const part = !folder      ? nullptr
+                        : forReading ? folder->getPart(metaStreamPartName())
+                                     : folder->createPart(metaStreamPartName(), 0, /*growBy*/ 0x20000);
+  if (!part) status.addError(L"Initializing segment meta stream failed!");
+  if (part) part->seek(0);  // it may have been read or written before
   if (forReading)
-    m_pReadStream = pPart;
+    m_pReadStream = part;
   else
-    m_pWriteStream = pPart;
+    m_pWriteStream = part;
   return !status.isError();
 }
 
@@ -121,9 +121,9 @@ void SegmentBinaryMetaStreamer::writePositions() const {
   for (const uint64 id : rootIds) m_pWriteStream->write(id);
   const SegmentImpl::Positions& positions = m_segment.entityPositions();
   QV_CHECK(positions.empty() || positions.front().first != 0 || positions.front().second == 0);
-  for (const SegmentImpl::Positions* pList : {&positions, &m_segment.commonDataPositions()}) {
-    m_pWriteStream->write(static_cast<unsigned int>(pList->size()));
-    for (const auto& [id, position] : *pList) {
+  for (const SegmentImpl::Positions* list : {&positions, &m_segment.commonDataPositions()}) {
+    m_pWriteStream->write(static_cast<unsigned int>(list->size()));
+    for (const auto& [id, position] : *list) {
       const uint64 pair[] = {id, position};
       m_pWriteStream->write(pair, 2);
     }
@@ -184,10 +184,9 @@ void SegmentBinaryMetaStreamer::checkStreamerVersion() const {
     refuseNewerVersion(
         L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
         details, m_segment);
-  const AssetType* const pAssetType = m_pSegment->asset()->assetType();
-  if (!pAssetType->migrationDisallowed(persistedSoftwareVersion(m_segment)))
-    return m_pSegment->asset()->markMigrating();
-  details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
+  const AssetType* const assetType = m_pSegment->asset()->assetType();
+  if (!assetType->migrationDisallowed(persistedSoftwareVersion(m_segment))) return m_pSegment->asset()->markMigrating();
+  details.insert(details.begin(), {L"Asset Type: %1%", assetType->name()});
   refuseVersion(
       L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
       details, "Migration is not supported!");
@@ -197,14 +196,14 @@ void SegmentBinaryMetaStreamer::readSegmentType() const {
   auto segTypeId = get<std::string>(m_pReadStream);
   auto addIn = get<std::string>(m_pReadStream);
   const auto velkornType = get<unsigned int>(m_pReadStream);
-  const Asset* const pAsset = m_pSegment->asset();
+  const Asset* const asset = m_pSegment->asset();
   if (m_segment.persistedVersion() <= 6 && velkornType != SegmentType::eAddIn) {
     const auto type = static_cast<SegmentType::EVelkornType>(velkornType);
-    if (const SegmentType* const pType = SegmentTypeMgr::get()->segmentType(pAsset, type))
-      segTypeId = pType->identifier();
-    addIn = pAsset->assetType()->addIn();
+    if (const SegmentType* const knownType = SegmentTypeMgr::get()->segmentType(asset, type))
+      segTypeId = knownType->identifier();
+    addIn = asset->assetType()->addIn();
   }
-  if (pAsset->isAddInMissing()) return;
+  if (asset->isAddInMissing()) return;
   QV_CHECK(m_pSegment->impl()->storedTypeId() == segTypeId, "m_pSegment->segmentType()->identifier() == segTypeId");
   QV_CHECK(m_pSegment->segmentType()->addIn() == addIn);
   QV_CHECK(static_cast<unsigned int>(m_pSegment->segmentType()->velkornType()) == velkornType);
@@ -220,9 +219,9 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
       record.baseIdentifier = UniqueString::find(baseId, /*create*/ true);
     record.version = get<unsigned int>(m_pReadStream);
     record.addInIdentifier = get<std::string>(m_pReadStream);
-    const MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
-    if (pMetaType && record.version != pMetaType->version()) {
-      checkMigration(*pMetaType, record.version);
+    const MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier);
+    if (metaType && record.version != metaType->version()) {
+      checkMigration(*metaType, record.version);
       needsMigration = true;
     }
     record.entityIds = getList(m_pReadStream, 1);
@@ -237,11 +236,11 @@ void SegmentBinaryMetaStreamer::checkMigration(const MetaType& metaType, std::ui
     refuseNewerVersion(
         L"The file you are trying to open was last saved in a newer version of the software. It cannot be opened!",
         details, m_segment);
-  const AssetType* const pAssetType = m_pSegment->asset()->assetType();
+  const AssetType* const assetType = m_pSegment->asset()->assetType();
   if (!metaType.migrationDisallowed(persistedVersion) &&
-      !pAssetType->migrationDisallowed(persistedSoftwareVersion(m_segment)))
+      !assetType->migrationDisallowed(persistedSoftwareVersion(m_segment)))
     return;
-  details.insert(details.begin(), {L"Asset Type: %1%", pAssetType->name()});
+  details.insert(details.begin(), {L"Asset Type: %1%", assetType->name()});
   refuseVersion(L"The file you are trying to open contains some non-migratable data. The open will be aborted!",
                 details, "Clients don't want to support migration of some of their schema changes!");
 }

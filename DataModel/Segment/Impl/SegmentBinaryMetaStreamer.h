@@ -14,8 +14,8 @@ class Status;
 // For one load or one save. It is written after the bulk stream, which builds the meta-type records and positions.
 class SegmentBinaryMetaStreamer {
 public:
-  explicit SegmentBinaryMetaStreamer(Segment* pSegment) : SegmentBinaryMetaStreamer(pSegment, nullptr) {}
-  SegmentBinaryMetaStreamer(Segment* pSegment, IBinaryWriteStream* pStream);  // writes there and makes no part
+  explicit SegmentBinaryMetaStreamer(Segment* segment) : SegmentBinaryMetaStreamer(segment, nullptr) {}
+  SegmentBinaryMetaStreamer(Segment* segment, IBinaryWriteStream* stream);  // writes there and makes no part
   static unsigned int currentVersion() { return 8; }
   static const std::wstring& metaStreamPartName();
 

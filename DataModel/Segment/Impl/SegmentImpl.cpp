@@ -59,15 +59,15 @@ Segment* SegmentImpl::standaloneSegment(const std::string& name) {
 
 // ---- construction ----
 
-SegmentImpl::SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pType)
+SegmentImpl::SegmentImpl(Asset* asset, const std::string& name, SegmentType* type)
     : m_pInterface(registry().newFacade()),
-      m_pAsset(pAsset),
+      m_pAsset(asset),
       m_userName(name),
-      m_pType(pType),
-      m_bTransient(!pType || pType->transient()),
-      m_bStandalone(!pAsset),
+      m_pType(type),
+      m_bTransient(!type || type->transient()),
+      m_bStandalone(!asset),
       m_nPersistedVersion(SegmentBinaryMetaStreamer::currentVersion()) {
-  if (pType) m_persistedMaxMigratorNumbers = pType->maxMigratorNumbers();  // a new segment counts as current
+  if (type) m_persistedMaxMigratorNumbers = type->maxMigratorNumbers();  // a new segment counts as current
   m_entityEventSource.segment(m_pInterface);
   m_pInterface->m_pImpl.store(this, std::memory_order_release);
   m_pInterface->m_bLive.store(true, std::memory_order_release);
@@ -83,46 +83,46 @@ void SegmentImpl::enterAsset() {
   m_handle = TextCommandsContext::get().registerPointer(UniqueString::find("segment", true), m_pInterface);
 }
 
-Segment* SegmentImpl::create(Asset* pAsset, const std::string& name, SegmentType* pType) {
-  auto* const pSegment = new SegmentImpl(pAsset, name, pType);
-  pSegment->m_id = pAsset->impl()->nextAvailableSegmentId(true);
-  pSegment->enterAsset();
-  return initializedByAddIn(pSegment);
+Segment* SegmentImpl::create(Asset* asset, const std::string& name, SegmentType* type) {
+  auto* const segment = new SegmentImpl(asset, name, type);
+  segment->m_id = asset->impl()->nextAvailableSegmentId(true);
+  segment->enterAsset();
+  return initializedByAddIn(segment);
 }
 
-Segment* SegmentImpl::create(Asset* pAsset, unsigned int id, const std::string& name, SegmentType* pType) {
-  auto* const pSegment = new SegmentImpl(pAsset, name, pType);
-  pSegment->m_id = id;
-  pSegment->m_bMetaLoaded = pSegment->m_bBulkLoaded = false;
-  pSegment->m_bExistsOnDisk = true;
-  QV_CHECK(pAsset->impl()->segmentWithId(id) == NULL);
-  pSegment->enterAsset();
-  return initializedByAddIn(pSegment);
+Segment* SegmentImpl::create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type) {
+  auto* const segment = new SegmentImpl(asset, name, type);
+  segment->m_id = id;
+  segment->m_bMetaLoaded = segment->m_bBulkLoaded = false;
+  segment->m_bExistsOnDisk = true;
+  QV_CHECK(asset->impl()->segmentWithId(id) == NULL);
+  segment->enterAsset();
+  return initializedByAddIn(segment);
 }
 
 Segment* SegmentImpl::createStandalone(const std::string& name) {
-  auto* const pSegment = new SegmentImpl(nullptr, name, nullptr);
-  pSegment->m_uniqueName = ToIString(name);
-  pSegment->enterAsset();
+  auto* const segment = new SegmentImpl(nullptr, name, nullptr);
+  segment->m_uniqueName = ToIString(name);
+  segment->enterAsset();
   const ScopedLock guard(registry().lock, ScopedLockBase::eWriter, 0, 0);
-  registry().standalone.push_back(pSegment->m_pInterface);
-  registry().standaloneByName.emplace(name, pSegment->m_pInterface);
-  pSegment->m_id = registry().nextStandaloneId++;
-  return pSegment->m_pInterface;
+  registry().standalone.push_back(segment->m_pInterface);
+  registry().standaloneByName.emplace(name, segment->m_pInterface);
+  segment->m_id = registry().nextStandaloneId++;
+  return segment->m_pInterface;
 }
 
-Segment* SegmentImpl::initializedByAddIn(SegmentImpl* pSegment) {
-  Segment* const pInterface = pSegment->m_pInterface;
-  const SegmentType& type = *pSegment->m_pType;
-  AddIn* const pAddIn =
+Segment* SegmentImpl::initializedByAddIn(SegmentImpl* segment) {
+  Segment* const interface = segment->m_pInterface;
+  const SegmentType& type = *segment->m_pType;
+  AddIn* const addIn =
       SegmentType::isTempSegmentType(type.velkornType()) ? nullptr : AddInMgr::get()->addIn(type.addIn());
-  if (!pAddIn) return pInterface;
+  if (!addIn) return interface;
   Status status;  // the add-in's own affair
-  if (!pAddIn->serverAddInInterface()) pAddIn->loadInterface(status, true);
-  Object* const pObject = pAddIn->addInInterface();
-  if (void* const p = pObject ? pObject->queryInterface(IAddInInitializeSegment::interfaceId()) : nullptr)
-    static_cast<IAddInInitializeSegment*>(p)->postCreateSegment(pInterface, status);
-  return pInterface;
+  if (!addIn->serverAddInInterface()) addIn->loadInterface(status, true);
+  Object* const object = addIn->addInInterface();
+  if (void* const p = object ? object->queryInterface(IAddInInitializeSegment::interfaceId()) : nullptr)
+    static_cast<IAddInInitializeSegment*>(p)->postCreateSegment(interface, status);
+  return interface;
 }
 
 void SegmentImpl::unregister() {
@@ -144,18 +144,18 @@ bool SegmentImpl::isTransacting() const {
   return m_bTransactable && QV_CHECK(m_pAsset != NULL) && m_pAsset->isTransacting();
 }
 
-void SegmentImpl::adapter(SegmentAdapter* pAdapter) {
-  if (m_pAdapter && m_pAdapter != pAdapter) m_pAdapter->destroy();
-  m_pAdapter = pAdapter;
+void SegmentImpl::adapter(SegmentAdapter* adapter) {
+  if (m_pAdapter && m_pAdapter != adapter) m_pAdapter->destroy();
+  m_pAdapter = adapter;
 }
 
 const std::wstring& SegmentImpl::uniqueName() {
   if (!m_uniqueName.empty() || !m_pAsset) return m_uniqueName;
   unsigned int number = 0;
   for (unsigned int i = 0; i < m_pAsset->segments(); ++i) {
-    const Segment* const pSegment = m_pAsset->segment(i);
-    if (pSegment->userName() == m_userName) ++number;
-    if (pSegment == m_pInterface) break;
+    const Segment* const segment = m_pAsset->segment(i);
+    if (segment->userName() == m_userName) ++number;
+    if (segment == m_pInterface) break;
   }
   return m_uniqueName = ToIString(m_userName) + std::to_wstring(number);
 }
@@ -174,27 +174,27 @@ void SegmentImpl::beforeChange() const {
   if (!m_bTransient) m_pAsset->impl()->noteUnmarkedChange();
 }
 
-void SegmentImpl::_add(Entity* pEntity) {
-  QV_CHECK(pEntity->segment() == interface());
+void SegmentImpl::_add(Entity* entity) {
+  QV_CHECK(entity->segment() == interface(), "pEntity->segment() == interface()");
   bool isNewId = false;
-  if (m_entities.isShared(pEntity->id())) {
-    isNewId = m_entities.enter(pEntity);
+  if (m_entities.isShared(entity->id())) {
+    isNewId = m_entities.enter(entity);
   } else {
     const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
-    isNewId = m_entities.enter(pEntity);
+    isNewId = m_entities.enter(entity);
   }
   QV_CHECK(isNewId);
 }
 
-void SegmentImpl::_addAndResetHighestId(Entity* pEntity) {
-  _resetNextAvailableId(pEntity->id());
-  _add(pEntity);
+void SegmentImpl::_addAndResetHighestId(Entity* entity) {
+  _resetNextAvailableId(entity->id());
+  _add(entity);
 }
 
-void SegmentImpl::_remove(Entity* pEntity) {
+void SegmentImpl::_remove(Entity* entity) {
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
-  const bool wasEntered = m_entities.remove(pEntity);
-  if (wasEntered && !m_idsAskingForPreSave.empty()) m_idsAskingForPreSave.erase(pEntity->id());
+  const bool wasEntered = m_entities.remove(entity);
+  if (wasEntered && !m_idsAskingForPreSave.empty()) m_idsAskingForPreSave.erase(entity->id());
   QV_CHECK(wasEntered);
 }
 
@@ -206,8 +206,8 @@ void SegmentImpl::withEntity(uint64 id, const std::function<void(Entity*)>& use)
 void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   entities.reserve(entities.size() + m_entities.size());
-  m_entities.forEach([&](Entity* pEntity) {
-    if (!pEntity->isDestroying()) entities.emplace_back(pEntity);  // observers of what it owned may ask
+  m_entities.forEach([&](Entity* entity) {
+    if (!entity->isDestroying()) entities.emplace_back(entity);  // observers of what it owned may ask
   });
 }
 
@@ -241,10 +241,10 @@ void SegmentImpl::updatePersistedHighestId(uint64 id) {
 // ---- roots ----
 
 // The names that the entity has now are noted once, before the first change. They are what an undo gives back.
-void SegmentImpl::recordRootChange(Entity* pEntity) {
-  if (!pEntity || !pEntity->isTransacting() || pEntity->isDoingUndoRedoOrAbort()) return;
-  pEntity->transactChange(DataChange::eAll);
-  if (EntityBulletin* const pBulletin = pEntity->bulletin()) pBulletin->noteRootNames();
+void SegmentImpl::recordRootChange(Entity* entity) {
+  if (!entity || !entity->isTransacting() || entity->isDoingUndoRedoOrAbort()) return;
+  entity->transactChange(DataChange::eAll);
+  if (EntityBulletin* const bulletin = entity->bulletin()) bulletin->noteRootNames();
 }
 
 StrongRef<Entity> SegmentImpl::eraseRoot(Roots::iterator root) {
@@ -316,16 +316,16 @@ void SegmentImpl::rootEntityIds(std::vector<std::string>& names) const {
   for (const auto& [name, entity] : m_roots) names.push_back(name);
 }
 
-std::vector<std::string> SegmentImpl::rootNames(const Entity* pEntity) const {
+std::vector<std::string> SegmentImpl::rootNames(const Entity* entity) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
-  const auto names = m_rootNames.find(pEntity->id());
+  const auto names = m_rootNames.find(entity->id());
   return names == m_rootNames.end() ? std::vector<std::string>() : names->second;
 }
 
-std::string SegmentImpl::firstRootName(const Entity* pEntity) const {
-  if (!pEntity->hasRootNames()) return {};
+std::string SegmentImpl::firstRootName(const Entity* entity) const {
+  if (!entity->hasRootNames()) return {};
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
-  const auto names = m_rootNames.find(pEntity->id());
+  const auto names = m_rootNames.find(entity->id());
   return names == m_rootNames.end() ? std::string() : names->second.front();
 }
 
@@ -337,8 +337,8 @@ std::vector<uint64> SegmentImpl::rootIds() const {
   return ids;
 }
 
-std::vector<std::string> SegmentImpl::takeRootNames(Entity* pEntity) {
-  std::vector<std::string> names = rootNames(pEntity);
+std::vector<std::string> SegmentImpl::takeRootNames(Entity* entity) {
+  std::vector<std::string> names = rootNames(entity);
   if (names.empty()) return names;
   std::vector<StrongRef<Entity>> removed;
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
@@ -347,9 +347,9 @@ std::vector<std::string> SegmentImpl::takeRootNames(Entity* pEntity) {
   return names;
 }
 
-void SegmentImpl::giveRootNames(Entity* pEntity, const std::vector<std::string>& names) {
+void SegmentImpl::giveRootNames(Entity* root, const std::vector<std::string>& names) {
   std::vector<StrongRef<Entity>> replaced;
-  const StrongRef<Entity> entity(pEntity);
+  const StrongRef<Entity> entity(root);
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
   for (const std::string& name : names) replaced.push_back(setRoot(name, entity));
 }

@@ -29,15 +29,15 @@ class ZipFolder;
 class SegmentImpl : VelkornObjectsCounter<Segment> {
 public:
   // A new segment, one with a stored id, a standalone one. Each gives its facade an implementation.
-  static Segment* create(Asset* pAsset, const std::string& name, SegmentType* pType);
-  static Segment* create(Asset* pAsset, unsigned int id, const std::string& name, SegmentType* pType);
+  static Segment* create(Asset* asset, const std::string& name, SegmentType* type);
+  static Segment* create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type);
   static Segment* createStandalone(const std::string& name);
   SegmentImpl(const SegmentImpl&) = delete;
   SegmentImpl& operator=(const SegmentImpl&) = delete;
 
   // May be asked about any address that was a segment's once; false from the start of its closing on.
-  static bool isLiveSegment(const Segment* pSegment) {
-    return pSegment && pSegment->m_bLive.load(std::memory_order_acquire);
+  static bool isLiveSegment(const Segment* segment) {
+    return segment && segment->m_bLive.load(std::memory_order_acquire);
   }
   static unsigned int standaloneSegments();
   static Segment* standaloneSegment(unsigned int index);
@@ -69,21 +69,21 @@ public:
   bool existsOnDisk() const { return m_bExistsOnDisk; }
   bool isClosing() const { return m_bClosing; }
   SegmentAdapter* adapter() const { return m_pAdapter; }
-  void adapter(SegmentAdapter* pAdapter);
+  void adapter(SegmentAdapter* newAdapter);
   EntityEventSource& entityEventSource() { return m_entityEventSource; }
   SegmentDataLoader* segmentDataLoader() const { return m_pSegmentDataLoader; }
-  void setSegmentDataLoader(SegmentDataLoader* pLoader) { m_pSegmentDataLoader = pLoader; }
+  void setSegmentDataLoader(SegmentDataLoader* loader) { m_pSegmentDataLoader = loader; }
   SegmentTestor* segmentTestor() const { return m_pSegmentTestor; }
-  void setSegmentTestor(SegmentTestor* pTestor) { m_pSegmentTestor = pTestor; }
+  void setSegmentTestor(SegmentTestor* testor) { m_pSegmentTestor = testor; }
 
   // Comes before each write to the segment's entities or roots, and before any lock: it passes the auto-save gate and
   // marks the asset for the next backup.
   void beforeChange() const;
 
   // Entities
-  void _add(Entity* pEntity);                   // a new one, under the id that it has taken
-  void _addAndResetHighestId(Entity* pEntity);  // one with an id of its own; the next id is above it
-  void _remove(Entity* pEntity);
+  void _add(Entity* entity);                   // a new one, under the id that it has taken
+  void _addAndResetHighestId(Entity* entity);  // one with an id of its own; the next id is above it
+  void _remove(Entity* entity);
   class ParallelEntering {  // for the time in which several threads make stored entities
   public:
     explicit ParallelEntering(SegmentImpl& segment) : m_entities(segment.m_entities) { m_entities.share(); }
@@ -118,18 +118,18 @@ public:
   unsigned int rootEntities() const;
   void rootEntities(std::vector<StrongRef<Entity>>& entities) const;
   void rootEntityIds(std::vector<std::string>& names) const;
-  std::vector<std::string> rootNames(const Entity* pEntity) const;  // in byte order
-  std::vector<std::string> takeRootNames(Entity* pEntity);          // the entity is no root afterwards
-  void giveRootNames(Entity* pEntity, const std::vector<std::string>& names);
-  std::string firstRootName(const Entity* pEntity) const;  // in byte order; empty: no root
-  std::vector<uint64> rootIds() const;                     // ascending
+  std::vector<std::string> rootNames(const Entity* entity) const;  // in byte order
+  std::vector<std::string> takeRootNames(Entity* entity);          // the entity is no root afterwards
+  void giveRootNames(Entity* entity, const std::vector<std::string>& names);
+  std::string firstRootName(const Entity* entity) const;  // in byte order; empty: no root
+  std::vector<uint64> rootIds() const;                    // ascending
 
   // Stored meta types. The record at position p has the index 256 + p.
   static constexpr unsigned int MIN_PERSISTED_ENTITY_META_TYPE_INDEX = 256;
   void buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& entities, const std::set<ValueMetaType*>& valueTypes);
   void clearPersistedMetaTypes();
-  unsigned int addPersistedMetaType(MetaTypeRecord record);              // its index: the next one
-  unsigned int persistedMetaTypeIndex(const MetaType* pMetaType) const;  // 0: none
+  unsigned int addPersistedMetaType(MetaTypeRecord record);             // its index: the next one
+  unsigned int persistedMetaTypeIndex(const MetaType* metaType) const;  // 0: none
   bool isValidPersistedMetaTypeIndex(unsigned int index) const {
     return index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX < m_persistedMetaTypes.size();
   }
@@ -140,8 +140,8 @@ public:
   // Something is left out since its type is unknown. No save may erase it, unless its add-in has given up the type.
   void noteUnknownMetaType(const MetaTypeRecord& record);
   void noteUnknownMetaType(const std::string& identifier);
-  std::uint32_t persistedMetaTypeVersion(const MetaType* pMetaType) const;
-  const UniqueString* persistedBaseMetaTypeId(const MetaType* pMetaType) const;
+  std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;
+  const UniqueString* persistedBaseMetaTypeId(const MetaType* metaType) const;
   bool hadUnknownBase(const MetaType* metaType) const;  // an older version of the class, or of a base, derived from one
 
   // Where the entities' records start in the binary bulk stream, and those of their core base classes.
@@ -232,20 +232,20 @@ public:
 private:
   struct Registry;
   static Registry& registry();
-  SegmentImpl(Asset* pAsset, const std::string& name, SegmentType* pType);
+  SegmentImpl(Asset* asset, const std::string& name, SegmentType* type);
   ~SegmentImpl();
   // A backup swaps the stored meta types, the positions and the table of references for its own while it writes.
   void passAutoSaveGate() const {
     if (AutoSaveGate::isAnythingLent() && m_pAsset) AutoSaveGate::pass(m_pInterface->document());
   }
   void enterAsset();  // the last steps of every construction
-  static Segment* initializedByAddIn(SegmentImpl* pSegment);
+  static Segment* initializedByAddIn(SegmentImpl* segment);
 
   using Roots = std::map<std::string, StrongRef<Entity>>;
-  static void recordRootChange(Entity* pEntity);
+  static void recordRootChange(Entity* entity);
   StrongRef<Entity> setRoot(const std::string& name, const StrongRef<Entity>& entity);  // these two take no lock
   StrongRef<Entity> eraseRoot(Roots::iterator root);
-  unsigned int addMetaTypeWithBases(MetaType* pMetaType);  // the index of the type
+  unsigned int addMetaTypeWithBases(MetaType* metaType);  // the index of the type
   static void setPosition(Positions& positions, uint64 id, uint64 position);
   class StreamState;
   void saveBinary(Status& status);

@@ -99,33 +99,33 @@ bool SegmentImpl::close() {
     if (!GeneralOptionGroup::crashOrvidaWhenEntityLeaksFound()) return false;
   }
   if (m_pAsset) m_pAsset->impl()->_remove(m_pInterface);
-  Segment* const pInterface = m_pInterface;
+  Segment* const interface = m_pInterface;
   delete this;
-  pInterface->m_pImpl.store(nullptr, std::memory_order_release);
+  interface->m_pImpl.store(nullptr, std::memory_order_release);
   return true;
 }
 
 SegmentImpl::~SegmentImpl() {
   releaseEntities();
   std::vector<Entity*> leaked;
-  m_entities.forEach([&](Entity* pEntity) { leaked.push_back(pEntity); });
-  for (Entity* const pEntity : leaked) pEntity->nullSegment();
+  m_entities.forEach([&](Entity* entity) { leaked.push_back(entity); });
+  for (Entity* const entity : leaked) entity->nullSegment();
 }
 
 void SegmentImpl::reportLeaks() const {
   std::vector<Entity*> entities;
-  m_entities.forEach([&](Entity* pEntity) { entities.push_back(pEntity); });
+  m_entities.forEach([&](Entity* current) { entities.push_back(current); });
   std::map<std::string, int> counts;
-  for (const Entity* const pEntity : entities) ++counts[pEntity->metaType()->name()];
+  for (const Entity* const current : entities) ++counts[current->metaType()->name()];
   std::vector<std::pair<std::string, int>> largest(counts.begin(), counts.end());
   std::stable_sort(largest.begin(), largest.end(), [](const auto& a, const auto& b) { return a.second > b.second; });
   if (largest.size() > 5) largest.resize(5);
 
-  const Document* const pDocument = m_pAsset ? m_pAsset->document() : nullptr;
+  const Document* const document = m_pAsset ? m_pAsset->document() : nullptr;
   std::wstring message =
       formatText(std::wstring(L"%1% %2% leaking in Segment %3%, Asset %4%, Document %5%:"), entities.size(),
                  entities.size() == 1 ? L"entity" : L"entities", m_userName,
-                 m_pAsset ? m_pAsset->name() : std::wstring(), pDocument ? pDocument->displayName() : std::wstring());
+                 m_pAsset ? m_pAsset->name() : std::wstring(), document ? document->displayName() : std::wstring());
   for (const auto& [name, count] : largest) message += formatText(std::wstring(L"\r\n%1% x %2%"), count, name);
   message += L"\r\nMore info on the leaking entities is dumped to the App log file";
   QV_ALERT(message);
@@ -134,12 +134,12 @@ void SegmentImpl::reportLeaks() const {
   // Those that others of them own would go with their owners. A long list helps nobody.
   if (entities.size() > 1000) entities.resize(1000);
   std::set<const Entity*> owned;
-  for (Entity* const pEntity : entities) {
-    if (owned.count(pEntity)) continue;
-    ReachableEntitiesVisitor visitor(m_pInterface, {StrongRef<Entity>(pEntity)});
+  for (Entity* const current : entities) {
+    if (owned.count(current)) continue;
+    ReachableEntitiesVisitor visitor(m_pInterface, {StrongRef<Entity>(current)});
     visitor.calculateResults(/*withLeaked*/ false);
     for (const StrongRef<Entity>& reached : visitor.reachableEntities())
-      if (reached != pEntity) owned.insert(reached.target());
+      if (reached != current) owned.insert(reached.target());
   }
   std::wstring line;
   for (Entity* const entity : entities) {

@@ -11,9 +11,9 @@
 
 namespace Qv {
 namespace {
-const MemberSet* memberSetOf(MetaType* pMetaType) {
-  if (const auto* const pEntityMetaType = dynamic_cast<EntityMetaType*>(pMetaType)) return pEntityMetaType->memberSet();
-  return static_cast<ValueMetaType*>(pMetaType)->memberSet();
+const MemberSet* memberSetOf(MetaType* metaType) {
+  if (const auto* const entityMetaType = dynamic_cast<EntityMetaType*>(metaType)) return entityMetaType->memberSet();
+  return static_cast<ValueMetaType*>(metaType)->memberSet();
 }
 }
 
@@ -30,16 +30,16 @@ unsigned int SegmentImpl::addPersistedMetaType(MetaTypeRecord record) {
 }
 
 // The base types are those of now, which the member sets know.
-unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* pMetaType) {
-  const MemberSet* const pMemberSet = memberSetOf(pMetaType);
-  MetaType* const pBase = pMemberSet && pMemberSet->base() ? pMemberSet->base()->meta() : nullptr;
-  const unsigned int index = addPersistedMetaType({pMetaType->identifier(),
-                                                   pBase ? pBase->identifier() : pMetaType->baseIdentifier(),
-                                                   pMetaType->version(),
-                                                   pMetaType->addInIdentifier(),
+unsigned int SegmentImpl::addMetaTypeWithBases(MetaType* metaType) {
+  const MemberSet* const memberSet = memberSetOf(metaType);
+  MetaType* const base = memberSet && memberSet->base() ? memberSet->base()->meta() : nullptr;
+  const unsigned int index = addPersistedMetaType({metaType->identifier(),
+                                                   base ? base->identifier() : metaType->baseIdentifier(),
+                                                   metaType->version(),
+                                                   metaType->addInIdentifier(),
                                                    {},
                                                    nullptr});
-  if (pBase && persistedMetaTypeIndex(pBase) == 0) addMetaTypeWithBases(pBase);
+  if (base && persistedMetaTypeIndex(base) == 0) addMetaTypeWithBases(base);
   return index;
 }
 
@@ -60,16 +60,16 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& ent
   std::vector<ValueMetaType*> values(valueTypes.begin(), valueTypes.end());
   std::sort(values.begin(), values.end(),
             [](const MetaType* a, const MetaType* b) { return a->identifier()->name() < b->identifier()->name(); });
-  for (ValueMetaType* const pMetaType : values)
-    if (persistedMetaTypeIndex(pMetaType) == 0) addMetaTypeWithBases(pMetaType);
+  for (ValueMetaType* const metaType : values)
+    if (persistedMetaTypeIndex(metaType) == 0) addMetaTypeWithBases(metaType);
 }
 
 void SegmentImpl::findEntityMetaTypes() {
   m_bStoresOlderTypes = false;
   for (MetaTypeRecord& record : m_persistedMetaTypes) {
-    MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
-    record.pEntityMetaType = dynamic_cast<EntityMetaType*>(pMetaType);
-    if (pMetaType && record.version < pMetaType->version()) m_bStoresOlderTypes = true;
+    MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier);
+    record.entityMetaType = dynamic_cast<EntityMetaType*>(metaType);
+    if (metaType && record.version < metaType->version()) m_bStoresOlderTypes = true;
   }
 }
 
@@ -83,8 +83,8 @@ void SegmentImpl::noteUnknownMetaType(const std::string& identifier) {
   if (known != m_persistedMetaTypeIndices.end()) noteUnknownMetaType(persistedMetaType(known->second));
 }
 
-unsigned int SegmentImpl::persistedMetaTypeIndex(const MetaType* pMetaType) const {
-  const auto found = m_persistedMetaTypeIndices.find(pMetaType->identifier());
+unsigned int SegmentImpl::persistedMetaTypeIndex(const MetaType* metaType) const {
+  const auto found = m_persistedMetaTypeIndices.find(metaType->identifier());
   return found == m_persistedMetaTypeIndices.end() ? 0 : found->second;
 }
 
@@ -94,17 +94,17 @@ const MetaTypeRecord& SegmentImpl::persistedMetaType(unsigned int index) const {
   return m_persistedMetaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX];
 }
 
-std::uint32_t SegmentImpl::persistedMetaTypeVersion(const MetaType* pMetaType) const {
+std::uint32_t SegmentImpl::persistedMetaTypeVersion(const MetaType* metaType) const {
   passAutoSaveGate();
-  if (!QV_CHECK(pMetaType != NULL)) return 0;
-  const unsigned int index = persistedMetaTypeIndex(pMetaType);
-  return index ? persistedMetaType(index).version : pMetaType->version();
+  if (!QV_CHECK(metaType != NULL, "pMetaType != NULL")) return 0;
+  const unsigned int index = persistedMetaTypeIndex(metaType);
+  return index ? persistedMetaType(index).version : metaType->version();
 }
 
-const UniqueString* SegmentImpl::persistedBaseMetaTypeId(const MetaType* pMetaType) const {
+const UniqueString* SegmentImpl::persistedBaseMetaTypeId(const MetaType* metaType) const {
   passAutoSaveGate();
-  const unsigned int index = persistedMetaTypeIndex(pMetaType);
-  return index ? persistedMetaType(index).baseIdentifier : pMetaType->baseIdentifier();
+  const unsigned int index = persistedMetaTypeIndex(metaType);
+  return index ? persistedMetaType(index).baseIdentifier : metaType->baseIdentifier();
 }
 
 bool SegmentImpl::hadUnknownBase(const MetaType* metaType) const {

@@ -82,14 +82,14 @@ bool SegmentImpl::isBinary() const {
 
 bool SegmentImpl::isStoredInBinary() {
   if (m_pSegmentTestor) return isBinary();
-  const ZipFolder* const pFolder = streamFolder();
-  return !pFolder || !pFolder->getPart(XmlMetaStream::metaStreamPartName());
+  const ZipFolder* const folder = streamFolder();
+  return !folder || !folder->getPart(XmlMetaStream::metaStreamPartName());
 }
 
 ZipFolder* SegmentImpl::streamFolder() {
   if (!m_pSegmentTestor) return m_pAsset->impl()->segmentFolder(m_pInterface);
-  const auto& pPackage = m_pSegmentTestor->zipPackage();
-  return QV_CHECK(pPackage) ? pPackage->getRoot() : nullptr;
+  const auto& package = m_pSegmentTestor->zipPackage();
+  return QV_CHECK(package, "pPackage") ? package->getRoot() : nullptr;
 }
 
 // ---- loading ----
@@ -225,8 +225,8 @@ void SegmentImpl::saveXml(Status& status) {
 // Those of the other form, once they are out of date.
 void SegmentImpl::deleteParts(const std::vector<std::wstring>& names, const Status& status) {
   if (status.isError() || m_pSegmentTestor) return;
-  ZipFolder* const pFolder = streamFolder();
-  for (const std::wstring& name : names) pFolder->deletePart(name);
+  ZipFolder* const folder = streamFolder();
+  for (const std::wstring& name : names) folder->deletePart(name);
 }
 
 // ---- files outside the package ----

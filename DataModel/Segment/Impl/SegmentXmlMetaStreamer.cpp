@@ -39,8 +39,8 @@ XMLAttributeProxy get(const XMLNode& node, const XMLString& name) {
 }
 }
 
-SegmentXmlMetaStreamer::SegmentXmlMetaStreamer(Segment* pSegment, IXmlWriteStream* pStream)
-    : m_pSegment(pSegment), m_segment(*pSegment->impl()), m_pWriteStream(pStream) {}
+SegmentXmlMetaStreamer::SegmentXmlMetaStreamer(Segment* segment, IXmlWriteStream* stream)
+    : m_pSegment(segment), m_segment(*segment->impl()), m_pWriteStream(stream) {}
 
 // ---- saving ----
 
@@ -132,9 +132,9 @@ void SegmentXmlMetaStreamer::readMetaTypes(const XMLNode& records) {
     record.version = get(node, Names::versionAttr()).asUint32();
     record.addInIdentifier = node[Names::addinAttr()].asHStr();
     record.entityIds = idsFromText(node[Names::entityIdsAttr()].asHStr());
-    const MetaType* const pMetaType = MetaTypeMgr::get()->metaType(record.identifier);
-    if (pMetaType && record.version != pMetaType->version())
-      refuse(record.version > pMetaType->version(), metaTypeVersions(m_segment, *pMetaType, record.version));
+    const MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier);
+    if (metaType && record.version != metaType->version())
+      refuse(record.version > metaType->version(), metaTypeVersions(m_segment, *metaType, record.version));
     m_segment.addPersistedMetaType(std::move(record));
   }
 }

@@ -11,8 +11,8 @@ class XMLNode;
 // For one load or one save. It is written after the bulk stream, which builds the meta-type records.
 class SegmentXmlMetaStreamer {
 public:
-  explicit SegmentXmlMetaStreamer(Segment* pSegment) : SegmentXmlMetaStreamer(pSegment, nullptr) {}
-  SegmentXmlMetaStreamer(Segment* pSegment, IXmlWriteStream* pStream);  // writes there and makes no part
+  explicit SegmentXmlMetaStreamer(Segment* segment) : SegmentXmlMetaStreamer(segment, nullptr) {}
+  SegmentXmlMetaStreamer(Segment* segment, IXmlWriteStream* stream);  // writes there and makes no part
   static unsigned int currentVersion() { return 1; }
 
   // A missing part is an error in the status; data that can't be read or is of another version is an exception, since

@@ -50,8 +50,8 @@ uint64 reducedKey(const XSegRefItem& item) {
 
 uint64 fullKey(const XSegRefItem& item) {
   uint64 key = hash(item.linkName());
-  for (const std::wstring* pText : {&item.strTargetDocGuid(), &item.strTargetDocUrn(), &item.strTargetAssetGuid()})
-    key = combine(key, hash(*pText));
+  for (const std::wstring* text : {&item.strTargetDocGuid(), &item.strTargetDocUrn(), &item.strTargetAssetGuid()})
+    key = combine(key, hash(*text));
   return combine(key, item.targetSegId());
 }
 }
@@ -71,10 +71,10 @@ void XSegRefTable::renameLink(const std::wstring& name, const std::wstring& newN
 
 // Some items name only the link, which knows the version of its document.
 void XSegRefTable::completeDocument(const std::wstring& linkName, std::wstring& guid, std::wstring& urn) const {
-  const std::shared_ptr<LinkInfo> pLink = urn.empty() ? findLink(linkName) : nullptr;
-  if (!pLink) return;
-  urn = pLink->versionUrn();
-  if (const Document* const pDocument = pLink->toDocument()) guid = fromUuid(pDocument->identifier());
+  const std::shared_ptr<LinkInfo> link = urn.empty() ? findLink(linkName) : nullptr;
+  if (!link) return;
+  urn = link->versionUrn();
+  if (const Document* const document = link->toDocument()) guid = fromUuid(document->identifier());
 }
 
 XSegRefItem::XSegRefItem(const std::wstring& linkName, const std::wstring& strTargetDocGuid,
@@ -100,9 +100,9 @@ XSegRefTable::XSegRefTable(const XSegRefTable& other) : m_pOwner(other.m_pOwner)
 uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring& targetDocGuid,
                                const std::wstring& targetDocUrn, const std::wstring& targetAssetGuid,
                                unsigned int targetSegId) {
-  const Document* const pDocument = m_pOwner->document();
-  const bool isLocal = linkName.empty() && pDocument && targetDocUrn == pDocument->url() &&
-                       targetDocGuid == fromUuid(pDocument->identifier());
+  const Document* const document = m_pOwner->document();
+  const bool isLocal = linkName.empty() && document && targetDocUrn == document->url() &&
+                       targetDocGuid == fromUuid(document->identifier());
   const XSegRefItem item(linkName, targetDocGuid, targetDocUrn, targetAssetGuid, targetSegId);
   uint64 key = fullKey(item);
   const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
@@ -144,33 +144,33 @@ void XSegRefTable::purgeUnused() {
   std::erase_if(m_items, [](const auto& entry) { return !entry.second.m_bUsed; });
 }
 
-void XSegRefTable::load(const IBinaryReadStream* pStream) {
+void XSegRefTable::load(const IBinaryReadStream* stream) {
   m_items.clear();
   unsigned int count = 0;
-  if (!pStream->read(count)) throwCorrupt("cross-segment references");
+  if (!stream->read(count)) throwCorrupt("cross-segment references");
   for (unsigned int i = 0; i < count; ++i) {
     uint64 key = 0;
     std::wstring linkName, documentGuid, documentUrn, assetGuid;
     unsigned int segmentId = 0;
-    pStream->read(key);
-    for (std::wstring* pText : {&linkName, &documentGuid, &documentUrn, &assetGuid}) read(pStream, *pText);
-    if (!pStream->read(segmentId)) throwCorrupt("cross-segment reference");
+    stream->read(key);
+    for (std::wstring* text : {&linkName, &documentGuid, &documentUrn, &assetGuid}) read(stream, *text);
+    if (!stream->read(segmentId)) throwCorrupt("cross-segment reference");
     completeDocument(linkName, documentGuid, documentUrn);
     m_items.insert_or_assign(key, XSegRefItem(linkName, documentGuid, documentUrn, assetGuid, segmentId));
   }
 }
 
-void XSegRefTable::save(IBinaryWriteStream* pStream) const {
-  pStream->write(static_cast<unsigned int>(m_items.size()));
+void XSegRefTable::save(IBinaryWriteStream* stream) const {
+  stream->write(static_cast<unsigned int>(m_items.size()));
   for (const auto& [key, item] : m_items) {
     std::wstring documentGuid = item.strTargetDocGuid(), documentUrn = item.strTargetDocUrn();
     completeDocument(item.linkName(), documentGuid, documentUrn);
-    pStream->write(key);
-    write(pStream, findLink(item.linkName()) ? item.linkName() : std::wstring());
-    write(pStream, documentGuid);
-    write(pStream, documentUrn);
-    write(pStream, item.strTargetAssetGuid());
-    pStream->write(item.targetSegId());
+    stream->write(key);
+    write(stream, findLink(item.linkName()) ? item.linkName() : std::wstring());
+    write(stream, documentGuid);
+    write(stream, documentUrn);
+    write(stream, item.strTargetAssetGuid());
+    stream->write(item.targetSegId());
   }
 }
 }

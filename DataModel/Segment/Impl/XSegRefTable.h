@@ -36,7 +36,7 @@ private:
 class XSegRefTable {
 public:
   using Items = std::map<uint64, XSegRefItem>;
-  explicit XSegRefTable(Segment* pOwner) : m_pOwner(pOwner) {}
+  explicit XSegRefTable(Segment* owner) : m_pOwner(owner) {}
   XSegRefTable(const XSegRefTable& other);
 
   Segment* owningSeg() const { return m_pOwner; }
@@ -54,8 +54,8 @@ public:
   void resetUsed();                                                        // before a save
   void purgeUnused();                                                      // after it
 
-  void load(const IBinaryReadStream* pStream);
-  void save(IBinaryWriteStream* pStream) const;
+  void load(const IBinaryReadStream* stream);
+  void save(IBinaryWriteStream* stream) const;
 
 private:
   void completeDocument(const std::wstring& linkName, std::wstring& guid, std::wstring& urn) const;

@@ -58,8 +58,8 @@ bool isOpen(const Transaction* part) {
 constexpr const wchar_t* lineEnd = L"\r\n";
 }
 
-bool GlobalTransactionImpl::hasDocument(Document* pDocument) const {
-  return QV_CHECK(pDocument) && m_documents.contains(pDocument);
+bool GlobalTransactionImpl::hasDocument(Document* document) const {
+  return QV_CHECK(document, "pDocument") && m_documents.contains(document);
 }
 
 void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {

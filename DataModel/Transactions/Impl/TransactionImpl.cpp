@@ -15,18 +15,18 @@ uint64 nextId() {
 }
 }
 
-TransactionImpl::TransactionImpl(Transaction* facade, TransactionMgr* pMgr, const std::wstring& userName,
+TransactionImpl::TransactionImpl(Transaction* facade, TransactionMgr* manager, const std::wstring& userName,
                                  const std::wstring& cmdKey, Change::EChangeType type,
                                  const std::wstring& clientEnvironementID, const std::wstring& clientAssetName)
     : m_pInterface(facade),
       m_userName(userName),
       m_cmdKey(cmdKey),
-      m_pTransactionMgr(pMgr),
+      m_pTransactionMgr(manager),
       m_clientEnvId(clientEnvironementID),
       m_clientAssetName(clientAssetName),
       m_id(nextId()),
       m_type(type) {
-  QV_CHECK(pMgr != NULL);
+  QV_CHECK(manager != NULL, "pMgr != NULL");
   QV_CHECK(m_clientEnvId.empty() || !m_clientAssetName.empty());
 }
 
@@ -58,11 +58,12 @@ TransactionPacket* TransactionImpl::findPacket(const std::string& identifier, As
   return it == m_packets.end() ? nullptr : *it;
 }
 
-void TransactionImpl::add(TransactionPacket* pPacket) {
+void TransactionImpl::add(TransactionPacket* packet) {
   QV_CHECK(m_pTransactionMgr->isOwningThread());
-  QV_CHECK(NULL == findPacket(pPacket->identifier(), pPacket->asset()));
-  m_packets.push_back(pPacket);
-  pPacket->transaction(m_pInterface);
+  QV_CHECK(NULL == findPacket(packet->identifier(), packet->asset()),
+           "NULL == findPacket(pPacket->identifier(), pPacket->asset())");
+  m_packets.push_back(packet);
+  packet->transaction(m_pInterface);
 }
 
 void TransactionImpl::remove(TransactionPacket* packet) {

@@ -62,20 +62,20 @@ void TransactionImpl::add(Bulletin* bulletin) {
   markOthers();
 }
 
-void TransactionImpl::remove(Bulletin* pBulletin) {
-  QV_CHECK(pBulletin->transaction() == interface());
+void TransactionImpl::remove(Bulletin* bulletin) {
+  QV_CHECK(bulletin->transaction() == interface(), "pBulletin->transaction() == interface()");
   ListLock lock(m_lock);
-  const auto done = std::find(m_doneChanges.rbegin(), m_doneChanges.rend(), Change(pBulletin));
+  const auto done = std::find(m_doneChanges.rbegin(), m_doneChanges.rend(), Change(bulletin));
   if (done != m_doneChanges.rend()) return eraseDone(std::next(done).base() - m_doneChanges.begin());
-  m_undoneChanges.remove(pBulletin);
+  m_undoneChanges.remove(bulletin);
 }
 
-void TransactionImpl::remove(Transaction* pChild) {
-  QV_CHECK(pChild->parent() == interface());
+void TransactionImpl::remove(Transaction* child) {
+  QV_CHECK(child->parent() == interface(), "pChild->parent() == interface()");
   QV_CHECK(m_pTransactionMgr->isOwningThread());
-  const EPlace place = std::exchange(pChild->impl()->m_place, EPlace::eNowhere);
-  if (place == EPlace::eDone) eraseDone(positionOfDoneChild(pChild));
-  if (place == EPlace::eUndone) m_undoneChanges.remove(pChild);
+  const EPlace place = std::exchange(child->impl()->m_place, EPlace::eNowhere);
+  if (place == EPlace::eDone) eraseDone(positionOfDoneChild(child));
+  if (place == EPlace::eUndone) m_undoneChanges.remove(child);
 }
 
 void TransactionImpl::removeZombieBulletins() {

@@ -219,10 +219,10 @@ void TransactionMgrImpl::trimRedo() {
     m_pCurrentTransaction->impl()->clearUndoneChanges();
 }
 
-void TransactionMgrImpl::handleAssetDelete(Asset* pAssetToBeDeleted) {
-  if (!QV_CHECK(pAssetToBeDeleted)) return;
-  if (m_pSessionTransaction) m_pSessionTransaction->impl()->handleAssetDeleteBelow(pAssetToBeDeleted);
-  const auto isOfAsset = [&](const ITransactor* transactor) { return transactor->asset() == pAssetToBeDeleted; };
+void TransactionMgrImpl::handleAssetDelete(Asset* assetToBeDeleted) {
+  if (!QV_CHECK(assetToBeDeleted, "pAssetToBeDeleted")) return;
+  if (m_pSessionTransaction) m_pSessionTransaction->impl()->handleAssetDeleteBelow(assetToBeDeleted);
+  const auto isOfAsset = [&](const ITransactor* transactor) { return transactor->asset() == assetToBeDeleted; };
   // From the front again each time: a transactor may take others with it.
   for (auto it = m_itransactors.begin();
        (it = std::find_if(it, m_itransactors.end(), isOfAsset)) != m_itransactors.end(); it = m_itransactors.begin())
@@ -261,14 +261,15 @@ void TransactionMgrImpl::check([[maybe_unused]] const Transaction* ended) const 
 
 // --- Transactors and threads
 
-void TransactionMgrImpl::add(ITransactor* pITransactor) {
-  QV_CHECK(std::find(m_itransactors.begin(), m_itransactors.end(), pITransactor) == m_itransactors.end());
-  m_itransactors.push_back(pITransactor);
+void TransactionMgrImpl::add(ITransactor* transactor) {
+  QV_CHECK(std::find(m_itransactors.begin(), m_itransactors.end(), transactor) == m_itransactors.end(),
+           "std::find(m_itransactors.begin(), m_itransactors.end(), pITransactor) == m_itransactors.end()");
+  m_itransactors.push_back(transactor);
 }
 
-void TransactionMgrImpl::remove(ITransactor* pITransactor) {
+void TransactionMgrImpl::remove(ITransactor* transactor) {
   if (m_bDestroying) return;
-  const auto it = std::find(m_itransactors.begin(), m_itransactors.end(), pITransactor);
+  const auto it = std::find(m_itransactors.begin(), m_itransactors.end(), transactor);
   if (QV_CHECK(it != m_itransactors.end())) m_itransactors.erase(it);
 }
 

@@ -8,40 +8,41 @@
 #include "Platform/Events/Delivery.h"
 
 namespace Qv {
-bool TransactionMgrImpl::canUndo(Transaction* pDoneTxnToUndo) const {
+bool TransactionMgrImpl::canUndo(Transaction* doneTxnToUndo) const {
   if (!m_pCurrentTransaction) return false;
-  if (!pDoneTxnToUndo) return m_pCurrentTransaction->transactionToUndo();
-  return QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(pDoneTxnToUndo));
+  if (!doneTxnToUndo) return m_pCurrentTransaction->transactionToUndo();
+  return QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo));
 }
 
-bool TransactionMgrImpl::canRedo(Transaction* pUndoneTxnToRedo) const {
+bool TransactionMgrImpl::canRedo(Transaction* undoneTxnToRedo) const {
   if (!m_pCurrentTransaction) return false;
-  if (!pUndoneTxnToRedo) return m_pCurrentTransaction->transactionToRedo();
-  return QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(pUndoneTxnToRedo));
+  if (!undoneTxnToRedo) return m_pCurrentTransaction->transactionToRedo();
+  return QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo));
 }
 
-void TransactionMgrImpl::undo(Transaction* pDoneTxnToUndo) {
+void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   AutoSaveGate::pass(m_pDocument);
   if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!m_bInHooks)) return;
-  if (!pDoneTxnToUndo) pDoneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
-  if (!QV_CHECK(pDoneTxnToUndo) || !canUndo(pDoneTxnToUndo) || !QV_CHECK(pDoneTxnToUndo->undoable())) return;
-  QV_CHECK(!pDoneTxnToUndo->impl()->isUnidentified());
+  if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
+  if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") || !canUndo(doneTxnToUndo) || !QV_CHECK(doneTxnToUndo->undoable()))
+    return;
+  QV_CHECK(!doneTxnToUndo->impl()->isUnidentified());
 
   CloneManager::get()->clear();
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   const Irrevocable irrevocable;
   for (const auto phase : dropPhases) (this->*phase)();
-  for (Transaction* next = nullptr; next != pDoneTxnToUndo;) {
+  for (Transaction* next = nullptr; next != doneTxnToUndo;) {
     next = nextToReplay(/*undoing*/ true);
     if (!next || !replayNext(/*undoing*/ true)) return;
   }
 }
 
-void TransactionMgrImpl::redo(Transaction* pUndoneTxnToRedo) {
+void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   AutoSaveGate::pass(m_pDocument);
   if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!m_bInHooks)) return;
-  if (!pUndoneTxnToRedo) pUndoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
-  if (!QV_CHECK(pUndoneTxnToRedo) || !canRedo(pUndoneTxnToRedo)) return;
+  if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
+  if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") || !canRedo(undoneTxnToRedo)) return;
 
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   const Irrevocable irrevocable;
@@ -50,7 +51,7 @@ void TransactionMgrImpl::redo(Transaction* pUndoneTxnToRedo) {
   while (Transaction* next = nextToReplay(/*undoing*/ false)) {
     if (targetIsRedone && !next->impl()->isUnidentified()) return;
     if (!replayNext(/*undoing*/ false)) return;
-    targetIsRedone = targetIsRedone || next == pUndoneTxnToRedo;
+    targetIsRedone = targetIsRedone || next == undoneTxnToRedo;
   }
 }
 

@@ -158,15 +158,16 @@ void TransactedStringBulletin::onPreRedo(Transaction*) {
 }
 
 // The other bulletins of the id know the string that was deleted.
-void TransactedStringBulletin::repoint(std::span<const Change> changes, TransactedString* pString) const {
+void TransactedStringBulletin::repoint(std::span<const Change> changes, TransactedString* string) const {
   for (const Change& change : changes) {
-    if (const Transaction* pTxn = change.transaction()) {
-      repoint(pTxn->doneChanges(), pString);
-      repoint(pTxn->undoneChanges(), pString);
+    if (const Transaction* transaction = change.transaction()) {
+      repoint(transaction->doneChanges(), string);
+      repoint(transaction->undoneChanges(), string);
       continue;
     }
-    auto* pTStringBulletin = dynamic_cast<TransactedStringBulletin*>(change.bulletin());
-    if (QV_CHECK(pTStringBulletin) && pTStringBulletin->m_id == m_id) pTStringBulletin->m_pString = pString;
+    auto* tStringBulletin = dynamic_cast<TransactedStringBulletin*>(change.bulletin());
+    if (QV_CHECK(tStringBulletin, "pTStringBulletin") && tStringBulletin->m_id == m_id)
+      tStringBulletin->m_pString = string;
   }
 }
 

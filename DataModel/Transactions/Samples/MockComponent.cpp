@@ -7,12 +7,12 @@ namespace Qv {
 QV_IMPLEMENT_INTERFACE(MockComponent, "Qv::MockComponent", Entity)
 QV_IMPLEMENT_ENTITY_CLASS(MockComponent, Entity, "ADDINID", "0FE33DBE-7754-4EBB-942F-4422CDE3404C", 0)
 
-StrongRefCreator<MockComponent> MockComponent::make(Segment* pSegment) { return created(new MockComponent(pSegment)); }
+StrongRefCreator<MockComponent> MockComponent::make(Segment* segment) { return created(new MockComponent(segment)); }
 
-MockComponent::MockComponent(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }
-MockComponent::MockComponent(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+MockComponent::MockComponent(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+MockComponent::MockComponent(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
-void MockComponent::initializeMemberSet(std::uint32_t, MemberSet* pSet) { pSet->addNewMember("isVisible", &isVisible); }
+void MockComponent::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("isVisible", &isVisible); }
 
 void MockComponent::visible(bool visible) {
   const EntityChange change(this);

@@ -8,13 +8,13 @@ public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
-  static StrongRefCreator<MockComponent> make(Segment* pSegment);
+  static StrongRefCreator<MockComponent> make(Segment* segment);
   bool visible() const { return isVisible; }
   void visible(bool visible);
 
 protected:
-  explicit MockComponent(Segment* pSegment);
-  MockComponent(Segment* pSegment, uint64 id);
+  explicit MockComponent(Segment* segment);
+  MockComponent(Segment* segment, uint64 id);
   ~MockComponent() override = default;
   std::wstring onToString() override { return L"MockComponent"; }
   void onPreDeletion(DataChange::ETransact transact) override;

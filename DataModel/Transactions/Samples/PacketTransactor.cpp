@@ -30,33 +30,35 @@ void PacketTransactor::modify() {
 std::wstring PacketTransactor::toString() const { return formatText(L"Transacted string: %1%", m_transactedString); }
 
 void PacketTransactor::postStart() {
-  Transaction* pTxn = mgr()->currentTransaction();
-  QV_CHECK(pTxn->findPacket(PacketForTransactor::staticIdentifier()) == NULL);
-  auto* pPkt = new PacketForTransactor(lastIndex());
-  pTxn->add(pPkt);
-  QV_CHECK(pTxn->findPacket(PacketForTransactor::staticIdentifier()) == pPkt);
+  Transaction* transaction = mgr()->currentTransaction();
+  QV_CHECK(transaction->findPacket(PacketForTransactor::staticIdentifier()) == NULL,
+           "pTxn->findPacket(PacketForTransactor::staticIdentifier()) == NULL");
+  auto* packet = new PacketForTransactor(lastIndex());
+  transaction->add(packet);
+  QV_CHECK(transaction->findPacket(PacketForTransactor::staticIdentifier()) == packet,
+           "pTxn->findPacket(PacketForTransactor::staticIdentifier()) == pPkt");
 }
 
 void PacketTransactor::preCommit() {
-  PacketForTransactor* pPkt = findPacket(mgr()->currentTransaction());
-  if (QV_CHECK(pPkt)) pPkt->endIndex(lastIndex());
+  PacketForTransactor* packet = findPacket(mgr()->currentTransaction());
+  if (QV_CHECK(packet, "pPkt")) packet->endIndex(lastIndex());
 }
 
 void PacketTransactor::abort() {
-  const PacketForTransactor* pPkt = findPacket(mgr()->currentTransaction());
-  if (!QV_CHECK(pPkt)) return;
-  m_history.resize(pPkt->startIndex() + 1);
+  const PacketForTransactor* packet = findPacket(mgr()->currentTransaction());
+  if (!QV_CHECK(packet, "pPkt")) return;
+  m_history.resize(packet->startIndex() + 1);
   m_transactedString = m_history.back();
 }
 
 void PacketTransactor::preUndo() {
-  const PacketForTransactor* pPkt = findPacket(mgr()->currentTransaction()->transactionToUndo());
-  if (QV_CHECK(pPkt)) m_transactedString = m_history[pPkt->startIndex()];
+  const PacketForTransactor* packet = findPacket(mgr()->currentTransaction()->transactionToUndo());
+  if (QV_CHECK(packet, "pPkt")) m_transactedString = m_history[packet->startIndex()];
 }
 
 void PacketTransactor::preRedo() {
-  const PacketForTransactor* pPkt = findPacket(mgr()->currentTransaction()->transactionToRedo());
-  if (QV_CHECK(pPkt)) m_transactedString = m_history[pPkt->endIndex()];
+  const PacketForTransactor* packet = findPacket(mgr()->currentTransaction()->transactionToRedo());
+  if (QV_CHECK(packet, "pPkt")) m_transactedString = m_history[packet->endIndex()];
 }
 
 const std::string& PacketForTransactor::staticIdentifier() {

@@ -31,7 +31,7 @@ public:
         }) {}
 
   Document* document() const { return m_lock.target(); }
-  TransactionMgr* mgr() const { return pTransMgr; }
+  TransactionMgr* mgr() const { return transactionMgr; }
 
   void set(Raises raises) {
     for (const auto& [asset, raise] : raises) m_managers[asset]->salary(m_firstSalaries[asset] + raise);
@@ -70,7 +70,7 @@ protected:
   template <class Create>
   SampleDocument(UnitTestUtils& utils, int assets, Create create) : m_file(L"zip"), m_lock(create(m_file)) {
     if (!document()) throw std::runtime_error("There is no sample document");
-    pTransMgr = document()->transactionMgr();
+    transactionMgr = document()->transactionMgr();
     for (int asset = 0; asset < assets; ++asset) {
       StrongRef<Manager> manager, other;
       StrongRef<Worker> worker1, worker2, worker3;
@@ -120,63 +120,63 @@ void GlobalTransactionsUnitTest::runInFixture() {
 void TestglobalTxnBasicUnitTest1::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
-  TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  TransactionMgr* const localTxnMgr = doc.mgr();
 
-  StrongRef<GlobalTransaction> rGlobal =
+  StrongRef<GlobalTransaction> global =
       GlobalTransaction::make(L"GlobalTxnA1B1", L"GlobalTxnA1B1", Change::eIdentified);
-  rGlobal->addDocument(doc.document());
-  rGlobal->start(L"", L"");
+  global->addDocument(doc.document());
+  global->start(L"", L"");
   doc.set({{A, 10}, {B, 20}});
-  rGlobal->abort(false);
+  global->abort(false);
   doc.check({{A, 0}, {B, 0}});
 
-  rGlobal = doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 20}});
+  global = doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 20}});
   for (int times = 0; times < 2; ++times) {
-    rGlobal->undo();
+    global->undo();
     doc.check({{A, 0}, {B, 0}});
-    rGlobal->redo();
+    global->redo();
     doc.check({{A, 10}, {B, 20}});
   }
-  rGlobal->undo();
-  QV_ASSERT(pLocalTxnMgr->canRedo());
+  global->undo();
+  QV_ASSERT_AS("pLocalTxnMgr->canRedo()", localTxnMgr->canRedo());
 
   // A commit drops what could be redone, an abort doesn't
   doc.local(L"LocalTxnA", {{A, 10}});
-  QV_ASSERT(!pLocalTxnMgr->canRedo());
-  QV_ASSERT(pLocalTxnMgr->canUndo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canRedo()", !localTxnMgr->canRedo());
+  QV_ASSERT_AS("pLocalTxnMgr->canUndo()", localTxnMgr->canUndo());
   doc.undo();
-  QV_ASSERT(pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("pLocalTxnMgr->canRedo()", localTxnMgr->canRedo());
   doc.check({{A, 0}});
   doc.redo();
   doc.check({{A, 10}});
   doc.undo();
-  QV_ASSERT(pLocalTxnMgr->canRedo());
-  QV_ASSERT(!pLocalTxnMgr->canUndo());
+  QV_ASSERT_AS("pLocalTxnMgr->canRedo()", localTxnMgr->canRedo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canUndo()", !localTxnMgr->canUndo());
   doc.start(L"LocalTxnA2", L"LocalTxnA2");
   doc.set({{A, 15}});
   doc.abort();
   doc.check({{A, 0}});
-  QV_ASSERT(pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("pLocalTxnMgr->canRedo()", localTxnMgr->canRedo());
   doc.redo();
   doc.check({{A, 10}});
 
   // The second call finds nothing left
   doc.undo();
-  pLocalTxnMgr->trimRedo();
-  pLocalTxnMgr->trimRedo();
-  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  localTxnMgr->trimRedo();
+  localTxnMgr->trimRedo();
+  QV_ASSERT_AS("!pLocalTxnMgr->canRedo()", !localTxnMgr->canRedo());
   doc.local(L"LocalTxnA", {{A, 10}});
   doc.check({{A, 10}});
-  QV_ASSERT(pLocalTxnMgr->canUndo());
-  pLocalTxnMgr->trimUndo();
-  pLocalTxnMgr->trimUndo();
-  QV_ASSERT(!pLocalTxnMgr->canUndo());
+  QV_ASSERT_AS("pLocalTxnMgr->canUndo()", localTxnMgr->canUndo());
+  localTxnMgr->trimUndo();
+  localTxnMgr->trimUndo();
+  QV_ASSERT_AS("!pLocalTxnMgr->canUndo()", !localTxnMgr->canUndo());
 }
 
 void TestglobalTxnBasicUnitTest2::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
-  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  const TransactionMgr* const localTxnMgr = doc.mgr();
   doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 20}});
   doc.local(L"LocalTxnB2", {{B, 50}});
   doc.undo();
@@ -192,15 +192,15 @@ void TestglobalTxnBasicUnitTest2::run() {
   doc.redo();
   doc.check({{A, 10}, {B, 20}});
   doc.undo();
-  QV_ASSERT(pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("pLocalTxnMgr->canRedo()", localTxnMgr->canRedo());
   doc.local(L"NewLocalTxnB", {{B, 20}});
-  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canRedo()", !localTxnMgr->canRedo());
 }
 
 void TestglobalTxnBasicUnitTest3::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
-  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  const TransactionMgr* const localTxnMgr = doc.mgr();
   doc.local(L"LocalTxnB1", {{B, 10}});
   doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 30}});
   doc.local(L"LocalTxnB3", {{B, 60}});
@@ -224,13 +224,13 @@ void TestglobalTxnBasicUnitTest3::run() {
   doc.check({{B, 60}});
   doc.undo(3);
   doc.closeAsset(A);
-  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canRedo()", !localTxnMgr->canRedo());
 }
 
 void TestglobalTxnBasicUnitTest4::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
-  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  const TransactionMgr* const localTxnMgr = doc.mgr();
   doc.global(L"GlobalTxnA1B1", {{A, 10}, {B, 10}});
   doc.global(L"GlobalTxnB2C1", {{B, 30}, {C, 10}});
   doc.local(L"LocalTxnB3", {{B, 60}});
@@ -269,20 +269,20 @@ void TestglobalTxnBasicUnitTest4::run() {
   doc.check({{C, 30}});
 
   doc.undo();
-  QV_ASSERT(pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("pLocalTxnMgr->canRedo()", localTxnMgr->canRedo());
   doc.local(L"LocalTxnB4", {{B, 70}});
-  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canRedo()", !localTxnMgr->canRedo());
 }
 
 void TestglobalTxnNestedUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 2);
-  const StrongRef<GlobalTransaction> rOuter =
+  const StrongRef<GlobalTransaction> outer =
       GlobalTransaction::make(L"GlobalTxnOuter", L"GlobalTxnOuter", Change::eIdentified);
-  rOuter->addDocument(doc.document());
-  rOuter->start(L"", L"");
+  outer->addDocument(doc.document());
+  outer->start(L"", L"");
   doc.global(L"GlobalTxnInner", {{A, 10}, {B, 20}});
-  rOuter->commit(false);
+  outer->commit(false);
   for (int times = 0; times < 2; ++times) {
     doc.undo();
     doc.check({{A, 0}, {B, 0}});
@@ -296,12 +296,12 @@ void TestglobalTxnNestedUnitTest::run() {
 void TestglobalTxnMultipleDocuments0::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   DesignDocument doc1(utils), doc2(utils), doc3(utils);
-  const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  const StrongRef<GlobalTransaction> globalTxn1 = start(L"GlobalTxn1", doc1, doc2);
   doc1.set({{A, 10}});
   doc2.set({{B, 20}});
   doc3.set({{A, 50}});  // has no part in it
-  QV_ASSERT_CURRENT(rGlobalTxn1);
-  rGlobalTxn1->commit(false);
+  QV_ASSERT_CURRENT(globalTxn1);
+  globalTxn1->commit(false);
   const auto check = [&](unsigned raise1, unsigned raise2) {
     doc1.check({{A, raise1}});
     doc2.check({{B, raise2}});
@@ -309,9 +309,9 @@ void TestglobalTxnMultipleDocuments0::run() {
   };
   check(10, 20);
   for (int times = 0; times < 2; ++times) {
-    rGlobalTxn1->undo();
+    globalTxn1->undo();
     check(0, 0);
-    rGlobalTxn1->redo();
+    globalTxn1->redo();
     check(10, 20);
   }
 }
@@ -321,20 +321,20 @@ void TestglobalTxnMultipleDocumentsClose::run() {
   DesignDocument doc1(utils);
   std::optional<DesignDocument> second(std::in_place, utils);
   DesignDocument& doc2 = *second;
-  const Document* const pDoc1 = doc1.document();
-  StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  const Document* const firstDocument = doc1.document();
+  StrongRef<GlobalTransaction> globalTxn1 = start(L"GlobalTxn1", doc1, doc2);
   doc1.set({{A, 10}});
   doc2.set({{B, 20}});
-  QV_ASSERT_CURRENT(rGlobalTxn1);
-  rGlobalTxn1->commit(false);
-  QV_ASSERT(pDoc1->transactionMgr()->canUndo());
-  rGlobalTxn1->undo();
-  QV_ASSERT(pDoc1->transactionMgr()->canRedo());
-  rGlobalTxn1->redo();
-  rGlobalTxn1 = nullptr;
+  QV_ASSERT_CURRENT(globalTxn1);
+  globalTxn1->commit(false);
+  QV_ASSERT_AS("pDoc1->transactionMgr()->canUndo()", firstDocument->transactionMgr()->canUndo());
+  globalTxn1->undo();
+  QV_ASSERT_AS("pDoc1->transactionMgr()->canRedo()", firstDocument->transactionMgr()->canRedo());
+  globalTxn1->redo();
+  globalTxn1 = nullptr;
   second.reset();
-  QV_ASSERT(false == pDoc1->transactionMgr()->canUndo());
-  QV_ASSERT(false == pDoc1->transactionMgr()->canRedo());
+  QV_ASSERT_AS("false == pDoc1->transactionMgr()->canUndo()", false == firstDocument->transactionMgr()->canUndo());
+  QV_ASSERT_AS("false == pDoc1->transactionMgr()->canRedo()", false == firstDocument->transactionMgr()->canRedo());
 }
 
 namespace {
@@ -356,24 +356,24 @@ void TestglobalTxnNestedMultipleDocuments0::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   TwoDocuments docs(utils);
   auto& [doc1, doc2] = docs;
-  const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  const StrongRef<GlobalTransaction> globalTxn1 = start(L"GlobalTxn1", doc1, doc2);
   docs.set(10, 20);
-  QV_ASSERT_CURRENT(rGlobalTxn1);
-  const StrongRef<GlobalTransaction> rGlobalTxn2 = start(L"GlobalTxn2", doc1, doc2);
+  QV_ASSERT_CURRENT(globalTxn1);
+  const StrongRef<GlobalTransaction> globalTxn2 = start(L"GlobalTxn2", doc1, doc2);
   docs.set(110, 220);
-  QV_ASSERT_CURRENT(rGlobalTxn2);
-  rGlobalTxn2->commit(false);
+  QV_ASSERT_CURRENT(globalTxn2);
+  globalTxn2->commit(false);
   docs.check(110, 220);
-  rGlobalTxn2->undo();  // while the outer one is open
+  globalTxn2->undo();  // while the outer one is open
   docs.check(10, 20);
-  rGlobalTxn2->redo();
+  globalTxn2->redo();
   docs.check(110, 220);
-  rGlobalTxn1->commit(false);
+  globalTxn1->commit(false);
   docs.check(110, 220);
   for (int times = 0; times < 2; ++times) {
-    rGlobalTxn1->undo();
+    globalTxn1->undo();
     docs.check(0, 0);
-    rGlobalTxn1->redo();
+    globalTxn1->redo();
     docs.check(110, 220);
   }
 }
@@ -382,21 +382,21 @@ void TestglobalTxnNestedMultipleDocumentsAbort::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   TwoDocuments docs(utils);
   auto& [doc1, doc2] = docs;
-  const StrongRef<GlobalTransaction> rGlobalTxn1 = start(L"GlobalTxn1", doc1, doc2);
+  const StrongRef<GlobalTransaction> globalTxn1 = start(L"GlobalTxn1", doc1, doc2);
   docs.set(10, 20);
-  QV_ASSERT_CURRENT(rGlobalTxn1);
-  const StrongRef<GlobalTransaction> rGlobalTxn2 = start(L"GlobalTxn2", doc1, doc2);
+  QV_ASSERT_CURRENT(globalTxn1);
+  const StrongRef<GlobalTransaction> globalTxn2 = start(L"GlobalTxn2", doc1, doc2);
   docs.set(110, 220);
-  QV_ASSERT_CURRENT(rGlobalTxn2);
+  QV_ASSERT_CURRENT(globalTxn2);
   docs.check(110, 220);
-  rGlobalTxn2->abort(false);
+  globalTxn2->abort(false);
   docs.check(10, 20);
-  rGlobalTxn1->commit(false);
+  globalTxn1->commit(false);
   docs.check(10, 20);
   for (int times = 0; times < 2; ++times) {
-    rGlobalTxn1->undo();
+    globalTxn1->undo();
     docs.check(0, 0);
-    rGlobalTxn1->redo();
+    globalTxn1->redo();
     docs.check(10, 20);
   }
 }
@@ -415,31 +415,31 @@ void makeHistory(SampleDocument& doc) {
 void TestglobalTxnTrimDoneChangesWhenDeleteAssetUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
-  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  const TransactionMgr* const localTxnMgr = doc.mgr();
   makeHistory(doc);
   doc.closeAsset(B);
-  QV_ASSERT(!pLocalTxnMgr->canUndo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canUndo()", !localTxnMgr->canUndo());
 }
 
 void TestglobalTxnTrimUndoneChangesWhenCommitNewTxnUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
-  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  const TransactionMgr* const localTxnMgr = doc.mgr();
   makeHistory(doc);
   doc.undo(4);
   doc.check({{A, 0}, {B, 0}});
-  QV_ASSERT(pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("pLocalTxnMgr->canRedo()", localTxnMgr->canRedo());
   doc.local(L"LocalTxnC4", {{C, 10}});
-  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canRedo()", !localTxnMgr->canRedo());
 }
 
 void TestglobalTxnTrimUndoneChangesWhenDeleteAssetUnitTest::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   SampleDocument doc(utils, 3);
-  const TransactionMgr* const pLocalTxnMgr = doc.mgr();
+  const TransactionMgr* const localTxnMgr = doc.mgr();
   makeHistory(doc);
   doc.undo();
   doc.closeAsset(B);
-  QV_ASSERT(!pLocalTxnMgr->canRedo());
+  QV_ASSERT_AS("!pLocalTxnMgr->canRedo()", !localTxnMgr->canRedo());
 }
 }

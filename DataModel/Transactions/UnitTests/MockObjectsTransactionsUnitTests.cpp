@@ -6,15 +6,15 @@
 namespace Qv {
 void TestMockObjectsTransactionMgrUnitTest::run() {
   start(L"T0");
-  StrongRef<MockComponent> rMockComponent = MockComponent::make(pSegment);
-  pSegment->addRoot(rMockComponent, "mockComponent");
+  StrongRef<MockComponent> mockComponent = MockComponent::make(segment);
+  segment->addRoot(mockComponent, "mockComponent");
   commit();
-  rMockComponent->visible(false);
-  rMockComponent = nullptr;
+  mockComponent->visible(false);
+  mockComponent = nullptr;
 
   undo();
   redo();
-  rMockComponent = pSegment->rootEntity("mockComponent");
-  QV_ASSERT_OF(rMockComponent, rMockComponent->visible() == false);
+  mockComponent = segment->rootEntity("mockComponent");
+  QV_ASSERT_OF(mockComponent, mockComponent->visible() == false);
 }
 }

@@ -46,19 +46,20 @@ void TransactionsUnitTest::runInFixture() {
 }
 
 void TransactionsUnitTest::makeManager() {
-  pTransMgr = TransactionMgr::make(nullptr);
-  pTransMgr->startTransacting();
+  transactionMgr = TransactionMgr::make(nullptr);
+  transactionMgr->startTransacting();
 }
 
 void TransactionsUnitTest::destroyManager() {
-  pTransMgr->stopTransacting();
-  pTransMgr->destroy();
-  pTransMgr = nullptr;
+  transactionMgr->stopTransacting();
+  transactionMgr->destroy();
+  transactionMgr = nullptr;
 }
 
 TransactedString* TransactionsUnitTest::newString(const std::string& id, const std::wstring& value,
                                                   BulletinTransactor* transactor) {
-  return new TransactedString(transactor ? transactor : new BulletinTransactor(pTransMgr), value, id, /*silent*/ false);
+  return new TransactedString(transactor ? transactor : new BulletinTransactor(transactionMgr), value, id,
+                              /*silent*/ false);
 }
 
 TransactedString* TransactionsUnitTest::newString(const std::string& id) { return newString(id, ToIString(id)); }
@@ -70,55 +71,59 @@ TransactedString* TransactionsUnitTest::newChangedString(const std::string& id) 
 }
 
 void NestedTransactionsUnitTest::open(const std::string& idPrefix, bool shareTransactor) {
-  QV_ASSERT(pTransMgr->currentTransaction() == pTransMgr->sessionTransaction());
-  BulletinTransactor* transactor = shareTransactor ? new BulletinTransactor(pTransMgr) : nullptr;
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pTransMgr->sessionTransaction()",
+               transactionMgr->currentTransaction() == transactionMgr->sessionTransaction());
+  BulletinTransactor* transactor = shareTransactor ? new BulletinTransactor(transactionMgr) : nullptr;
   start(L"T0");
-  pT0 = pTransMgr->currentTransaction();
-  QV_ASSERT(pT0->userName() == _DNGI("T0"));
-  QV_ASSERT(pT0->parent() == pTransMgr->sessionTransaction());
-  pTString0 = newString(idPrefix + "0", L"string0", transactor);
-  QV_ASSERT_AS("pTString0->bulletin()->transaction() == pT0", isRecordedIn(pT0, pTString0));
-  pTString0->randomlyChangeString();
-  strValue0 = pTString0->value();
-  QV_ASSERT(pT0->totalDoneChanges() == 1);
+  t0 = transactionMgr->currentTransaction();
+  QV_ASSERT(t0->userName() == _DNGI("T0"));
+  QV_ASSERT_AS("pT0->parent() == pTransMgr->sessionTransaction()",
+               t0->parent() == transactionMgr->sessionTransaction());
+  tString0 = newString(idPrefix + "0", L"string0", transactor);
+  QV_ASSERT_AS("pTString0->bulletin()->transaction() == pT0", isRecordedIn(t0, tString0));
+  tString0->randomlyChangeString();
+  strValue0 = tString0->value();
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 1", t0->totalDoneChanges() == 1);
 
   start(L"C0");
-  pC0 = pTransMgr->currentTransaction();
-  QV_ASSERT(pC0->parent() == pT0);
-  QV_ASSERT(pT0->totalDoneChanges() == 2);
-  pTString1 = newString(idPrefix + "1", L"string1", transactor);
-  QV_ASSERT_AS("pTString1->bulletin()->transaction() == pC0", isRecordedIn(pC0, pTString1));
-  QV_ASSERT(pC0->totalDoneChanges() == 1);
-  pTString1->randomlyChangeString();
-  strValue1 = pTString1->value();
+  c0 = transactionMgr->currentTransaction();
+  QV_ASSERT_AS("pC0->parent() == pT0", c0->parent() == t0);
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 2", t0->totalDoneChanges() == 2);
+  tString1 = newString(idPrefix + "1", L"string1", transactor);
+  QV_ASSERT_AS("pTString1->bulletin()->transaction() == pC0", isRecordedIn(c0, tString1));
+  QV_ASSERT_AS("pC0->totalDoneChanges() == 1", c0->totalDoneChanges() == 1);
+  tString1->randomlyChangeString();
+  strValue1 = tString1->value();
   commit();
-  QV_ASSERT(pT0 == pTransMgr->currentTransaction());
-  QV_ASSERT(pT0->totalDoneChanges() == 2);
-  QV_ASSERT(pTString1->value() == strValue1);
-  QV_ASSERT(pT0->transactionToUndo() == pC0);
+  QV_ASSERT_AS("pT0 == pTransMgr->currentTransaction()", t0 == transactionMgr->currentTransaction());
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 2", t0->totalDoneChanges() == 2);
+  QV_ASSERT_AS("pTString1->value() == strValue1", tString1->value() == strValue1);
+  QV_ASSERT_AS("pT0->transactionToUndo() == pC0", t0->transactionToUndo() == c0);
 
-  pTString2 = newString(idPrefix + "2", L"string2", transactor);
-  QV_ASSERT_AS("pTString2->bulletin()->transaction() == pT0", isRecordedIn(pT0, pTString2));
-  QV_ASSERT(pT0->totalDoneChanges() == 3);
-  pTString2->randomlyChangeString();
+  tString2 = newString(idPrefix + "2", L"string2", transactor);
+  QV_ASSERT_AS("pTString2->bulletin()->transaction() == pT0", isRecordedIn(t0, tString2));
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 3", t0->totalDoneChanges() == 3);
+  tString2->randomlyChangeString();
 }
 
 void TesttransactionAbortUnitTests::run() {
   open("1", /*shareTransactor*/ true);
   abort();
-  QV_ASSERT(pTransMgr->currentTransaction() == pTransMgr->sessionTransaction());
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pTransMgr->sessionTransaction()",
+               transactionMgr->currentTransaction() == transactionMgr->sessionTransaction());
   QV_ASSERT(TransactedString::get("10") == NULL);
   QV_ASSERT(TransactedString::get("11") == NULL);
   QV_ASSERT(TransactedString::get("12") == NULL);
 
   destroyManager();
   makeManager();
-  QV_ASSERT(pTransMgr->currentTransaction() == pTransMgr->sessionTransaction());
-  auto* transactor = new BulletinTransactor(pTransMgr);
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pTransMgr->sessionTransaction()",
+               transactionMgr->currentTransaction() == transactionMgr->sessionTransaction());
+  auto* transactor = new BulletinTransactor(transactionMgr);
   start(L"Offset Plane");
-  TransactedString* pTStringOffsetPlane = newString("9", L"Offset Plane 1", transactor);
-  pTStringOffsetPlane->randomlyChangeString();
-  const std::wstring offsetPlane0 = pTStringOffsetPlane->value();
+  TransactedString* tStringOffsetPlane = newString("9", L"Offset Plane 1", transactor);
+  tStringOffsetPlane->randomlyChangeString();
+  const std::wstring offsetPlane0 = tStringOffsetPlane->value();
   commit();
 
   start(L"Offset Plane");
@@ -133,22 +138,25 @@ void TesttransactionAbortUnitTests::run() {
     if (twoLevels) commit();
   }
   abort();
-  QV_ASSERT(pTransMgr->currentTransaction() == pTransMgr->sessionTransaction());
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pTransMgr->sessionTransaction()",
+               transactionMgr->currentTransaction() == transactionMgr->sessionTransaction());
   for (int id = 10; id <= 19; ++id) {
     const std::string text = "TransactedString::get(\"" + std::to_string(id) + "\") == NULL";
     QV_ASSERT_AS(text.c_str(), TransactedString::get(std::to_string(id)) == NULL);
   }
-  QV_ASSERT(TransactedString::get("9") == pTStringOffsetPlane);
-  QV_ASSERT(pTStringOffsetPlane->value() == offsetPlane0);
+  QV_ASSERT(TransactedString::get("9") == tStringOffsetPlane);
+  QV_ASSERT_AS("pTStringOffsetPlane->value() == offsetPlane0", tStringOffsetPlane->value() == offsetPlane0);
 }
 
 void TesttransactionCommitUnitTests::run() {
   open("0", /*shareTransactor*/ false);
   commit();
-  QV_ASSERT(pTransMgr->currentTransaction() == pT0->parent());
-  QV_ASSERT(pTransMgr->currentTransaction() == pTransMgr->sessionTransaction());
-  QV_ASSERT(pT0->totalDoneChanges() == 3);
-  QV_ASSERT(pT0->transactionToUndo() == pC0);
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pT0->parent()",
+               transactionMgr->currentTransaction() == t0->parent());
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pTransMgr->sessionTransaction()",
+               transactionMgr->currentTransaction() == transactionMgr->sessionTransaction());
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 3", t0->totalDoneChanges() == 3);
+  QV_ASSERT_AS("pT0->transactionToUndo() == pC0", t0->transactionToUndo() == c0);
   QV_ASSERT_AS("TransactedString::get(\"00\")->bulletin() == NULL", isDetached("00"));
   QV_ASSERT_AS("TransactedString::get(\"01\")->bulletin() == NULL", isDetached("01"));
   QV_ASSERT_AS("TransactedString::get(\"02\")->bulletin() == NULL", isDetached("02"));
@@ -156,17 +164,17 @@ void TesttransactionCommitUnitTests::run() {
 
 void TesttransactionUndoUnitTests::run() {
   open("2", /*shareTransactor*/ true);
-  pTString0->randomlyChangeString();
-  QV_ASSERT(pTString0->value() != strValue0);
+  tString0->randomlyChangeString();
+  QV_ASSERT_AS("pTString0->value() != strValue0", tString0->value() != strValue0);
   undo();  // with what was recorded after the child
-  QV_ASSERT(pTransMgr->currentTransaction() == pT0);
-  QV_ASSERT(pT0->transactionToRedo() == pC0);
-  QV_ASSERT(pT0->totalDoneChanges() == 1);
-  QV_ASSERT(pT0->totalUndoneChanges() == 1);
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pT0", transactionMgr->currentTransaction() == t0);
+  QV_ASSERT_AS("pT0->transactionToRedo() == pC0", t0->transactionToRedo() == c0);
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 1", t0->totalDoneChanges() == 1);
+  QV_ASSERT_AS("pT0->totalUndoneChanges() == 1", t0->totalUndoneChanges() == 1);
   QV_ASSERT_VALUE("20", strValue0);
   QV_ASSERT(TransactedString::get("21") == NULL);
   QV_ASSERT(TransactedString::get("22") == NULL);
-  QV_ASSERT(TransactedString::get("20") == pTString0);
+  QV_ASSERT(TransactedString::get("20") == tString0);
 }
 
 void TesttransactionBulletinUnitTests::run() {
@@ -324,43 +332,43 @@ void TesttransactionBulletinUnitTests::run() {
 }
 
 void TesttransactionGeneralUnitTests::run() {
-  Transaction* pSessionTxn = pTransMgr->sessionTransaction();
-  auto* pPktTransactor = new PacketTransactor(pTransMgr);
+  Transaction* sessionTxn = transactionMgr->sessionTransaction();
+  auto* pktTransactor = new PacketTransactor(transactionMgr);
   const auto change = [](const char* id) {
     TransactedString* string = TransactedString::get(id);
     if (string) string->randomlyChangeString();
     return string ? string->value() : std::wstring();
   };
   const auto modifyPacket = [&] {
-    pPktTransactor->modify();
-    return pPktTransactor->transactedString();
+    pktTransactor->modify();
+    return pktTransactor->transactedString();
   };
 
   // A transaction with a committed child
   start(L"T0");
-  Transaction* pT0 = pTransMgr->currentTransaction();
+  Transaction* t0 = transactionMgr->currentTransaction();
   newChangedString("A");
   modifyPacket();
   start(L"T0C0");
-  Transaction* pT0C0 = pTransMgr->currentTransaction();
+  Transaction* t0C0 = transactionMgr->currentTransaction();
   const std::wstring valueA2 = change("A"), valueP2 = modifyPacket();
   newChangedString("B");
   commit();
-  QV_ASSERT(pTransMgr->currentTransaction() == pT0);
-  QV_ASSERT(pT0->totalDoneChanges() == 2);
-  QV_ASSERT(pT0->transactionToUndo() == pT0C0);
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pT0", transactionMgr->currentTransaction() == t0);
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 2", t0->totalDoneChanges() == 2);
+  QV_ASSERT_AS("pT0->transactionToUndo() == pT0C0", t0->transactionToUndo() == t0C0);
   const std::wstring valueB2 = change("B");
   commit();
   QV_ASSERT_VALUE("A", valueA2);
   QV_ASSERT_VALUE("B", valueB2);
-  QV_ASSERT(pPktTransactor->transactedString() == valueP2);
-  QV_ASSERT(pTransMgr->currentTransaction() == pSessionTxn);
-  QV_ASSERT(pSessionTxn->totalDoneChanges() == 1);
-  QV_ASSERT(pSessionTxn->transactionToUndo() == pT0);
+  QV_ASSERT_AS("pPktTransactor->transactedString() == valueP2", pktTransactor->transactedString() == valueP2);
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pSessionTxn", transactionMgr->currentTransaction() == sessionTxn);
+  QV_ASSERT_AS("pSessionTxn->totalDoneChanges() == 1", sessionTxn->totalDoneChanges() == 1);
+  QV_ASSERT_AS("pSessionTxn->transactionToUndo() == pT0", sessionTxn->transactionToUndo() == t0);
 
   // A second one
   start(L"T1");
-  Transaction* pT1 = pTransMgr->currentTransaction();
+  Transaction* t1 = transactionMgr->currentTransaction();
   const std::wstring valueA3 = change("A");
   start(L"T1C0");
   const std::wstring valueP3 = modifyPacket();
@@ -370,25 +378,25 @@ void TesttransactionGeneralUnitTests::run() {
   QV_ASSERT_VALUE("A", valueA3);
   QV_ASSERT_VALUE("B", valueB3);
   QV_ASSERT_VALUE("C", valueC1);
-  QV_ASSERT(pPktTransactor->transactedString() == valueP3);
-  QV_ASSERT(pSessionTxn->totalDoneChanges() == 2);
-  QV_ASSERT(pSessionTxn->transactionToUndo() == pT1);
+  QV_ASSERT_AS("pPktTransactor->transactedString() == valueP3", pktTransactor->transactedString() == valueP3);
+  QV_ASSERT_AS("pSessionTxn->totalDoneChanges() == 2", sessionTxn->totalDoneChanges() == 2);
+  QV_ASSERT_AS("pSessionTxn->transactionToUndo() == pT1", sessionTxn->transactionToUndo() == t1);
 
   // Changes beside all transactions, then an undo
   const std::wstring valueA4 = change("A"), valueB4 = change("B"), valueD1 = newChangedString("D")->value(),
                      valueC2 = change("C");
-  QV_ASSERT(pSessionTxn->totalDoneChanges() == 6);
-  QV_ASSERT(pSessionTxn->transactionToUndo() == pT1);
+  QV_ASSERT_AS("pSessionTxn->totalDoneChanges() == 6", sessionTxn->totalDoneChanges() == 6);
+  QV_ASSERT_AS("pSessionTxn->transactionToUndo() == pT1", sessionTxn->transactionToUndo() == t1);
   undo();
   QV_ASSERT_VALUE("A", valueA2);
   QV_ASSERT_VALUE("B", valueB2);
   QV_ASSERT(TransactedString::get("C") == NULL);
   QV_ASSERT(TransactedString::get("D") == NULL);
-  QV_ASSERT(pPktTransactor->transactedString() == valueP2);
-  QV_ASSERT(pSessionTxn->totalDoneChanges() == 1);
-  QV_ASSERT(pSessionTxn->totalUndoneChanges() == 1);
-  QV_ASSERT(pSessionTxn->transactionToUndo() == pT0);
-  QV_ASSERT(pSessionTxn->transactionToRedo() == pT1);
+  QV_ASSERT_AS("pPktTransactor->transactedString() == valueP2", pktTransactor->transactedString() == valueP2);
+  QV_ASSERT_AS("pSessionTxn->totalDoneChanges() == 1", sessionTxn->totalDoneChanges() == 1);
+  QV_ASSERT_AS("pSessionTxn->totalUndoneChanges() == 1", sessionTxn->totalUndoneChanges() == 1);
+  QV_ASSERT_AS("pSessionTxn->transactionToUndo() == pT0", sessionTxn->transactionToUndo() == t0);
+  QV_ASSERT_AS("pSessionTxn->transactionToRedo() == pT1", sessionTxn->transactionToRedo() == t1);
 
   // An aborted transaction and further changes, then the redo
   start(L"T3");
@@ -398,58 +406,58 @@ void TesttransactionGeneralUnitTests::run() {
   QV_ASSERT_VALUE("A", valueA2);
   QV_ASSERT_VALUE("B", valueB5);
   QV_ASSERT_VALUE("E", valueE1);
-  QV_ASSERT(pSessionTxn->totalDoneChanges() == 3);
-  QV_ASSERT(pSessionTxn->totalUndoneChanges() == 1);
-  QV_ASSERT(pSessionTxn->transactionToUndo() == pT0);
-  QV_ASSERT(pSessionTxn->transactionToRedo() == pT1);
+  QV_ASSERT_AS("pSessionTxn->totalDoneChanges() == 3", sessionTxn->totalDoneChanges() == 3);
+  QV_ASSERT_AS("pSessionTxn->totalUndoneChanges() == 1", sessionTxn->totalUndoneChanges() == 1);
+  QV_ASSERT_AS("pSessionTxn->transactionToUndo() == pT0", sessionTxn->transactionToUndo() == t0);
+  QV_ASSERT_AS("pSessionTxn->transactionToRedo() == pT1", sessionTxn->transactionToRedo() == t1);
   redo();
   QV_ASSERT_VALUE("A", valueA4);
   QV_ASSERT_VALUE("B", valueB4);
   QV_ASSERT_VALUE("C", valueC2);
   QV_ASSERT_VALUE("D", valueD1);
   QV_ASSERT(TransactedString::get("E") == NULL);
-  QV_ASSERT(pPktTransactor->transactedString() == valueP3);
-  QV_ASSERT(pSessionTxn->totalDoneChanges() == 2);
-  QV_ASSERT(pSessionTxn->totalUndoneChanges() == 0);
-  QV_ASSERT(pSessionTxn->transactionToUndo() == pT1);
-  QV_ASSERT(pSessionTxn->transactionToRedo() == NULL);
+  QV_ASSERT_AS("pPktTransactor->transactedString() == valueP3", pktTransactor->transactedString() == valueP3);
+  QV_ASSERT_AS("pSessionTxn->totalDoneChanges() == 2", sessionTxn->totalDoneChanges() == 2);
+  QV_ASSERT_AS("pSessionTxn->totalUndoneChanges() == 0", sessionTxn->totalUndoneChanges() == 0);
+  QV_ASSERT_AS("pSessionTxn->transactionToUndo() == pT1", sessionTxn->transactionToUndo() == t1);
+  QV_ASSERT_AS("pSessionTxn->transactionToRedo() == NULL", sessionTxn->transactionToRedo() == NULL);
 }
 
 void TesttransactionPacketUnitTests::run() {
-  auto* pPktTransactor = new PacketTransactor(pTransMgr);
-  const auto value = [&] { return pPktTransactor->transactedString(); };
+  auto* pktTransactor = new PacketTransactor(transactionMgr);
+  const auto value = [&] { return pktTransactor->transactedString(); };
   const auto commitChild = [&](const wchar_t* name) {
     start(name);
-    pPktTransactor->modify();
+    pktTransactor->modify();
     commit();
   };
 
   start(L"T0");
-  const PacketForTransactor* pT0Pkt = packetOf(pTransMgr->currentTransaction());
-  pPktTransactor->modify();
+  const PacketForTransactor* t0Pkt = packetOf(transactionMgr->currentTransaction());
+  pktTransactor->modify();
   start(L"C0");
-  const PacketForTransactor* pC0Pkt = packetOf(pTransMgr->currentTransaction());
-  pPktTransactor->modify();
+  const PacketForTransactor* c0Pkt = packetOf(transactionMgr->currentTransaction());
+  pktTransactor->modify();
   commit();
-  pPktTransactor->modify();
+  pktTransactor->modify();
   const std::wstring strBeforeCommitT0 = value();
   commit();
   const std::wstring strAfterCommitT0 = value();
-  QV_ASSERT(pC0Pkt && pC0Pkt->endIndex() - pC0Pkt->startIndex() == 1);
-  QV_ASSERT(pT0Pkt && pT0Pkt->endIndex() - pT0Pkt->startIndex() == 3);
+  QV_ASSERT(c0Pkt && c0Pkt->endIndex() - c0Pkt->startIndex() == 1);
+  QV_ASSERT(t0Pkt && t0Pkt->endIndex() - t0Pkt->startIndex() == 3);
   QV_ASSERT(strBeforeCommitT0 == strAfterCommitT0);
 
   const std::wstring valueBeforeStartT1 = value();
   start(L"T1");
-  pPktTransactor->modify();
+  pktTransactor->modify();
   commitChild(L"C1");
-  pPktTransactor->modify();
+  pktTransactor->modify();
   abort();
   const std::wstring valueBeforeAbortT1 = value();
   QV_ASSERT(valueBeforeStartT1 == valueBeforeAbortT1);
 
   start(L"T2");
-  pPktTransactor->modify();
+  pktTransactor->modify();
   const std::wstring valueBeforeStartC2 = value();
   commitChild(L"C2");
   undo();
@@ -458,7 +466,7 @@ void TesttransactionPacketUnitTests::run() {
   QV_ASSERT(valueBeforeStartC2 == valueAfterUndoC2);
 
   start(L"T3");
-  pPktTransactor->modify();
+  pktTransactor->modify();
   commitChild(L"C3");
   const std::wstring valueBeforeUndoRedoC3 = value();
   undo();
@@ -469,10 +477,10 @@ void TesttransactionPacketUnitTests::run() {
 
   // A redo gives back the value at the child's commit, not a later one.
   start(L"T4");
-  pPktTransactor->modify();
+  pktTransactor->modify();
   commitChild(L"C4");
   const std::wstring value1BeforeUndoRedoC4 = value();
-  pPktTransactor->modify();
+  pktTransactor->modify();
   const std::wstring value2BeforeUndoRedoC4 = value();
   undo();
   redo();
@@ -483,55 +491,62 @@ void TesttransactionPacketUnitTests::run() {
 }
 
 void TesttransactionUnitTests::run() {
-  new PacketTransactor(pTransMgr);
-  Transaction* pSession = pTransMgr->sessionTransaction();
-  QV_ASSERT(pSession->mgr() == pTransMgr);
-  QV_ASSERT(pSession->parent() == NULL);
+  new PacketTransactor(transactionMgr);
+  Transaction* session = transactionMgr->sessionTransaction();
+  QV_ASSERT_AS("pSession->mgr() == pTransMgr", session->mgr() == transactionMgr);
+  QV_ASSERT_AS("pSession->parent() == NULL", session->parent() == NULL);
 
   const std::wstring strT0 = L"T0";
   start(strT0);
-  Transaction* pT0 = pTransMgr->currentTransaction();
-  QV_ASSERT(pT0->findPacket(PacketForTransactor::staticIdentifier()) != NULL);
-  QV_ASSERT(pT0->type() == Change::eIdentified);
-  QV_ASSERT(pT0->userName() == strT0);
-  QV_ASSERT(pT0->parent() == pSession);
-  QV_ASSERT(pSession->totalDoneChanges() == 1);
-  QV_ASSERT(pSession->doneChange(0).transaction() == pT0);
-  QV_ASSERT(pSession->transactionToUndo(c_bAllowUncommitted) == pT0);
-  QV_ASSERT(pSession->transactionToUndo() == NULL);
+  Transaction* t0 = transactionMgr->currentTransaction();
+  QV_ASSERT_AS("pT0->findPacket(PacketForTransactor::staticIdentifier()) != NULL",
+               t0->findPacket(PacketForTransactor::staticIdentifier()) != NULL);
+  QV_ASSERT_AS("pT0->type() == Change::eIdentified", t0->type() == Change::eIdentified);
+  QV_ASSERT_AS("pT0->userName() == strT0", t0->userName() == strT0);
+  QV_ASSERT_AS("pT0->parent() == pSession", t0->parent() == session);
+  QV_ASSERT_AS("pSession->totalDoneChanges() == 1", session->totalDoneChanges() == 1);
+  QV_ASSERT_AS("pSession->doneChange(0).transaction() == pT0", session->doneChange(0).transaction() == t0);
+  QV_ASSERT_AS("pSession->transactionToUndo(c_bAllowUncommitted) == pT0",
+               session->transactionToUndo(c_bAllowUncommitted) == t0);
+  QV_ASSERT_AS("pSession->transactionToUndo() == NULL", session->transactionToUndo() == NULL);
 
   start(L"T00");
-  Transaction* pT00 = pTransMgr->currentTransaction();
-  QV_ASSERT(pT00->findPacket(PacketForTransactor::staticIdentifier()) != NULL);
-  QV_ASSERT(pT0->transactionToUndo(c_bAllowUncommitted) == pT00);
-  QV_ASSERT(pT0->transactionToUndo() == NULL);
-  const TransactedString* pTString0 = newString("TString0");
-  QV_ASSERT(pT00->totalDoneChanges() == 1);
-  QV_ASSERT(pT00->doneChange(0).bulletin() == pTString0->bulletin());
-  QV_ASSERT(pT00->transactionToUndo() == NULL);
+  Transaction* t00 = transactionMgr->currentTransaction();
+  QV_ASSERT_AS("pT00->findPacket(PacketForTransactor::staticIdentifier()) != NULL",
+               t00->findPacket(PacketForTransactor::staticIdentifier()) != NULL);
+  QV_ASSERT_AS("pT0->transactionToUndo(c_bAllowUncommitted) == pT00",
+               t0->transactionToUndo(c_bAllowUncommitted) == t00);
+  QV_ASSERT_AS("pT0->transactionToUndo() == NULL", t0->transactionToUndo() == NULL);
+  const TransactedString* tString0 = newString("TString0");
+  QV_ASSERT_AS("pT00->totalDoneChanges() == 1", t00->totalDoneChanges() == 1);
+  QV_ASSERT_AS("pT00->doneChange(0).bulletin() == pTString0->bulletin()",
+               t00->doneChange(0).bulletin() == tString0->bulletin());
+  QV_ASSERT_AS("pT00->transactionToUndo() == NULL", t00->transactionToUndo() == NULL);
   commit();
-  QV_ASSERT(pTransMgr->currentTransaction() == pT0);
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pT0", transactionMgr->currentTransaction() == t0);
 
   undo();
-  QV_ASSERT(pT0->totalDoneChanges() == 0);
-  QV_ASSERT(pT0->totalUndoneChanges() == 1);
-  QV_ASSERT(pT0->undoneChange(0) == pT00);
-  QV_ASSERT(pT0->transactionToRedo() == pT00);
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 0", t0->totalDoneChanges() == 0);
+  QV_ASSERT_AS("pT0->totalUndoneChanges() == 1", t0->totalUndoneChanges() == 1);
+  QV_ASSERT_AS("pT0->undoneChange(0) == pT00", t0->undoneChange(0) == t00);
+  QV_ASSERT_AS("pT0->transactionToRedo() == pT00", t0->transactionToRedo() == t00);
   redo();
-  QV_ASSERT(pT0->totalUndoneChanges() == 0);
-  QV_ASSERT(pT0->totalDoneChanges() == 1);
-  QV_ASSERT(pT0->doneChange(0) == pT00);
-  QV_ASSERT(pT0->transactionToUndo() == pT00);
+  QV_ASSERT_AS("pT0->totalUndoneChanges() == 0", t0->totalUndoneChanges() == 0);
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 1", t0->totalDoneChanges() == 1);
+  QV_ASSERT_AS("pT0->doneChange(0) == pT00", t0->doneChange(0) == t00);
+  QV_ASSERT_AS("pT0->transactionToUndo() == pT00", t0->transactionToUndo() == t00);
 
   start(L"T01");
-  Transaction* pT01 = pTransMgr->currentTransaction();
-  QV_ASSERT(pT01->findPacket(PacketForTransactor::staticIdentifier()) != NULL);
-  QV_ASSERT(pT0->transactionToUndo(c_bAllowUncommitted) == pT01);
-  QV_ASSERT(pT0->transactionToUndo() == pT00);
-  QV_ASSERT(pT0->totalDoneChanges() == 2);
+  Transaction* t01 = transactionMgr->currentTransaction();
+  QV_ASSERT_AS("pT01->findPacket(PacketForTransactor::staticIdentifier()) != NULL",
+               t01->findPacket(PacketForTransactor::staticIdentifier()) != NULL);
+  QV_ASSERT_AS("pT0->transactionToUndo(c_bAllowUncommitted) == pT01",
+               t0->transactionToUndo(c_bAllowUncommitted) == t01);
+  QV_ASSERT_AS("pT0->transactionToUndo() == pT00", t0->transactionToUndo() == t00);
+  QV_ASSERT_AS("pT0->totalDoneChanges() == 2", t0->totalDoneChanges() == 2);
   commit();
-  QV_ASSERT(pTransMgr->currentTransaction() == pT0);
+  QV_ASSERT_AS("pTransMgr->currentTransaction() == pT0", transactionMgr->currentTransaction() == t0);
   abort();
-  QV_ASSERT(pSession->totalDoneChanges() == 0);
+  QV_ASSERT_AS("pSession->totalDoneChanges() == 0", session->totalDoneChanges() == 0);
 }
 }

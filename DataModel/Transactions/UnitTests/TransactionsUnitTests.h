@@ -31,8 +31,8 @@ protected:
   using TransactionsUnitTest::TransactionsUnitTest;
   void open(const std::string& idPrefix, bool shareTransactor);
 
-  Transaction *pT0 = nullptr, *pC0 = nullptr;
-  TransactedString *pTString0 = nullptr, *pTString1 = nullptr, *pTString2 = nullptr;
+  Transaction *t0 = nullptr, *c0 = nullptr;
+  TransactedString *tString0 = nullptr, *tString1 = nullptr, *tString2 = nullptr;
   std::wstring strValue0, strValue1;
 };
 

@@ -6,13 +6,13 @@
 #include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
-ReloadedSegment::ReloadedSegment(Segment* pSegment, const std::wstring& path, bool binary)
+ReloadedSegment::ReloadedSegment(Segment* ownSegment, const std::wstring& path, bool binary)
     : m_finder(SegmentFinder::makeNewThenDelete()) {
   const BinaryPersistenceSwitch form(binary);
   Status status;
   {
-    const SegmentTestor testor(pSegment, path, /*load*/ false);
-    pSegment->save(status);
+    const SegmentTestor testor(ownSegment, path, /*load*/ false);
+    ownSegment->save(status);
   }
   const SegmentTestor testor(segment(), path, /*load*/ true);
   segment()->loadMeta(status);

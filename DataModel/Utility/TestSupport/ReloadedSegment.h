@@ -6,7 +6,7 @@ namespace Qv {
 class ReloadedSegment {
 public:
   // Failures show in what the segment holds. The file stays.
-  ReloadedSegment(Segment* pSegment, const std::wstring& path, bool binary);
+  ReloadedSegment(Segment* segment, const std::wstring& path, bool binary);
   Segment* segment() const { return m_finder.primarySegment(); }
 
 private:

@@ -10,10 +10,10 @@ void TransactedSegmentTest::runInFixture() {
   if (!TransactionOptionGroup::get()->entityTxnEnable()) return;
   const SilentAssetScope silent;
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  pAsset = finder.asset();
-  if (!pAsset->isTransacting()) pAsset->startTransacting();
-  pSegment = finder.primarySegment();
-  pTransMgr = pAsset->transactionMgr();
+  asset = finder.asset();
+  if (!asset->isTransacting()) asset->startTransacting();
+  segment = finder.primarySegment();
+  transactionMgr = asset->transactionMgr();
   runInSegment();
 }
 }

@@ -15,7 +15,7 @@ public:
 protected:
   virtual void runInSegment() { run(); }
 
-  Segment* pSegment = nullptr;
-  Asset* pAsset = nullptr;
+  Segment* segment = nullptr;
+  Asset* asset = nullptr;
 };
 }

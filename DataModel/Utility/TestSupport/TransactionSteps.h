@@ -7,18 +7,18 @@
 namespace Qv {
 struct TransactionSteps {
   void start(const std::wstring& userName, const std::wstring& cmdKey = {}) {
-    pTransMgr->start(userName, cmdKey, Change::eIdentified, L"", L"");
+    transactionMgr->start(userName, cmdKey, Change::eIdentified, L"", L"");
   }
-  void commit() { pTransMgr->commit(false); }
-  void abort() { pTransMgr->abort(false); }
-  void undo() { pTransMgr->undo(nullptr); }
-  void redo() { pTransMgr->redo(nullptr); }
+  void commit() { transactionMgr->commit(false); }
+  void abort() { transactionMgr->abort(false); }
+  void undo() { transactionMgr->undo(nullptr); }
+  void redo() { transactionMgr->redo(nullptr); }
   void transaction(const std::wstring& userName, const std::function<void()>& changes) {
     start(userName);
     changes();
     commit();
   }
 
-  TransactionMgr* pTransMgr = nullptr;
+  TransactionMgr* transactionMgr = nullptr;
 };
 }

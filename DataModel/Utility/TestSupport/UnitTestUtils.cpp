@@ -88,8 +88,9 @@ bool UnitTestUtils::saveDocumentAs(Document* document, const std::wstring& path,
   QV_ASSERT(validateInMemoryData());
   const BinaryPersistenceSwitch form(binary);
   for (unsigned i = 0; i < document->assets(); ++i) {
-    Asset* const pAsset = document->asset(i);
-    if (QV_CHECK(NULL != pAsset) && !pAsset->isDirty(/*askAdapter*/ false)) pAsset->markDirty(/*newRevision*/ true);
+    Asset* const asset = document->asset(i);
+    if (QV_CHECK(NULL != asset, "NULL != pAsset") && !asset->isDirty(/*askAdapter*/ false))
+      asset->markDirty(/*newRevision*/ true);
   }
   return succeeds(L"Document.SaveAs " + Strings::quoteForSpace(path) + L' ' + idOf(document) +
                   (waitForUpload ? L" /waitForUpload" : L""));

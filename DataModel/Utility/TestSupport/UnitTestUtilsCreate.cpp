@@ -42,32 +42,34 @@ void registerTxnTestTypes() {
 }
 }
 
-void UnitTestUtils::fillDocument(Document* pDoc, int numAssets, bool withSample,
+void UnitTestUtils::fillDocument(Document* document, int numAssets, bool withSample,
                                  const std::function<void()>& createAsset) {
-  const AutoSaveDisabler noAutoSave(pDoc);
-  Asset* const pAsset0 = pDoc->asset(0u);
-  QV_ASSERT(pDoc->activeAsset() == pAsset0);
-  pAsset0->initDefaultSegments();
-  if (withSample) createSampleData(pAsset0);
+  const AutoSaveDisabler noAutoSave(document);
+  Asset* const asset0 = document->asset(0u);
+  QV_ASSERT_AS("pDoc->activeAsset() == pAsset0", document->activeAsset() == asset0);
+  asset0->initDefaultSegments();
+  if (withSample) createSampleData(asset0);
   for (int i = 1; i < numAssets; ++i) createAsset();
-  pDoc->activeAsset(pAsset0);
-  QV_ASSERT(pDoc->assets() == static_cast<unsigned>(numAssets));
+  document->activeAsset(asset0);
+  QV_ASSERT(document->assets() == static_cast<unsigned>(numAssets));
 }
 
 Document* UnitTestUtils::createDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets,
                                         bool withSample) {
-  Document* const pDoc = createBy(L"Document.Create " + ToIString(assetTypeId), path);
-  if (pDoc)
-    fillDocument(pDoc, numAssets, withSample, [&] { createNewAsset(pDoc, assetTypeId, /*hidden*/ false, withSample); });
-  return pDoc;
+  Document* const document = createBy(L"Document.Create " + ToIString(assetTypeId), path);
+  if (document)
+    fillDocument(document, numAssets, withSample,
+                 [&] { createNewAsset(document, assetTypeId, /*hidden*/ false, withSample); });
+  return document;
 }
 
 Document* UnitTestUtils::createServerDocument(const std::string& assetTypeId, const std::wstring& path, int numAssets,
                                               bool withSample) {
-  Document* const pDoc = createBy(L"DocumentMgt.Create " + ToIString(assetTypeId), path);
-  if (QV_ASSERT_AS("pDoc->assets() == 1", pDoc && pDoc->assets() == 1))
-    fillDocument(pDoc, numAssets, withSample, [&] { createServerAsset(pDoc, nullptr, withSample, assetTypeId); });
-  return pDoc;
+  Document* const document = createBy(L"DocumentMgt.Create " + ToIString(assetTypeId), path);
+  if (QV_ASSERT_AS("pDoc->assets() == 1", document && document->assets() == 1))
+    fillDocument(document, numAssets, withSample,
+                 [&] { createServerAsset(document, nullptr, withSample, assetTypeId); });
+  return document;
 }
 
 Document* UnitTestUtils::createServerDocument(const std::wstring& path, int numAssets, bool withSample) {
@@ -79,20 +81,20 @@ Document* UnitTestUtils::createServerTxnDocument(const std::wstring& path, int n
   return createServerDocument("TxnTestAssetTypeId", path, numAssets, withSample);
 }
 
-Asset* UnitTestUtils::createNewAsset(Document* pDocument, const std::string& assetTypeId, bool hidden,
-                                     bool withSample) {
-  const AutoSaveDisabler noAutoSave(pDocument);
+Asset* UnitTestUtils::createNewAsset(Document* document, const std::string& assetTypeId, bool hidden, bool withSample) {
+  const AutoSaveDisabler noAutoSave(document);
   AssetType* const type = AssetTypeMgr::get()->assetType(assetTypeId);
   if (!QV_CHECK(type)) return nullptr;
-  const std::wstring name = pDocument->uniqueAssetName(type);
-  const unsigned numAssetsOrig = pDocument->assets(), numHiddenAssetsOrig = pDocument->hiddenAssets();
+  const std::wstring name = document->uniqueAssetName(type);
+  const unsigned numAssetsOrig = document->assets(), numHiddenAssetsOrig = document->hiddenAssets();
   Asset* asset = nullptr;
   if (hidden) {
-    asset = Asset::createHidden(pDocument, pDocument->activeAsset(), name, type, nullptr);
-    QV_ASSERT(pDocument->hiddenAssets() == numHiddenAssetsOrig + 1);
+    asset = Asset::createHidden(document, document->activeAsset(), name, type, nullptr);
+    QV_ASSERT_AS("pDocument->hiddenAssets() == numHiddenAssetsOrig + 1",
+                 document->hiddenAssets() == numHiddenAssetsOrig + 1);
   } else {
-    asset = Asset::create(pDocument, name, type, nullptr, AssetSubTypeMgr::get().defaultSubType());
-    QV_ASSERT(pDocument->assets() == numAssetsOrig + 1);
+    asset = Asset::create(document, name, type, nullptr, AssetSubTypeMgr::get().defaultSubType());
+    QV_ASSERT_AS("pDocument->assets() == numAssetsOrig + 1", document->assets() == numAssetsOrig + 1);
   }
   if (!asset) return nullptr;
   asset->initDefaultSegments();
@@ -100,22 +102,24 @@ Asset* UnitTestUtils::createNewAsset(Document* pDocument, const std::string& ass
   return asset;
 }
 
-Asset* UnitTestUtils::createServerAsset(Document* pDoc, Asset* parent, bool withSample,
+Asset* UnitTestUtils::createServerAsset(Document* document, Asset* parent, bool withSample,
                                         const std::string& assetTypeId) {
-  const AutoSaveDisabler noAutoSave(pDoc);
-  const unsigned numAssetsOrig = pDoc->assets(), numHiddenAssetsOrig = pDoc->hiddenAssets();
-  givePath(pDoc);
+  const AutoSaveDisabler noAutoSave(document);
+  const unsigned numAssetsOrig = document->assets(), numHiddenAssetsOrig = document->hiddenAssets();
+  givePath(document);
   const AssetType* const unitTestType = AssetType::unitTestAssetType();
-  std::wstring line = L"AssetMgt.Create " + Strings::quoteForSpace(pDoc->path()) + L' ' +
+  std::wstring line = L"AssetMgt.Create " + Strings::quoteForSpace(document->path()) + L' ' +
                       ToIString(assetTypeId.empty() ? unitTestType->identifier() : assetTypeId);
-  if (parent) line += L' ' + pDoc->uniqueAssetName(unitTestType) + L" /Hidden " + parent->name();
+  if (parent) line += L' ' + document->uniqueAssetName(unitTestType) + L" /Hidden " + parent->name();
   succeeds(line);
 
-  const bool made = parent ? QV_ASSERT(pDoc->hiddenAssets() == numHiddenAssetsOrig + 1)
-                           : QV_ASSERT(pDoc->assets() == numAssetsOrig + 1);
+  const bool made = parent
+                        ? QV_ASSERT_AS("pDoc->hiddenAssets() == numHiddenAssetsOrig + 1",
+                                       document->hiddenAssets() == numHiddenAssetsOrig + 1)
+                        : QV_ASSERT_AS("pDoc->assets() == numAssetsOrig + 1", document->assets() == numAssetsOrig + 1);
   if (!made) return nullptr;
-  Asset* const asset = parent ? pDoc->hiddenAsset(numHiddenAssetsOrig) : pDoc->asset(numAssetsOrig);
-  QV_ASSERT(pDoc->isDirty(/*askAdapters*/ false));
+  Asset* const asset = parent ? document->hiddenAsset(numHiddenAssetsOrig) : document->asset(numAssetsOrig);
+  QV_ASSERT(document->isDirty(/*askAdapters*/ false));
   asset->initDefaultSegments();
   if (withSample) createSampleData(asset);
   return asset;

@@ -52,26 +52,26 @@ ObjectPages& pages() {
 void* EntityBulletin::operator new(std::size_t) { return pages().take(); }
 void EntityBulletin::operator delete(void* bulletin) { pages().give(bulletin); }
 
-EntityBulletin::EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
+EntityBulletin::EntityBulletin(ITransactor* transactor, Entity* entity, EAction action, Change::EChangeType kind,
                                const DataChange::EChangeType& type)
-    : Bulletin(pTransactor, action, kind, pEntity->segment(), pEntity->id()),
+    : Bulletin(transactor, action, kind, entity->segment(), entity->id()),
       m_beforePosition(EntityTxnStream::noPosition),
       m_changeType(RecordedTypes::get().number(type)),
       m_afterPosition(EntityTxnStream::noPosition) {
-  EntityTxnStream* const pTxnStream = entityTxnStream();
-  if (!QV_CHECK(pTxnStream)) return;
-  pTxnStream->addBulletin();
+  EntityTxnStream* const txnStream = entityTxnStream();
+  if (!QV_CHECK(txnStream, "pTxnStream")) return;
+  txnStream->addBulletin();
   if (action == eCreate) return;  // the entity isn't complete yet, and nothing was before
-  postCreate(pEntity);
-  m_beforePosition = pTxnStream->append(pEntity);
+  postCreate(entity);
+  m_beforePosition = txnStream->append(entity);
 }
 
 EntityBulletin::~EntityBulletin() {
   detach();
-  EntityTxnStream* const pTxnStream = entityTxnStream();
-  if (!pTxnStream) return;
-  if (m_bRootNames) pTxnStream->forgetRootNames(this);
-  pTxnStream->removeBulletin();
+  EntityTxnStream* const txnStream = entityTxnStream();
+  if (!txnStream) return;
+  if (m_bRootNames) txnStream->forgetRootNames(this);
+  txnStream->removeBulletin();
 }
 
 EntityTxnStream* EntityBulletin::entityTxnStream() const { return static_cast<EntityTxnStream*>(mgr()->txnState()); }
@@ -83,8 +83,8 @@ Entity* EntityBulletin::entity() const {
 void EntityBulletin::detach() {
   if (!m_bAttached) return;
   m_bAttached = false;
-  Entity* const pEntity = entity();
-  if (pEntity && pEntity->bulletin() == this) pEntity->bulletin(nullptr);
+  Entity* const current = entity();
+  if (current && current->bulletin() == this) current->bulletin(nullptr);
 }
 
 const DataChange::EChangeType& EntityBulletin::changeType() const { return RecordedTypes::get()[m_changeType]; }
@@ -96,8 +96,8 @@ void EntityBulletin::addChangeType(const DataChange::EChangeType& type) {
   m_changeType = RecordedTypes::get().number(both);
 }
 
-void EntityBulletin::postCreate(const Entity* pEntity) {
-  if (QV_CHECK(pEntity)) m_pMetaTypeId = pEntity->metaType()->identifier();
+void EntityBulletin::postCreate(const Entity* entity) {
+  if (QV_CHECK(entity, "pEntity")) m_pMetaTypeId = entity->metaType()->identifier();
 }
 
 // ---- root names ----
@@ -112,16 +112,16 @@ void EntityBulletin::noteRootNames() {
 
 void EntityBulletin::takeRootNames(bool remember) {
   if (!m_bRootNames && action() != eCreate) return;
-  Entity* const pEntity = entity();
-  if (!m_bRootNames && (!pEntity || !pEntity->hasRootNames())) return;
-  std::vector<std::string> names = pEntity ? segment()->impl()->takeRootNames(pEntity) : std::vector<std::string>();
+  Entity* const current = entity();
+  if (!m_bRootNames && (!current || !current->hasRootNames())) return;
+  std::vector<std::string> names = current ? segment()->impl()->takeRootNames(current) : std::vector<std::string>();
   if (!remember || (!m_bRootNames && names.empty())) return;
   m_bRootNames = true;
   entityTxnStream()->rootNames(this).after = std::move(names);
 }
 
-void EntityBulletin::giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::*names) {
-  if (m_bRootNames) segment()->impl()->giveRootNames(pEntity, entityTxnStream()->rootNames(this).*names);
+void EntityBulletin::giveRootNames(Entity* entity, std::vector<std::string> EntityTxnStream::RootNames::*names) {
+  if (m_bRootNames) segment()->impl()->giveRootNames(entity, entityTxnStream()->rootNames(this).*names);
 }
 
 void EntityBulletin::takeOverRootNames(const EntityBulletin& other) {
@@ -133,28 +133,28 @@ void EntityBulletin::takeOverRootNames(const EntityBulletin& other) {
 // ---- steps of a replay ----
 
 Entity* EntityBulletin::entityOfReplay() const {
-  if (Entity* const pEntity = entity()) return pEntity;
+  if (Entity* const current = entity()) return current;
   return SegmentImpl::isLiveSegment(segment()) ? entityTxnStream()->makeLostEntity(segment(), entityId()) : nullptr;
 }
 
 // A deleted entity that the application still holds is revived; otherwise a new one is made with the old id.
 void EntityBulletin::makeAgain() {
-  StrongRef<Entity> rEntity = entity();
-  if (rEntity) {
-    rEntity->m_scheduledForDeletion = 0;
-  } else if (auto* const pMetaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(m_pMetaTypeId))) {
-    rEntity = pMetaType->create(segment(), entityId());
+  StrongRef<Entity> held = entity();
+  if (held) {
+    held->m_scheduledForDeletion = 0;
+  } else if (auto* const metaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(m_pMetaTypeId))) {
+    held = metaType->create(segment(), entityId());
   }
-  if (rEntity) rEntity->owningTransactor()->registerEntity(rEntity);
+  if (held) held->owningTransactor()->registerEntity(held);
 }
 
-void EntityBulletin::restore(Entity* pEntity, uint64 position) {
+void EntityBulletin::restore(Entity* entity, uint64 position) {
   const bool isKnown = position != EntityTxnStream::noPosition;
-  if (QV_CHECK(isKnown)) entityTxnStream()->restore(pEntity, position);
+  if (QV_CHECK(isKnown)) entityTxnStream()->restore(entity, position);
 }
 
-void EntityBulletin::scheduleDeletion(Entity* pEntity) {
-  if (!pEntity->isScheduledForDeletion()) pEntity->preDeletion(DataChange::eReplay);
+void EntityBulletin::scheduleDeletion(Entity* entity) {
+  if (!entity->isScheduledForDeletion()) entity->preDeletion(DataChange::eReplay);
 }
 
 void EntityBulletin::markChanged() {
@@ -180,7 +180,7 @@ void EntityBulletin::revert() {
 
 void EntityBulletin::onPreCommit(Transaction*) {
   if (action() != eCreate && action() != eModify) return;
-  if (const Entity* const pEntity = m_pMetaTypeId ? nullptr : entity()) postCreate(pEntity);
+  if (const Entity* const current = m_pMetaTypeId ? nullptr : entity()) postCreate(current);
   detach();
 }
 
@@ -196,9 +196,9 @@ void EntityBulletin::onPreUndo(Transaction*) {
   if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
   if (action() == eDelete) {
     makeAgain();
-  } else if (Entity* const pEntity = entityOfReplay(); QV_CHECK(pEntity)) {
-    if (!m_pMetaTypeId) postCreate(pEntity);
-    m_afterPosition = entityTxnStream()->append(pEntity, m_afterPosition);
+  } else if (Entity* const entity = entityOfReplay(); QV_CHECK(entity, "pEntity")) {
+    if (!m_pMetaTypeId) postCreate(entity);
+    m_afterPosition = entityTxnStream()->append(entity, m_afterPosition);
   }
   takeRootNames(/*remember*/ true);
 }
@@ -229,8 +229,8 @@ void EntityBulletin::onPostRedo(Transaction*) {
   giveRootNames(entity.target(), &EntityTxnStream::RootNames::after);
 }
 
-bool EntityBulletin::onHandleAssetDelete(Asset* pAsset) {
-  if (segment() && (!SegmentImpl::isLiveSegment(segment()) || segment()->asset() == pAsset)) {
+bool EntityBulletin::onHandleAssetDelete(Asset* asset) {
+  if (segment() && (!SegmentImpl::isLiveSegment(segment()) || segment()->asset() == asset)) {
     detach();
     forgetSegment();
   }
@@ -248,46 +248,47 @@ DataChange::ETransact EntityBulletin::replayFlags() const {
 
 void EntityBulletin::onPreNotifyChange(bool) {
   if (action() != eModify) return;
-  Entity* const pEntity = entity();
-  m_bPreChangeTold = pEntity != nullptr;
-  if (pEntity) pEntity->preChange(replayFlags(), changeType(), nullptr);
+  Entity* const current = entity();
+  m_bPreChangeTold = current != nullptr;
+  if (current) current->preChange(replayFlags(), changeType(), nullptr);
 }
 
 void EntityBulletin::onPostNotifyChange(bool undoing) {
-  Entity* const pEntity = action() == eZombie ? nullptr : entity();
-  if (!pEntity) return;
+  Entity* const current = action() == eZombie ? nullptr : entity();
+  if (!current) return;
   if (action() == eModify) {
-    if (m_bPreChangeTold) pEntity->postChange(replayFlags(), changeType(), nullptr);
-  } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
-    pEntity->postCreation(replayFlags());
+    if (m_bPreChangeTold) current->postChange(replayFlags(), changeType(), nullptr);
+  } else if ((action() == eDelete) == undoing && !current->isScheduledForDeletion()) {
+    current->postCreation(replayFlags());
   }
 }
 
 void EntityBulletin::onPostTransactNotifyChange(bool undoing) {
-  Entity* const pEntity = action() == eZombie ? nullptr : entity();
-  if (!pEntity) return;
+  Entity* const current = action() == eZombie ? nullptr : entity();
+  if (!current) return;
   if (action() == eModify) {
-    if (m_bPreChangeTold) pEntity->postTransactChange(replayFlags(), changeType(), nullptr);
-  } else if ((action() == eDelete) == undoing && !pEntity->isScheduledForDeletion()) {
-    pEntity->postTransactCreation(replayFlags());
+    if (m_bPreChangeTold) current->postTransactChange(replayFlags(), changeType(), nullptr);
+  } else if ((action() == eDelete) == undoing && !current->isScheduledForDeletion()) {
+    current->postTransactCreation(replayFlags());
   }
 }
 
 // ---- compression ----
 
-bool EntityBulletin::onIsSameObject(Bulletin* pDestination) const {
-  return QV_CHECK(pDestination) && pDestination->entityId() == entityId() && pDestination->segment() == segment();
+bool EntityBulletin::onIsSameObject(Bulletin* destination) const {
+  return QV_CHECK(destination, "pDestination") && destination->entityId() == entityId() &&
+         destination->segment() == segment();
 }
 
-bool EntityBulletin::onIsSameTypeChange(Bulletin* pDestination) const {
-  return onIsSameObject(pDestination) && pDestination->action() == action();
+bool EntityBulletin::onIsSameTypeChange(Bulletin* destination) const {
+  return onIsSameObject(destination) && destination->action() == action();
 }
 
 // Creations and modifications absorb a later modification, a deletion an earlier one. What was before the first of them
 // counts.
-void EntityBulletin::onMergeBulletin(Bulletin* pOther) {
-  if (!QV_CHECK(onIsSameObject(pOther) && pOther->action() == Bulletin::eModify)) return;
-  auto& other = static_cast<EntityBulletin&>(*pOther);
+void EntityBulletin::onMergeBulletin(Bulletin* later) {
+  if (!QV_CHECK(onIsSameObject(later) && later->action() == Bulletin::eModify)) return;
+  auto& other = static_cast<EntityBulletin&>(*later);
   m_afterPosition = EntityTxnStream::noPosition;
   if (action() == eCreate) return;  // an undo leaves nothing of it
   if (action() == eModify) {

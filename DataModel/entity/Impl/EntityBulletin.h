@@ -18,14 +18,14 @@ class EntityBulletin final : public Bulletin {
 public:
   static void* operator new(std::size_t);
   static void operator delete(void* bulletin);
-  EntityBulletin(ITransactor* pTransactor, Entity* pEntity, EAction action, Change::EChangeType kind,
+  EntityBulletin(ITransactor* transactor, Entity* entity, EAction action, Change::EChangeType kind,
                  const DataChange::EChangeType& type);
 
   Entity* entity() const;  // null while it doesn't exist
   EntityTxnStream* entityTxnStream() const;
   void addChangeType(const DataChange::EChangeType& type);
-  void postCreate(const Entity* pEntity);  // notes its class: the entity may have to be made again
-  void noteRootNames();                    // before the first change of them
+  void postCreate(const Entity* entity);  // notes its class: the entity may have to be made again
+  void noteRootNames();                   // before the first change of them
 
 protected:
   ~EntityBulletin() override;
@@ -33,34 +33,34 @@ protected:
 private:
   void onPreStart(Transaction*) override { detach(); }
   void onPostStart(Transaction*) override {}
-  void onPreCommit(Transaction* pTransaction) override;
+  void onPreCommit(Transaction* transaction) override;
   void onPostCommit(Transaction*) override {}
-  void onPreAbort(Transaction* pTransaction) override;
-  void onPostAbort(Transaction* pTransaction) override;
-  void onPreUndo(Transaction* pTransaction) override;
-  void onPostUndo(Transaction* pTransaction) override;
-  void onPreRedo(Transaction* pTransaction) override;
-  void onPostRedo(Transaction* pTransaction) override;
+  void onPreAbort(Transaction* transaction) override;
+  void onPostAbort(Transaction* transaction) override;
+  void onPreUndo(Transaction* transaction) override;
+  void onPostUndo(Transaction* transaction) override;
+  void onPreRedo(Transaction* transaction) override;
+  void onPostRedo(Transaction* transaction) override;
   void onPreNotifyChange(bool undoing) override;
   void onPostNotifyChange(bool undoing) override;
   void onPostTransactNotifyChange(bool undoing) override;
-  bool onIsSameTypeChange(Bulletin* pOther) const override;
+  bool onIsSameTypeChange(Bulletin* other) const override;
   std::wstring onToString() const override;
-  bool onIsSameObject(Bulletin* pOther) const override;
-  void onMergeBulletin(Bulletin* pOther) override;
-  bool onHandleAssetDelete(Asset* pAsset) override;
+  bool onIsSameObject(Bulletin* other) const override;
+  void onMergeBulletin(Bulletin* other) override;
+  bool onHandleAssetDelete(Asset* asset) override;
 
   void detach();
   DataChange::ETransact replayFlags() const;
   Entity* entityOfReplay() const;  // also one that an earlier replay has lost
   void makeAgain();
   void revert();  // to the state before the transaction
-  void restore(Entity* pEntity, uint64 position);
-  void scheduleDeletion(Entity* pEntity);  // at the end of the replay, unless somebody holds it
-  void markChanged();                      // the asset, at the end of the replay
+  void restore(Entity* entity, uint64 position);
+  void scheduleDeletion(Entity* entity);  // at the end of the replay, unless somebody holds it
+  void markChanged();                     // the asset, at the end of the replay
   void takeRootNames(bool remember);
   void takeOverRootNames(const EntityBulletin& other);
-  void giveRootNames(Entity* pEntity, std::vector<std::string> EntityTxnStream::RootNames::*names);
+  void giveRootNames(Entity* entity, std::vector<std::string> EntityTxnStream::RootNames::*names);
 
   const DataChange::EChangeType& changeType() const;
 

@@ -19,8 +19,8 @@ struct Reader : ScopedLock {
 struct Writer : ScopedLock {
   explicit Writer(LockWord& lock) : ScopedLock(lock, eWriter, 0, 0) {}
 };
-Entity* asEntity(const IEntityObserver* pObserver) {
-  return pObserver ? static_cast<Entity*>(pObserver->queryInterface(Entity::interfaceId())) : nullptr;
+Entity* asEntity(const IEntityObserver* observer) {
+  return observer ? static_cast<Entity*>(observer->queryInterface(Entity::interfaceId())) : nullptr;
 }
 constexpr std::size_t longList = 32;
 }
@@ -205,14 +205,14 @@ void EntityObservers::tellPreDeletion(IEntityObserver* observer, Entity* entity,
   catchAndAlert([&] { observer->onObservedEntityPreDeletion(entity, transact); });
 }
 
-void EntityObservers::notifyPreChange(Entity* pEntity, DataChange::ETransact transact,
-                                      const DataChange::EChangeType& type, DataChange* pDetails) {
-  notify(&IEntityObserver::onObservedEntityPreChange, pEntity, transact, type, pDetails);
+void EntityObservers::notifyPreChange(Entity* entity, DataChange::ETransact transact,
+                                      const DataChange::EChangeType& type, DataChange* details) {
+  notify(&IEntityObserver::onObservedEntityPreChange, entity, transact, type, details);
 }
 
-void EntityObservers::notifyPostChange(Entity* pEntity, DataChange::ETransact transact,
-                                       const DataChange::EChangeType& type, DataChange* pDetails) {
-  notify(&IEntityObserver::onObservedEntityPostChange, pEntity, transact, type, pDetails);
+void EntityObservers::notifyPostChange(Entity* entity, DataChange::ETransact transact,
+                                       const DataChange::EChangeType& type, DataChange* details) {
+  notify(&IEntityObserver::onObservedEntityPostChange, entity, transact, type, details);
 }
 
 // ---- undo, redo and abort ----
@@ -250,66 +250,66 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
   m_nLeft = static_cast<unsigned int>(std::count(m_observers.begin(), m_observers.end(), nullptr));
 }
 
-void EntityObservers::save(IWriteStreamBase* pStream, const VisitorContext& context) const {
+void EntityObservers::save(IWriteStreamBase* stream, const VisitorContext& context) const {
   QV_CHECK(context.isUndoRedoOrAbort());
   const Writer lock(m_lock);
   closeGapsIfDue();
-  if (m_observers.size() < longList) return saveObservers(pStream, context);
+  if (m_observers.size() < longList) return saveObservers(stream, context);
   if (!m_pRecord) {
     m_pRecord = std::make_unique<RecordStream>();
     saveObservers(m_pRecord.get(), context);
   }
-  pStream->write(m_pRecord->bytes(), m_pRecord->length());
+  stream->write(m_pRecord->bytes(), m_pRecord->length());
 }
 
-void EntityObservers::saveObservers(IWriteStreamBase* pStream, const VisitorContext& context) const {
-  const auto saveReference = [&](Segment* pSegment, uint64 id) {
-    const PassiveRef<Entity> reference(pSegment, id);
-    pStream->write(true);
-    PassiveRefMetaType::get()->save(&reference, pStream, context);
+void EntityObservers::saveObservers(IWriteStreamBase* stream, const VisitorContext& context) const {
+  const auto saveReference = [&](Segment* segment, uint64 id) {
+    const PassiveRef<Entity> reference(segment, id);
+    stream->write(true);
+    PassiveRefMetaType::get()->save(&reference, stream, context);
   };
-  pStream->write(static_cast<unsigned int>(m_observers.size() + m_expected.size()));
-  for (const IEntityObserver* const pObserver : m_observers) {
-    if (const Entity* const pObservingEntity = asEntity(pObserver))
-      saveReference(pObservingEntity->segment(), pObservingEntity->id());
+  stream->write(static_cast<unsigned int>(m_observers.size() + m_expected.size()));
+  for (const IEntityObserver* const observer : m_observers) {
+    if (const Entity* const observingEntity = asEntity(observer))
+      saveReference(observingEntity->segment(), observingEntity->id());
     else
-      pStream->write(false);
+      stream->write(false);
   }
-  for (const auto& [pSegment, id] : m_expected) saveReference(pSegment, id);
+  for (const auto& [segment, id] : m_expected) saveReference(segment, id);
 }
 
-void EntityObservers::load(const IReadStreamBase* pStream, Entity* pEntity, const VisitorContext& context) {
+void EntityObservers::load(const IReadStreamBase* stream, Entity* entity, const VisitorContext& context) {
   QV_CHECK(context.isUndoRedoOrAbort());
   unsigned int count = 0;
-  pStream->read(count);
+  stream->read(count);
   std::vector<IEntityObserver*> observers;
   m_expected.clear();
   for (unsigned int i = 0; i < count; ++i) {
     bool isEntity = false;
-    if (!pStream->read(isEntity)) break;
+    if (!stream->read(isEntity)) break;
     PassiveRef<Entity> reference;
-    if (isEntity) PassiveRefMetaType::get()->load(&reference, pStream, context);
-    Entity* const pObservingEntity = reference.getTarget();
-    void* const p = pObservingEntity ? pObservingEntity->queryInterface(IEntityObserver::interfaceId()) : nullptr;
-    if (isEntity && !pObservingEntity) m_expected.emplace_back(reference.getSegment(), reference.getEntityId());
+    if (isEntity) PassiveRefMetaType::get()->load(&reference, stream, context);
+    Entity* const observingEntity = reference.getTarget();
+    void* const p = observingEntity ? observingEntity->queryInterface(IEntityObserver::interfaceId()) : nullptr;
+    if (isEntity && !observingEntity) m_expected.emplace_back(reference.getSegment(), reference.getEntityId());
     observers.push_back(static_cast<IEntityObserver*>(p));
   }
-  replace(pEntity, observers);
+  replace(entity, observers);
 }
 
-void EntityObservers::expect(const Entity* pObserver) {
+void EntityObservers::expect(const Entity* observer) {
   const Writer lock(m_lock);
   m_pRecord.reset();
-  m_expected.emplace_back(pObserver->segment(), pObserver->id());
+  m_expected.emplace_back(observer->segment(), observer->id());
 }
 
-void EntityObservers::subscribeExpected(Entity* pEntity) {
-  for (const auto& [pSegment, id] : std::exchange(m_expected, {})) {
-    Entity* const pObserver = SegmentImpl::isLiveSegment(pSegment) ? pSegment->impl()->_entity(id) : nullptr;
-    if (pObserver)
-      pEntity->subscribe(static_cast<IEntityObserver*>(pObserver->queryInterface(IEntityObserver::interfaceId())));
+void EntityObservers::subscribeExpected(Entity* entity) {
+  for (const auto& [segment, id] : std::exchange(m_expected, {})) {
+    Entity* const observer = SegmentImpl::isLiveSegment(segment) ? segment->impl()->_entity(id) : nullptr;
+    if (observer)
+      entity->subscribe(static_cast<IEntityObserver*>(observer->queryInterface(IEntityObserver::interfaceId())));
     else
-      m_expected.emplace_back(pSegment, id);
+      m_expected.emplace_back(segment, id);
   }
 }
 }

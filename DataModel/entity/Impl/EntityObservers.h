@@ -47,7 +47,7 @@ public:
 
   int position(IEntityObserver* observer) const;  // -1: it is not there
   bool isEmpty() const { return !firstObserver(); }
-  bool contains(IEntityObserver* pObserver) const;
+  bool contains(IEntityObserver* observer) const;
   IEntityObserver* observer(unsigned int index) const;
   IEntityObserver* firstObserver() const;  // the first that is no gap
   unsigned int observers() const;          // gaps included
@@ -55,33 +55,33 @@ public:
   bool isNotifying() const { return m_countNotifying.load(std::memory_order_relaxed) > 0; }
   std::wstring toString() const { return {}; }
 
-  void notifyPreChange(Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
-                       DataChange* pDetails);
-  void notifyPostChange(Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
-                        DataChange* pDetails);
+  void notifyPreChange(Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
+                       DataChange* details);
+  void notifyPostChange(Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
+                        DataChange* details);
   static void tellPreDeletion(IEntityObserver* observer, Entity* entity, DataChange::ETransact transact);
 
   // Undo, redo and abort restore exactly the observers that are entities; all others stay.
   //   list = n u32, (isEntity bool, [isEntity: passiveRef]){n}
   void removeEntities(Entity* entity) { replace(entity, {}); }
-  void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
-  void load(const IReadStreamBase* pStream, Entity* pEntity, const VisitorContext& context);
+  void save(IWriteStreamBase* stream, const VisitorContext& context) const;
+  void load(const IReadStreamBase* stream, Entity* entity, const VisitorContext& context);
   // An observer that dies in a replay, without a record that it unsubscribes, is subscribed again when another replay
   // brings it back.
-  void expect(const Entity* pObserver);
+  void expect(const Entity* observer);
   bool isExpecting() const { return !m_expected.empty(); }
-  void subscribeExpected(Entity* pEntity);
+  void subscribeExpected(Entity* entity);
 
 private:
   using Handler = void (IEntityObserver::*)(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
                                             DataChange*);
-  void notify(Handler handler, Entity* pEntity, DataChange::ETransact transact, const DataChange::EChangeType& type,
-              DataChange* pDetails);
+  void notify(Handler handler, Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
+              DataChange* details);
   // These two are called under the writer's lock.
   void closeGapsIfDue() const;
   void renumber(std::size_t from) const;  // tells the observers their positions
-  void saveObservers(IWriteStreamBase* pStream, const VisitorContext& context) const;
-  void replace(Entity* pEntity, const std::vector<IEntityObserver*>& entityObservers);
+  void saveObservers(IWriteStreamBase* stream, const VisitorContext& context) const;
+  void replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers);
 
   mutable LockWord m_lock;
   mutable std::vector<IEntityObserver*> m_observers;

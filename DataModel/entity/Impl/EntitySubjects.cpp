@@ -19,8 +19,8 @@
 
 namespace Qv {
 namespace {
-IEntityObserver* asObserver(Entity* pEntity) {
-  return static_cast<IEntityObserver*>(pEntity->queryInterface(IEntityObserver::interfaceId()));
+IEntityObserver* asObserver(Entity* entity) {
+  return static_cast<IEntityObserver*>(entity->queryInterface(IEntityObserver::interfaceId()));
 }
 
 // The clone of an observer doesn't observe what takes the place of its subject.
@@ -35,21 +35,22 @@ std::string indexName(std::size_t number) {
 }
 }
 
-void EntitySubjects::add(Entity* pSubject, int indexInObserverVec) {
-  if (!QV_CHECK(pSubject) || !QV_CHECK(pSubject != m_pObservingEntity)) return;
+void EntitySubjects::add(Entity* subject, int indexInObserverVec) {
+  if (!QV_CHECK(subject, "pSubject") || !QV_CHECK(subject != m_pObservingEntity, "pSubject != m_pObservingEntity"))
+    return;
   const std::lock_guard lock(m_mutex);
-  m_subjects[PassiveRef<Entity>(pSubject)] = indexInObserverVec;
+  m_subjects[PassiveRef<Entity>(subject)] = indexInObserverVec;
 }
 
-void EntitySubjects::remove(Entity* pSubject) {
+void EntitySubjects::remove(Entity* subject) {
   const std::lock_guard lock(m_mutex);
-  m_subjects.erase(PassiveRef<Entity>(pSubject));
+  m_subjects.erase(PassiveRef<Entity>(subject));
 }
 
 // Each subject leaves the record first, so this ends even when its entity knows nothing of the subscription.
 void EntitySubjects::removeAll() {
-  IEntityObserver* const pObserver = asObserver(m_pObservingEntity);
-  if (!pObserver) {
+  IEntityObserver* const observer = asObserver(m_pObservingEntity);
+  if (!observer) {
     QV_CHECK(m_pObservingEntity->addinMissing());
     m_subjects.clear();
     return;
@@ -61,19 +62,19 @@ void EntitySubjects::removeAll() {
       if (m_subjects.empty()) return;
       subject = m_subjects.extract(m_subjects.begin()).key();
     }
-    if (Entity* const pSubject = subject.getTarget()) pSubject->unsubscribe(pObserver);
+    if (Entity* const observed = subject.getTarget()) observed->unsubscribe(observer);
   }
 }
 
-bool EntitySubjects::isObserving(const Entity* pSubject) const {
+bool EntitySubjects::isObserving(const Entity* subject) const {
   const std::lock_guard lock(m_mutex);
-  return m_subjects.count(PassiveRef<Entity>(pSubject)) != 0;
+  return m_subjects.count(PassiveRef<Entity>(subject)) != 0;
 }
 
 std::vector<Entity*> EntitySubjects::subjects() const {
   std::vector<Entity*> subjects;
   for (const auto& [subject, index] : m_subjects)
-    if (Entity* const pSubject = subject.getTarget()) subjects.push_back(pSubject);
+    if (Entity* const observed = subject.getTarget()) subjects.push_back(observed);
   return subjects;
 }
 
@@ -85,39 +86,39 @@ int EntitySubjects::position(Entity* subject) const {
 
 // ---- streams ----
 
-void EntitySubjects::save(IWriteStreamBase* pStream, const VisitorContext& context) const {
+void EntitySubjects::save(IWriteStreamBase* stream, const VisitorContext& context) const {
   QV_CHECK(!context.isUndoRedoOrAbort());
   std::vector<const PassiveRef<Entity>*> subjects;  // without those that are gone for good
   for (const auto& [subject, index] : m_subjects)
     if (subject.isNotNull() || !subject.isTargetLoaded()) subjects.push_back(&subject);
-  if (XmlBulkStream* const pXml = xml(pStream)) return saveXml(subjects, pXml, context);
-  pStream->write(static_cast<unsigned int>(subjects.size()));
-  for (const PassiveRef<Entity>* const pSubject : subjects) {
-    PassiveRefMetaType::get()->save(pSubject, pStream, context);
-    const bool isReplaced = context.isCloning() && isReplacedByAnother(*pSubject);
-    if (context.isCloning()) pStream->write(isReplaced);
+  if (XmlBulkStream* const xmlStream = xml(stream)) return saveXml(subjects, xmlStream, context);
+  stream->write(static_cast<unsigned int>(subjects.size()));
+  for (const PassiveRef<Entity>* const observed : subjects) {
+    PassiveRefMetaType::get()->save(observed, stream, context);
+    const bool isReplaced = context.isCloning() && isReplacedByAnother(*observed);
+    if (context.isCloning()) stream->write(isReplaced);
     if (isReplaced) continue;
-    pStream->write(position(pSubject->getTarget()));
+    stream->write(position(observed->getTarget()));
   }
 }
 
-void EntitySubjects::load(const IReadStreamBase* pStream, const VisitorContext& context) {
+void EntitySubjects::load(const IReadStreamBase* stream, const VisitorContext& context) {
   QV_CHECK(!context.isUndoRedoOrAbort());
   const SegmentImpl& segment = *m_pObservingEntity->segment()->impl();
   Subjects loaded;
   unsigned int count = 0;
-  if (const XmlBulkStream* const pXml = xml(pStream))
-    loaded = loadXml(pXml, context);
+  if (const XmlBulkStream* const xmlStream = xml(stream))
+    loaded = loadXml(xmlStream, context);
   else
-    pStream->read(count);
+    stream->read(count);
   for (unsigned int i = 0; i < count; ++i) {
     PassiveRef<Entity> subject;
-    PassiveRefMetaType::get()->load(&subject, pStream, context);
+    PassiveRefMetaType::get()->load(&subject, stream, context);
     bool isReplaced = false;
-    if (context.isCloning() && !pStream->read(isReplaced)) break;
+    if (context.isCloning() && !stream->read(isReplaced)) break;
     if (isReplaced) continue;
     int index = -1;
-    if ((context.isCloning() || segment.persistedVersion() >= 1) && !pStream->read(index)) break;
+    if ((context.isCloning() || segment.persistedVersion() >= 1) && !stream->read(index)) break;
     if (context.isCloning() && subject.isNull() && subject.isTargetLoaded()) continue;
     loaded[subject] = index;
   }
@@ -128,30 +129,30 @@ void EntitySubjects::load(const IReadStreamBase* pStream, const VisitorContext& 
   m_bPending = true;
 }
 
-void EntitySubjects::saveXml(const std::vector<const PassiveRef<Entity>*>& subjects, XmlBulkStream* pStream,
+void EntitySubjects::saveXml(const std::vector<const PassiveRef<Entity>*>& subjects, XmlBulkStream* stream,
                              const VisitorContext& context) const {
-  XMLNode node = pStream->nodeFromVisitorContext(context).child(0);
+  XMLNode node = stream->nodeFromVisitorContext(context).child(0);
   node.appendAttribute(XmlBulkStream::elementsAttr().narrow(), std::to_string(subjects.size()));
   context.visitingEntitySubjects(true);
   for (std::size_t i = 0; i < subjects.size(); ++i) {
     node.appendChild(XmlBulkStream::subjectKey().narrow());
-    PassiveRefMetaType::get()->save(subjects[i], pStream, context);
+    PassiveRefMetaType::get()->save(subjects[i], stream, context);
     const int index = position(subjects[i]->getTarget());
     if (index >= 0) node.appendAttribute(indexName(i), std::to_string(index));
   }
   context.visitingEntitySubjects(false);
 }
 
-EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* pStream, const VisitorContext& context) const {
+EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* stream, const VisitorContext& context) const {
   Subjects loaded;
-  const XMLNode node = pStream->nodeFromVisitorContext(context).child(0);
+  const XMLNode node = stream->nodeFromVisitorContext(context).child(0);
   XMLAttributeIndex indexes(node);
-  const std::uint64_t count = pStream->readCount(node);
+  const std::uint64_t count = stream->readCount(node);
   context.visitingEntitySubjects(true);
   for (unsigned int i = 0; i < count; ++i) {
     PassiveRef<Entity> subject;
     context.visitingEntitySubjectsIndex(i);
-    PassiveRefMetaType::get()->load(&subject, pStream, context);
+    PassiveRefMetaType::get()->load(&subject, stream, context);
     std::string text;
     int index = -1;
     if (indexes.find(indexName(i), text) && !numberFromText(text, index)) throwCorrupt("observer's place");
@@ -163,19 +164,19 @@ EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* pStream, c
 
 // A clone is subscribed at once; subjects that both records have keep the position they had.
 void EntitySubjects::replaceInClone(Subjects loaded) {
-  IEntityObserver* const pObserver = asObserver(m_pObservingEntity);
-  if (!QV_CHECK(pObserver)) return;
+  IEntityObserver* const observer = asObserver(m_pObservingEntity);
+  if (!QV_CHECK(observer)) return;
   for (const auto& [subject, index] : m_subjects) {
-    Entity* const pSubject = subject.getTarget();
-    if (!pSubject || loaded.count(subject)) continue;
-    pSubject->transactChange(DataChange::eNone);
-    if (pSubject->m_pSubscribedObservers) pSubject->m_pSubscribedObservers->remove(pObserver);
+    Entity* const observed = subject.getTarget();
+    if (!observed || loaded.count(subject)) continue;
+    observed->transactChange(DataChange::eNone);
+    if (observed->m_pSubscribedObservers) observed->m_pSubscribedObservers->remove(observer);
   }
   for (auto& [subject, index] : loaded) {
-    Entity* const pSubject = subject.getTarget();
-    if (!pSubject || m_subjects.count(subject)) continue;
-    pSubject->transactChange(DataChange::eNone);
-    pSubject->addSubscribedObserver(m_pObservingEntity, index);
+    Entity* const observed = subject.getTarget();
+    if (!observed || m_subjects.count(subject)) continue;
+    observed->transactChange(DataChange::eNone);
+    observed->addSubscribedObserver(m_pObservingEntity, index);
   }
   m_subjects = std::move(loaded);
 }
@@ -207,19 +208,19 @@ std::wstring EntitySubjects::toString() const {
 
 // ---- observers that are no entities ----
 
-void NonEntitySubjects_Debug::subscribe(Entity* pEntity) {
+void NonEntitySubjects_Debug::subscribe(Entity* entity) {
   const ScopedSpinLock lock(m_mutex, 0, 0);
-  m_subjects.insert(PassiveRef<Entity>(pEntity));
+  m_subjects.insert(PassiveRef<Entity>(entity));
 }
 
-void NonEntitySubjects_Debug::unsubscribe(Entity* pEntity) {
+void NonEntitySubjects_Debug::unsubscribe(Entity* entity) {
   const ScopedSpinLock lock(m_mutex, 0, 0);
-  m_subjects.erase(PassiveRef<Entity>(pEntity));
+  m_subjects.erase(PassiveRef<Entity>(entity));
 }
 
-bool NonEntitySubjects_Debug::contains(Entity* pEntity) const {
+bool NonEntitySubjects_Debug::contains(Entity* entity) const {
   const ScopedSpinLock lock(m_mutex, 0, 0);
-  return m_subjects.count(PassiveRef<Entity>(pEntity)) != 0;
+  return m_subjects.count(PassiveRef<Entity>(entity)) != 0;
 }
 
 std::size_t NonEntitySubjects_Debug::size() const {
@@ -238,6 +239,6 @@ void NonEntitySubjects_Debug::unsubscribeAll() {
                       formatText(std::wstring(L"We're still subscribed to %1% subject Entities"), subjects.size()),
                       "Qv::NonEntitySubjects_Debug::unsubscribeAll");
   for (const PassiveRef<Entity>& subject : subjects)
-    if (Entity* const pSubject = subject.getTarget()) pSubject->unsubscribe(m_pOwner);
+    if (Entity* const observed = subject.getTarget()) observed->unsubscribe(m_pOwner);
 }
 }

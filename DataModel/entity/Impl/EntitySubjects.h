@@ -16,28 +16,28 @@ class XmlBulkStream;
 //   subjects = n u32, (passiveRef, [clone: replaced bool, ends the item when true], [V>=1 or clone: index i32]){n}
 class EntitySubjects {
 public:
-  explicit EntitySubjects(Entity* pObservingEntity) : m_pObservingEntity(pObservingEntity) {}
+  explicit EntitySubjects(Entity* observingEntity) : m_pObservingEntity(observingEntity) {}
 
-  void add(Entity* pSubject, int indexInObserverVec);
-  void remove(Entity* pSubject);
+  void add(Entity* subject, int indexInObserverVec);
+  void remove(Entity* subject);
   void removeAll();  // unsubscribes the observing entity from all of them
   bool isEmpty() const { return m_subjects.empty(); }
   std::size_t size() const { return m_subjects.size(); }
-  bool isObserving(const Entity* pSubject) const;
+  bool isObserving(const Entity* subject) const;
   std::vector<Entity*> subjects() const;  // those in memory
-  void save(IWriteStreamBase* pStream, const VisitorContext& context) const;
-  void load(const IReadStreamBase* pStream, const VisitorContext& context);
+  void save(IWriteStreamBase* stream, const VisitorContext& context) const;
+  void load(const IReadStreamBase* stream, const VisitorContext& context);
   // Subscribes the entities as their stored records say, once, after their segments have been loaded.
   static void restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities);
   std::wstring toString() const;
 
 private:
   using Subjects = std::map<PassiveRef<Entity>, int>;
-  void saveXml(const std::vector<const PassiveRef<Entity>*>& subjects, XmlBulkStream* pStream,
+  void saveXml(const std::vector<const PassiveRef<Entity>*>& subjects, XmlBulkStream* stream,
                const VisitorContext& context) const;
-  Subjects loadXml(const XmlBulkStream* pStream, const VisitorContext& context) const;
+  Subjects loadXml(const XmlBulkStream* stream, const VisitorContext& context) const;
   void replaceInClone(Subjects loaded);
-  int position(Entity* pSubject) const;  // of the observing entity in the subject's list; -1: none
+  int position(Entity* subject) const;  // of the observing entity in the subject's list; -1: none
 
   mutable std::recursive_mutex m_mutex;
   Subjects m_subjects;
@@ -48,10 +48,10 @@ private:
 // The same for an observer that is no entity: its destructor ends what is left.
 class NonEntitySubjects_Debug {
 public:
-  explicit NonEntitySubjects_Debug(INonTxdEntityObserver* pOwner) : m_pOwner(pOwner) {}
-  void subscribe(Entity* pEntity);
-  void unsubscribe(Entity* pEntity);
-  bool contains(Entity* pEntity) const;
+  explicit NonEntitySubjects_Debug(INonTxdEntityObserver* owner) : m_pOwner(owner) {}
+  void subscribe(Entity* entity);
+  void unsubscribe(Entity* entity);
+  bool contains(Entity* entity) const;
   std::size_t size() const;
   void unsubscribeAll();
 

@@ -29,10 +29,10 @@ void reportFailure(const wchar_t* what, const Visitor& visitor) {
 class EntityTxnStream::Record {
 public:
   const RecordStream& stream() const { return m_stream; }
-  bool write(Entity* pEntity) {
+  bool write(Entity* entity) {
     m_stream.clear();
-    if (!m_pVisitor) m_pVisitor = std::make_unique<BinaryBulkSaveVisitor>(pEntity, &m_stream);
-    if (m_pVisitor->saveAnother(pEntity)) return true;
+    if (!m_pVisitor) m_pVisitor = std::make_unique<BinaryBulkSaveVisitor>(entity, &m_stream);
+    if (m_pVisitor->saveAnother(entity)) return true;
     reportFailure(L"The state of an entity can't be kept for undo: ", *m_pVisitor);
     m_pVisitor.reset();
     return false;
@@ -57,10 +57,10 @@ bool EntityTxnStream::standsAt(const RecordStream& record, uint64 position) {
   return true;
 }
 
-uint64 EntityTxnStream::append(Entity* pEntity, uint64 former) {
+uint64 EntityTxnStream::append(Entity* entity, uint64 former) {
   if (m_records.size() == m_nWriting) m_records.push_back(std::make_unique<Record>());
   Record& record = *m_records[m_nWriting++];
-  const bool isWritten = record.write(pEntity);
+  const bool isWritten = record.write(entity);
   --m_nWriting;
   if (!isWritten) return noPosition;
   const ScopedSpinLock lock(m_mutex, 0, 0);
@@ -72,25 +72,25 @@ uint64 EntityTxnStream::append(Entity* pEntity, uint64 former) {
   return position;
 }
 
-bool EntityTxnStream::onCache(const Object* pObject) {
-  return append(static_cast<Entity*>(const_cast<Object*>(pObject))) != noPosition;
+bool EntityTxnStream::onCache(const Object* object) {
+  return append(static_cast<Entity*>(const_cast<Object*>(object))) != noPosition;
 }
 
-bool EntityTxnStream::load(Entity* pEntity, uint64 position) {
+bool EntityTxnStream::load(Entity* entity, uint64 position) {
   seek(static_cast<int64>(position));
-  if (!m_pLoader) m_pLoader = std::make_unique<BinaryBulkLoadVisitor>(pEntity, part());
+  if (!m_pLoader) m_pLoader = std::make_unique<BinaryBulkLoadVisitor>(entity, part());
   m_bLoading = true;
-  const bool isLoaded = m_pLoader->loadAnother(pEntity);
+  const bool isLoaded = m_pLoader->loadAnother(entity);
   m_bLoading = false;
-  pEntity->owningTransactor()->noteExpecting(pEntity);
+  entity->owningTransactor()->noteExpecting(entity);
   if (isLoaded) return true;
   reportFailure(L"The state of an entity can't be restored: ", *m_pLoader);
   m_pLoader.reset();
   return false;
 }
 
-bool EntityTxnStream::onRestore(Object* pObject, uint64 position) {
-  const bool isRestored = load(static_cast<Entity*>(pObject), position);
+bool EntityTxnStream::onRestore(Object* object, uint64 position) {
+  const bool isRestored = load(static_cast<Entity*>(object), position);
   while (!m_toLoad.empty()) {
     const auto [entity, lostPosition] = std::move(m_toLoad.back());
     m_toLoad.pop_back();
@@ -113,24 +113,24 @@ void EntityTxnStream::removeBulletin() {
 
 // ---- entities without a bulletin ----
 
-void EntityTxnStream::keepLostEntity(Entity* pEntity) {
-  const uint64 position = append(pEntity);
+void EntityTxnStream::keepLostEntity(Entity* entity) {
+  const uint64 position = append(entity);
   if (position == noPosition) return;
-  m_lostEntities[{pEntity->segment(), pEntity->id()}] = {position, pEntity->metaType()};
+  m_lostEntities[{entity->segment(), entity->id()}] = {position, entity->metaType()};
   m_lastLostPosition = position;
-  if (!pEntity->m_pSubjects) return;
-  for (Entity* const pSubject : pEntity->m_pSubjects->subjects()) {
-    pSubject->subscribedObservers()->expect(pEntity);
-    pEntity->owningTransactor()->noteExpecting(pSubject);
+  if (!entity->m_pSubjects) return;
+  for (Entity* const subject : entity->m_pSubjects->subjects()) {
+    subject->subscribedObservers()->expect(entity);
+    entity->owningTransactor()->noteExpecting(subject);
   }
 }
 
-Entity* EntityTxnStream::makeLostEntity(Segment* pSegment, uint64 id) {
-  const auto found = m_lostEntities.find({pSegment, id});
+Entity* EntityTxnStream::makeLostEntity(Segment* segment, uint64 id) {
+  const auto found = m_lostEntities.find({segment, id});
   if (found == m_lostEntities.end()) return nullptr;
   const Lost lost = found->second;
   m_lostEntities.erase(found);
-  const StrongRef<Entity> entity = lost.pMetaType->create(pSegment, id);
+  const StrongRef<Entity> entity = lost.metaType->create(segment, id);
   if (!QV_CHECK(entity)) return nullptr;
   entity->owningTransactor()->registerEntity(entity);
   entity->owningTransactor()->noteMadeAgain(entity);
@@ -141,10 +141,10 @@ Entity* EntityTxnStream::makeLostEntity(Segment* pSegment, uint64 id) {
   return entity.target();
 }
 
-Entity* EntityTxnStream::findLostEntity(Segment* pSegment, uint64 id) {
-  const Asset* const pAsset = pSegment ? pSegment->asset() : nullptr;
-  const TransactionMgr* const pMgr = pAsset ? pAsset->transactionMgr() : nullptr;
-  if (!pMgr || !pMgr->isDoingUndoRedoOrAbort() || !pMgr->txnState()) return nullptr;
-  return static_cast<EntityTxnStream*>(pMgr->txnState())->makeLostEntity(pSegment, id);
+Entity* EntityTxnStream::findLostEntity(Segment* segment, uint64 id) {
+  const Asset* const asset = segment ? segment->asset() : nullptr;
+  const TransactionMgr* const manager = asset ? asset->transactionMgr() : nullptr;
+  if (!manager || !manager->isDoingUndoRedoOrAbort() || !manager->txnState()) return nullptr;
+  return static_cast<EntityTxnStream*>(manager->txnState())->makeLostEntity(segment, id);
 }
 }

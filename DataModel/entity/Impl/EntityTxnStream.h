@@ -25,7 +25,7 @@ public:
 
   // Where the entity's state stands now; noPosition: it could not be written. A state that equals the one at `former`
   // is not written again.
-  uint64 append(Entity* pEntity, uint64 former = noPosition);
+  uint64 append(Entity* entity, uint64 former = noPosition);
   uint64 end() const { return m_end; }
   void shorten(uint64 end);  // unless a state that is still needed stands behind
 
@@ -35,38 +35,38 @@ public:
 
   // An entity that dies in a replay without a bulletin of its own: only a member that was just restored owned it. When
   // a later replay looks for it, it is made again. Its state follows as soon as no other state is being read.
-  void keepLostEntity(Entity* pEntity);
-  Entity* makeLostEntity(Segment* pSegment, uint64 id);         // null: there was none
-  static Entity* findLostEntity(Segment* pSegment, uint64 id);  // the same, in the stream of the segment's document
+  void keepLostEntity(Entity* entity);
+  Entity* makeLostEntity(Segment* segment, uint64 id);         // null: there was none
+  static Entity* findLostEntity(Segment* segment, uint64 id);  // the same, in the stream of the segment's document
 
   // The names of an entity as a root, before the transaction of a bulletin and before it was undone.
   struct RootNames {
     std::vector<std::string> before, after;
   };
-  RootNames& rootNames(const EntityBulletin* pBulletin) { return m_rootNames[pBulletin]; }
-  void forgetRootNames(const EntityBulletin* pBulletin) { m_rootNames.erase(pBulletin); }
+  RootNames& rootNames(const EntityBulletin* bulletin) { return m_rootNames[bulletin]; }
+  void forgetRootNames(const EntityBulletin* bulletin) { m_rootNames.erase(bulletin); }
 
 private:
   struct Lost {
     uint64 position;
-    EntityMetaType* pMetaType;
+    EntityMetaType* metaType;
   };
   struct Key {
-    const Segment* pSegment;
+    const Segment* segment;
     uint64 id;
     bool operator==(const Key&) const = default;
   };
   struct Hash {
     std::size_t operator()(const Key& key) const {
-      return std::hash<const void*>()(key.pSegment) ^ (key.id * 0x9e3779b97f4a7c15ull);
+      return std::hash<const void*>()(key.segment) ^ (key.id * 0x9e3779b97f4a7c15ull);
     }
   };
   class Record;
 
-  bool onCache(const Object* pObject) override;
+  bool onCache(const Object* object) override;
   bool onRestore(Segment*, uint64) override { return false; }
-  bool onRestore(Object* pObject, uint64 position) override;
-  bool load(Entity* pEntity, uint64 position);
+  bool onRestore(Object* object, uint64 position) override;
+  bool load(Entity* entity, uint64 position);
   bool standsAt(const RecordStream& record, uint64 position);
 
   tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state

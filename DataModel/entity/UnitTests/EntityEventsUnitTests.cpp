@@ -14,87 +14,87 @@
 namespace Qv {
 namespace {
 
-StrongRef<Manager> makeManager(Segment* pSegment, const std::wstring& name, const std::string& ssn,
+StrongRef<Manager> makeManager(Segment* segment, const std::wstring& name, const std::string& ssn,
                                unsigned short age = 40) {
-  return Manager::make(pSegment, name, ssn, true, age, Date(2000, 4, 1), 15000, L"Build", nullptr);
+  return Manager::make(segment, name, ssn, true, age, Date(2000, 4, 1), 15000, L"Build", nullptr);
 }
 
-StrongRef<Worker> makeWorker(Segment* pSegment) {
-  return Worker::make(pSegment, L"Worker", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr);
+StrongRef<Worker> makeWorker(Segment* segment) {
+  return Worker::make(segment, L"Worker", "234", true, 35, Date(2005, 7, 1), 0.7f, L"Engineer", nullptr);
 }
 }
 
 void TestentityObserverUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  const StrongRef<Manager> pManager1 = makeManager(finder.primarySegment(), L"Manager1", "1");
-  StrongRef<Manager> pManager2 = makeManager(finder.primarySegment(), L"Manager2", "2", 80);
-  const StrongRef<Worker> pWorker = makeWorker(finder.primarySegment());
-  pManager1->subscribe(pWorker.target());
-  QV_ASSERT(!pWorker->changeEntity());
-  pManager1->age(41);
-  QV_ASSERT(pWorker->changeEntity() == pManager1);
-  pManager2->age(81);
-  QV_ASSERT(pWorker->changeEntity() == pManager1);
-  pManager2->subscribe(pWorker.target());
-  pManager2->age(82);
-  QV_ASSERT(pWorker->changeEntity() == pManager2);
-  pManager1->unsubscribe(pWorker.target());
-  pManager2->age(83);
-  QV_ASSERT(pWorker->changeEntity() == pManager2);
-  pManager1->age(42);
-  QV_ASSERT(pWorker->changeEntity() == pManager2);
-  pManager2 = nullptr;
-  QV_ASSERT(!pWorker->changeEntity());
+  const StrongRef<Manager> manager1 = makeManager(finder.primarySegment(), L"Manager1", "1");
+  StrongRef<Manager> manager2 = makeManager(finder.primarySegment(), L"Manager2", "2", 80);
+  const StrongRef<Worker> worker = makeWorker(finder.primarySegment());
+  manager1->subscribe(worker.target());
+  QV_ASSERT_AS("!pWorker->changeEntity()", !worker->changeEntity());
+  manager1->age(41);
+  QV_ASSERT_AS("pWorker->changeEntity() == pManager1", worker->changeEntity() == manager1);
+  manager2->age(81);
+  QV_ASSERT_AS("pWorker->changeEntity() == pManager1", worker->changeEntity() == manager1);
+  manager2->subscribe(worker.target());
+  manager2->age(82);
+  QV_ASSERT_AS("pWorker->changeEntity() == pManager2", worker->changeEntity() == manager2);
+  manager1->unsubscribe(worker.target());
+  manager2->age(83);
+  QV_ASSERT_AS("pWorker->changeEntity() == pManager2", worker->changeEntity() == manager2);
+  manager1->age(42);
+  QV_ASSERT_AS("pWorker->changeEntity() == pManager2", worker->changeEntity() == manager2);
+  manager2 = nullptr;
+  QV_ASSERT_AS("!pWorker->changeEntity()", !worker->changeEntity());
 }
 
 void TestderivedEntityObserverUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  StrongRef<Manager> pManager = makeManager(finder.primarySegment(), L"Manager", "1");
-  const StrongRef<Worker> pWorker = makeWorker(finder.primarySegment());
-  const StrongRef<Student> pStudent =
+  StrongRef<Manager> manager = makeManager(finder.primarySegment(), L"Manager", "1");
+  const StrongRef<Worker> worker = makeWorker(finder.primarySegment());
+  const StrongRef<Student> student =
       Student::make(finder.primarySegment(), L"Student", "ssn", true, 10, true, 5, 1, 1, true, 1, 1, 11, 11.0f, 1.1);
-  pManager->subscribe(pWorker.target());
-  pManager->subscribe(static_cast<IEntityObserver*>(pStudent->queryInterface(IEntityObserver::interfaceId())));
-  QV_ASSERT(!pStudent->theAngryManager());
-  pManager->age(41);
-  QV_ASSERT(pWorker->changeEntity() == pManager);
-  QV_ASSERT(!pStudent->theAngryManager());
-  pManager->getAngry();
-  QV_ASSERT(pStudent->theAngryManager() == pManager);
-  pManager = nullptr;
-  QV_ASSERT(!pStudent->theAngryManager());
-  QV_ASSERT(!pWorker->changeEntity());
+  manager->subscribe(worker.target());
+  manager->subscribe(static_cast<IEntityObserver*>(student->queryInterface(IEntityObserver::interfaceId())));
+  QV_ASSERT_AS("!pStudent->theAngryManager()", !student->theAngryManager());
+  manager->age(41);
+  QV_ASSERT_AS("pWorker->changeEntity() == pManager", worker->changeEntity() == manager);
+  QV_ASSERT_AS("!pStudent->theAngryManager()", !student->theAngryManager());
+  manager->getAngry();
+  QV_ASSERT_AS("pStudent->theAngryManager() == pManager", student->theAngryManager() == manager);
+  manager = nullptr;
+  QV_ASSERT_AS("!pStudent->theAngryManager()", !student->theAngryManager());
+  QV_ASSERT_AS("!pWorker->changeEntity()", !worker->changeEntity());
 }
 
 void TestentityEventsUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  Segment* const pSegment = finder.primarySegment();
-  EntityEventSource* const pSource = pSegment->entityEventSource();
-  WorkerObserver* const pWorkerObserver = WorkerObserver::get();
-  pSource->subscribe(pWorkerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
+  Segment* const segment = finder.primarySegment();
+  EntityEventSource* const source = segment->entityEventSource();
+  WorkerObserver* const workerObserver = WorkerObserver::get();
+  source->subscribe(workerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
 
-  StrongRef<Manager> pManager = makeManager(pSegment, L"Manager", "123");
-  QV_ASSERT(pWorkerObserver->nullResult());
-  StrongRef<Worker> pWorker = makeWorker(pSegment);
-  QV_ASSERT(pWorkerObserver->result() == WorkerObserver::postCreateResult());
-  pWorkerObserver->clearResult();
-  pWorker->age(36);
-  QV_ASSERT(pWorkerObserver->result() ==
+  StrongRef<Manager> manager = makeManager(segment, L"Manager", "123");
+  QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
+  StrongRef<Worker> worker = makeWorker(segment);
+  QV_ASSERT(workerObserver->result() == WorkerObserver::postCreateResult());
+  workerObserver->clearResult();
+  worker->age(36);
+  QV_ASSERT(workerObserver->result() ==
             std::wstring(WorkerObserver::preChangeResult()) + WorkerObserver::postChangeResult());
-  pWorkerObserver->clearResult();
-  pWorker = nullptr;
-  QV_ASSERT(pWorkerObserver->result() == WorkerObserver::preDeleteResult());
-  pWorkerObserver->clearResult();
-  pManager = nullptr;
-  QV_ASSERT(pWorkerObserver->nullResult());
+  workerObserver->clearResult();
+  worker = nullptr;
+  QV_ASSERT(workerObserver->result() == WorkerObserver::preDeleteResult());
+  workerObserver->clearResult();
+  manager = nullptr;
+  QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
 
-  pSource->unsubscribe(pWorkerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
-  pWorker = makeWorker(pSegment);
-  QV_ASSERT(pWorkerObserver->nullResult());
-  pWorker->age(36);
-  QV_ASSERT(pWorkerObserver->nullResult());
-  pWorker = nullptr;
-  QV_ASSERT(pWorkerObserver->nullResult());
+  source->unsubscribe(workerObserver, MetaTypeFilter::make(Worker::staticMetaType()));
+  worker = makeWorker(segment);
+  QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
+  worker->age(36);
+  QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
+  worker = nullptr;
+  QV_ASSERT_AS("pWorkerObserver->nullResult()", workerObserver->nullResult());
 }
 
 namespace {

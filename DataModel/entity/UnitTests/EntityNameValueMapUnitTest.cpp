@@ -13,20 +13,20 @@ namespace Qv {
 namespace {
 constexpr const char* c_root = "person";
 
-StrongRef<SimplePerson> makeRootPerson(Segment* pSegment) {
-  StrongRef<SimplePerson> person = SimplePerson::make(pSegment, L"Pete", "Pete_ssn", true, 30);
-  pSegment->addRoot(person, c_root);
+StrongRef<SimplePerson> makeRootPerson(Segment* segment) {
+  StrongRef<SimplePerson> person = SimplePerson::make(segment, L"Pete", "Pete_ssn", true, 30);
+  segment->addRoot(person, c_root);
   return person;
 }
 
-StrongRef<SimplePerson> makeWoman(Segment* pSegment, const std::wstring& name, unsigned short age) {
-  return SimplePerson::make(pSegment, name, "ssn", false, age);
+StrongRef<SimplePerson> makeWoman(Segment* segment, const std::wstring& name, unsigned short age) {
+  return SimplePerson::make(segment, name, "ssn", false, age);
 }
 
 template <class T>
 void add(const StrongRef<SimplePerson>& person, const std::string& name, const T& value) {
-  auto* const pValue = new T(value);
-  if (!person->addValue(name, pValue)) delete pValue;
+  auto* const stored = new T(value);
+  if (!person->addValue(name, stored)) delete stored;
 }
 
 // The value, after a check that it is there.
@@ -52,9 +52,9 @@ void EntityNameValueMapUnitTest::saveAndLoad(bool binary) {
   const std::string city = "Shanghai";
   const boost::uuids::uuid secureId = UuidGenerator::generateRandomUuid();
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  Segment* const pSegment = finder.primarySegment();
-  const StrongRef<SimplePerson> first = makeRootPerson(pSegment), second = makeWoman(pSegment, L"Rose", 25),
-                                third = makeWoman(pSegment, L"Sue", 27);
+  Segment* const segment = finder.primarySegment();
+  const StrongRef<SimplePerson> first = makeRootPerson(segment), second = makeWoman(segment, L"Rose", 25),
+                                third = makeWoman(segment, L"Sue", 27);
   add<uint64>(first, "employeeID", 111456);
   add(first, "title", title);
   add(first, "city", city);
@@ -86,7 +86,7 @@ void EntityNameValueMapUnitTest::saveAndLoad(bool binary) {
   QV_ASSERT(!bFlag);
 
   const TestScratchFile file(binary ? L"NameValueMapTest.dat" : L"NameValueMapTest.xml", /*startClean*/ true, false);
-  const ReloadedSegment reloaded(pSegment, file, binary);
+  const ReloadedSegment reloaded(segment, file, binary);
   check(rootPerson(reloaded), title2);
 }
 
@@ -109,9 +109,9 @@ void TestEntityNameValueMapValueMetaTypeUnitTest::run() {
 
 void TestEntityNameValueMapVectorUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  Segment* const pSegment = finder.primarySegment();
-  const StrongRef<SimplePerson> person = makeRootPerson(pSegment), friend1 = makeWoman(pSegment, L"Friend1", 25),
-                                friend2 = makeWoman(pSegment, L"Friend2", 27);
+  Segment* const segment = finder.primarySegment();
+  const StrongRef<SimplePerson> person = makeRootPerson(segment), friend1 = makeWoman(segment, L"Friend1", 25),
+                                friend2 = makeWoman(segment, L"Friend2", 27);
   const std::vector<unsigned> uint32Vector_save{11, 22};
   const std::vector<std::wstring> istringVector_save{L"IString1", L"IString2"};
   add(person, "uint32Vector", uint32Vector_save);
@@ -131,31 +131,31 @@ void TestEntityNameValueMapVectorUnitTest::run() {
   };
   check(person);
   const TestScratchFile file(L"NameValueMapTest.zip", /*startClean*/ false, false);
-  const ReloadedSegment reloaded(pSegment, file, /*binary*/ true);
+  const ReloadedSegment reloaded(segment, file, /*binary*/ true);
   check(rootPerson(reloaded));
 }
 
 void TestEntityNameValueMapAbortUnitTest::run() {
   const SegmentFinder finder(SegmentFinder::makeNewThenDelete());
-  Segment* const pSegment = finder.primarySegment();
+  Segment* const segment = finder.primarySegment();
   {
-    const StrongRef<SimplePerson> first = makeRootPerson(pSegment), second = makeWoman(pSegment, L"Tina", 25);
-    pSegment->addRoot(second, "friend");
+    const StrongRef<SimplePerson> first = makeRootPerson(segment), second = makeWoman(segment, L"Tina", 25);
+    segment->addRoot(second, "friend");
     const unsigned short _age = second->age();
     QV_ASSERT(25 == _age);
     add(first, "friend", StrongRef<Entity>(second));
     add(second, "id", 0u);
   }
   if (!finder.asset()->isTransacting()) finder.asset()->startTransacting();
-  TransactionMgr* const pTxnMgr = finder.asset()->transactionMgr();
-  QV_ASSERT(pTxnMgr != NULL);
-  QV_ASSERT(pTxnMgr->isTransacting());
-  pTxnMgr->start(L"T0", L"", Change::eIdentified, L"", L"");
+  TransactionMgr* const transactionMgr = finder.asset()->transactionMgr();
+  QV_ASSERT_AS("pTxnMgr != NULL", transactionMgr != NULL);
+  QV_ASSERT_AS("pTxnMgr->isTransacting()", transactionMgr->isTransacting());
+  transactionMgr->start(L"T0", L"", Change::eIdentified, L"", L"");
 
   // Held by its root, by the value, and by the test
-  const auto friendOfFirst = [&] { return get<StrongRef<Entity>>(pSegment->rootEntity(c_root), "friend"); };
+  const auto friendOfFirst = [&] { return get<StrongRef<Entity>>(segment->rootEntity(c_root), "friend"); };
   {
-    const StrongRef<SimplePerson> first = pSegment->rootEntity(c_root), second = friendOfFirst();
+    const StrongRef<SimplePerson> first = segment->rootEntity(c_root), second = friendOfFirst();
     QV_ASSERT(second->refCount() == 3);
     add(second, "id", 2);
     const EntityChange change(first.target());
@@ -163,7 +163,7 @@ void TestEntityNameValueMapAbortUnitTest::run() {
   }
   const StrongRef<Entity> second = friendOfFirst();
   QV_ASSERT(second->refCount() == 3);
-  pTxnMgr->abort(false);
+  transactionMgr->abort(false);
   QV_ASSERT(second->refCount() == 3);
 }
 }

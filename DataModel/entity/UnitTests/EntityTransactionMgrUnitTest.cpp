@@ -10,9 +10,10 @@
 
 namespace Qv {
 void EntityTransactionMgrUnitTest::runInSegment() {
-  QV_ASSERT_AS("pTxnMgr != NULL", pTransMgr);
-  QV_ASSERT(pAsset->document()->impl()->dataModelTransactor() != NULL);
-  QV_ASSERT(pAsset->transactionMgr()->isTransacting());
+  QV_ASSERT_AS("pTxnMgr != NULL", transactionMgr);
+  QV_ASSERT_AS("pAsset->document()->impl()->dataModelTransactor() != NULL",
+               asset->document()->impl()->dataModelTransactor() != NULL);
+  QV_ASSERT_AS("pAsset->transactionMgr()->isTransacting()", asset->transactionMgr()->isTransacting());
   run();
 }
 
@@ -28,8 +29,8 @@ void TestentityTransactionMgrUnitTest0::run() {
     QV_ASSERT(person1->age() == 31);
     removeRoot(2);
   });
-  QV_ASSERT(pSegment->entities() == 3);
-  QV_ASSERT(pSegment->rootEntities() == 3);
+  QV_ASSERT(segment->entities() == 3);
+  QV_ASSERT(segment->rootEntities() == 3);
 
   // Goes with the transaction before it
   person3->age(46);
@@ -56,8 +57,8 @@ void TestentityTransactionMgrUnitTest0::run() {
     QV_ASSERT_OF(person3_0, person3_0->age() == 45);
     QV_ASSERT_OF(person3_0, person3_0->isHappyJustNow() == true);
     QV_ASSERT_OF(person3_0, person3_0->bestFriend().isNull());
-    QV_ASSERT(pSegment->entities() == 4);
-    QV_ASSERT(pSegment->rootEntities() == 4);
+    QV_ASSERT(segment->entities() == 4);
+    QV_ASSERT(segment->rootEntities() == 4);
   }
   redo();
   const SegmentSnapshot redoT0 = textSnapshot();
@@ -73,8 +74,8 @@ void TestentityTransactionMgrUnitTest0::run() {
     QV_ASSERT_OF(person3_1, person3_1->isHappyJustNow() == false);
     QV_ASSERT_AS("person3_1->bestFriend()->id() == rPerson0Ref->id()",
                  person3_1 && person0_1 && person3_1->bestFriend() == person0_1);
-    QV_ASSERT(pSegment->entities() == 3);
-    QV_ASSERT(pSegment->rootEntities() == 3);
+    QV_ASSERT(segment->entities() == 3);
+    QV_ASSERT(segment->rootEntities() == 3);
   }
   QV_ASSERT(startT0 == undoT0);
   QV_ASSERT(end == redoT0);
@@ -100,7 +101,7 @@ void TestentityTransactionMgrUnitTest1::run() {
   const SegmentSnapshot undoT0 = snapshot();
   redo();
   {
-    const StrongRef<SimplePerson> personRedo = pSegment->entity(id0), person1Redo = pSegment->entity(id1);
+    const StrongRef<SimplePerson> personRedo = segment->entity(id0), person1Redo = segment->entity(id1);
     QV_ASSERT_OF(personRedo, personRedo->age() == 21);
     QV_ASSERT_OF(person1Redo, person1Redo->age() == 36);
   }
@@ -119,8 +120,8 @@ void TestentityTransactionMgrUnitTest2::run() {
   QV_ASSERT_AS("rPerson.isNull()", rootPerson(0).isNull());
   undo();
   {
-    const StrongRef<SimplePerson> rPerson1 = rootPerson(0);
-    QV_ASSERT_OF(rPerson1, rPerson1->age() == 21);
+    const StrongRef<SimplePerson> person1 = rootPerson(0);
+    QV_ASSERT_OF(person1, person1->age() == 21);
   }
   redo();
   QV_ASSERT_AS("rPerson.isNull()", rootPerson(0).isNull());
@@ -174,11 +175,11 @@ void TestentityTransactionMgrUnitTest4::run() {
   makeRootPerson(0, "123", true, 25);
   makeRootPerson(1, "456", false, 40);
   abort();
-  QV_ASSERT(pSegment->entities() == 0);
-  const Segment* const pTransientTransactedSegment = pAsset->segment(SegmentType::eTransientTransacted);
-  QV_ASSERT_OF(pTransientTransactedSegment,
-               pTransientTransactedSegment->entity(0) == pAsset->document()->impl()->docTransactorEntity());
-  QV_ASSERT(pSegment->rootEntities() == 0);
+  QV_ASSERT(segment->entities() == 0);
+  const Segment* const transientTransactedSegment = asset->segment(SegmentType::eTransientTransacted);
+  QV_ASSERT_OF(transientTransactedSegment,
+               transientTransactedSegment->entity(0) == asset->document()->impl()->docTransactorEntity());
+  QV_ASSERT(segment->rootEntities() == 0);
   const SegmentSnapshot abortT0 = snapshot();
   QV_ASSERT(startT0 == abortT0);
 
@@ -190,8 +191,8 @@ void TestentityTransactionMgrUnitTest4::run() {
     QV_ASSERT(person3->age() == 40);
   });
   QV_ASSERT(person2->age() == 25);
-  QV_ASSERT(pSegment->rootEntities() == 2);
-  QV_ASSERT(pSegment->entities() == 2);
+  QV_ASSERT(segment->rootEntities() == 2);
+  QV_ASSERT_AS("pSegment->entities() == 2", segment->entities() == 2);
   const SegmentSnapshot startT2 = snapshot();
   start(L"T2");
   ++person2->ageToChange();
@@ -202,17 +203,17 @@ void TestentityTransactionMgrUnitTest4::run() {
     QV_ASSERT(person3->age() == 41);
   }
   removeRoot(3);
-  QV_ASSERT(pSegment->rootEntity("Person3").isNull());
+  QV_ASSERT(segment->rootEntity("Person3").isNull());
   abort();
   const SegmentSnapshot abortT2 = snapshot();
   QV_ASSERT(person2->age() == 25);
   {
-    const StrongRef<SimplePerson> rPerson3_0 = rootPerson(3);
-    QV_ASSERT_AS("rPersonRef.isNotNull()", rPerson3_0);
-    QV_ASSERT_OF(rPerson3_0, rPerson3_0->age() == 40);
+    const StrongRef<SimplePerson> person3_0 = rootPerson(3);
+    QV_ASSERT_AS("rPersonRef.isNotNull()", person3_0);
+    QV_ASSERT_OF(person3_0, person3_0->age() == 40);
   }
-  QV_ASSERT(pSegment->rootEntities() == 2);
-  QV_ASSERT(pSegment->entities() == 2);
+  QV_ASSERT(segment->rootEntities() == 2);
+  QV_ASSERT_AS("pSegment->entities() == 2", segment->entities() == 2);
   QV_ASSERT(startT2 == abortT2);
 
   // With a committed child
@@ -236,35 +237,35 @@ void TestentityTransactionMgrUnitTest4::run() {
 }
 
 void TestentityTransactionMgrUnitTest5::run() {
-  StrongRef<Manager> rManager;
-  StrongRef<Worker> rWorker;
+  StrongRef<Manager> manager;
+  StrongRef<Worker> worker;
   transaction(L"T0", [&] {
-    rManager = Manager::make(pSegment, L"Mgr0", "123", true, 40, Date(4, 5, 2005), 10000, L"MFG", nullptr);
-    pSegment->addRoot(rManager, "Mgr0");
-    rWorker = Worker::make(pSegment, L"Worker0", "456", false, 35, Date(8, 9, 2007), 10, L"Engineer", rManager);
+    manager = Manager::make(segment, L"Mgr0", "123", true, 40, Date(4, 5, 2005), 10000, L"MFG", nullptr);
+    segment->addRoot(manager, "Mgr0");
+    worker = Worker::make(segment, L"Worker0", "456", false, 35, Date(8, 9, 2007), 10, L"Engineer", manager);
   });
-  QV_ASSERT(rManager->manages().size() == 1);
-  QV_ASSERT(rManager->salary() == 10'000);
-  QV_ASSERT(rWorker->wageRate() == 10.0);
+  QV_ASSERT_AS("rManager->manages().size() == 1", manager->manages().size() == 1);
+  QV_ASSERT_AS("rManager->salary() == 10'000", manager->salary() == 10'000);
+  QV_ASSERT_AS("rWorker->wageRate() == 10.0", worker->wageRate() == 10.0);
   const SegmentSnapshot startT1 = textSnapshot();
   transaction(L"T1", [&] {
-    rManager->salary(11000);
-    rWorker->wageRate(11);
+    manager->salary(11000);
+    worker->wageRate(11);
   });
-  QV_ASSERT(rManager->manages().size() == 1);
-  QV_ASSERT(rManager->salary() == 11000);
-  QV_ASSERT(rWorker->wageRate() == 11.0);
-  rWorker = nullptr;
+  QV_ASSERT_AS("rManager->manages().size() == 1", manager->manages().size() == 1);
+  QV_ASSERT_AS("rManager->salary() == 11000", manager->salary() == 11000);
+  QV_ASSERT_AS("rWorker->wageRate() == 11.0", worker->wageRate() == 11.0);
+  worker = nullptr;
 
   const SegmentSnapshot startT2 = snapshot();
   start(L"T2");
-  rManager->removeManages(0u);
-  QV_ASSERT(rManager->manages().size() == 0);
+  manager->removeManages(0u);
+  QV_ASSERT_AS("rManager->manages().size() == 0", manager->manages().size() == 0);
   commit();
   const SegmentSnapshot endT2 = snapshot();
   undo();
   const SegmentSnapshot undoT2 = snapshot();
-  QV_ASSERT(rManager->manages().size() == 1);
+  QV_ASSERT_AS("rManager->manages().size() == 1", manager->manages().size() == 1);
   QV_ASSERT(undoT2 == startT2);
   undo();
   const SegmentSnapshot undoT1 = textSnapshot();
@@ -275,6 +276,6 @@ void TestentityTransactionMgrUnitTest5::run() {
   redo();
   const SegmentSnapshot redoT2 = snapshot();
   QV_ASSERT(redoT2 == endT2);
-  QV_ASSERT(rManager->manages().size() == 0);
+  QV_ASSERT_AS("rManager->manages().size() == 0", manager->manages().size() == 0);
 }
 }

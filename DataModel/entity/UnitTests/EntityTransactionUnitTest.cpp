@@ -13,7 +13,7 @@
 namespace Qv {
 StrongRef<SimplePerson> EntityTransactionUnitTest::makePerson(int n, const std::string& ssn, bool isMale,
                                                               unsigned short age) {
-  return SimplePerson::make(pSegment, L"Person" + std::to_wstring(n), ssn, isMale, age);
+  return SimplePerson::make(segment, L"Person" + std::to_wstring(n), ssn, isMale, age);
 }
 
 StrongRef<SimplePerson> EntityTransactionUnitTest::makeRootPerson(int n, const std::string& ssn, bool isMale,
@@ -24,14 +24,14 @@ StrongRef<SimplePerson> EntityTransactionUnitTest::makeRootPerson(int n, const s
 }
 
 StrongRef<SimplePerson> EntityTransactionUnitTest::rootPerson(int n) const {
-  return pSegment->rootEntity("Person" + std::to_string(n));
+  return segment->rootEntity("Person" + std::to_string(n));
 }
 
 void EntityTransactionUnitTest::addRoot(int n, const StrongRef<SimplePerson>& person) {
-  pSegment->addRoot(person, "Person" + std::to_string(n));
+  segment->addRoot(person, "Person" + std::to_string(n));
 }
 
-void EntityTransactionUnitTest::removeRoot(int n) { pSegment->removeRoot("Person" + std::to_string(n)); }
+void EntityTransactionUnitTest::removeRoot(int n) { segment->removeRoot("Person" + std::to_string(n)); }
 
 void EntityTransactionUnitTest::undoAndRedo(const std::string& name, const SegmentSnapshot& start) {
   const SegmentSnapshot commit = snapshot();
@@ -112,29 +112,29 @@ void TestCompressEntityBulletinsBasicUnitTest::run() {
 }
 
 namespace {
-StrongRef<Manager> makeManager0(Segment* pSegment) {
-  return Manager::make(pSegment, L"Manager0", "0", true, 0, Date(0, 0, 0), 0, L"MFG", nullptr);
+StrongRef<Manager> makeManager0(Segment* segment) {
+  return Manager::make(segment, L"Manager0", "0", true, 0, Date(0, 0, 0), 0, L"MFG", nullptr);
 }
 
-StrongRef<Worker> makeWorker0(Segment* pSegment, const StrongRef<Manager>& manager) {
-  return Worker::make(pSegment, L"Worker0", "0", false, 0, Date(0, 0, 0), 0, L"Engineer", manager);
+StrongRef<Worker> makeWorker0(Segment* segment, const StrongRef<Manager>& manager) {
+  return Worker::make(segment, L"Worker0", "0", false, 0, Date(0, 0, 0), 0, L"Engineer", manager);
 }
 
-StrongRef<Manager> makeRootManager(Segment* pSegment) {
+StrongRef<Manager> makeRootManager(Segment* segment) {
   StrongRef<Manager> manager =
-      Manager::make(pSegment, L"Manager", "Manager", true, 40, Date(1, 2, 2010), 15000, L"Manager", nullptr);
-  pSegment->addRoot(manager, "Manager");
+      Manager::make(segment, L"Manager", "Manager", true, 40, Date(1, 2, 2010), 15000, L"Manager", nullptr);
+  segment->addRoot(manager, "Manager");
   return manager;
 }
 }
 
 void TestCompressEntityBulletinsComplexUnitTest::run() {
   start(L"T01");  // stays open while the document closes
-  pSegment->addRoot(makeManager0(pSegment), "Manager0");
+  segment->addRoot(makeManager0(segment), "Manager0");
   const SegmentSnapshot startT02 = snapshot();
   transaction(L"T02", [&] {
-    transaction(L"T020", [&] { makeWorker0(pSegment, pSegment->rootEntity("Manager0")); });
-    transaction(L"T021", [&] { StrongRef<Manager>(pSegment->rootEntity("Manager0"))->removeManages(0u); });
+    transaction(L"T020", [&] { makeWorker0(segment, segment->rootEntity("Manager0")); });
+    transaction(L"T021", [&] { StrongRef<Manager>(segment->rootEntity("Manager0"))->removeManages(0u); });
   });
   undoAndRedo("T02", startT02);
   undo();
@@ -143,31 +143,31 @@ void TestCompressEntityBulletinsComplexUnitTest::run() {
 }
 
 void TestEntityTransactionLoadNoTargetRefUnitTest::run() {
-  const StrongRef<Manager> rManager = makeRootManager(pSegment);
-  const StrongRef<Worker> rWorker =
-      Worker::make(pSegment, L"Worker", "Worker", true, 35, Date(25, 1, 2011), 0.8f, L"Worker", nullptr);
-  const StrongRef<EmployeeNode> rNode = EmployeeNode::make(pSegment, rWorker);
-  pSegment->addRoot(rNode, "EmployeeNode");
+  const StrongRef<Manager> manager = makeRootManager(segment);
+  const StrongRef<Worker> worker =
+      Worker::make(segment, L"Worker", "Worker", true, 35, Date(25, 1, 2011), 0.8f, L"Worker", nullptr);
+  const StrongRef<EmployeeNode> node = EmployeeNode::make(segment, worker);
+  segment->addRoot(node, "EmployeeNode");
   transaction(L"T0", [&] {
-    rWorker->managedBy(PassiveRef<Manager>(rManager));
-    rWorker->graphicsNode(rNode);
+    worker->managedBy(PassiveRef<Manager>(manager));
+    worker->graphicsNode(node);
   });
   undo();
-  QV_ASSERT(rWorker->managedBy().isNull());
-  QV_ASSERT(rWorker->graphicsNode().isNull());
+  QV_ASSERT_AS("rWorker->managedBy().isNull()", worker->managedBy().isNull());
+  QV_ASSERT_AS("rWorker->graphicsNode().isNull()", worker->graphicsNode().isNull());
   redo();
-  QV_ASSERT(rWorker->managedBy().isNotNull());
-  QV_ASSERT(rWorker->graphicsNode().isNotNull());
+  QV_ASSERT_AS("rWorker->managedBy().isNotNull()", worker->managedBy().isNotNull());
+  QV_ASSERT_AS("rWorker->graphicsNode().isNotNull()", worker->graphicsNode().isNotNull());
 }
 
 void TestEntityTransactionMergeBulletinUnitTest::run() {}
 
 void TestEntityTransactionNameValueMapUnitTest::run() {
-  const StrongRef<Manager> rManager = makeRootManager(pSegment);
+  const StrongRef<Manager> manager = makeRootManager(segment);
   // 0: there must be no value.
   const auto check = [&](const std::string& moment, unsigned expected) {
     unsigned value = 0;
-    const bool found = rManager->getValue("Age", value);
+    const bool found = manager->getValue("Age", value);
     QV_ASSERT_AS(((expected ? "" : "!") + ("rManager->getValue((\"Age\"), " + moment) + ")").c_str(),
                  found == (expected != 0));
     QV_ASSERT_AS((moment + " == " + std::to_string(expected)).c_str(), value == expected);
@@ -180,13 +180,13 @@ void TestEntityTransactionNameValueMapUnitTest::run() {
     check("afterRedo" + step, after);
   };
   transaction(L"T0", [&] {
-    auto* const pValue = new unsigned(30);
-    if (!rManager->addValue("Age", pValue)) delete pValue;
+    auto* const stored = new unsigned(30);
+    if (!manager->addValue("Age", stored)) delete stored;
   });
   checkHistory("AddValue", 0, 30);
-  transaction(L"T1", [&] { rManager->setValue("Age", new unsigned(40)); });
+  transaction(L"T1", [&] { manager->setValue("Age", new unsigned(40)); });
   checkHistory("SetValue", 30, 40);
-  transaction(L"T1", [&] { rManager->deleteValue("Age"); });
+  transaction(L"T1", [&] { manager->deleteValue("Age"); });
   checkHistory("DeleteValue", 40, 0);
 }
 
@@ -203,25 +203,25 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   };
 
   // A root that the test goes on holding
-  const StrongRef<SimplePerson> rPerson0 = makeRoot(0);
+  const StrongRef<SimplePerson> person0 = makeRoot(0);
   const SegmentSnapshot startT0 = snapshot();
   start(L"T0");
-  const StrongRef<SimplePerson> rPerson0_0 = rootPerson(0);
+  const StrongRef<SimplePerson> person0_0 = rootPerson(0);
   removeRoot(0);
-  QV_ASSERT(rPerson0_0.isNotNull());
-  const StrongRef<SimplePerson> rPerson0_1 = rootPerson(0);
-  QV_ASSERT(rPerson0_1.isNull());
+  QV_ASSERT_AS("rPerson0_0.isNotNull()", person0_0.isNotNull());
+  const StrongRef<SimplePerson> person0_1 = rootPerson(0);
+  QV_ASSERT_AS("rPerson0_1.isNull()", person0_1.isNull());
   commit();
   const SegmentSnapshot endT0 = snapshot();
   undo();
   const SegmentSnapshot undoT0 = snapshot();
-  const StrongRef<SimplePerson> rPerson0_2 = rootPerson(0);
-  QV_ASSERT(rPerson0_2.isNotNull());
+  const StrongRef<SimplePerson> person0_2 = rootPerson(0);
+  QV_ASSERT_AS("rPerson0_2.isNotNull()", person0_2.isNotNull());
   QV_ASSERT(undoT0 == startT0);
   redo();
   const SegmentSnapshot redoT0 = snapshot();
-  const StrongRef<SimplePerson> rPerson0_3 = rootPerson(0);
-  QV_ASSERT(rPerson0_3.isNull());
+  const StrongRef<SimplePerson> person0_3 = rootPerson(0);
+  QV_ASSERT_AS("rPerson0_3.isNull()", person0_3.isNull());
   QV_ASSERT(redoT0 == endT0);
 
   // Roots that nothing else holds die
@@ -235,152 +235,152 @@ void TestEntityTransactionRootEntityUnitTest::run() {
   const SegmentSnapshot endT1 = snapshot();
   undo();
   const SegmentSnapshot undoT1 = snapshot();
-  StrongRef<SimplePerson> rPerson1 = rootPerson(1), rPerson2 = rootPerson(2);
-  QV_ASSERT(rPerson1.isNotNull());
-  QV_ASSERT(rPerson2.isNotNull());
-  rPerson1 = rPerson2 = nullptr;
+  StrongRef<SimplePerson> person1 = rootPerson(1), person2 = rootPerson(2);
+  QV_ASSERT_AS("rPerson1.isNotNull()", person1.isNotNull());
+  QV_ASSERT_AS("rPerson2.isNotNull()", person2.isNotNull());
+  person1 = person2 = nullptr;
   QV_ASSERT(undoT1 == startT1);
   redo();
   const SegmentSnapshot redoT1 = snapshot();
-  rPerson1 = rootPerson(1);
-  rPerson2 = rootPerson(2);
-  QV_ASSERT(rPerson1.isNull());
-  QV_ASSERT(rPerson2.isNull());
+  person1 = rootPerson(1);
+  person2 = rootPerson(2);
+  QV_ASSERT_AS("rPerson1.isNull()", person1.isNull());
+  QV_ASSERT_AS("rPerson2.isNull()", person2.isNull());
   QV_ASSERT(redoT1 == endT1);
 
   // Abort of a removal
-  const StrongRef<SimplePerson> rPerson3 = makeRoot(3), rPerson4 = makeRoot(4);
+  const StrongRef<SimplePerson> person3 = makeRoot(3), person4 = makeRoot(4);
   const SegmentSnapshot startT2 = snapshot();
   start(L"T2");
-  const StrongRef<SimplePerson> rPerson3_0 = rootPerson(3);
+  const StrongRef<SimplePerson> person3_0 = rootPerson(3);
   removeRoot(3);
-  QV_ASSERT(rPerson3_0.isNotNull());
+  QV_ASSERT_AS("rPerson3_0.isNotNull()", person3_0.isNotNull());
   removeRoot(4);
-  const StrongRef<SimplePerson> rPerson4_0 = rootPerson(4);
-  QV_ASSERT(rPerson4_0.isNull());
+  const StrongRef<SimplePerson> person4_0 = rootPerson(4);
+  QV_ASSERT_AS("rPerson4_0.isNull()", person4_0.isNull());
   abort();
   const SegmentSnapshot abortT2 = snapshot();
-  const StrongRef<SimplePerson> rPerson3_1 = rootPerson(3), rPerson4_1 = rootPerson(4);
-  QV_ASSERT(rPerson3_1.isNotNull());
-  QV_ASSERT(rPerson4_1.isNotNull());
+  const StrongRef<SimplePerson> person3_1 = rootPerson(3), person4_1 = rootPerson(4);
+  QV_ASSERT_AS("rPerson3_1.isNotNull()", person3_1.isNotNull());
+  QV_ASSERT_AS("rPerson4_1.isNotNull()", person4_1.isNotNull());
   QV_ASSERT(abortT2 == startT2);
 
   // An entity that becomes a root
-  const StrongRef<SimplePerson> rPerson5 = makePerson(5);
+  const StrongRef<SimplePerson> person5 = makePerson(5);
   const SegmentSnapshot startT3 = textSnapshot();
-  transaction(L"T3", [&] { addRoot(5, rPerson5); });
+  transaction(L"T3", [&] { addRoot(5, person5); });
   const SegmentSnapshot endT3 = snapshot();
-  const StrongRef<SimplePerson> rPerson5_0 = rootPerson(5);
-  QV_ASSERT(rPerson5_0.isNotNull());
+  const StrongRef<SimplePerson> person5_0 = rootPerson(5);
+  QV_ASSERT_AS("rPerson5_0.isNotNull()", person5_0.isNotNull());
   undo();
   const SegmentSnapshot undoT3 = textSnapshot();
-  const StrongRef<SimplePerson> rPerson5_1 = rootPerson(5);
-  QV_ASSERT(rPerson5_1.isNull());
+  const StrongRef<SimplePerson> person5_1 = rootPerson(5);
+  QV_ASSERT_AS("rPerson5_1.isNull()", person5_1.isNull());
   QV_ASSERT(undoT3 == startT3);
   redo();
   const SegmentSnapshot redoT3 = snapshot();
-  const StrongRef<SimplePerson> rPerson5_2 = rootPerson(5);
-  QV_ASSERT(rPerson5_2.isNotNull());
+  const StrongRef<SimplePerson> person5_2 = rootPerson(5);
+  QV_ASSERT_AS("rPerson5_2.isNotNull()", person5_2.isNotNull());
   QV_ASSERT(redoT3 == endT3);
 
-  const StrongRef<SimplePerson> rPerson6 = makePerson(6);
+  const StrongRef<SimplePerson> person6 = makePerson(6);
   const SegmentSnapshot startT4 = textSnapshot();
   start(L"T4");
-  addRoot(6, rPerson6);
-  const StrongRef<SimplePerson> rPerson6_0 = rootPerson(6);
-  QV_ASSERT(rPerson6_0.isNotNull());
+  addRoot(6, person6);
+  const StrongRef<SimplePerson> person6_0 = rootPerson(6);
+  QV_ASSERT_AS("rPerson6_0.isNotNull()", person6_0.isNotNull());
   abort();
   const SegmentSnapshot abortT4 = textSnapshot();
-  const StrongRef<SimplePerson> rPerson6_1 = rootPerson(6);
-  QV_ASSERT(rPerson6_1.isNull());
+  const StrongRef<SimplePerson> person6_1 = rootPerson(6);
+  QV_ASSERT_AS("rPerson6_1.isNull()", person6_1.isNull());
   QV_ASSERT(abortT4 == startT4);
 
   // Changed back after the commit: undo and redo lead to the state from before them, not to that of the commit
-  const StrongRef<SimplePerson> rPerson7 = makeRoot(7), rPerson8 = makePerson(8);
+  const StrongRef<SimplePerson> person7 = makeRoot(7), person8 = makePerson(8);
   const SegmentSnapshot startT5 = snapshot();
   transaction(L"T5", [&] {
     removeRoot(7);
-    addRoot(8, rPerson8);
+    addRoot(8, person8);
   });
-  addRoot(7, rPerson7);
+  addRoot(7, person7);
   removeRoot(8);
   const SegmentSnapshot preUndoT5 = snapshot();
   undo();
   const SegmentSnapshot postUndoT5 = snapshot();
-  const StrongRef<SimplePerson> rPerson7_0 = rootPerson(7), rPerson8_0 = rootPerson(8);
-  QV_ASSERT(rPerson7_0.isNotNull());
-  QV_ASSERT(rPerson8_0.isNull());
+  const StrongRef<SimplePerson> person7_0 = rootPerson(7), person8_0 = rootPerson(8);
+  QV_ASSERT_AS("rPerson7_0.isNotNull()", person7_0.isNotNull());
+  QV_ASSERT_AS("rPerson8_0.isNull()", person8_0.isNull());
   QV_ASSERT(postUndoT5 == startT5);
   redo();
   const SegmentSnapshot postRedoT5 = snapshot();
-  const StrongRef<SimplePerson> rPerson7_1 = rootPerson(7), rPerson8_1 = rootPerson(8);
-  QV_ASSERT(rPerson7_1.isNotNull());
-  QV_ASSERT(rPerson8_1.isNull());
+  const StrongRef<SimplePerson> person7_1 = rootPerson(7), person8_1 = rootPerson(8);
+  QV_ASSERT_AS("rPerson7_1.isNotNull()", person7_1.isNotNull());
+  QV_ASSERT_AS("rPerson8_1.isNull()", person8_1.isNull());
   QV_ASSERT(postRedoT5 == preUndoT5);
 
   // Removed and added again, added and removed again
-  const StrongRef<SimplePerson> rPerson9 = makeRoot(9), rPerson10 = makePerson(10);
+  const StrongRef<SimplePerson> person9 = makeRoot(9), person10 = makePerson(10);
   const SegmentSnapshot startT6 = snapshot();
   transaction(L"T6", [&] {
     removeRoot(9);
-    addRoot(9, rPerson9);
-    addRoot(10, rPerson10);
+    addRoot(9, person9);
+    addRoot(10, person10);
     removeRoot(10);
   });
   const SegmentSnapshot endT6 = snapshot();
   undo();
   const SegmentSnapshot undoT6 = snapshot();
-  const StrongRef<SimplePerson> rPerson9_0 = rootPerson(9), rPerson10_0 = rootPerson(10);
-  QV_ASSERT(rPerson9_0.isNotNull());
-  QV_ASSERT(rPerson10_0.isNull());
+  const StrongRef<SimplePerson> person9_0 = rootPerson(9), person10_0 = rootPerson(10);
+  QV_ASSERT_AS("rPerson9_0.isNotNull()", person9_0.isNotNull());
+  QV_ASSERT_AS("rPerson10_0.isNull()", person10_0.isNull());
   QV_ASSERT(undoT6 == startT6);
   redo();
   const SegmentSnapshot redoT6 = snapshot();
-  const StrongRef<SimplePerson> rPerson9_1 = rootPerson(9), rPerson10_1 = rootPerson(10);
-  QV_ASSERT(rPerson9_1.isNotNull());
-  QV_ASSERT(rPerson10_1.isNull());
+  const StrongRef<SimplePerson> person9_1 = rootPerson(9), person10_1 = rootPerson(10);
+  QV_ASSERT_AS("rPerson9_1.isNotNull()", person9_1.isNotNull());
+  QV_ASSERT_AS("rPerson10_1.isNull()", person10_1.isNull());
   QV_ASSERT(redoT6 == endT6);
 
   // Roots and members change together
-  const StrongRef<SimplePerson> rPerson11 = makeRoot(11), rPerson12 = makePerson(12), rPerson13 = makeRoot(13),
-                                rPerson14 = makePerson(14);
+  const StrongRef<SimplePerson> person11 = makeRoot(11), person12 = makePerson(12), person13 = makeRoot(13),
+                                person14 = makePerson(14);
   const SegmentSnapshot startT7 = snapshot();
   transaction(L"T7", [&] {
-    rPerson11->age(12);
+    person11->age(12);
     removeRoot(11);
-    rPerson12->age(13);
-    addRoot(12, rPerson12);
+    person12->age(13);
+    addRoot(12, person12);
     removeRoot(13);
-    rPerson13->age(14);
-    addRoot(14, rPerson14);
-    rPerson14->age(15);
+    person13->age(14);
+    addRoot(14, person14);
+    person14->age(15);
   });
   const SegmentSnapshot endT7 = textSnapshot();
   undo();
   const SegmentSnapshot undoT7 = snapshot();
-  const StrongRef<SimplePerson> rPerson11_0 = rootPerson(11), rPerson12_0 = rootPerson(12),
-                                rPerson13_0 = rootPerson(13), rPerson14_0 = rootPerson(14);
-  QV_ASSERT(rPerson11_0.isNotNull());
-  QV_ASSERT_OF(rPerson11_0, rPerson11_0->age() == 11);
-  QV_ASSERT(rPerson12_0.isNull());
-  QV_ASSERT(rPerson12->age() == 12);
-  QV_ASSERT(rPerson13_0.isNotNull());
-  QV_ASSERT_OF(rPerson13_0, rPerson13_0->age() == 13);
-  QV_ASSERT(rPerson14_0.isNull());
-  QV_ASSERT(rPerson14->age() == 14);
+  const StrongRef<SimplePerson> person11_0 = rootPerson(11), person12_0 = rootPerson(12), person13_0 = rootPerson(13),
+                                person14_0 = rootPerson(14);
+  QV_ASSERT_AS("rPerson11_0.isNotNull()", person11_0.isNotNull());
+  QV_ASSERT_OF(person11_0, person11_0->age() == 11);
+  QV_ASSERT_AS("rPerson12_0.isNull()", person12_0.isNull());
+  QV_ASSERT_AS("rPerson12->age() == 12", person12->age() == 12);
+  QV_ASSERT_AS("rPerson13_0.isNotNull()", person13_0.isNotNull());
+  QV_ASSERT_OF(person13_0, person13_0->age() == 13);
+  QV_ASSERT_AS("rPerson14_0.isNull()", person14_0.isNull());
+  QV_ASSERT_AS("rPerson14->age() == 14", person14->age() == 14);
   QV_ASSERT(undoT7 == startT7);
   redo();
   const SegmentSnapshot redoT7 = textSnapshot();
-  const StrongRef<SimplePerson> rPerson11_1 = rootPerson(11), rPerson12_1 = rootPerson(12),
-                                rPerson13_1 = rootPerson(13), rPerson14_1 = rootPerson(14);
-  QV_ASSERT(rPerson11_1.isNull());
-  QV_ASSERT(rPerson11->age() == 12);
-  QV_ASSERT(rPerson12_1.isNotNull());
-  QV_ASSERT_OF(rPerson12_1, rPerson12_1->age() == 13);
-  QV_ASSERT(rPerson13_1.isNull());
-  QV_ASSERT(rPerson13->age() == 14);
-  QV_ASSERT(rPerson14_1.isNotNull());
-  QV_ASSERT_OF(rPerson14_1, rPerson14_1->age() == 15);
+  const StrongRef<SimplePerson> person11_1 = rootPerson(11), person12_1 = rootPerson(12), person13_1 = rootPerson(13),
+                                person14_1 = rootPerson(14);
+  QV_ASSERT_AS("rPerson11_1.isNull()", person11_1.isNull());
+  QV_ASSERT_AS("rPerson11->age() == 12", person11->age() == 12);
+  QV_ASSERT_AS("rPerson12_1.isNotNull()", person12_1.isNotNull());
+  QV_ASSERT_OF(person12_1, person12_1->age() == 13);
+  QV_ASSERT_AS("rPerson13_1.isNull()", person13_1.isNull());
+  QV_ASSERT_AS("rPerson13->age() == 14", person13->age() == 14);
+  QV_ASSERT_AS("rPerson14_1.isNotNull()", person14_1.isNotNull());
+  QV_ASSERT_OF(person14_1, person14_1->age() == 15);
   QV_ASSERT(redoT7 == endT7);
 }
 
@@ -449,65 +449,65 @@ void checkCollections(const SimplePerson& person, const std::string& moment, boo
 
 void TestEntityTransactionnonRootEntityUnitTest::run() {
   // An employee that leaves the manager's list while the test holds it
-  StrongRef<Manager> rManager = makeManager0(pSegment);
-  StrongRef<Worker> rWorker = makeWorker0(pSegment, rManager);
+  StrongRef<Manager> manager = makeManager0(segment);
+  StrongRef<Worker> worker = makeWorker0(segment, manager);
   const SegmentSnapshot startT0 = snapshot();
-  transaction(L"T0", [&] { rManager->removeManages(0u); });
+  transaction(L"T0", [&] { manager->removeManages(0u); });
   const SegmentSnapshot endT0 = snapshot();
   undo();
   const SegmentSnapshot undoT0 = snapshot();
-  QV_ASSERT(rManager->manages().size() == 1);
-  QV_ASSERT(pSegment->entities() == 2);
-  QV_ASSERT_OF(rManager->manages().size() == 1, rManager->manages()[0] == rWorker);
+  QV_ASSERT_AS("rManager->manages().size() == 1", manager->manages().size() == 1);
+  QV_ASSERT_AS("pSegment->entities() == 2", segment->entities() == 2);
+  QV_ASSERT_OF(manager->manages().size() == 1, manager->manages()[0] == worker);
   QV_ASSERT(undoT0 == startT0);
   redo();
   const SegmentSnapshot redoT0 = snapshot();
-  QV_ASSERT(rManager->manages().size() == 0);
-  QV_ASSERT(pSegment->entities() == 2);
+  QV_ASSERT_AS("rManager->manages().size() == 0", manager->manages().size() == 0);
+  QV_ASSERT_AS("pSegment->entities() == 2", segment->entities() == 2);
   QV_ASSERT(redoT0 == endT0);
-  rWorker = nullptr;
-  rManager = nullptr;
+  worker = nullptr;
+  manager = nullptr;
 
   // One that lives by its place in the list
-  rManager = makeManager0(pSegment);
-  makeWorker0(pSegment, rManager);
+  manager = makeManager0(segment);
+  makeWorker0(segment, manager);
   const SegmentSnapshot startT1 = snapshot();
-  transaction(L"T1", [&] { rManager->removeManages(0u); });
+  transaction(L"T1", [&] { manager->removeManages(0u); });
   const SegmentSnapshot endT1 = snapshot();
   undo();
   const SegmentSnapshot undoT1 = snapshot();
-  QV_ASSERT(rManager->manages().size() == 1);
-  QV_ASSERT(pSegment->entities() == 2);
-  QV_ASSERT_OF(rManager->manages().size() == 1 && rManager->manages()[0],
-               rManager->manages()[0]->name() == _DNGI("Worker0"));
+  QV_ASSERT_AS("rManager->manages().size() == 1", manager->manages().size() == 1);
+  QV_ASSERT_AS("pSegment->entities() == 2", segment->entities() == 2);
+  QV_ASSERT_OF(manager->manages().size() == 1 && manager->manages()[0],
+               manager->manages()[0]->name() == _DNGI("Worker0"));
   QV_ASSERT(undoT1 == startT1);
   redo();
   const SegmentSnapshot redoT1 = snapshot();
-  QV_ASSERT(rManager->manages().size() == 0);
-  QV_ASSERT(pSegment->entities() == 1);
+  QV_ASSERT_AS("rManager->manages().size() == 0", manager->manages().size() == 0);
+  QV_ASSERT_AS("pSegment->entities() == 1", segment->entities() == 1);
   QV_ASSERT(redoT1 == endT1);
-  rManager = nullptr;
+  manager = nullptr;
 
   // Deleted between two transactions that change nothing
-  rManager = makeManager0(pSegment);
+  manager = makeManager0(segment);
   transaction(L"T2", [] {});
-  rManager = nullptr;
+  manager = nullptr;
   transaction(L"T3", [] {});
 
   // Collections
-  const StrongRef<SimplePerson> rPerson = SimplePerson::make(pSegment, L"Tom", "Tom_ssn", true, 35);
-  fillCollections(*rPerson);
+  const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"Tom", "Tom_ssn", true, 35);
+  fillCollections(*person);
   const SegmentSnapshot startT4 = snapshot();
-  transaction(L"T4", [&] { changeCollections(*rPerson); });
+  transaction(L"T4", [&] { changeCollections(*person); });
   const SegmentSnapshot endT4 = snapshot();
-  checkCollections(*rPerson, "0", /*changed*/ true);
+  checkCollections(*person, "0", /*changed*/ true);
   undo();
   const SegmentSnapshot undoT4 = snapshot();
-  checkCollections(*rPerson, "1", /*changed*/ false);
+  checkCollections(*person, "1", /*changed*/ false);
   QV_ASSERT(undoT4 == startT4);
   redo();
   const SegmentSnapshot redoT4 = snapshot();
-  checkCollections(*rPerson, "2", /*changed*/ true);
+  checkCollections(*person, "2", /*changed*/ true);
   QV_ASSERT(redoT4 == endT4);
 }
 }

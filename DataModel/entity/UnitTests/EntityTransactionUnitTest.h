@@ -17,8 +17,8 @@ protected:
   StrongRef<SimplePerson> rootPerson(int n) const;
   void addRoot(int n, const StrongRef<SimplePerson>& person);
   void removeRoot(int n);
-  SegmentSnapshot snapshot() const { return {pSegment, SegmentSnapshot::eAll}; }
-  SegmentSnapshot textSnapshot() const { return {pSegment, SegmentSnapshot::eTraversal}; }
+  SegmentSnapshot snapshot() const { return {segment, SegmentSnapshot::eAll}; }
+  SegmentSnapshot textSnapshot() const { return {segment, SegmentSnapshot::eTraversal}; }
   // The last transaction, against the state before it.
   void undoAndRedo(const std::string& name, const SegmentSnapshot& start);
 };

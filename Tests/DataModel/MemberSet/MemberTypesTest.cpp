@@ -26,10 +26,10 @@ struct Inner {
     static ConcreteValueMetaType<Inner> type("MemberTypesTest.Inner", 0, "Inner");
     return &type;
   }
-  void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-    pSet->addNewMember("text", &text);
-    pSet->addNewMember("number", &number);
-    pSet->addNewMember("names", &names);
+  void initializeMemberSet(std::uint32_t, MemberSet* set) {
+    set->addNewMember("text", &text);
+    set->addNewMember("number", &number);
+    set->addNewMember("names", &names);
   }
 };
 
@@ -82,8 +82,8 @@ struct Everything {
     static ConcreteValueMetaType<Everything> type("MemberTypesTest.Everything", 0, "Everything");
     return &type;
   }
-  void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-#define X(field) pSet->addNewMember(#field, &field);
+  void initializeMemberSet(std::uint32_t, MemberSet* members) {
+#define X(field) members->addNewMember(#field, &field);
     X(flag)
     X(i8)
     X(i16)
@@ -115,12 +115,12 @@ struct Everything {
     X(hashSet)
     X(hashMap)
 #undef X
-    addPrivatePointer(pSet, "owned", reinterpret_cast<Inner**>(&owned));
-    pSet->addNewMember("count", &countedSize);
-    addVariableArray(pSet, "counted", &counted, "count");
-    auto** const ppImpl = reinterpret_cast<void**>(&impl);
-    pSet->addNewMember("name", &impl->name, {}, ppImpl);
-    pSet->addNewMember("weight", &impl->weight, {}, ppImpl);
+    addPrivatePointer(members, "owned", reinterpret_cast<Inner**>(&owned));
+    members->addNewMember("count", &countedSize);
+    addVariableArray(members, "counted", &counted, "count");
+    auto** const implementation = reinterpret_cast<void**>(&impl);
+    members->addNewMember("name", &impl->name, {}, implementation);
+    members->addNewMember("weight", &impl->weight, {}, implementation);
   }
 };
 
@@ -130,12 +130,12 @@ constexpr EForm forms[] = {eDirect, eVisited, eXml};
 
 class StreamVisitor : public Visitor {
 public:
-  StreamVisitor(IVisitable* pNode, const IReadStreamBase* pRead, IWriteStreamBase* pWrite, EForm form)
-      : Visitor(pNode), m_pRead(pRead), m_pWrite(pWrite) {
+  StreamVisitor(IVisitable* node, const IReadStreamBase* read, IWriteStreamBase* write, EForm form)
+      : Visitor(node), m_pRead(read), m_pWrite(write) {
     followStrongRefs(false);
     if (form == eDirect) {
-      readsDirectlyFrom(binary(pRead));
-      writesDirectlyTo(binary(pWrite));
+      readsDirectlyFrom(binary(read));
+      writesDirectlyTo(binary(write));
     }
   }
   bool wantsIntrinsicCollectionElementVisits() const override { return false; }
@@ -148,11 +148,11 @@ private:
   }
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity*, bool) override { return {}; }
-  VisitorResult handle(void* p, MemberMetaType* pMeta, bool back) {
-    if (m_pRead && !back) pMeta->load(p, m_pRead, visitorContext());
-    if (m_pRead && back) pMeta->postLoad(p, visitorContext());
-    if (m_pWrite && !back) pMeta->save(p, m_pWrite, visitorContext());
-    if (m_pWrite && back) pMeta->postSave(p, visitorContext());
+  VisitorResult handle(void* p, MemberMetaType* meta, bool back) {
+    if (m_pRead && !back) meta->load(p, m_pRead, visitorContext());
+    if (m_pRead && back) meta->postLoad(p, visitorContext());
+    if (m_pWrite && !back) meta->save(p, m_pWrite, visitorContext());
+    if (m_pWrite && back) meta->postSave(p, visitorContext());
     return {};
   }
   const IReadStreamBase* m_pRead;
@@ -168,9 +168,9 @@ protected:
   ZipPart* newPart() { return package->getRoot()->createPart(L"Part" + std::to_wstring(parts++), 0, 0x20000); }
 
   template <class T>
-  Status walk(T& value, const IReadStreamBase* pRead, IWriteStreamBase* pWrite, EForm form) {
+  Status walk(T& value, const IReadStreamBase* read, IWriteStreamBase* write, EForm form) {
     NestedMember node(&value, T::s_metaType(), false, 0);
-    StreamVisitor visitor(&node, pRead, pWrite, form);
+    StreamVisitor visitor(&node, read, write, form);
     visitor.visit();
     return visitor.visitorStatus();
   }
@@ -182,11 +182,11 @@ protected:
       EXPECT_TRUE(walk(value, nullptr, &stream, form).isOk());
       return stream.document().toText();
     }
-    ZipPart* const pPart = newPart();
-    EXPECT_TRUE(walk(value, nullptr, pPart, form).isOk());
-    pPart->seek(0);
-    std::string bytes(pPart->size(), '\0');
-    if (!bytes.empty()) pPart->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    ZipPart* const part = newPart();
+    EXPECT_TRUE(walk(value, nullptr, part, form).isOk());
+    part->seek(0);
+    std::string bytes(part->size(), '\0');
+    if (!bytes.empty()) part->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
     return bytes;
   }
   template <class T>
@@ -196,10 +196,10 @@ protected:
       EXPECT_TRUE(stream.document().parse(bytes, status));
       return walk(value, &stream, nullptr, form);
     }
-    ZipPart* const pPart = newPart();
-    pPart->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
-    pPart->seek(0);
-    return walk(value, pPart, nullptr, form);
+    ZipPart* const part = newPart();
+    part->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    part->seek(0);
+    return walk(value, part, nullptr, form);
   }
 };
 
@@ -296,23 +296,23 @@ struct One {
     static ConcreteValueMetaType<One> type(typeid(One).name(), 0, "One");
     return &type;
   }
-  void initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-    pSet->addNewMember("size", &size);
+  void initializeMemberSet(std::uint32_t, MemberSet* set) {
+    set->addNewMember("size", &size);
     if constexpr (std::is_pointer_v<T>)
-      addVariableArray(pSet, "value", &value, "size");
+      addVariableArray(set, "value", &value, "size");
     else
-      pSet->addNewMember("value", &value);
+      set->addNewMember("value", &value);
   }
 };
 
 struct Owner {
-  Inner* pInner = nullptr;
-  ~Owner() { delete pInner; }
+  Inner* inner = nullptr;
+  ~Owner() { delete inner; }
   static ConcreteValueMetaType<Owner>* s_metaType() {
     static ConcreteValueMetaType<Owner> type("MemberTypesTest.Owner", 0, "Owner");
     return &type;
   }
-  void initializeMemberSet(std::uint32_t, MemberSet* pSet) { addPrivatePointer(pSet, "pInner", &pInner); }
+  void initializeMemberSet(std::uint32_t, MemberSet* set) { addPrivatePointer(set, "pInner", &inner); }
 };
 
 struct Tree {

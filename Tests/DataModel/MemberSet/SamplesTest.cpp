@@ -35,18 +35,18 @@ struct SamplesTest : testing::Test {
     return Worker::make(segment, L"Bob", "2", true, 40, Date(1, 2, 2003), 10, L"Mason", boss);
   }
   std::string state(const StrongRef<Entity>& entity) {
-    ZipPart* const pPart = package->getRoot()->createPart(L"State", 0, 0x1000);
-    BinaryBulkSaveVisitor(entity.target(), pPart).save(status);
-    pPart->seek(0);
-    std::string bytes(pPart->size(), '\0');
-    pPart->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    ZipPart* const part = package->getRoot()->createPart(L"State", 0, 0x1000);
+    BinaryBulkSaveVisitor(entity.target(), part).save(status);
+    part->seek(0);
+    std::string bytes(part->size(), '\0');
+    part->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
     return bytes;
   }
   void restore(const StrongRef<Entity>& entity, const std::string& bytes) {
-    ZipPart* const pPart = package->getRoot()->createPart(L"State", 0, 0x1000);
-    pPart->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
-    pPart->seek(0);
-    BinaryBulkLoadVisitor(entity.target(), pPart).load(status);
+    ZipPart* const part = package->getRoot()->createPart(L"State", 0, 0x1000);
+    part->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    part->seek(0);
+    BinaryBulkLoadVisitor(entity.target(), part).load(status);
   }
 };
 
@@ -69,9 +69,9 @@ TEST_F(SamplesTest, StatesComeBack) {
          manager->addGroups(worker);
          manager->arrayCount(3);
          manager->arrayData(new float[3]{1, 2, 3});
-         manager->pPhoneNos(new std::vector<unsigned int>{110, 112});
+         manager->phoneNos(new std::vector<unsigned int>{110, 112});
          manager->parentsPhoneNos({5, 6}, 1);
-         manager->pDateOfDeath(new Date(1, 1, 2101));
+         manager->dateOfDeath(new Date(1, 1, 2101));
        }},
       {worker,
        [&] {
@@ -89,7 +89,7 @@ TEST_F(SamplesTest, StatesComeBack) {
          person->bestFriend(person);
          person->memo({L"memo", Date(1, 2, 3)});
        }},
-      {student, [&] { student->pDateOfDeath(new Date()); }},
+      {student, [&] { student->dateOfDeath(new Date()); }},
   };
   for (const auto& c : cases) {
     const std::string before = state(c.entity);
@@ -182,7 +182,7 @@ TEST_F(SamplesTest, ValuesInMapsAndPayRaises) {
   const auto visit = [&](const char* memberId) {
     SetMapVisitorWithLambda visitor(
         worker, memberId, Date::s_metaType(),
-        [&](void*, MemberMetaType* pMeta, const VisitorContext&) { return found += pMeta->name() + " ", true; },
+        [&](void*, MemberMetaType* meta, const VisitorContext&) { return found += meta->name() + " ", true; },
         [&](void* p, ValueMetaType*, const VisitorContext&) {
           return found += ToHString(static_cast<Date*>(p)->toString()) + " ", true;
         });

@@ -26,9 +26,9 @@ struct Holder : Entity {
   QV_ENTITY_CLASS(Holder)
 
 public:
-  static StrongRefCreator<Holder> make(Segment* pSegment) { return created(new Holder(pSegment)); }
-  explicit Holder(Segment* pSegment) : Entity(pSegment) { initializeMemberSetIfNeeded(); }
-  Holder(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+  static StrongRefCreator<Holder> make(Segment* segment) { return created(new Holder(segment)); }
+  explicit Holder(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+  Holder(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
   std::wstring onToString() override { return {}; }
 
   Passive passive;
@@ -42,8 +42,8 @@ public:
 };
 QV_IMPLEMENT_ENTITY_CLASS(Holder, Entity, "", "RefStreamTest.Holder", 0)
 
-void Holder::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-#define X(name) pSet->addNewMember(#name, &name);
+void Holder::initializeMemberSet(std::uint32_t, MemberSet* members) {
+#define X(name) members->addNewMember(#name, &name);
   X(passive)
   X(strong)
   X(passives)
@@ -53,7 +53,7 @@ void Holder::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
   X(set)
   X(node)
 #undef X
-  pSet->addNewMember("notStored", static_cast<void*>(&strong), "?", nullptr, nullptr);
+  members->addNewMember("notStored", static_cast<void*>(&strong), "?", nullptr, nullptr);
 }
 
 struct RefStreamTest : DocumentsTest {
@@ -65,10 +65,10 @@ struct RefStreamTest : DocumentsTest {
 
   RefStreamTest() { document->impl()->zipPackage(ZipPackage::create({}, status)); }
   ~RefStreamTest() override { PersistenceOptionGroup::binaryPersistence(true); }
-  Strong makeRoot(Segment* pSegment) {
-    const Strong node = Node::make(pSegment, L"target");
-    pSegment->addRoot(node, "target");
-    pSegment->save(status);
+  Strong makeRoot(Segment* segment) {
+    const Strong node = Node::make(segment, L"target");
+    segment->addRoot(node, "target");
+    segment->save(status);
     return node;
   }
   Holder* reload() {
@@ -144,14 +144,14 @@ TEST_F(RefStreamTest, TargetsInOtherDocumentsStayPending) {
     }
     const Holder* const holder = reload();
     ASSERT_TRUE(holder && holder->passives.size() == 2);
-    for (const Passive* const pRef : {&holder->passive, &holder->passives[1]}) {
-      ASSERT_TRUE(pRef->isXSeg());
-      EXPECT_EQ(pRef->getTargetDocUuid(), uuid);
-      EXPECT_EQ(pRef->getTargetDocUrn(), L"urn:1");
-      EXPECT_EQ(pRef->getTargetAssetGuidStr(), assetGuid);
-      EXPECT_EQ(pRef->getTargetSegmentId(), 3u);
-      EXPECT_EQ(pRef->xSegRef()->targetEntityId(), 7u);
-      EXPECT_EQ(pRef->getMetaIdStr(), "Some.Class");
+    for (const Passive* const ref : {&holder->passive, &holder->passives[1]}) {
+      ASSERT_TRUE(ref->isXSeg());
+      EXPECT_EQ(ref->getTargetDocUuid(), uuid);
+      EXPECT_EQ(ref->getTargetDocUrn(), L"urn:1");
+      EXPECT_EQ(ref->getTargetAssetGuidStr(), assetGuid);
+      EXPECT_EQ(ref->getTargetSegmentId(), 3u);
+      EXPECT_EQ(ref->xSegRef()->targetEntityId(), 7u);
+      EXPECT_EQ(ref->getMetaIdStr(), "Some.Class");
     }
     EXPECT_TRUE(holder->passives[0].isNull() && !holder->passives[0].isXSeg());
     ASSERT_TRUE(holder->strong.xSegRef());

@@ -77,7 +77,7 @@ TEST_F(SegmentStreamTest, DamagedStreams) {
   using EntityTests::Node;
   segment->addRoot(Node::make(segment, L"first"), "root");
   StrongRef<Manager> manager = makeManager(L"Ann");
-  manager->pPhoneNos(new std::vector<unsigned int>{110, 112});
+  manager->phoneNos(new std::vector<unsigned int>{110, 112});
   manager->addValue("number", new int(1));
   segment->addRoot(manager, "manager");
   manager.reset();

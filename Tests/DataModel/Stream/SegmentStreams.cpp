@@ -24,19 +24,19 @@ SegmentStreams::~SegmentStreams() {
 }
 
 std::string SegmentStreams::bytes(const wchar_t* part) {
-  ZipPart* const pPart = folder()->getPart(part);
-  if (!pPart) return "no part";
-  std::string bytes(pPart->size(), '\0');
-  pPart->seek(0);
-  pPart->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
-  pPart->seek(0);
+  ZipPart* const found = folder()->getPart(part);
+  if (!found) return "no part";
+  std::string bytes(found->size(), '\0');
+  found->seek(0);
+  found->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+  found->seek(0);
   return bytes;
 }
 
 void SegmentStreams::bytes(const wchar_t* part, const std::string& bytes) {
-  ZipPart* const pPart = folder()->createPart(part, 0, 0x1000);
-  pPart->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
-  pPart->seek(0);
+  ZipPart* const found = folder()->createPart(part, 0, 0x1000);
+  found->write(bytes.data(), static_cast<unsigned int>(bytes.size()));
+  found->seek(0);
 }
 
 Status SegmentStreams::save() {
@@ -74,9 +74,9 @@ void SegmentStreams::makePeople() {
   manager->addGroups(worker);
   manager->arrayCount(3);
   manager->arrayData(new float[3]{1, 2, 3});
-  manager->pPhoneNos(new std::vector<unsigned int>(5000, 7));
+  manager->phoneNos(new std::vector<unsigned int>(5000, 7));
   manager->parentsPhoneNos({5, 6}, 1);
-  manager->pDateOfDeath(new Date(1, 1, 2101));
+  manager->dateOfDeath(new Date(1, 1, 2101));
   worker->raisesToChange().pastRaises().emplace_back(Date(4, 4, 2004), std::numeric_limits<float>::denorm_min());
   using Hours = std::vector<std::vector<unsigned short>>;
   *static_cast<Hours*>(worker->memberSet()->memberData("hoursWorked", worker.target())) = {{8, 9}, {}, {65535}};

@@ -60,13 +60,13 @@ struct JsonMembersTest : DocumentsTest {
   const SegmentFinder finder{SegmentFinder::makeNewThenDelete()};
   Segment* const segment = finder.primarySegment();
 
-  static std::string get(Entity* pEntity, bool nulls = true) {
-    JSONGetMembersVisitor visitor(pEntity);
+  static std::string get(Entity* entity, bool nulls = true) {
+    JSONGetMembersVisitor visitor(entity);
     visitor.returnNulls(nulls);
     return visitor.getMembers();
   }
-  static unsigned int set(Entity* pEntity, const std::string& text) {
-    return JSONSetMembersVisitor(pEntity, text).setMembers();
+  static unsigned int set(Entity* entity, const std::string& text) {
+    return JSONSetMembersVisitor(entity, text).setMembers();
   }
 };
 

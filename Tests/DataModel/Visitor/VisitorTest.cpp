@@ -16,9 +16,9 @@ struct Node : IVisitable {
   std::vector<Node*> children;
   Node(std::string n, EType k, std::vector<Node*> c = {}, std::string b = {})
       : name(std::move(n)), behaviour(std::move(b)), kind(k), children(std::move(c)) {}
-  VisitorResult accept(Visitor* pVisitor, bool returnPass) override;
-  void visitChildren(Visitor* pVisitor, const VisitorContext&) override {
-    for (Node* pChild : children) pVisitor->visit(pChild);
+  VisitorResult accept(Visitor* visitor, bool returnPass) override;
+  void visitChildren(Visitor* visitor, const VisitorContext&) override {
+    for (Node* child : children) visitor->visit(child);
   }
   void* identity() override { return this; }
   EType type() const override { return kind; }
@@ -32,18 +32,18 @@ struct Recorder : Visitor {
   ~Recorder() override = default;
   using Visitor::context;
 
-  VisitorResult record(Node* pNode, bool back) {
+  VisitorResult record(Node* node, bool back) {
     const VisitorContext& context = visitorContext();
-    if (back) return text += "/" + pNode->name + " ", VisitorResult();
-    text += pNode->name + (context.hasVisited(pNode) ? "+" : "");
+    if (back) return text += "/" + node->name + " ", VisitorResult();
+    text += node->name + (context.hasVisited(node) ? "+" : "");
     for (const int index : context.currentIndexes()) text += std::to_string(index);
     text += " ";
     VisitorResult result;
-    for (char& c : pNode->behaviour) {
+    for (char& c : node->behaviour) {
       if (c == 's') result.set(VisitorResult::eSkipChildren);
       if (c == 'r') result.set(VisitorResult::eRevisit);
       if (c == 'r') c = ' ';  // once
-      if (c == 'e') addStatus(StatusCode::makeError(L"bad " + std::wstring(pNode->name.begin(), pNode->name.end())));
+      if (c == 'e') addStatus(StatusCode::makeError(L"bad " + std::wstring(node->name.begin(), node->name.end())));
       if (c == 'x') throw std::runtime_error("thrown");
     }
     return result;
@@ -56,9 +56,7 @@ private:
   VisitorResult onVisit(Entity*, bool) override { return {}; }
 };
 
-VisitorResult Node::accept(Visitor* pVisitor, bool back) {
-  return static_cast<Recorder*>(pVisitor)->record(this, back);
-}
+VisitorResult Node::accept(Visitor* visitor, bool back) { return static_cast<Recorder*>(visitor)->record(this, back); }
 
 TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
   Node shared("E", IVisitable::eEntity);

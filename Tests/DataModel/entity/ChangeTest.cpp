@@ -55,8 +55,8 @@ public:
 protected:
   void postCreate(EntityEvent*) override { m_log.add("event created"); }
   void preDelete(EntityEvent*) override { m_log.add("event deleted"); }
-  void preChange(EntityChangeEvent* pEvent) override { m_log.add("event pre " + kinds(pEvent->type())); }
-  void postChange(EntityChangeEvent* pEvent) override { m_log.add("event post " + kinds(pEvent->type())); }
+  void preChange(EntityChangeEvent* event) override { m_log.add("event pre " + kinds(event->type())); }
+  void postChange(EntityChangeEvent* event) override { m_log.add("event post " + kinds(event->type())); }
 
 private:
   Log& m_log;
@@ -95,7 +95,7 @@ TEST_F(ChangeTest, NestedScopesTellOnceWhatTheOuterOneCovers) {
 TEST_F(ChangeTest, ObserversMayComeAndGoWhileTheyAreTold) {
   const StrongRef<Node> node = Node::make(segment);
   Listener a(log, "a"), b(log, "b"), c(log, "c"), late(log, "late");
-  for (Listener* const pListener : {&a, &b, &c}) node->subscribe(pListener);
+  for (Listener* const listener : {&a, &b, &c}) node->subscribe(listener);
   a.onChange = [&] {
     node->unsubscribe(&a);
     node->unsubscribe(&b);
@@ -139,8 +139,8 @@ TEST_F(ChangeTest, AnEntityOutlivesItsChange) {
 
 TEST_F(ChangeTest, EventsComeBeforeObservers) {
   EventLog events(log);
-  EntityEventSource* const pSource = segment->entityEventSource();
-  pSource->subscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
+  EntityEventSource* const source = segment->entityEventSource();
+  source->subscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
   StrongRef<Node> node = Node::make(segment);
   Listener listener(log, "a");
   node->subscribe(&listener);
@@ -148,7 +148,7 @@ TEST_F(ChangeTest, EventsComeBeforeObservers) {
   node = nullptr;
   EXPECT_EQ(log.take(),
             "event created; event pre All; a pre All; event post All; a post All; event deleted; a deleted; ");
-  pSource->unsubscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
+  source->unsubscribe(&events, MetaTypeFilter::make(Entity::staticMetaType()));
   Node::make(segment);
   EXPECT_EQ(log.take(), "");
 }
@@ -169,9 +169,9 @@ TEST_F(ChangeTest, ADyingObserverLeavesAllItsSubjects) {
 
 TEST_F(ChangeTest, NamedValuesBelongToTheEntity) {
   const StrongRef<Node> node = Node::make(segment);
-  const auto pRefused = std::make_unique<int>(3);
+  const auto refused = std::make_unique<int>(3);
   EXPECT_TRUE(node->addValue("width", new double(2.5)));
-  EXPECT_FALSE(node->addValue("width", pRefused.get()));
+  EXPECT_FALSE(node->addValue("width", refused.get()));
   EXPECT_TRUE(node->addValue("names", new std::vector<std::wstring>{L"a", L"b"}));
   EXPECT_EQ(*node->getValue<double>("width"), 2.5);
   EXPECT_EQ(node->getValue<int>("width"), nullptr);

@@ -20,12 +20,12 @@ namespace Qv::EntityTests {
 namespace {
 class History {
 public:
-  History(unsigned seed, Asset* pAsset)
+  History(unsigned seed, Asset* asset)
       : m_random(seed),
         m_bCircles(seed % 2),
-        m_segment(pAsset->segment(SegmentType::eDesign)),
-        m_pOther(pAsset->segment(SegmentType::eZOR)),
-        m_mgr(pAsset->transactionMgr()) {
+        m_segment(asset->segment(SegmentType::eDesign)),
+        m_pOther(asset->segment(SegmentType::eZOR)),
+        m_mgr(asset->transactionMgr()) {
     m_levels.push_back({dump(), {}, {}, {}});
   }
 
@@ -87,7 +87,7 @@ private:
         if (!seen.insert(id(node)).second) break;
         nodes.push_back(node);
         text += ToHString(node->name()) + "," + std::to_string(node->number());
-        if (const int* const pValue = node->getValue<int>("value")) text += "," + std::to_string(*pValue);
+        if (const int* const value = node->getValue<int>("value")) text += "," + std::to_string(*value);
         text += ">";
       }
       text += " ";
@@ -100,7 +100,7 @@ private:
     std::vector<IEntityObserver*> observers;
     std::set<std::string> ids;
     node->entityObservers(observers);
-    for (IEntityObserver* const pObserver : observers) ids.insert(id(static_cast<Watcher*>(pObserver)));
+    for (IEntityObserver* const found : observers) ids.insert(id(static_cast<Watcher*>(found)));
     std::string text;
     for (const std::string& observer : ids)
       if (owned.count(observer)) text += " " + observer;
@@ -204,11 +204,11 @@ private:
   }
   void commit(bool handOver) {
     const std::string state = dump();
-    Transaction* const pTransaction = m_mgr->currentTransaction();
-    const bool isReplaced = handOver && leavesItsChildren(pTransaction);
+    Transaction* const transaction = m_mgr->currentTransaction();
+    const bool isReplaced = handOver && leavesItsChildren(transaction);
     m_mgr->commit(handOver);
     EXPECT_EQ(state, dump()) << "commit";
-    leave(isReplaced, {pTransaction, m_levels.back().before, {}});
+    leave(isReplaced, {transaction, m_levels.back().before, {}});
   }
   void abort(bool handOver) {
     const std::string state = dump();
@@ -220,9 +220,9 @@ private:
     else
       m_levels.pop_back();
   }
-  bool leavesItsChildren(const Transaction* pTransaction) const {
+  bool leavesItsChildren(const Transaction* transaction) const {
     const auto isBulletin = [](const Change& change) { return change.bulletin(); };
-    return m_levels.size() == 2 && std::ranges::none_of(pTransaction->doneChanges(), isBulletin);
+    return m_levels.size() == 2 && std::ranges::none_of(transaction->doneChanges(), isBulletin);
   }
   void leave(bool isReplaced, const Step& step) {
     const Level ended = std::move(m_levels.back());
@@ -276,13 +276,13 @@ TEST_F(EntityHistory, EveryStateComesBack) {
   const int bulletins = Bulletin::getObjectCount();
   for (unsigned seed = 0; seed < seeds(300) && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    Document* const pDocument = createDocument();
+    Document* const document = createDocument();
     {
-      History history(seed, createAsset(pDocument, L"asset"));
+      History history(seed, createAsset(document, L"asset"));
       for (int i = 0; i < 100 && !HasFailure(); ++i) history.step();
     }
-    EXPECT_TRUE(pDocument->impl()->docTransactorEntity());
-    EXPECT_TRUE(pDocument->close());
+    EXPECT_TRUE(document->impl()->docTransactorEntity());
+    EXPECT_TRUE(document->close());
   }
   EXPECT_EQ(bulletins, Bulletin::getObjectCount());
 }

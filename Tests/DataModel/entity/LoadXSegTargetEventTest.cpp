@@ -8,9 +8,9 @@ namespace {
 struct Loader : LoadXSegTargetEventSite {
   Entity* target = reinterpret_cast<Entity*>(this);  // nobody looks at it
   uint64 asked = 0;
-  void onLoadXSegTarget(LoadXSegTargetEvent* pEvent) override {
-    asked = pEvent->entityId();
-    pEvent->entity(target);
+  void onLoadXSegTarget(LoadXSegTargetEvent* event) override {
+    asked = event->entityId();
+    event->entity(target);
   }
 };
 

@@ -3,11 +3,11 @@
 namespace Qv::EntityTests {
 QV_IMPLEMENT_ENTITY_CLASS(Node, Entity, "", "EntityTests.Node", 0)
 
-void Node::initializeMemberSet(std::uint32_t, MemberSet* pSet) {
-  pSet->addNewMember("name", &m_name);
-  pSet->addNewMember("number", &m_number);
-  pSet->addNewMember("size", &m_size);
-  pSet->addNewMember("child", &m_child);
+void Node::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("name", &m_name);
+  set->addNewMember("number", &m_number);
+  set->addNewMember("size", &m_size);
+  set->addNewMember("child", &m_child);
 }
 
 QV_IMPLEMENT_INTERFACE(Watcher, "EntityTests::Watcher", Node, IEntityObserver)

@@ -10,10 +10,10 @@ class Node : public Entity {
   QV_ENTITY_CLASS(Node)
 
 public:
-  static StrongRefCreator<Node> make(Segment* pSegment, const std::wstring& name = {}) {
-    return created(new Node(pSegment, name));
+  static StrongRefCreator<Node> make(Segment* segment, const std::wstring& name = {}) {
+    return created(new Node(segment, name));
   }
-  Node(Segment* pSegment, uint64 id) : Entity(pSegment, id) { initializeMemberSetIfNeeded(); }
+  Node(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
   const std::wstring& name() const { return m_name; }
   void name(const std::wstring& name) {
@@ -36,7 +36,7 @@ public:
   using Entity::subscribe;
 
 protected:
-  Node(Segment* pSegment, const std::wstring& name) : Entity(pSegment), m_name(name) { initializeMemberSetIfNeeded(); }
+  Node(Segment* segment, const std::wstring& name) : Entity(segment), m_name(name) { initializeMemberSetIfNeeded(); }
   std::wstring onToString() override { return {}; }
 
 private:
@@ -53,14 +53,14 @@ class Watcher : public Node, public IEntityObserver {
 public:
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
-  static StrongRefCreator<Watcher> make(Segment* pSegment, const std::wstring& name = {}) {
-    return created(new Watcher(pSegment, name));
+  static StrongRefCreator<Watcher> make(Segment* segment, const std::wstring& name = {}) {
+    return created(new Watcher(segment, name));
   }
-  Watcher(Segment* pSegment, uint64 id) : Node(pSegment, id) { initializeMemberSetIfNeeded(); }
+  Watcher(Segment* segment, uint64 id) : Node(segment, id) { initializeMemberSetIfNeeded(); }
   int heard = 0;
 
 protected:
-  Watcher(Segment* pSegment, const std::wstring& name) : Node(pSegment, name) { initializeMemberSetIfNeeded(); }
+  Watcher(Segment* segment, const std::wstring& name) : Node(segment, name) { initializeMemberSetIfNeeded(); }
   void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
                                   DataChange*) override {
     ++heard;

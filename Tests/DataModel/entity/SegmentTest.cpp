@@ -86,10 +86,10 @@ TEST_F(SegmentTest, ReferencesSurviveTheEndOfTheirSegment) {
 }
 
 TEST_F(SegmentTest, IdsOfEveryKindAreFound) {
-  EntityMetaType* const pMetaType = Node::staticMetaType();
+  EntityMetaType* const metaType = Node::staticMetaType();
   std::vector<StrongRef<Entity>> entities;
   const uint64 ids[] = {0, 255, 256, 70000, 1ull << 31, 1ull << 40, (1ull << 63) + 5};
-  for (const uint64 id : ids) entities.push_back(pMetaType->create(segment, id));
+  for (const uint64 id : ids) entities.push_back(metaType->create(segment, id));
   for (std::size_t i = 0; i < std::size(ids); ++i) EXPECT_EQ(segment->entity(ids[i]), entities[i]);
   EXPECT_EQ(segment->entity(1), nullptr);
   EXPECT_EQ(segment->entity(1ull << 41), nullptr);

@@ -230,9 +230,9 @@ TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
 }
 
 TEST_F(UndoTest, PreviewsLeaveNothingBehind) {
-  const auto* const pStream = static_cast<EntityTxnStream*>(mgr->txnState());
+  const auto* const stream = static_cast<EntityTxnStream*>(mgr->txnState());
   transact([&] { node->number(1); });
-  const uint64 end = pStream->end();
+  const uint64 end = stream->end();
   mgr->start(L"", L"", Change::eIdentified, L"", L"");
   mgr->start(L"", L"", Change::eIdentified, L"", L"");
   for (int i = 0; i < 100; ++i) {
@@ -242,7 +242,7 @@ TEST_F(UndoTest, PreviewsLeaveNothingBehind) {
   }
   mgr->abort(false);
   mgr->abort(false);
-  EXPECT_EQ(pStream->end(), end);
+  EXPECT_EQ(stream->end(), end);
   undo();
   EXPECT_EQ(node->number(), 0);
 }
