@@ -1,7 +1,6 @@
 #include "DataModel/Request/Request.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Request/ChangeBehavior.h"
 #include "DataModel/Request/RequestEvent.h"
 #include "DataModel/Utility/EIPMgr.h"
@@ -19,7 +18,7 @@ constinit unsigned int Request::c_countdownToException = 0;
 Request::Request(Asset* asset) {
   addAsset(asset);
   if (const Asset* const context = asset ? EIPMgr::get().contextAsset(asset) : nullptr)
-    m_entries.push_back({const_cast<Asset*>(context), EChangeType::eSmudge});
+    m_entries.push_back({AssetHandle(const_cast<Asset*>(context)), EChangeType::eSmudge});
 }
 
 Request::~Request() { clearQueuedRequests(); }
@@ -32,7 +31,11 @@ void Request::destroy() {
 // ---- entries ----
 
 std::vector<Request::Entry>::iterator Request::entryOf(const Asset* asset) {
-  return std::ranges::find(m_entries, asset, &Entry::asset);
+  return std::ranges::find(m_entries, asset, [](const Entry& entry) { return entry.asset.address(); });
+}
+
+Asset* Request::openAssetAt(unsigned int index) const {
+  return index < assets() ? m_entries[index].asset.get() : nullptr;
 }
 
 void Request::updateChangeType(EChangeType type) {
@@ -50,9 +53,9 @@ void Request::addAsset(Asset* asset) {
 
 void Request::addAsset(Asset* asset, EChangeType type) {
   if (const auto entry = entryOf(asset); entry != m_entries.end())
-    entry->type = type;
+    *entry = {AssetHandle(asset), type};
   else
-    m_entries.push_back({asset, type});
+    m_entries.push_back({AssetHandle(asset), type});
 }
 
 void Request::removeAsset(Asset* asset) {
@@ -60,8 +63,8 @@ void Request::removeAsset(Asset* asset) {
 }
 
 bool Request::isEIPRequest() const {
-  if (assets() < 2 || !asset() || !AssetUtil::isValidAsset(assetAt(1), /*inUseOnly*/ false)) return false;
-  return EIPMgr::get().editingAsset(assetAt(1)->document()) == asset();
+  const Asset* const context = openAssetAt(1);
+  return context && asset() && EIPMgr::get().editingAsset(context->document()) == asset();
 }
 
 // ---- follow-ups ----

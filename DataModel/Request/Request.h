@@ -1,4 +1,5 @@
 #pragma once
+#include "DataModel/Asset/AssetHandle.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Objects/Object.h"
@@ -21,9 +22,10 @@ public:
   void destroy();  // with the follow-ups that it still owns
 
   // The entries. The assets are not owned. An entry of the type eClean marks nothing.
-  Asset* asset() const { return m_entries.empty() ? nullptr : m_entries.front().asset; }
+  Asset* asset() const { return m_entries.empty() ? nullptr : assetAt(0); }
   unsigned int assets() const { return static_cast<unsigned int>(m_entries.size()); }
-  Asset* assetAt(unsigned int index) const { return m_entries.at(index).asset; }
+  Asset* assetAt(unsigned int index) const { return m_entries.at(index).asset.address(); }
+  Asset* openAssetAt(unsigned int index) const;  // Null past the end, and for an asset that has been closed.
   EChangeType changeType(unsigned int index) const { return m_entries.at(index).type; }
   bool smudgesAt(unsigned int index) const { return changeType(index) == EChangeType::eSmudge; }
   // A request whose first entry smudges runs without any question to the document-management handlers.
@@ -90,7 +92,7 @@ private:
   friend class RequestEvent;
   friend class RequestProcessor;
   struct Entry {
-    Asset* asset;
+    AssetHandle asset;
     EChangeType type;
   };
   std::vector<Entry>::iterator entryOf(const Asset* asset);

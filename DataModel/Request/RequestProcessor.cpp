@@ -1,7 +1,6 @@
 #include "DataModel/Request/RequestProcessor.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Request/Request.h"
@@ -18,24 +17,18 @@ std::wstring requestText(const std::string& key, const std::string& defaultText)
   return StringTable::getLocalizedString("QvDataModel", key, defaultText);
 }
 
-// Null also for an asset that has been closed: the application is called between any two looks.
-Asset* openAssetAt(const Request& request, unsigned int index) {
-  Asset* const asset = index < request.assets() ? request.assetAt(index) : nullptr;
-  return AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) && !asset->isLeaked() ? asset : nullptr;
-}
-
 bool isEditPermitted(const Request& request, bool preview, Status& status) {
   if (request.smudges()) return true;
   IDocMgmtHandler::Documents documents;
   for (unsigned int i = 0; i < request.assets(); ++i)
-    if (const Asset* const asset = openAssetAt(request, i)) documents.insert(asset->document());
+    if (const Asset* const asset = request.openAssetAt(i)) documents.insert(asset->document());
   if (IDocMgmtHandler::notifyEditingReadOnlyDocuments(documents, L"") == IDocMgmtHandler::eCancel) {
     status.addError(requestText("processChangeRequest", "Document edit was canceled ..."));
     return false;
   }
   if (preview) return true;
   for (unsigned int i = 0; i < request.assets(); ++i) {
-    Asset* const asset = openAssetAt(request, i);
+    Asset* const asset = request.openAssetAt(i);
     if (asset && !asset->canMarkDirty()) {
       status.addError(requestText("editAssetIsForbidden", "Asset cannot be edited"));
       return false;
@@ -69,7 +62,7 @@ void mergeOutcome(Status& outcome, Status& status) {
 // Nothing records the changes of an asset that is not transacting, so it counts as changed.
 void markChangedAssets(const Request& request) {
   for (unsigned int i = 0; i < request.assets(); ++i) {
-    Asset* const asset = openAssetAt(request, i);
+    Asset* const asset = request.openAssetAt(i);
     if (!asset || request.changeType(i) == EChangeType::eClean) continue;
     if (!asset->isTransacting() || asset->transactionMgr()->isChanged())
       asset->markChange(request.changeType(i), /*newRevision*/ true);
@@ -78,7 +71,7 @@ void markChangedAssets(const Request& request) {
 }
 
 void RequestProcessor::processChangeRequest(Request* request, bool preview, Status& status) {
-  const Asset* const asset = request ? openAssetAt(*request, 0) : nullptr;
+  const Asset* const asset = request ? request->openAssetAt(0) : nullptr;
   if (!asset) {
     status.addError(requestText("processChangeRequestInvalidRequest", "Invalid request"));
     return;

@@ -162,7 +162,7 @@ StrongRef<LogicalSelection> LogicalSelection::makeParent(ObjectPath path, const 
 void LogicalSelection::invalidate() {
   if (!_isValid()) return;
   const StrongRef<LogicalSelection> self(this);
-  if (m_pSelectionSession) m_pSelectionSession->preInvalidate();
+  if (m_pSelectionSession) catchAndAlert([this] { m_pSelectionSession->preInvalidate(); });
   clearAlternateSelections();
   markValid(false);
 }

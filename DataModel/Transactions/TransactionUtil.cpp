@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/CatchInto.h"
@@ -56,25 +57,32 @@ void abortAndRestart(Asset* asset) {
 }
 
 Transactor::Transactor(Asset* asset, const std::string& name) {
-  if (!asset || !transactingMgr(asset)) return;
+  const TransactionMgr* const mgr = asset ? transactingMgr(asset) : nullptr;
+  if (!mgr) return;
   m_pDocument = asset->document();
+  m_parentId = mgr->currentTransaction()->id();
   startTransaction(asset, name);
 }
 
 Transactor::~Transactor() {
-  if (TransactionMgr* mgr = mgrWithOpenTransaction()) catchAndAlert([&] { mgr->abort(/*handOverChildren*/ false); });
+  catchAndAlert([&] {
+    while (TransactionMgr* const mgr = mgrWithOpenTransaction()) mgr->abort(/*handOverChildren*/ false);
+  });
 }
 
 void Transactor::commit() {
-  if (TransactionMgr* mgr = mgrWithOpenTransaction()) commitIfChanged(mgr);
+  while (TransactionMgr* const mgr = mgrWithOpenTransaction()) commitIfChanged(mgr);
   m_pDocument = nullptr;
 }
 
-// Null also when the document has been closed or has stopped transacting.
+// Null when the scope's transaction has ended or cannot be ended. Ids are session-wide, so the manager of a later
+// document at the same address has no such transaction.
 TransactionMgr* Transactor::mgrWithOpenTransaction() const {
   if (!m_pDocument || !DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ true)) return nullptr;
-  TransactionMgr* mgr = m_pDocument->transactionMgr();
-  return mgr && mgr->currentTransaction() && mgr->hasActiveTransaction() ? mgr : nullptr;
+  TransactionMgr* const mgr = m_pDocument->transactionMgr();
+  for (const Transaction* open = mgr ? mgr->currentTransaction() : nullptr; open; open = open->parent())
+    if (open->parent() && open->parent()->id() == m_parentId) return mgr->impl()->canEnd() ? mgr : nullptr;
+  return nullptr;
 }
 
 TxnMgrThreadScope::TxnMgrThreadScope(TransactionMgr* mgr) : m_pTransactionMgr(mgr) {

@@ -1,5 +1,6 @@
 #pragma once
 // Transactions for callers that edit one asset. Nothing happens when it has no transaction manager.
+#include <cstdint>
 #include <string>
 
 namespace Qv {
@@ -15,7 +16,8 @@ void abortTransaction(Asset* asset, bool restart);
 void abortAndRestart(Asset* asset);
 
 // A transaction for a scope, aborted unless it is committed. It belongs to the asset's document, so it is ended
-// also when the asset is marked for deletion or closed meanwhile. An abort keeps what was changed before such a close.
+// also when the asset is marked for deletion or closed meanwhile. Transactions that are left open inside it end
+// with it, and one that was open before it is never touched.
 class Transactor {
 public:
   Transactor(Asset* asset, const std::string& name);
@@ -28,6 +30,7 @@ private:
   TransactionMgr* mgrWithOpenTransaction() const;
 
   Document* m_pDocument = nullptr;  // null when no transaction was started, and after the commit
+  std::uint64_t m_parentId = 0;     // The parent is remembered, because a restart replaces the transaction itself.
 };
 
 // The calling thread owns the manager, null for none, until the end of the scope; then the UI thread does.

@@ -1,7 +1,7 @@
 #include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/AssetHandle.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
@@ -20,8 +20,8 @@
 namespace Qv {
 struct DocumentState {
   explicit DocumentState(const Document* document)
-      : assets(document->impl()->assets()),
-        hiddenAssets(document->impl()->hiddenAssets()),
+      : assets(document->impl()->assets().begin(), document->impl()->assets().end()),
+        hiddenAssets(document->impl()->hiddenAssets().begin(), document->impl()->hiddenAssets().end()),
         activeAsset(document->activeAsset()),
         componentReferenceData(document->impl()->componentReferenceData()),
         properties(document->impl()->properties()),
@@ -29,20 +29,22 @@ struct DocumentState {
         changeStamp(document->impl()->changeStamp()),
         composition(document->composition()),
         transactorEntity(document->impl()->docTransactorEntity()),
+        transactorAsset(transactorEntity ? transactorEntity->asset() : nullptr),
         indirectLinks(LinkMgr::find(document) ? LinkMgr::find(document)->impl()->indirectLinks() : nullptr) {}
   friend bool operator==(const DocumentState&, const DocumentState&) = default;
 
-  bool holds(const Asset* asset) const {
+  bool holds(const AssetHandle& asset) const {
     return std::ranges::count(assets, asset) > 0 || std::ranges::count(hiddenAssets, asset) > 0;
   }
 
-  std::vector<Asset*> assets, hiddenAssets;  // they may have died since
-  Asset* activeAsset;
+  std::vector<AssetHandle> assets, hiddenAssets;
+  AssetHandle activeAsset;
   std::shared_ptr<const JSONNode> componentReferenceData, properties;
   EChangeType changeType;
   std::uint64_t changeStamp;
   eComposition composition;
   PassiveRef<DocTransactorEntity> transactorEntity;
+  AssetHandle transactorAsset;
   LinkMgrImpl::LinkList indirectLinks;
 };
 
@@ -82,21 +84,23 @@ bool areEqual(const std::shared_ptr<const JSONNode>& a, const std::shared_ptr<co
   return a == b || *a == *b;
 }
 
-std::vector<Asset*> allAssets(const DocumentState& state) {
-  std::vector<Asset*> all = state.assets;
-  all.insert(all.end(), state.hiddenAssets.begin(), state.hiddenAssets.end());
-  return all;
-}
-
-// Those of the one state that the other lacks and that are still in memory.
-std::vector<Asset*> assetsOnlyIn(const DocumentState& state, const DocumentState& other) {
-  if (state.assets == other.assets && state.hiddenAssets == other.hiddenAssets) return {};
-  std::vector<Asset*> assets = allAssets(state);
-  std::erase_if(assets, [&](const Asset* a) { return other.holds(a) || !AssetUtil::isValidAsset(a, false); });
+std::vector<Asset*> openAssets(const std::vector<AssetHandle>& handles) {
+  std::vector<Asset*> assets;
+  for (const AssetHandle& handle : handles)
+    if (Asset* const asset = handle.get()) assets.push_back(asset);
   return assets;
 }
 
-// Those that the state lacks go later. They may have the names of those that come back.
+// The assets of the one state that the other lacks, but for those that have been closed.
+std::vector<Asset*> assetsOnlyIn(const DocumentState& state, const DocumentState& other) {
+  if (state.assets == other.assets && state.hiddenAssets == other.hiddenAssets) return {};
+  std::vector<AssetHandle> all = state.assets;
+  all.insert(all.end(), state.hiddenAssets.begin(), state.hiddenAssets.end());
+  std::erase_if(all, [&](const AssetHandle& asset) { return other.holds(asset); });
+  return openAssets(all);
+}
+
+// The assets that the state lacks go later, but give up their names now: one that comes back may have the same.
 void bringBack(const DocumentState& state, const DocumentState& now) {
   for (const Asset* asset : assetsOnlyIn(now, state)) asset->impl()->startLeaving();
   for (const Asset* asset : assetsOnlyIn(state, now)) {
@@ -108,8 +112,9 @@ void bringBack(const DocumentState& state, const DocumentState& now) {
 }
 
 void restoreData(Document* document, const DocumentState& state) {
-  document->impl()->orderAssets(state.assets, state.hiddenAssets);
-  if (!state.activeAsset || AssetUtil::isValidAsset(state.activeAsset, false)) document->activeAsset(state.activeAsset);
+  document->impl()->orderAssets(openAssets(state.assets), openAssets(state.hiddenAssets));
+  if (Asset* const active = state.activeAsset.get(); active || !state.activeAsset.address())
+    document->activeAsset(active);
   document->setComponentReferenceData(*state.componentReferenceData);
   document->setPropertiesData(*state.properties);
 }
@@ -136,7 +141,9 @@ void markDiffering(Document* document) {
     if (document->allAsset(i)->segmentsLoaded()) document->allAsset(i)->markSmudge();
 }
 
+// When the asset of the recorded entity has been closed, the entity that took its place stays.
 void restoreTransactorEntity(const Document* document, const DocumentState& state) {
+  if (state.transactorAsset.address() && !state.transactorAsset.get()) return;
   document->impl()->docTransactorEntity(state.transactorEntity.target());
 }
 
@@ -165,9 +172,7 @@ bool DMDocumentPacket::isChanged() const {
 
 std::wstring DMDocumentPacket::onToString() const {
   static constexpr const wchar_t* tabs = L"\t\t\t\t\t\t\t\t\t\t\t";
-  const auto nameOf = [](const Asset* asset) {
-    return AssetUtil::isValidAsset(asset, false) ? asset->name() : std::wstring();
-  };
+  const auto nameOf = [](const AssetHandle& asset) { return asset.get() ? asset.get()->name() : std::wstring(); };
   return formatText(
       std::wstring(L"DMDocumentPacket: Num visible assets: [start] %1%, [end] %2%, ") + tabs +
           L"Num hidden assets: [start] %3%, [end] %4%, " + tabs + L"Active Asset name: [start] %5%, [end] %6%, " +
@@ -212,10 +217,10 @@ void DMDocumentTransactor::abort() {
   if (!packet) return;
   const DocumentState now(mgr()->document());
   // New assets go when the abort is over.
-  for (Asset* asset : assetsOnlyIn(now, packet->start())) {
-    Application::get()->tasks().add(LambdaTask::make("", [asset, id = asset->sessionWideID()] {
-      if (!AssetUtil::isValidAsset(asset, false) || asset->sessionWideID() != id || asset->isMarkedForDelete())
-        return true;
+  for (Asset* const created : assetsOnlyIn(now, packet->start())) {
+    Application::get()->tasks().add(LambdaTask::make("", [handle = AssetHandle(created)] {
+      Asset* const asset = handle.get();
+      if (!asset || asset->isMarkedForDelete()) return true;
       Status status;
       asset->markForDelete(status);
       return status.isOk();
@@ -223,6 +228,7 @@ void DMDocumentTransactor::abort() {
   }
   bringBack(packet->start(), now);
   restoreData(mgr()->document(), packet->start());
+  restoreTransactorEntity(mgr()->document(), packet->start());
   removeOtherLinks(mgr()->document(), packet->start());
   bringBackLinks(mgr()->document(), packet->start());
   if (packet->isSavedInside()) markDiffering(mgr()->document());

@@ -1,6 +1,6 @@
 #pragma once
 // Takes back and forth, with each transaction, what a document holds beside its entities: its assets and the active
-// one, its two JSON trees, its change state and composition, and its transactor entity.
+// one, its two JSON trees, its change state and composition, its indirect links and its transactor entity.
 #include "DataModel/Transactions/ITransactor.h"
 
 #include <memory>
@@ -45,6 +45,6 @@ private:
 
   const std::vector<Asset*> m_assets;
   std::shared_ptr<const DocumentState> m_pLastState;  // shared by the packets between two changes
-  bool m_bChangedSince = false;                       // the state that an undo or redo starts from
+  bool m_bChangedSince = false;  // The document was saved or marked since the step that is replayed.
 };
 }

@@ -231,6 +231,8 @@ private:
   bool isBelow(const Asset*) const;  // it is that asset or one of its hidden descendants
   std::wstring lockedText() const;
   std::wstring busyText() const;
+  std::wstring closeRefusal() const;
+  void leaveHistory();
   void reportUninitialized(Status&) const;
   static bool loadWithAddIns(const std::vector<Asset*>&, Status&);
   void completeByAddIn(Status&);

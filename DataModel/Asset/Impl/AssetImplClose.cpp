@@ -16,6 +16,8 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentEvents.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/Transactions/SuppressTransactions.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/BugAlert.h"
@@ -25,6 +27,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Objects/Operations.h"
+
+#include <optional>
 
 namespace Qv {
 namespace {
@@ -49,10 +53,18 @@ std::wstring AssetImpl::busyText() const {
   return formatText(L"Asset %1% cannot be closed or deleted during a save or from inside an event of its own", m_name);
 }
 
+// Why the asset can't be closed or erased now; empty when it can.
+std::wstring AssetImpl::closeRefusal() const {
+  if (m_nLockCount != 0) return lockedText();
+  if (const TransactionMgr* const mgr = m_pDocument->transactionMgr(); mgr && mgr->impl()->isBusy())
+    return formatText(L"Asset %1% cannot be closed while a transaction starts, ends, or is undone or redone", m_name);
+  return busyText();
+}
+
 bool AssetImpl::close() {
   AutoSaveGate::pass(nullptr);
   if (m_bClosing) return false;
-  if (const std::wstring refusal = m_nLockCount != 0 ? lockedText() : busyText(); !refusal.empty()) {
+  if (const std::wstring refusal = closeRefusal(); !refusal.empty()) {
     QV_ALERT(refusal);
     return false;
   }
@@ -68,14 +80,15 @@ bool AssetImpl::close() {
     AssetEventSource::get()->fireAssetClosing(&event);
   }
   CloneManager::forgetAsset(m_pAsset);
-  if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) {
-    mgr->trimUndo();
-    mgr->trimRedo();
-  }
+  leaveHistory();
   TextCommandsContext::get().unregisterPointer(m_sessionWideID);
   if (m_pAdapter) m_pAdapter->releaseSpecialSerializers();
   dropMigrators();
-  resetDocTransactorEntityIfHere();
+  {
+    std::optional<SuppressTransactions> unrecorded;  // No abort or undo can move the entity back.
+    if (!SuppressTransactions::isSuppressed(m_pDocument)) unrecorded.emplace(m_pDocument);
+    resetDocTransactorEntityIfHere();
+  }
 
   const bool closed = closeSegments();
   clearAssetRefs();
@@ -93,6 +106,18 @@ bool AssetImpl::close() {
   m_bClosing = false;
   m_bLeaked = true;
   return false;
+}
+
+// A close ends the document's history. An open transaction must still be able to abort, and the older ones build on it
+// being undone first, so then only the changes of this asset are forgotten.
+void AssetImpl::leaveHistory() {
+  TransactionMgr* const mgr = m_pDocument->transactionMgr();
+  if (!mgr) return;
+  if (mgr->hasActiveTransaction())
+    mgr->handleAssetDelete(m_pAsset);
+  else
+    mgr->trimUndo();
+  mgr->trimRedo();
 }
 
 // The document's own entity moves to another asset; without one it goes with this asset.
@@ -132,8 +157,7 @@ void AssetImpl::erase(Status& status) {
   AutoSaveGate::pass(nullptr);
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
-  if (m_nLockCount != 0) return status.addError(lockedText());
-  if (const std::wstring refusal = busyText(); !refusal.empty()) return status.addError(refusal);
+  if (const std::wstring refusal = closeRefusal(); !refusal.empty()) return status.addError(refusal);
   makeVisible();
   if (hasItsName()) detachFolder();
   if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) mgr->handleAssetDelete(m_pAsset);

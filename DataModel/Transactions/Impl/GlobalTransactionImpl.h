@@ -26,7 +26,6 @@ public:
   void clearUndoneChanges();
   void destroyTxns();
 
-  bool isInProcess() const { return m_bInProcess; }
   bool isChanged() const;
   const std::wstring& userName() const { return m_userName; }
   const std::wstring& cmdKey() const { return m_cmdKey; }

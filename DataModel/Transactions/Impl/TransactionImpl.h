@@ -53,7 +53,6 @@ public:
   void redoNextTransaction();
   void preAbortUnidentifiedChanges();
   void postAbortUnidentifiedChanges();
-  void abortUnidentifiedChanges();
   static std::vector<Bulletin*> _compressEntityBulletins(std::vector<Bulletin*> bulletins);
 
   // Hooks; the first before a child starts.
@@ -67,6 +66,7 @@ public:
   bool isChanged() const;
   bool isSick() const;
   void markAsCommitted();
+  void reopen() { m_bIsCommitted = false; }  // after a commit that failed
   bool isCommitted() const { return m_bIsCommitted; }
   bool isPreview() const { return m_bPreview; }
   bool isPreviewOrPreviewDescendant() const;

@@ -2,6 +2,7 @@
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 
 #include <algorithm>
 #include <utility>
@@ -246,19 +247,18 @@ void TransactionImpl::preAbortUnidentifiedChanges() {
     if (bulletin->action() == Bulletin::eZombie) bulletin->destroy(/*detach*/ false);
   // Newest first, as in every abort.
   std::reverse(m_compressedUnindentifiedBulletins.begin(), m_compressedUnindentifiedBulletins.end());
-  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->preNotifyChange(/*undoing*/ true);
-  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->preAbort(m_pInterface);
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins)
+    catchAndAlert([&] { bulletin->preNotifyChange(/*undoing*/ true); });
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins)
+    catchAndAlert([&] { bulletin->preAbort(m_pInterface); });
 }
 
 void TransactionImpl::postAbortUnidentifiedChanges() {
-  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->postAbort(m_pInterface);
-  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins) bulletin->postNotifyChange(/*undoing*/ true);
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins)
+    catchAndAlert([&] { bulletin->postAbort(m_pInterface); });
+  for (Bulletin* bulletin : m_compressedUnindentifiedBulletins)
+    catchAndAlert([&] { bulletin->postNotifyChange(/*undoing*/ true); });
   for (Bulletin* bulletin : std::exchange(m_compressedUnindentifiedBulletins, {})) bulletin->destroy(/*detach*/ false);
-}
-
-void TransactionImpl::abortUnidentifiedChanges() {
-  preAbortUnidentifiedChanges();
-  postAbortUnidentifiedChanges();
 }
 
 // --- Hooks

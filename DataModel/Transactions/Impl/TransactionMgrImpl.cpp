@@ -9,6 +9,7 @@
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
@@ -72,9 +73,14 @@ void TransactionMgrImpl::commit(bool handOver) {
   transaction->impl()->markAsCommitted();
   if (handOver && handOverChildren(transaction)) return;
 
-  compressBulletins(transaction);
-  tellTransactors(&ITransactor::preCommit);
-  tellBulletins(transaction, &Bulletin::preCommit, /*reverse*/ false);
+  try {
+    compressBulletins(transaction);
+    tellTransactors(&ITransactor::preCommit);
+    tellBulletins(transaction, &Bulletin::preCommit, /*reverse*/ false);
+  } catch (...) {
+    transaction->impl()->reopen();
+    throw;
+  }
   m_pCurrentTransaction = transaction->parent();
   trimRedo();
   tellOthers(transaction, &Bulletin::postCommit);
@@ -161,9 +167,18 @@ bool TransactionMgrImpl::handOverChildren(Transaction* transaction) {
 
 // --- Hooks
 
+// Half a replay would leave states that belong to no moment of the history, so no hook can stop one.
+template <class Hook>
+void TransactionMgrImpl::callHook(Hook hook) const {
+  if (m_bDoingUndoRedoOrAbort)
+    catchAndAlert(hook);
+  else
+    hook();
+}
+
 void TransactionMgrImpl::tellTransactors(void (ITransactor::*hook)()) {
   FlagScope hooks(m_bInHooks);
-  for (std::size_t i = 0; i < m_itransactors.size(); ++i) (m_itransactors[i]->*hook)();
+  for (std::size_t i = 0; i < m_itransactors.size(); ++i) callHook([&] { (m_itransactors[i]->*hook)(); });
 }
 
 void TransactionMgrImpl::tellStart(Transaction* parent) {
@@ -178,7 +193,8 @@ void TransactionMgrImpl::tellOthers(Transaction* transaction, void (Bulletin::*h
 
 void TransactionMgrImpl::tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse) {
   FlagScope hooks(m_bInHooks);
-  transaction->impl()->forEachBulletin(reverse, [&](Bulletin* bulletin) { (bulletin->*hook)(transaction); });
+  transaction->impl()->forEachBulletin(reverse,
+                                       [&](Bulletin* bulletin) { callHook([&] { (bulletin->*hook)(transaction); }); });
 }
 
 void TransactionMgrImpl::preNotify(Transaction* transaction, bool undoing) {

@@ -65,7 +65,7 @@ public:
   static const Phase abortPhases[4], undoPhases[4], redoPhases[4];
   static void (TransactionMgrImpl::*const dropPhases[2])();  // what was recorded beside transactions since a replay
 
-  // Destroys a transaction at the end of an abort, unless a hook threw before it had left its parent.
+  // Destroys a transaction at the end of an abort, unless the abort failed before it had left its parent.
   struct DestroyAborted {
     void operator()(Transaction* transaction) const;
   };
@@ -90,6 +90,8 @@ private:
     const bool before;
   };
 
+  template <class Hook>
+  void callHook(Hook hook) const;
   void tellTransactors(void (ITransactor::*hook)());
   void tellStart(Transaction* parent);
   void tellOthers(Transaction* transaction, void (Bulletin::*hook)(Transaction*));

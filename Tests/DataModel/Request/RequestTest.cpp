@@ -246,6 +246,23 @@ TEST_F(RequestTest, ClosedAssetsArePassedOver) {
   EXPECT_FALSE(outliving.execute(request.get()));
 }
 
+TEST_F(RequestTest, ANewAssetIsNotTakenForAClosedOne) {
+  std::vector<RequestPtr> stale;
+  for (int i = 0; i < 20; ++i) {
+    Document* const closing = createDocument();  // its asset soon has the address of an earlier one
+    for (const RequestPtr& request : stale) EXPECT_EQ(process(request.get()), "Invalid request");
+    stale.push_back(GenericRequest::make(closing->activeAsset(), renameTo(L"new")));
+    ASSERT_TRUE(closing->close());
+  }
+}
+
+TEST_F(RequestTest, ARequestMayCloseItsOwnDocument) {
+  EXPECT_TRUE(edit([&](Status&) {
+    shape->rename(L"new");
+    EXPECT_TRUE(document->close());
+  }));
+}
+
 TEST_F(RequestTest, SitesHearOfTheStepsOfLivingRequests) {
   struct Site : RequestEventSite {
     void onPreExecute(RequestEvent* event) override { log += event->request()->executeCalled() ? "late " : "pre "; }
@@ -344,7 +361,7 @@ TEST_F(RequestTest, ATransactionEndsThoughItsAssetGoesInsideIt) {
         if (end == eCommit) transactor.commit();
       }
       ASSERT_FALSE(document->transactionMgr()->hasActiveTransaction());
-      EXPECT_EQ(tree() == before, end == eAbort && !closes);  // a close makes the changes before it final
+      EXPECT_EQ(tree() == before, end == eAbort);
     }
 }
 

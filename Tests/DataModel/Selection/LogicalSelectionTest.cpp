@@ -161,6 +161,11 @@ TEST_F(LogicalSelectionTest, HandlersMayThrowSelectAndDeleteWhileAnEntityEnds) {
   Shape* const other = add(nullptr, L"other");
   Shape* const leaf = add(root, L"leaf");
   picked.batchChange({select(leaf), select(root), select(other)}, {});
+  struct Session : SelectionSessionBase {
+    explicit Session(LogicalSelection* of) : SelectionSessionBase(of) {}
+    void onPreInvalidate() override { throw std::runtime_error("from the session"); }
+  };
+  select(leaf)->selectionSession(new Session(select(leaf).target()));
   const ObjectPath path = leaf->path();
   int calls = 0;
   const ChangeSite site([&](const StrongRef<Selection>& selection) {

@@ -1,4 +1,7 @@
 // What a transaction takes back and forth of a document beside its entities, and the helpers for edits of one asset.
+#include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -8,6 +11,8 @@
 #include "Platform/Events/Tasks.h"
 #include "Platform/Streams/Json.h"
 #include "Tests/DataModel/Documents.h"
+#include "Tests/DataModel/Transactions/Cells.h"
+#include "Tests/DataModel/entity/Node.h"
 
 namespace Qv {
 namespace {
@@ -111,6 +116,119 @@ TEST_F(DocumentTransactorTest, CommitsOnlyWhatHasChanged) {
     EXPECT_EQ(mgr->currentTransaction()->type(), Change::eUnidentified);
   }
   EXPECT_FALSE(mgr->hasActiveTransaction());
+}
+
+TEST_F(DocumentTransactorTest, AScopeEndsItsOwnTransactionAndNoOther) {
+  const auto depth = [&] {
+    int open = 0;
+    for (const Transaction* t = mgr->currentTransaction(); t->parent(); t = t->parent()) ++open;
+    return open;
+  };
+  const std::pair<const char*, std::function<void()>> bodies[] = {
+      {"leaves a nested one open", [&] { start(); }},
+      {"ends the scope's one", [&] { mgr->abort(); }},
+      {"restarts it", [&] { mgr->abortAndRestart(); }},
+  };
+  start();
+  for (const auto& [name, body] : bodies)
+    for (const bool commits : {false, true}) {
+      {
+        TransactionUtil::Transactor scope(first, "scope");
+        body();
+        if (commits) scope.commit();
+      }
+      ASSERT_EQ(depth(), 1) << name << ", commits " << commits;
+    }
+
+  std::vector<Document*> successors;  // one may get the address of the closed document
+  {
+    Document* const closing = createDocument();
+    const TransactionUtil::Transactor scope(closing->asset(0u), "scope");
+    ASSERT_TRUE(closing->close());
+    for (int i = 0; i < 20; ++i) successors.emplace_back(createDocument())->transactionMgr()->start(L"Other");
+  }
+  for (const Document* const other : successors) EXPECT_TRUE(other->transactionMgr()->hasActiveTransaction());
+}
+
+TEST_F(DocumentTransactorTest, AnAssetThatClosesInsideATransactionTakesOnlyItsOwnChangesAlong) {
+  using EntityTests::Node;
+  Segment* const segment = first->segment(SegmentType::eDesign);
+  const StrongRef<Node> kept = Node::make(segment, L"first");
+  segment->addRoot(kept, "kept");
+  for (const bool commits : {false, true}) {
+    const std::wstring suffix = std::to_wstring(commits);
+    start();
+    Asset* const closing = createAsset(document, L"Closing" + suffix);
+    Segment* const doomed = closing->segment(SegmentType::eDesign);
+    doomed->addRoot(Node::make(doomed), "node");
+    kept->name(L"second");
+    mgr->commit();
+
+    start();
+    kept->name(L"third");
+    doomed->removeRoot("node");
+    ASSERT_TRUE(closing->close());
+    Segment* const next = createAsset(document, L"Next" + suffix)->segment(SegmentType::eDesign);  // at its address?
+    next->addRoot(Node::make(next), "node");
+    if (commits) {
+      mgr->commit();
+      mgr->undo();
+    } else {
+      mgr->abort();
+      Application::get()->tasks().executeAll();
+    }
+    EXPECT_EQ(kept->name(), L"second");
+    EXPECT_EQ(document->assets(), 1u);
+    mgr->undo();
+    EXPECT_EQ(kept->name(), L"first");
+    mgr->redo();
+    EXPECT_EQ(document->assets(), 1u);
+    mgr->undo();
+  }
+}
+
+TEST_F(DocumentTransactorTest, TheDocumentKeepsItsOwnEntityWhenItsAssetGoes) {
+  const auto isIntact = [&] {
+    const auto entity = document->impl()->docTransactorEntity();
+    return entity && !entity->isScheduledForDeletion() && entity->xrefMissing();
+  };
+  document->impl()->docTransactorEntity()->xrefMissing(true);
+  int count = 0;
+  for (const bool closes : {false, true})
+    for (const bool commits : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "closes " << closes << ", commits " << commits);
+      document->activeAsset(createAsset(document, std::to_wstring(++count)));
+      start();
+      Asset* const holder = document->impl()->docTransactorEntity()->asset();
+      Status status;
+      if (closes)
+        ASSERT_TRUE(holder->close());
+      else
+        holder->markForDelete(status);
+      if (commits) {
+        mgr->commit();
+        mgr->undo();
+      } else {
+        mgr->abort();
+      }
+      ASSERT_TRUE(isIntact());
+    }
+}
+
+TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplay) {
+  struct Closer : SilentTransactor {
+    using SilentTransactor::SilentTransactor;
+    void undo() override { EXPECT_FALSE(doomed->close()); }
+    Asset* doomed = nullptr;
+  };
+  Asset* const other = (new Closer(mgr))->doomed = createAsset(document, L"B");
+  Segment* const segment = other->segment(SegmentType::eDesign);
+  start();
+  segment->addRoot(EntityTests::Node::make(segment), "node");
+  mgr->commit();
+  Alerts alerts;
+  mgr->undo();
+  EXPECT_EQ(alerts.take().size(), 1u);
 }
 
 TEST_F(DocumentTransactorTest, RecordsAgainAfterTransactingWasStopped) {

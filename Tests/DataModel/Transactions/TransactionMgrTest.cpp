@@ -175,19 +175,48 @@ TEST_F(TransactionMgrTest, HooksCannotChangeHistory) {
   EXPECT_TRUE(m_mgr->canUndo());
 }
 
-TEST_F(TransactionMgrTest, RecordsAgainAfterAHookThrows) {
+TEST_F(TransactionMgrTest, AReplayEndsThoughAHookThrows) {
   std::string log;
   auto* transactor = new LogTransactor(m_mgr, log);
-  start();
-  m_cells.set(1, 1);
-  m_mgr->commit(false);
-  transactor->actionHook = "undo";
   transactor->action = [] { throw std::runtime_error("hook"); };
-  EXPECT_THROW(m_mgr->undo(nullptr), std::runtime_error);
-  EXPECT_FALSE(m_mgr->isDoingUndoRedoOrAbort());
+  for (const char* hook :
+       {"preUndo", "undo", "a.onPreUndo", "a.onPostUndo", "preRedo", "a.onPostRedo", "abort", "b.onPreAbort",
+        "b.onPostAbort", "b.onPreNotifyChange(true)", "b.onPostNotifyChange(true)"}) {
+    SCOPED_TRACE(hook);
+    transactor->actionHook = hook;
+    Alerts alerts;
+    const auto edit = [&](const char* name, int value) {
+      m_cells.set(1, value);
+      new LogBulletin(transactor, name);
+      m_cells.set(2, value);
+    };
+    start();
+    edit("a", 1);
+    m_mgr->commit(false);
+    m_mgr->undo(nullptr);
+    EXPECT_TRUE(m_cells.state().empty());
+    edit("b", 2);  // the redo drops it
+    m_mgr->redo(nullptr);
+    start();
+    edit("b", 3);
+    m_mgr->abort(false);
+    EXPECT_EQ(m_cells.state(), (Cells::State{{1, 1}, {2, 1}}));
+    m_mgr->undo(nullptr);
+    EXPECT_FALSE(alerts.take().empty());
+  }
+}
+
+TEST_F(TransactionMgrTest, ACommitThatAHookRefusesCanBeRepeated) {
+  std::string log;
+  auto* transactor = new LogTransactor(m_mgr, log);
+  transactor->actionHook = "preCommit";
+  transactor->action = [] { throw std::runtime_error("hook"); };
+  Transaction* const transaction = start();
+  EXPECT_THROW(m_mgr->commit(false), std::runtime_error);
+  EXPECT_TRUE(m_mgr->currentTransaction() == transaction && !transaction->isCommitted());
   transactor->action = nullptr;
-  m_mgr->undo(nullptr);
-  EXPECT_TRUE(m_cells.state().empty());
+  m_mgr->commit(false);
+  EXPECT_TRUE(m_mgr->canUndo());
 }
 
 TEST_F(TransactionMgrTest, HandsOverChildrenUnlessItRecordedSomethingItself) {
