@@ -15,7 +15,8 @@ class Segment;
 class Visitor;
 class VisitorContext;
 
-// One static object per class. Hooks of values get the value's address and may run on several threads at once.
+// One static object per class. Hooks of values get the value's address. The hooks of a load and a save may run on
+// several threads at once, each for another entity. The streams that they write to only grow.
 class DataModelCallback {
 public:
   DataModelCallback() = default;

@@ -134,8 +134,7 @@ void noteForeignRef(const Target& target, const VisitorContext& context) {
   if (!target.segment || context.isUndoRedoOrAbort() || context.isCloning()) return;
   const Entity* const owner = context.currentEntity();
   if (owner && owner->asset() && !owner->asset()->impl()->saveContext())
-    owner->segment()->impl()->writtenForeignRefs().push_back(
-        {owner->id(), context.currentMember(), target.segment, target.id});
+    owner->segment()->impl()->addWrittenForeignRef({owner->id(), context.currentMember(), target.segment, target.id});
 }
 
 // ---- reading ----

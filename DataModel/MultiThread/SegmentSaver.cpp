@@ -141,7 +141,7 @@ void SegmentSaver::runPass(Status& status, const std::function<void(Status&)>& p
 void SegmentSaver::reportLostTargets() const {
   const std::unordered_set<const Segment*> saved(m_segments.begin(), m_segments.end());
   for (const Segment* const segment : m_segments)
-    for (const SegmentImpl::ForeignRef& ref : std::exchange(segment->impl()->writtenForeignRefs(), {}))
+    for (const SegmentImpl::ForeignRef& ref : segment->impl()->takeWrittenForeignRefs())
       if (saved.contains(ref.targetSegment) && !ref.targetSegment->impl()->isPersisted(ref.targetId))
         QV_ALERT(
             formatText(L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "

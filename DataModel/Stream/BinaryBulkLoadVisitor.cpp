@@ -89,7 +89,8 @@ void BinaryBulkLoadVisitor::load(Status& status) {
   visitEntities(status);
 }
 
-bool BinaryBulkLoadVisitor::loadAnother(Entity* entity) {
+bool BinaryBulkLoadVisitor::loadAnother(Entity* entity, const IBinaryReadStream* stream) {
+  if (std::exchange(m_pStream, stream) != stream) readsDirectlyFrom(stream);
   segment(entity->segment());
   return !entity->metaType()->loadFromUndoStream(this, entity).isError();
 }

@@ -22,7 +22,7 @@ public:
   BinaryBulkLoadVisitor(BinaryBulkLoadVisitor& other, tbb::split);
   ~BinaryBulkLoadVisitor() override;
   void load(Status& status);  // may throw; the entities that were made then go with the visitor and the segment's roots
-  bool loadAnother(Entity* entity);  // for undo; false: no state can be read any more
+  bool loadAnother(Entity* entity, const IBinaryReadStream* stream);  // for undo; false: no state can be read any more
   uint64 streamSize() const;
 
 private:

@@ -5,12 +5,20 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/RecordStream.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Strings.h"
+#include "Platform/Streams/ZipContentWriter.h"
 #include "Platform/Streams/ZipPackage.h"
+
+#include <algorithm>
+#include <vector>
 
 namespace Qv {
 namespace {
+constexpr std::size_t entitiesInBatch = 512, batchesInRound = 32;
+
 const StatusCode& autoSaveCancelled() {
   static const StatusCode code =
       StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", "autoSaveCancelled_BinaryBulkSaveVisitor",
@@ -19,6 +27,12 @@ const StatusCode& autoSaveCancelled() {
   return code;
 }
 }
+
+// The records of neighbouring entities, with positions that count from the first of them.
+struct BinaryBulkSaveVisitor::Batch {
+  RecordStream records;
+  SegmentImpl::Positions positions, commonDataPositions;
+};
 
 BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Segment* segment, IWriteStreamBase* output) : BulkSaveVisitor(segment) {
   stream(output);
@@ -34,21 +48,71 @@ BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Entity* entity, IWriteStreamBase* o
   writesDirectlyTo(binary(output));
 }
 
+BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(BinaryBulkSaveVisitor& other, tbb::split)
+    : BulkSaveVisitor(other, tbb::split()), m_pBatch(std::make_unique<Batch>()) {
+  stream(&m_pBatch->records);
+  writesDirectlyTo(&m_pBatch->records);
+}
+
+BinaryBulkSaveVisitor::~BinaryBulkSaveVisitor() = default;
+
 const std::wstring& BinaryBulkSaveVisitor::bulkStreamPartName() {
   static const auto& name = *new std::wstring(L"BulkStream.dat");
   return name;
 }
 
 void BinaryBulkSaveVisitor::initializeStream() {
-  SegmentImpl& segment = *this->segment()->impl();
-  if (ZipFolder* const folder = segment.streamFolder())
-    stream(folder->createPart(bulkStreamPartName(), segment.bulkSize(), /*growBy*/ 0x20000));
-  if (!stream()) addStatus(StatusCode::makeError(L"Initializing segment bulk stream failed!"));
+  m_pFolder = segment()->impl()->streamFolder();
+  if (!m_pFolder) return addStatus(StatusCode::makeError(L"Initializing segment bulk stream failed!"));
+  m_pPartWriter = std::make_unique<ZipContentWriter>(segment()->impl()->bulkSize());
+  stream(m_pPartWriter.get());
 }
 
 void BinaryBulkSaveVisitor::save(Status& status) {
-  if (!visitorStatus().isError()) visit();
+  if (!visitorStatus().isError()) {
+    if (getVisitables().size() >= 4 * entitiesInBatch && isMultiThreaded())
+      saveInBatches();
+    else
+      visit();
+  }
+  if (m_pFolder && !visitorStatus().isError()) m_pFolder->createPart(bulkStreamPartName(), m_pPartWriter->finish());
   status += visitorStatus();
+}
+
+// The batches of a round are written side by side and then appended in order: the bytes are those of a single thread.
+void BinaryBulkSaveVisitor::saveInBatches() {
+  const std::size_t entities = getVisitables().size();
+  std::vector<std::unique_ptr<BinaryBulkSaveVisitor>> writers;
+  while (writers.size() < batchesInRound) writers.emplace_back(new BinaryBulkSaveVisitor(*this, tbb::split()));
+  for (std::size_t first = 0; first < entities && !visitorStatus().isError();
+       first += batchesInRound * entitiesInBatch) {
+    const auto start = [&](std::size_t batch) { return std::min(entities, first + batch * entitiesInBatch); };
+    parallelFor(IndexRange(0, batchesInRound), /*workerName*/ nullptr, [&](const IndexRange& batches) {
+      for (std::size_t i = batches.begin(); i != batches.end(); ++i) (*writers[i])({start(i), start(i + 1)});
+    });
+    for (const auto& writer : writers) {
+      if (visitorStatus().isError()) break;
+      if (writer->visitorStatus().isError()) join(*writer);
+      append(*writer->m_pBatch);
+    }
+  }
+  if (visitorStatus().isError()) return;
+  for (const auto& writer : writers) join(*writer);  // warnings
+}
+
+void BinaryBulkSaveVisitor::append(Batch& batch) {
+  IBinaryWriteStream* const output = binary(stream());
+  SegmentImpl& segment = *this->segment()->impl();
+  const uint64 start = output->position();
+  for (const auto& [id, position] : batch.positions) segment.setEntityPosition(id, start + position);
+  for (const auto& [id, position] : batch.commonDataPositions) segment.setCommonDataPosition(id, start + position);
+  constexpr uint64 mostInOneWrite = 1 << 30;
+  for (uint64 at = 0; at < batch.records.size(); at += mostInOneWrite)
+    output->write(batch.records.bytes() + at,
+                  static_cast<unsigned int>(std::min(batch.records.size() - at, mostInOneWrite)));
+  batch.records.clear();
+  batch.positions.clear();
+  batch.commonDataPositions.clear();
 }
 
 bool BinaryBulkSaveVisitor::saveAnother(Entity* entity) {
@@ -67,7 +131,11 @@ const std::string& BinaryBulkSaveVisitor::indexText(const MetaType* metaType) {
 
 void BinaryBulkSaveVisitor::startRecord(Entity* entity) {
   EntityMetaType* const metaType = entity->metaType();
-  segment()->impl()->setEntityPosition(entity->id(), binary(stream())->position());
+  const uint64 position = binary(stream())->position();
+  if (m_pBatch)
+    m_pBatch->positions.emplace_back(entity->id(), position);
+  else
+    segment()->impl()->setEntityPosition(entity->id(), position);
   m_pPendingEntity = metaType->isCore() ? nullptr : entity;
   metaType->save(entity, indexText(metaType), stream(), visitorContext());
 }
@@ -91,7 +159,11 @@ VisitorResult BinaryBulkSaveVisitor::onVisit(MemberSet* set, bool returnPass) {
   EntityMetaType* const metaType = m_pPendingEntity && !returnPass ? set->entityMetaType() : nullptr;
   if (!metaType || !metaType->isCore()) return {};
   Entity* const entity = std::exchange(m_pPendingEntity, nullptr);
-  segment()->impl()->setCommonDataPosition(entity->id(), binary(stream())->position());
+  const uint64 position = binary(stream())->position();
+  if (m_pBatch)
+    m_pBatch->commonDataPositions.emplace_back(entity->id(), position);
+  else
+    segment()->impl()->setCommonDataPosition(entity->id(), position);
   metaType->saveCommonDataInfo(entity, std::to_string(segment()->impl()->persistedMetaTypeIndex(metaType)), stream(),
                                visitorContext());
   return {};

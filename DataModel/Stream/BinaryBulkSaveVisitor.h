@@ -3,11 +3,14 @@
 #include "DataModel/Stream/BulkSaveVisitor.h"
 #include "Platform/Streams/Streams.h"
 
+#include <memory>
 #include <string>
 
 namespace Qv {
 class MetaType;
 class Status;
+class ZipContentWriter;
+class ZipFolder;
 
 //   bulk   = record*                  ; no header; by ascending id, each record from its position to the next one's
 //   record = header, [hasMap: map], memberSet+    ; from the entity's own class to Entity; members by id
@@ -18,19 +21,28 @@ public:
   // with the meta-type records and positions that its meta stream needs.
   BinaryBulkSaveVisitor(Segment* segment, IWriteStreamBase* stream);
   BinaryBulkSaveVisitor(Entity* entity, IWriteStreamBase* stream);  // the state of one entity, for undo
+  ~BinaryBulkSaveVisitor() override;
   static const std::wstring& bulkStreamPartName();
-  void save(Status& status);
+  void save(Status& status);         // after a failure the part is as it was
   bool saveAnother(Entity* entity);  // false: no state can be written any more
 
 private:
+  struct Batch;
+  BinaryBulkSaveVisitor(BinaryBulkSaveVisitor& other, tbb::split);  // writes batches on another thread
+
   using BulkSaveVisitor::onVisit;
   VisitorResult onVisit(MemberSet* set, bool returnPass) override;
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
 
   void initializeStream();
+  void saveInBatches();
+  void append(Batch& batch);
   void startRecord(Entity* entity);
   const std::string& indexText(const MetaType* metaType);
 
+  ZipFolder* m_pFolder = nullptr;  // these two are null when a stream was given
+  std::unique_ptr<ZipContentWriter> m_pPartWriter;
+  std::unique_ptr<Batch> m_pBatch;            // null unless it was split off
   Entity* m_pPendingEntity = nullptr;         // its common header is still to be written
   const MetaType* m_pLastMetaType = nullptr;  // neighbours are mostly of one class
   std::string m_lastIndexText;

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
@@ -10,6 +11,7 @@
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/NameValueMap.h"
+#include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
 BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment) {
@@ -28,7 +30,15 @@ BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment, IVisitable* entity) : Visi
 }
 
 BulkSaveVisitor::BulkSaveVisitor() { followStrongRefs(false); }
+BulkSaveVisitor::BulkSaveVisitor(BulkSaveVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
 BulkSaveVisitor::~BulkSaveVisitor() = default;
+
+// A backup leaves the other cores to the user.
+bool BulkSaveVisitor::isMultiThreaded() const {
+  const Document* const document = segment()->document();
+  return MultiThreadOptionGroup::multiThreadSave() && !PersistenceOptionGroup::dumpPersistenceInfo() &&
+         !visitorContext().isAutoSaving() && document && !document->needsManualAutoSave();
+}
 
 // Named values can refer to entities of other segments, which those segments write themselves.
 void BulkSaveVisitor::collectEntities() {
@@ -36,6 +46,7 @@ void BulkSaveVisitor::collectEntities() {
   {
     ReachableEntitiesVisitor walk(segment());
     walk.isAutoSaving(visitorContext().isAutoSaving());
+    walk.isMultiThreaded(isMultiThreaded());
     walk.calculateResults(/*withLeaked*/ false);
     for (const StatusCode& code : walk.visitorStatus().topLevelStatusCodes()) addStatus(code);
     if (visitorStatus().isError()) return;

@@ -18,7 +18,9 @@ protected:
   BulkSaveVisitor();                           // for entities that the subclass names
   explicit BulkSaveVisitor(Segment* segment);  // for all entities that the segment's roots reach, by ascending id
   BulkSaveVisitor(Segment* segment, IVisitable* entity);  // for one
+  BulkSaveVisitor(BulkSaveVisitor& other, tbb::split);
   ~BulkSaveVisitor() override;
+  bool isMultiThreaded() const;  // whether several threads may share the work on one segment
   void stream(IWriteStreamBase* output) { m_pStream = output; }
   IWriteStreamBase* stream() const { return m_pStream; }
   void collectEntities();  // leaves the segment with the meta-type records that its meta stream needs

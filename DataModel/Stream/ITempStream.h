@@ -39,9 +39,13 @@ public:
 protected:
   ZipPackage* package() const { return m_pPackage.get(); }
   ZipPart* part() const { return m_pPart; }
+  // The position of the part's first byte. A subclass that empties the part keeps what lay before it.
+  uint64 partStart() const { return m_partStart; }
+  void restartPart(uint64 position);
 
 private:
   std::unique_ptr<ZipPackage> m_pPackage;
   ZipPart* m_pPart;
+  uint64 m_partStart = 0;
 };
 }

@@ -1,5 +1,5 @@
-// Strong references can form chains as long as the segment, so the walk doesn't follow them into the depth: each new
-// target joins the top visitables.
+// Strong references can form chains as long as the segment, so the walk doesn't follow them into the depth: it goes
+// in rounds, and each looks into the entities that the round before has found.
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 
 #include "DataModel/Cloning/CloneManager.h"
@@ -8,6 +8,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/ValueHolder.h"
+#include "Platform/Base/Parallel.h"
 
 #include <algorithm>
 #include <bit>
@@ -17,6 +18,7 @@
 namespace Qv {
 namespace {
 constexpr uint64 idsInPage = 4096;
+constexpr std::size_t grain = 128;  // entities that one thread takes at least
 
 bool isBefore(const StrongRef<Entity>& a, const StrongRef<Entity>& b) { return a->id() < b->id(); }
 
@@ -40,6 +42,10 @@ void ReachableEntitiesVisitor::forCloning(const CloneManager& manager) {
   context().isCloning(true);
 }
 
+bool ReachableEntitiesVisitor::isOwn(const Entity* entity) const {
+  return !segment() || entity->segment() == segment();
+}
+
 bool ReachableEntitiesVisitor::isLeftOut(const Entity* entity) const {
   if (!m_pCloneManager) return false;
   const CloneManager::EntityMap& replaced = m_pCloneManager->replacedReferencesMap();
@@ -54,21 +60,47 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   m_seen = m_reached = {};
   // Far larger ids than there are entities lie too far apart for bits.
   m_firstIdWithoutBit = segment() ? idsInPage * (segment()->impl()->entities() + uint64(256)) : 0;
-  visitables({});
+  m_waiting.clear();
   for (IVisitable* start : m_starts) follow(static_cast<Entity*>(start->identity()));
   followStrongRefs(false);
   findsStrongRefs();
-  visit();
+  walk();
   if (visitorContext().isAutoSaving() && visitorStatus().isError()) return;
   std::sort(m_reachableEntities.begin(), m_reachableEntities.end(), isBefore);  // those that have no bit
   if (segment()) collect(withLeaked);
+}
+
+void ReachableEntitiesVisitor::walk() {
+  do {
+    visitables(std::exchange(m_waiting, {}));
+    if (m_bMultiThreaded && getVisitables().size() >= 4 * grain)
+      sendScouts();
+    else
+      visit();
+  } while (!m_waiting.empty() && !visitorStatus().isError());
+}
+
+void ReachableEntitiesVisitor::sendScouts() {
+  ReachableEntitiesVisitor scout(*this, tbb::split());
+  parallelReduce(IndexRange(0, getVisitables().size(), grain), scout);
+  Visitor::join(scout);
+  for (Entity* const entity : scout.m_toFollow) follow(entity);
+  for (Entity* const entity : scout.m_toRecord) record(entity);
+  m_reachableValueTypes.merge(scout.m_reachableValueTypes);
+}
+
+void ReachableEntitiesVisitor::join(const ReachableEntitiesVisitor& scout) {
+  Visitor::join(scout);
+  m_toFollow.insert(m_toFollow.end(), scout.m_toFollow.begin(), scout.m_toFollow.end());
+  m_toRecord.insert(m_toRecord.end(), scout.m_toRecord.begin(), scout.m_toRecord.end());
+  m_reachableValueTypes.insert(scout.m_reachableValueTypes.begin(), scout.m_reachableValueTypes.end());
 }
 
 // Sorting all by id would take longer than the walk; the bits are in order already.
 void ReachableEntitiesVisitor::collect(bool withLeaked) {
   const SegmentImpl& segment = *this->segment()->impl();
   std::vector<StrongRef<Entity>> reached;
-  reached.reserve(getVisitables().size() + m_reachableEntities.size());
+  reached.reserve(m_reached.bits + m_reachableEntities.size());
   for (std::size_t page = 0; page < m_reached.pages.size(); ++page)
     for (std::size_t i = 0; i < m_reached.pages[page].size(); ++i)
       for (std::uint64_t bits = m_reached.pages[page][i]; bits != 0; bits &= bits - 1)
@@ -95,20 +127,24 @@ bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* entity) {
   if (page.empty()) page.resize(idsInPage / 64);
   std::uint64_t& word = page[id % idsInPage / 64];
   const std::uint64_t bit = 1ull << (id % 64);
-  return !(std::exchange(word, word | bit) & bit);
+  if (word & bit) return false;
+  word |= bit;
+  ++set.bits;
+  return true;
 }
 
 void ReachableEntitiesVisitor::record(Entity* entity) {
+  if (wasCreatedBySplit()) return m_toRecord.push_back(entity);
   if (isLeftOut(entity)) return;
   if (enter(m_reached, entity) && !hasBit(entity)) m_reachableEntities.emplace_back(entity);
 }
 
 void ReachableEntitiesVisitor::follow(Entity* entity) {
+  if (wasCreatedBySplit()) return m_toFollow.push_back(entity);
   if (isLeftOut(entity) || !enter(m_seen, entity)) return;
-  if (m_pCloneManager && !m_pCloneManager->cutOffs().empty() && m_pCloneManager->isCutOff(entity))
-    record(entity);
-  else
-    visitable(Entity::extractIVisitable(entity));
+  if (isOwn(entity)) record(entity);
+  const bool isCutOff = m_pCloneManager && !m_pCloneManager->cutOffs().empty() && m_pCloneManager->isCutOff(entity);
+  if (!isCutOff) m_waiting.push_back(Entity::extractIVisitable(entity));
 }
 
 bool ReachableEntitiesVisitor::onValueStruct(ValueMetaType* type) {
@@ -118,11 +154,12 @@ bool ReachableEntitiesVisitor::onValueStruct(ValueMetaType* type) {
 
 void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* ref) {
   auto* const target = static_cast<Entity*>(ref->get());
-  if (target && (!segment() || target->segment() == segment())) follow(target);
+  if (target && isOwn(target)) follow(target);
 }
 
+// Those of a round are recorded already; the callback of a value may lead the visitor to another.
 VisitorResult ReachableEntitiesVisitor::onVisit(Entity* entity, bool returnPass) {
-  if (!returnPass && (!segment() || entity->segment() == segment())) record(entity);
+  if (!returnPass && !visitorContext().currentPath().empty() && isOwn(entity)) record(entity);
   return {};
 }
 

@@ -22,6 +22,7 @@ public:
   // For a copy: finds only entities of the segment, none that is replaced, and nothing through one that is cut off.
   void forCloning(const CloneManager& manager);
   void isAutoSaving(bool is) { context().isAutoSaving(is); }  // then a cancel of the backup ends the walk
+  void isMultiThreaded(bool is) { m_bMultiThreaded = is; }    // many entities are then looked into side by side
   void calculateResults(bool withLeaked);                     // walks anew at each call
   // Each entity once, by ascending id; those of other segments come last.
   const std::vector<StrongRef<Entity>>& reachableEntities() const { return m_reachableEntities; }
@@ -34,6 +35,10 @@ public:
 
   bool needVisitedCheck() const override { return false; }  // m_seen knows
 
+  // A scout looks into some entities of a round on another thread. It only notes what it sees: the sets are the walk's.
+  ReachableEntitiesVisitor(ReachableEntitiesVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
+  void join(const ReachableEntitiesVisitor& scout);
+
 private:
   VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
   VisitorResult onVisit(NestedMember*, bool) override { return {}; }
@@ -45,13 +50,17 @@ private:
   // A bit for each entity of the segment, in pages that are made at their first use: a walk may find few of many.
   struct IdSet {
     std::vector<std::vector<std::uint64_t>> pages;
+    std::size_t bits = 0;  // that are set
     std::set<const Entity*> withoutBit;
   };
   bool hasBit(const Entity* entity) const;
+  bool isOwn(const Entity* entity) const;
   bool isLeftOut(const Entity* entity) const;
   bool enter(IdSet& set, const Entity* entity);
   void follow(Entity* entity);
   void record(Entity* entity);
+  void walk();
+  void sendScouts();
   void collect(bool withLeaked);
 
   std::vector<StrongRef<Entity>> m_reachableEntities;
@@ -62,6 +71,9 @@ private:
 
   const CloneManager* m_pCloneManager = nullptr;  // null unless the walk is for a copy
   std::vector<IVisitable*> m_starts;
+  std::vector<IVisitable*> m_waiting;  // seen, and not yet looked into
+  bool m_bMultiThreaded = false;
+  std::vector<Entity*> m_toFollow, m_toRecord;  // a scout's notes
   IdSet m_seen, m_reached;
   std::uint64_t m_firstIdWithoutBit = 0;
   ValueMetaType* m_pLastValueType = nullptr;

@@ -60,6 +60,15 @@ ZipContent ZipContent::detached() const {
   }  // better to keep the file than to lose the bytes
 }
 
+ZipContent ZipContent::spooled() const {
+  if (file || !block || failed) return *this;
+  try {
+    return Zip::spoolBytes(block->bytes(), size);
+  } catch (const std::exception&) {
+    return *this;
+  }
+}
+
 bool ZipContent::extractTo(const std::wstring& path) const {
   std::error_code error;
   std::filesystem::path target = ToHString(path);

@@ -24,6 +24,7 @@ struct ZipContent {
   // which is asked between two pieces, answers true.
   static std::optional<ZipContent> ofFile(const std::wstring& path, const std::function<bool()>& stop = {});
   ZipContent detached() const;  // the same bytes, which don't keep a replaced package file on the disk
+  ZipContent spooled() const;   // the same bytes in the temporary folder, or in memory still when that takes none
   bool extractTo(const std::wstring& path) const;  // a failure, such as a wrong checksum, leaves the path as it was
   bool sameAs(const ZipContent&) const;
   std::shared_ptr<ZipBlock> bytes() const;  // unpacked and checked; throws when they are damaged or find no memory

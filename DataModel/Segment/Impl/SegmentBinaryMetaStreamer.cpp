@@ -25,6 +25,7 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Objects/MetaType.h"
 #include "Platform/Streams/StreamEnd.h"
+#include "Platform/Streams/ZipContentWriter.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
@@ -33,6 +34,8 @@
 
 namespace Qv {
 namespace {
+constexpr const wchar_t* noStream = L"Initializing segment meta stream failed!";
+
 // A stream that ends here is damaged; reading on would fill the segment with zeros.
 template <class T>
 T get(const IBinaryReadStream* stream) {
@@ -65,25 +68,19 @@ const std::wstring& SegmentBinaryMetaStreamer::metaStreamPartName() {
   return name;
 }
 
-bool SegmentBinaryMetaStreamer::initializeStream(Status& status, bool forReading) {
-  if (!forReading && m_pWriteStream) return !status.isError();
-  ZipFolder* const folder = m_segment.streamFolder();
-  ZipPart* const part = !folder      ? nullptr
-                        : forReading ? folder->getPart(metaStreamPartName())
-                                     : folder->createPart(metaStreamPartName(), 0, /*growBy*/ 0x20000);
-  if (!part) status.addError(L"Initializing segment meta stream failed!");
-  if (part) part->seek(0);  // it may have been read or written before
-  if (forReading)
-    m_pReadStream = part;
-  else
-    m_pWriteStream = part;
-  return !status.isError();
-}
-
 // ---- saving ----
 
 void SegmentBinaryMetaStreamer::save(Status& status) {
-  if (!initializeStream(status, /*forReading*/ false)) return;
+  if (status.isError()) return;
+  if (m_pWriteStream) return writeAll();
+  ZipFolder* const folder = m_segment.streamFolder();
+  if (!folder) return status.addError(noStream);
+  ZipContentWriter part;
+  SegmentBinaryMetaStreamer(m_pSegment, &part).writeAll();
+  folder->createPart(metaStreamPartName(), part.finish());
+}
+
+void SegmentBinaryMetaStreamer::writeAll() const {
   write(m_pWriteStream, m_segment.userName());
   m_pWriteStream->write(m_segment.id());
   write(m_pWriteStream, fromUuid(m_segment.currentVersion()));
@@ -144,7 +141,11 @@ void SegmentBinaryMetaStreamer::writeMigratorNumbers() const {
 // ---- loading ----
 
 void SegmentBinaryMetaStreamer::load(Status& status) {
-  if (!initializeStream(status, /*forReading*/ true)) return;
+  const ZipFolder* const folder = m_segment.streamFolder();
+  m_pReadStream = folder ? folder->getPart(metaStreamPartName()) : nullptr;
+  if (!m_pReadStream) status.addError(noStream);
+  if (status.isError()) return;
+  m_pReadStream->seek(0);  // it may have been read before
   m_segment.userName(get<std::string>(m_pReadStream));
   m_segment.id(get<unsigned int>(m_pReadStream));
   m_segment.currentVersion(fromString(get<std::wstring>(m_pReadStream)));

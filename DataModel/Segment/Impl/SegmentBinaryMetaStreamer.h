@@ -21,10 +21,9 @@ public:
 
   // A missing part is an error in the status; data that can't be read or is too new is an exception.
   void load(Status& status);
-  void save(Status& status);  // a status that holds an error already leaves the part empty
+  void save(Status& status);  // a status that holds an error already leaves the part as it is
 
 private:
-  bool initializeStream(Status& status, bool forReading);
   void readSoftwareVersion(unsigned int legacyVersion);
   void checkStreamerVersion() const;
   void readSegmentType() const;
@@ -32,6 +31,7 @@ private:
   void checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const;  // throws when there is none
   void readPositions();
   void readMigratorNumbers() const;
+  void writeAll() const;
   void writeMetaTypes() const;
   void writePositions() const;
   void writeMigratorNumbers() const;

@@ -207,7 +207,8 @@ public:
     Segment* targetSegment;
     uint64 targetId;
   };
-  std::vector<ForeignRef>& writtenForeignRefs() { return m_writtenForeignRefs; }
+  void addWrittenForeignRef(const ForeignRef& ref);  // on any thread
+  std::vector<ForeignRef> takeWrittenForeignRefs() { return std::exchange(m_writtenForeignRefs, {}); }
   bool isPersisted(uint64 entityId) const;  // the streams in the package hold the entity
 
   // Loading and saving

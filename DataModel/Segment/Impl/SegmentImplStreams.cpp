@@ -177,6 +177,11 @@ std::vector<SegmentImpl::UncheckedRef> SegmentImpl::takeUncheckedRefs() {
 
 // ---- saving ----
 
+void SegmentImpl::addWrittenForeignRef(const ForeignRef& ref) {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  m_writtenForeignRefs.push_back(ref);
+}
+
 bool SegmentImpl::isPersisted(uint64 entityId) const {
   return std::any_of(m_persistedMetaTypes.begin(), m_persistedMetaTypes.end(), [&](const MetaTypeRecord& record) {
     return std::binary_search(record.entityIds.begin(), record.entityIds.end(), entityId);

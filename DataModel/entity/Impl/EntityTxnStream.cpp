@@ -13,6 +13,7 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipPart.h"
 
 #include <algorithm>
@@ -46,13 +47,27 @@ private:
 EntityTxnStream::EntityTxnStream() : ITempStream(L"DummyTxnState.dat", L"TxnState") {}
 EntityTxnStream::~EntityTxnStream() = default;
 
+std::shared_ptr<const IBinaryReadStream> EntityTxnStream::streamAt(uint64 position) {
+  if (position >= partStart()) {
+    seek(static_cast<int64>(position));
+    return {std::shared_ptr<void>(), part()};  // not owned
+  }
+  try {
+    return m_olderStates.streamAt(position);
+  } catch (const std::exception& error) {
+    AppLogMgr::appLog(AppLogMgr::eFailure, L"The history can't be read: " + ToIString(error.what()));
+    return nullptr;
+  }
+}
+
 bool EntityTxnStream::standsAt(const RecordStream& record, uint64 position) {
   if (position == noPosition || position + record.length() > m_end) return false;
-  seek(static_cast<int64>(position));
+  const std::shared_ptr<const IBinaryReadStream> stream = streamAt(position);
+  if (!stream || stream->position() + record.length() > stream->size()) return false;
   char stored[256];
   for (unsigned int at = 0, count = 0; at < record.length(); at += count) {
     count = std::min<unsigned int>(sizeof stored, record.length() - at);
-    if (!part()->read(stored, count) || std::memcmp(stored, record.bytes() + at, count) != 0) return false;
+    if (!stream->read(stored, count) || std::memcmp(stored, record.bytes() + at, count) != 0) return false;
   }
   return true;
 }
@@ -66,6 +81,11 @@ uint64 EntityTxnStream::append(Entity* entity, uint64 former) {
   const ScopedSpinLock lock(m_mutex, 0, 0);
   if (standsAt(record.stream(), former)) return former;
   const uint64 position = m_end;
+  if (position > partStart() && position - partStart() + record.stream().length() > OlderStates::blockSize &&
+      !m_bLoading) {
+    m_olderStates.add(partStart(), part()->content());
+    restartPart(position);
+  }
   seek(static_cast<int64>(position));
   if (!part()->write(record.stream().bytes(), record.stream().length())) return noPosition;
   m_end += record.stream().length();
@@ -77,10 +97,11 @@ bool EntityTxnStream::onCache(const Object* object) {
 }
 
 bool EntityTxnStream::load(Entity* entity, uint64 position) {
-  seek(static_cast<int64>(position));
+  const std::shared_ptr<const IBinaryReadStream> stream = streamAt(position);
+  if (!QV_CHECK(stream)) return false;
   if (!m_pLoader) m_pLoader = std::make_unique<BinaryBulkLoadVisitor>(entity, part());
   m_bLoading = true;
-  const bool isLoaded = m_pLoader->loadAnother(entity);
+  const bool isLoaded = m_pLoader->loadAnother(entity, stream.get());
   m_bLoading = false;
   entity->owningTransactor()->noteExpecting(entity);
   if (isLoaded) return true;
@@ -101,14 +122,21 @@ bool EntityTxnStream::onRestore(Object* object, uint64 position) {
 
 // ---- length ----
 
+void EntityTxnStream::cutAt(uint64 end) {
+  m_end = end;
+  if (end >= partStart()) return;
+  m_olderStates.dropFrom(end);
+  restartPart(end);
+}
+
 void EntityTxnStream::shorten(uint64 end) {
-  if (end < m_end && (m_lostEntities.empty() || m_lastLostPosition < end)) m_end = end;
+  if (end < m_end && (m_lostEntities.empty() || m_lastLostPosition < end)) cutAt(end);
 }
 
 void EntityTxnStream::removeBulletin() {
   if (--m_bulletins != 0) return;
   m_lostEntities.clear();
-  m_end = 0;
+  cutAt(0);
 }
 
 // ---- entities without a bulletin ----

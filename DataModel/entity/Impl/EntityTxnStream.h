@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Stream/ITempStream.h"
+#include "DataModel/entity/Impl/OlderStates.h"
 
 #include <memory>
 #include <string>
@@ -15,7 +16,7 @@ class EntityMetaType;
 class RecordStream;
 
 // The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
-// only when a transaction is aborted, and empty when the history is.
+// only when a transaction is aborted, and empty when the history is. The part holds the newest of them.
 class EntityTxnStream : public ITempStream {
 public:
   static constexpr int positionBits = 40;
@@ -67,10 +68,13 @@ private:
   bool onRestore(Segment*, uint64) override { return false; }
   bool onRestore(Object* object, uint64 position) override;
   bool load(Entity* entity, uint64 position);
+  std::shared_ptr<const IBinaryReadStream> streamAt(uint64 position);  // null: the state can't be read
+  void cutAt(uint64 end);
   bool standsAt(const RecordStream& record, uint64 position);
 
   tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state
   uint64 m_end = 0;
+  OlderStates m_olderStates;  // all before the part
   std::size_t m_bulletins = 0;
   std::vector<std::unique_ptr<Record>> m_records;  // being written; they can nest
   std::size_t m_nWriting = 0;

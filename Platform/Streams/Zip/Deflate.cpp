@@ -30,15 +30,20 @@ std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, st
 namespace {
 class Packer {
 public:
-  Packer(const std::uint8_t* bytes, std::size_t count, Packed& packed) : m_from(bytes), m_count(count), m_to(packed) {
+  Packer(const std::uint8_t* bytes, std::size_t count, bool last, Packed& packed)
+      : m_from(bytes), m_count(count), m_bLast(last), m_to(packed) {
     m_to.pieces.resize((count + pieceSize - 1) / pieceSize);
     m_to.bytes.resize(m_to.pieces.size());
   }
 
-  bool run() {
-    if (m_to.pieces.size() > 16 && !samplesShrink()) return false;
+  void run() {
     forEachPiece(m_to.pieces.size(), [this](std::size_t i) { pack(i); });
     for (const Piece& piece : m_to.pieces) m_to.size += piece.packed;
+  }
+
+  bool runIfWorthwhile() {
+    if (m_to.pieces.size() > 16 && !samplesShrink()) return false;
+    run();
     return m_to.size < worthwhile(m_count);
   }
 
@@ -59,7 +64,7 @@ private:
     thread_local const Bytes room = std::make_unique_for_overwrite<std::uint8_t[]>(roomForPiece);
     const std::uint8_t* from = m_from + i * pieceSize;
     const std::size_t count = std::min(pieceSize, m_count - i * pieceSize);
-    const std::size_t packed = packPiece(from, count, i + 1 == m_to.pieces.size(), room.get());
+    const std::size_t packed = packPiece(from, count, m_bLast && i + 1 == m_to.pieces.size(), room.get());
     m_to.bytes[i] = std::make_unique_for_overwrite<std::uint8_t[]>(packed);
     std::memcpy(m_to.bytes[i].get(), room.get(), packed);
     m_to.pieces[i] = {static_cast<std::uint32_t>(packed), checksum(from, count)};
@@ -67,6 +72,7 @@ private:
 
   const std::uint8_t* m_from;
   std::size_t m_count;
+  bool m_bLast;
   Packed& m_to;
 };
 }
@@ -75,8 +81,14 @@ std::uint32_t checksum(const void* bytes, std::size_t count, std::uint32_t befor
   return libdeflate_crc32(before, bytes, count);
 }
 
+Packed packPieces(const std::uint8_t* bytes, std::size_t count, bool last) {
+  Packed packed;
+  Packer(bytes, count, last, packed).run();
+  return packed;
+}
+
 bool pack(const std::uint8_t* bytes, std::size_t count, Packed& packed) {
-  return count > 32 && Packer(bytes, count, packed).run();
+  return count > 32 && Packer(bytes, count, /*last*/ true, packed).runIfWorthwhile();
 }
 
 bool unpack(const std::uint8_t* packed, std::size_t packedCount, std::uint8_t* to, std::size_t count) {

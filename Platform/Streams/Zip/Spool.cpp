@@ -93,6 +93,16 @@ ZipContent spoolFile(const File& source, const std::function<bool()>& stop) {
   return contentOf(stretch);
 }
 
+ZipContent spoolBytes(const void* bytes, std::size_t count) {
+  const auto stretch = std::make_shared<Stretch>(Entry(), count);
+  Entry& entry = stretch->entry;
+  entry.size = entry.packed = count;
+  entry.time = dosTime();
+  entry.checksum = checksum(bytes, count);
+  stretch->file().writeAt(bytes, count, entry.offset);
+  return contentOf(stretch);
+}
+
 ZipContent spoolEntry(const Reader& from, const Entry& entry) {
   const auto stretch = std::make_shared<Stretch>(entry, entry.packed);
   copyBytes(from.file(), from.bytesStart(entry), stretch->file(), stretch->entry.offset, entry.packed);

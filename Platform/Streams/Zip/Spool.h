@@ -7,7 +7,8 @@
 #include <functional>
 
 namespace Qv::Zip {
-// Both are free for all threads and throw on failure. `stop` may be empty; it is asked between two pieces.
+// All are free for all threads and throw on failure. `stop` may be empty; it is asked between two pieces.
 ZipContent spoolFile(const File& source, const std::function<bool()>& stop);
-ZipContent spoolEntry(const Reader& from, const Entry&);  // packed as it is there
+ZipContent spoolBytes(const void* bytes, std::size_t count);  // unpacked
+ZipContent spoolEntry(const Reader& from, const Entry&);      // packed as it is there
 }

@@ -1,4 +1,5 @@
 // Segments written to their streams and read back, whole and damaged.
+#include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
@@ -40,6 +41,34 @@ TEST_F(SegmentStreamTest, WhatIsReadIsWrittenAgain) {
   const uint64 nextId = segment->getHighestId();
   EXPECT_GT(makeManager(L"New")->id(), 205u);
   EXPECT_EQ(segment->getHighestId(), nextId + 1);
+}
+
+// Enough for several rounds of the search and of the writing, and for a stream that is packed while it is written.
+TEST_F(SegmentStreamTest, ManyThreadsWriteWhatOneWrites) {
+  using EntityTests::Node;
+  const StrongRef<Node> unreached = Node::make(segment);
+  Asset* const otherAsset = createAsset(segment->document(), L"other");
+  const StrongRef<Node> foreign = Node::make(otherAsset->segment(SegmentType::eDesign));
+  foreign->segment()->addRoot(foreign, "foreign");
+  for (int i = 0; i < 6000; ++i) {
+    const StrongRef<Node> root = Node::make(segment, std::wstring(800, L'a' + i % 26)), child = Node::make(segment);
+    root->child(child);
+    if (i % 2 == 0) child->child(Node::make(segment));
+    if (i % 2 != 0)
+      child->addValue("named", new StrongRef<Entity>(i == 4001 ? StrongRef<Entity>(makeManager(L"Far"))
+                                                               : StrongRef<Entity>(Node::make(segment))));
+    if (i % 100 == 0) child->addValue("foreign", new PassiveRef<Entity>(foreign.target()));
+    segment->addRoot(root, std::to_string(i));
+  }
+  std::string streams[2];
+  for (const bool multiThreaded : {false, true}) {
+    MultiThreadOptionGroup::multiThreadSave(multiThreaded);
+    ASSERT_TRUE(save().isOk());
+    streams[multiThreaded] = bytes(L"BulkStream.dat") + bytes(L"MetaStream.dat");
+    EXPECT_EQ(segment->impl()->entityPositions().size(), 18000u);
+  }
+  EXPECT_GT(streams[0].size(), 5u << 20);
+  EXPECT_TRUE(streams[0] == streams[1]);
 }
 
 TEST_F(SegmentStreamTest, NothingIsReadFromAnEmptySegment) {

@@ -20,6 +20,7 @@ SegmentStreams::SegmentStreams() {
 
 SegmentStreams::~SegmentStreams() {
   MultiThreadOptionGroup::multiThreadLoad(true);
+  MultiThreadOptionGroup::multiThreadSave(true);
   PersistenceOptionGroup::binaryPersistence(true);
 }
 

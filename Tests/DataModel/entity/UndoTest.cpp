@@ -229,6 +229,29 @@ TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
             (std::vector<int>{eTransacted | ePreview, eReplay | ePreview | eAbortForRestart, eTransacted, eReplay}));
 }
 
+// Some megabytes of states: the older ones leave the memory, and an abort cuts into them.
+TEST_F(UndoTest, ALongHistoryKeepsEveryState) {
+  const auto name = [](int step) { return std::wstring(step == 7 ? 800000 : 100000 + step, L'A' + step % 26); };
+  const auto rename = [&](int first, int end) {
+    for (int step = first; step < end; ++step) transact([&] { node->name(name(step)); });
+  };
+  rename(0, 33);
+  mgr->start(L"", L"", Change::eIdentified, L"", L"");
+  rename(100, 140);
+  mgr->abort(false);
+  rename(33, 50);
+  for (int round = 0; round < 2; ++round) {
+    for (int step = 49; step > 0; --step) {
+      ASSERT_TRUE(node->name() == name(step)) << step;
+      undo();
+    }
+    for (int step = 0; step < 49; ++step) {
+      ASSERT_TRUE(node->name() == name(step)) << step;
+      redo();
+    }
+  }
+}
+
 TEST_F(UndoTest, PreviewsLeaveNothingBehind) {
   const auto* const stream = static_cast<EntityTxnStream*>(mgr->txnState());
   transact([&] { node->number(1); });

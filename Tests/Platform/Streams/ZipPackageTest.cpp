@@ -1,6 +1,7 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/Xml.h"
 #include "Platform/Streams/Zip/Reader.h"
+#include "Platform/Streams/ZipContentWriter.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
@@ -171,6 +172,23 @@ TEST_F(ZipPackageTest, UnzipWritesNewFilesBelowItsFolder) {
   std::filesystem::create_directory_symlink(file("elsewhere"), file("trap/a"));
   EXPECT_TRUE(ZipPackage::unzip(path(), path("trap")).isError());
   EXPECT_TRUE(std::filesystem::is_empty(file("elsewhere")));
+}
+
+TEST_F(ZipPackageTest, ContentThatIsPackedWhileItIsWritten) {
+  constexpr std::size_t block = 4 << 20;
+  std::string text(2 * block + 1, '\0');
+  for (std::size_t i = 0; i < text.size(); ++i) text[i] = static_cast<char>(i * i >> 17);
+  for (const std::size_t size : {std::size_t{0}, block, block + 1, 2 * block, 2 * block + 1}) {
+    ZipContentWriter writer;
+    for (std::size_t at = 0, count = 1; at < size; at += count, count *= 5) {
+      ASSERT_TRUE(writer.write(text.data() + at, static_cast<unsigned int>(std::min(count, size - at))));
+    }
+    EXPECT_EQ(writer.position(), size);
+    EXPECT_TRUE(read(root->createPart(L"part", writer.finish())) == text.substr(0, size)) << size;
+    save();
+    reopen();
+    EXPECT_TRUE(read(root->getPart(L"part")) == text.substr(0, size)) << size;
+  }
 }
 
 // Load and save workers share folders, each with parts of its own; backups are copied and saved meanwhile.

@@ -1,0 +1,34 @@
+#pragma once
+// The part of a history's entity states that is no longer appended to, in blocks of whole states. All but the newest
+// blocks lie in the temporary folder, so that a long history costs little memory; when the folder takes no more, they
+// stay in memory.
+#include "Platform/Streams/ZipContent.h"
+#include "Platform/Streams/ZipSubStream.h"
+
+#include <memory>
+#include <vector>
+
+namespace Qv {
+class OlderStates {
+public:
+  static constexpr std::size_t blockSize = 1 << 19;  // but for one that holds a single, larger state
+
+  void add(uint64 start, ZipContent states);  // they follow all that were added before
+  void dropFrom(uint64 position);             // the blocks that start there or later
+  // Stands at the position and ends with its block. Throws when the block can't be read.
+  std::shared_ptr<const ZipSubStream> streamAt(uint64 position);
+
+private:
+  struct Block {
+    uint64 start;
+    ZipContent states;
+  };
+  struct OpenBlock {
+    uint64 start;
+    std::shared_ptr<const ZipSubStream> stream;
+  };
+
+  std::vector<Block> m_blocks;
+  std::vector<OpenBlock> m_open;  // the last few that were read, the latest first
+};
+}
