@@ -2,6 +2,7 @@
 
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
@@ -11,6 +12,7 @@
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipNames.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <boost/algorithm/string/trim.hpp>
 #include <boost/filesystem/operations.hpp>
@@ -55,6 +57,14 @@ bool isInsideFolderOf(const std::wstring& base, const bfs::path& path) {
   return !error && PathInfo::subDirectoryOf(folder, real);
 }
 
+std::vector<std::wstring> namesOfRecords(const ZipFolder& folder) {
+  std::vector<std::wstring> names;
+  for (unsigned i = 0; i < folder.parts(); ++i)
+    if (const std::wstring name = folder.part(i)->getName(); name.ends_with(BlobPart::externalSuffix()))
+      names.push_back(name);
+  return names;
+}
+
 bool copyBlob(const bfs::path& from, const bfs::path& to) {
   boost::system::error_code error;
   if (bfs::equivalent(from, to, error)) return true;
@@ -94,10 +104,8 @@ std::vector<ExternalRecord> ExternalRecord::allIn(const ZipFolder& folder) {
   std::vector<ExternalRecord> records;
   for (unsigned i = 0; i < folder.folders(); ++i)
     for (ExternalRecord& record : allIn(*folder.folder(i))) records.push_back(std::move(record));
-  for (unsigned i = 0; i < folder.parts(); ++i) {
-    if (!folder.part(i)->getName().ends_with(BlobPart::externalSuffix())) continue;
-    if (std::optional<ExternalRecord> record = read(folder.part(i))) records.push_back(std::move(*record));
-  }
+  for (const std::wstring& name : namesOfRecords(folder))
+    if (std::optional<ExternalRecord> record = read(folder.getPart(name))) records.push_back(std::move(*record));
   return records;
 }
 
@@ -111,6 +119,36 @@ ZipPart* ExternalRecord::write(ZipFolder& folder, const std::wstring& name) cons
 std::wstring ExternalRecord::baseOf(const Document* document) {
   if (!document->path().empty()) return document->absolutePath();
   return (PathInfo::temporaryDirectory() / fromUuid(document->identifier())).wstring();
+}
+
+std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
+  const std::wstring own = baseOf(document);
+  if (document->path().empty() || !document->openedForReference()) return own;
+  const std::wstring original = LinkUtility::originalPathOf(document);
+  if (hasSizeAndTimeOf(own, original)) return original;  // What lies beside the copy is that of an earlier one.
+  const std::optional<ExternalRecord> stored = read(record);
+  return stored && stored->file(own).empty() ? original : own;
+}
+
+bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& copy) {
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(copy, status);
+  if (!package) return false;
+  bool hasChanged = false;
+  for (std::vector<ZipFolder*> folders{package->getRoot()}; !folders.empty();) {
+    ZipFolder& folder = *folders.back();
+    folders.pop_back();
+    for (unsigned i = 0; i < folder.folders(); ++i) folders.push_back(folder.folder(i));
+    for (const std::wstring& name : namesOfRecords(folder)) {
+      std::optional<ExternalRecord> record = read(folder.getPart(name));
+      const std::wstring source = record ? record->file(base) : std::wstring();
+      if (source.empty()) continue;
+      record->m_place = (bfs::path(blobsFolder(copy)).filename() / bfs::path(source).filename()).generic_wstring();
+      if (!record->copyIn(source, copy) || !record->write(folder, name)) return false;
+      hasChanged = true;
+    }
+  }
+  return !hasChanged || package->save(status);
 }
 
 std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {

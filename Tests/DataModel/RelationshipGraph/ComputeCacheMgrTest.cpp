@@ -159,9 +159,10 @@ TEST_F(ComputeCacheMgrTest, ADamagedDatabaseKeepsNoAssemblyFromOpening) {
 }
 
 TEST_F(ComputeCacheMgrTest, BlobsAreKeptWithTheResults) {
-  Images expected{{"inside", "1"}};
+  Images expected{{"inside", "1"}, {"outside", "2"}};
   Document* const original = open(CloudFolder::file("sub"));
   addNote(original->activeAsset(), "inside", "1", /*external*/ false);
+  addNote(original->activeAsset(), "outside", "2", /*external*/ true);
   save(original);
   for (const bool isLoaded : {false, true}) {
     database->reset();  // waits for the load

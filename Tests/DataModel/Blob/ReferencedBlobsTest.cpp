@@ -1,0 +1,53 @@
+// Blobs of a document that is opened from a copy.
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Blob/Blobs.h"
+
+namespace Qv {
+namespace {
+// The parameter says whether references open from shared copies.
+class ReferencedBlobsTest : public BlobsTest, public testing::WithParamInterface<bool> {
+protected:
+  ReferencedBlobsTest() {
+    Document* const part = createDocument();
+    addNote(part->asset(0u), "in", "inside", /*external*/ false);
+    addNote(part->asset(0u), "out", "outside", /*external*/ true);
+    part->saveAs(path("part.design"), m_status);
+    part->close();
+  }
+  ~ReferencedBlobsTest() override { m_pMgr->impl()->closeAll(); }  // while the folder is there
+
+  Document* loaded(Document* document) {
+    if (!document) throw std::runtime_error("The document doesn't open");
+    document->asset(0u)->fullyInitializeIfNeeded(m_status);
+    return document;
+  }
+
+  const ReferenceSpecificVersionSwitch m_copies{GetParam()};
+  const Images m_stored{{"in", "inside"}, {"out", "outside"}};
+  DocumentMgr* const m_pMgr = DocumentMgr::get();
+  Status m_status;
+};
+INSTANTIATE_TEST_SUITE_P(WithCopies, ReferencedBlobsTest, testing::Bool());
+
+TEST_P(ReferencedBlobsTest, ExternalFilesAreReadThroughAReference) {
+  EXPECT_EQ(contents(loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr))), m_stored);
+}
+
+TEST_P(ReferencedBlobsTest, WorkInAContextKeepsItsExternalFilesAndLeavesThoseOfTheOriginal) {
+  Document* const top = createDocument();
+  top->saveAs(path("top.design"), m_status);
+  Document* const part = loaded(m_pMgr->openForReferenceXA(path("part.design"), top, m_status, nullptr));
+  EXPECT_EQ(contents(part), m_stored);
+  addNote(part->asset(0u), "new", "added", /*external*/ true);
+  save(part);
+  const Images edited = contents(part);
+  ASSERT_TRUE(part->close());
+  EXPECT_EQ(contents(loaded(m_pMgr->openForReferenceXA(path("part.design"), top, m_status, nullptr))), edited);
+  m_pMgr->impl()->closeAll();
+  EXPECT_EQ(contents(path("part.design")), m_stored);
+  EXPECT_EQ(contents(path("part (other version 1).design")),
+            (Images{{"in", "inside"}, {"new", "added"}, {"out", "outside"}}));
+}
+}
+}
