@@ -1,5 +1,6 @@
 #include "DataModel/Links/LinkInfo.h"
 
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -128,6 +129,24 @@ std::shared_ptr<LinkInfo> LinkInfo::getSharedPtrToSelf() {
   return {std::shared_ptr<void>(), this};  // It owns nothing, since the link is a plain object.
 }
 
+// Backups read only the persistent links of documents.
+void LinkInfo::passGate() const {
+  const LinkMgr* const manager = m_pLinkMgr;
+  if (m_bPersistent && manager && manager->document()) AutoSaveGate::pass(nullptr);
+}
+
+void LinkInfo::change(std::wstring& storedField, const std::wstring& value) {
+  if (read(storedField) == value) return;
+  passGate();
+  write(storedField, value);
+}
+
+void LinkInfo::pathType(EPathType type) {
+  if (type == m_pathType) return;
+  passGate();
+  m_pathType = type;
+}
+
 void LinkInfo::linkType(ELinkType type) {
   if (type == m_linkType) return;
   const LinkMgr* const manager = m_pLinkMgr;
@@ -138,6 +157,7 @@ void LinkInfo::linkType(ELinkType type) {
       return;
     }
   }
+  passGate();
   m_linkType = type;
   removeAttribute(LinkUtility::IndirectLinkAttribute);
   removeAttribute(LinkUtility::PersistCloudLinkAttribute);
@@ -179,6 +199,7 @@ void LinkInfo::rebase(const std::wstring& base) {
 }
 
 void LinkInfo::resolvedToPath(const std::wstring& path) {
+  if (path != resolvedToPath()) passGate();
   bool isNew;
   {
     const std::lock_guard lock(m_mutex);
@@ -323,7 +344,8 @@ bool LinkInfo::attributeExists(const std::string& key) const {
 }
 
 void LinkInfo::addAttribute(const std::string& key, const std::wstring& value) {
-  QV_CHECK(!key.empty());
+  if (attributeExists(key) && attributeValue(key) == value) return;
+  passGate();
   std::unique_lock lock(m_mutex);
   const auto found = findAttribute(m_attributeVec, key);
   if (found == m_attributeVec.end())
@@ -336,7 +358,8 @@ void LinkInfo::addAttribute(const std::string& key, const std::wstring& value) {
 }
 
 void LinkInfo::removeAttribute(const std::string& key) {
-  QV_CHECK(!key.empty());
+  if (!attributeExists(key)) return;
+  passGate();
   const std::lock_guard lock(m_mutex);
   const auto found = findAttribute(m_attributeVec, key);
   if (found == m_attributeVec.end()) return;
@@ -345,6 +368,7 @@ void LinkInfo::removeAttribute(const std::string& key) {
 }
 
 void LinkInfo::removeAttribute(std::size_t index) {
+  passGate();
   std::unique_lock lock(m_mutex);
   const bool exists = index < m_attributeVec.size();
   if (exists) m_attributeVec.erase(m_attributeVec.begin() + static_cast<std::ptrdiff_t>(index));
@@ -355,7 +379,7 @@ void LinkInfo::removeAttribute(std::size_t index) {
 std::wstring LinkInfo::lineageId() {
   const std::wstring urn = lineageUrn();
   if (urn.empty()) return attributeValue("LineageId");
-  lineageId(urn);
+  if (!AutoSaveGate::isAnythingLent()) lineageId(urn);
   return urn;
 }
 

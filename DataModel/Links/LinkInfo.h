@@ -4,6 +4,8 @@
 // A link has three paths. The source path is its base: the absolute path of the file that its document stands for. The
 // stored path names the referenced file, the original, in the way that the path type says. The resolved path is the
 // file that is opened for the link: the original, or a copy of it in "_XRef_".
+//
+// A change of what the file stores of a link stops a running backup. It does not mark the document dirty.
 #include "DataModel/Links/LinkInfoCache.h"
 #include "DataModel/Links/LinkMgmtType.h"
 
@@ -59,7 +61,7 @@ public:
   ELinkType linkType() const { return m_linkType; }
   void linkType(ELinkType);  // A link of a document takes a weaker type only during an undo, a redo or an abort.
   EPathType pathType() const { return m_pathType; }
-  void pathType(EPathType type) { m_pathType = type; }
+  void pathType(EPathType);
   ELinkStatus status() const { return m_status; }
   void status(ELinkStatus status) { m_status = status; }
   ELinkPermission permission() const { return m_permission; }
@@ -69,11 +71,11 @@ public:
 
   // Paths
   std::wstring fromPath() const { return read(m_fromPath); }
-  void fromPath(const std::wstring& path) { write(m_fromPath, path); }
+  void fromPath(const std::wstring& path) { change(m_fromPath, path); }
   std::wstring toPath() const { return read(m_toPath); }
   void toPath(const std::wstring&);  // A persistent link stores the original, never a copy.
   std::wstring designFilePath() const { return toPath(); }
-  void designFilePath(const std::wstring& path) { write(m_toPath, path); }
+  void designFilePath(const std::wstring& path) { change(m_toPath, path); }
   // The stored path, made full from the base when the link is relative. The file need not exist.
   std::wstring fullToPath() const;
   // Until a loaded link is resolved, its resolved path is only a hint from the machine that saved it.
@@ -89,7 +91,7 @@ public:
 
   // Versions
   std::wstring timeStamp() const { return read(m_timeStamp); }  // When the original was written, in decimal seconds.
-  void timeStamp(const std::wstring& time) { write(m_timeStamp, time); }
+  void timeStamp(const std::wstring& time) { change(m_timeStamp, time); }
   int cloudFileVersion() const { return m_cloudVersionNumber; }
   void cloudFileVersion(int number) { m_cloudVersionNumber = number; }
   long linkedDocCurrentVersionNumber() const { return cloudFileVersion(); }
@@ -158,6 +160,8 @@ private:
   void storePath(const std::wstring& original);  // Relative to the base when the link is relative and there is a way.
   void rebase(const std::wstring& base);         // The link goes on leading to the same file.
   void takeVersionNumber(const std::wstring& versionUrn);
+  void passGate() const;
+  void change(std::wstring& storedField, const std::wstring& value);
   void kindChanged() const;
   void checkCloudLink(std::wstring& findings, std::wstring& reason) const;
 

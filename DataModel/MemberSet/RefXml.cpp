@@ -9,6 +9,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"
@@ -85,6 +86,7 @@ void readPlace(RefXml& ref, Attributes& attributes, const VisitorContext& contex
   if (attributes.get(XmlBulkStream::linkNameAttr(), text)) {
     ref.isOwnDocument = false;
     ref.place.link = own.impl()->xSegRefTable().findLink(ToIString(text));
+    if (ref.place.link) LinkMgrImpl::restoreIndirectMark(ref.place.link);
     noteLink(ref.place, context);
   } else if (attributes.get(XmlBulkStream::documentGuidAttr(), text)) {
     ref.isOwnDocument = false;

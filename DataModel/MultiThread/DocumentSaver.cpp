@@ -91,6 +91,7 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
     m_unsavable.addWarning(formatText(L"The asset %1% could not be loaded and was saved as it is stored. %2%",
                                       asset->name(), loading.toString()));
   }
+  if (document->isOnDisk() && !LinkUtility::isReferencedFilePath(path)) document->impl()->ceaseToBeCopy();
   if (!document->path(path)) return false;
   document->markDirty(/*newVersion*/ true);
   document->onDisk(false);

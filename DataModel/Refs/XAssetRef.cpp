@@ -10,8 +10,10 @@
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Utility/MissingXRefUtil.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Events/Delivery.h"
 
 namespace Qv {
 namespace {
@@ -77,6 +79,7 @@ XAssetRef::XAssetRef(const XAssetRef& original, const std::wstring& linkName, Li
 
 XAssetRef::~XAssetRef() {
   if (m_bCopyForSave) return;
+  const Irrevocable irrevocable;
   if (const std::shared_ptr<LinkInfo> own = link(); own && !LinkUtility::isIndirectLink(own))
     own->linkMgr()->removeLink(own->name(), /*removeAll*/ false);
   if (m_pTarget) AssetDependencyMgr::get().removeDependency(m_pSource, m_pTarget);
@@ -138,7 +141,7 @@ std::wstring XAssetRef::targetDocumentPath() const {
   const std::shared_ptr<LinkInfo> own = link();
   if (!own || (m_pTarget && m_pTarget->document()->path().empty())) return {};
   const std::wstring path = own->resolvedToPath();
-  QV_CHECK(!path.empty() || !own->attributeValue("UnresolvedLinkReasonAndDetails").empty(),
+  QV_CHECK(!path.empty() || MissingXRefUtil::isMissingXRefLink(own),
            "!targetDocPath.empty() || MissingXRefUtil::isMissingXRefLink(pLinkInfo)");
   return path;
 }

@@ -244,7 +244,7 @@ Document* openTargetOfLink(const std::shared_ptr<LinkInfo>& link, const Document
   bool alreadyOpen = false;
   Document* const document = DocumentMgr::get()->impl()->openForReference(
       path, original, /*noUI*/ false, /*noGraphics*/ false, status, alreadyOpen, /*node*/ nullptr);
-  if (!document) reportLoadFailure(couldNotOpen, path, referencing, status);
+  if (!document) reportLoadFailure(couldNotOpen, original, referencing, status);
   if (document && !alreadyOpen) document->impl()->postOpen();
   return document;
 }

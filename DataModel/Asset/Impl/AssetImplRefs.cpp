@@ -44,14 +44,6 @@ std::vector<Asset*> assetsDownFrom(Asset* root) {
   });
   return assets;
 }
-
-bool hasRecordWithLink(const Document* document, const std::wstring& linkName) {
-  if (!LinkMgr::find(document)->linkInfo(linkName)) return false;
-  for (const Asset* const asset : document->impl()->collectAllAssets())
-    for (unsigned i = 0; i < asset->refdAssets(); ++i)
-      if (asset->xAssetRef(i)->linkName() == linkName) return true;
-  return false;
-}
 }
 
 // Adding
@@ -123,7 +115,7 @@ XAssetRef* AssetImpl::addUnresolvedAssetRef(const std::wstring& versionUrn, cons
   }
   if (!linkName.empty()) {
     LinkMgrImpl* const links = LinkMgr::get(m_pDocument)->impl();
-    const bool addUse = hasRecordWithLink(m_pDocument, linkName);  // The first record takes the use that a link has.
+    const bool addUse = links->hasRecordWith(linkName);  // The first record takes the use that a link has.
     const std::shared_ptr<LinkInfo> link =
         pathType == LinkMgmtType::EPathType::eCloudFileItem
             ? links->createLink(linkName, versionUrn, targetDocumentPath, linkType, addUse, /*persistent*/ true)
@@ -154,12 +146,14 @@ XAssetRef* AssetImpl::record(XAssetRef* ref) {
   AssetRefEvent event(ref, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);  // a queued copy could name it after its end
   AssetEventSource::get()->fireAssetRefAdded(&event);
-  return ref;
+  const bool isStillThere = std::find(m_refdAssets.rbegin(), m_refdAssets.rend(), ref) != m_refdAssets.rend();
+  return isStillThere ? ref : nullptr;
 }
 
 // Releasing
 
 void AssetImpl::releaseRef(XAssetRef* ref) {
+  const DocumentImpl::Busy busy(m_pDocument->impl());  // The target may close, with events of its own.
   m_refdAssets.erase(std::find(m_refdAssets.begin(), m_refdAssets.end(), ref));
   if (ref->target() && xAssetRef(ref->target()) == ref) m_refsByTarget.erase(ref->target());
   delete ref;
@@ -167,12 +161,10 @@ void AssetImpl::releaseRef(XAssetRef* ref) {
 
 bool AssetImpl::removeAssetRef(const std::wstring& linkName) {
   if (linkName.empty()) return false;
-  bool found = false;
-  for (XAssetRef* const ref : std::vector<XAssetRef*>(m_refdAssets)) {
-    if (ref->linkName() != linkName) continue;
-    found = removeAssetRef(ref, /*force*/ false);
-  }
-  return found;
+  std::vector<XAssetRef*> named = m_refdAssets;  // Receivers may remove some, and the name may belong to one of them.
+  std::erase_if(named, [&](const XAssetRef* ref) { return ref->linkName() != linkName; });
+  for (const XAssetRef* const ref : named) removeAssetRef(ref, /*force*/ false);
+  return !named.empty();
 }
 
 bool AssetImpl::removeAssetRef(const Asset* target) {

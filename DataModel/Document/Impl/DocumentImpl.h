@@ -292,6 +292,7 @@ public:
   void originalPath(const std::wstring&);
   const std::wstring& previousSavePath() const { return m_previousSavePath; }
   void previousSavePath(const std::wstring& path) { m_previousSavePath = path; }
+  void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no original any more.
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
   // References and contexts

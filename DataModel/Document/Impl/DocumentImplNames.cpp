@@ -144,6 +144,12 @@ void DocumentImpl::originalPath(const std::wstring& path) {
   LinkUpdater::pathChanged(m_pDocument);
 }
 
+void DocumentImpl::ceaseToBeCopy() {
+  AutoSaveGate::pass(m_pDocument);
+  m_originalPath.clear();
+  m_contextFolderName.clear();
+}
+
 void DocumentImpl::updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying) {
   AutoSaveGate::pass(m_pDocument);
   QV_CHECK(originalPath != path);

@@ -32,6 +32,7 @@
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
+#include "Platform/Streams/Files.h"
 
 #include <algorithm>
 
@@ -130,7 +131,8 @@ Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& o
                                  Status& status, const std::shared_ptr<DocumentNode>& node) {
   Status opening;  // the caller hears only of what fails the open
   if (Status reason; !ZipPackage::IsZipPackage(path, &reason)) {
-    report(noPackage, path, opening);
+    const bool isTrueCopy = originalPath != path && haveSameBytes(path, originalPath);  // the user knows the original
+    report(noPackage, isTrueCopy ? originalPath : path, opening);
     opening += reason;
     AppLogMgr::appLogEx(AppLogMgr::eFailure, reason.toString(), scope);
     const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();

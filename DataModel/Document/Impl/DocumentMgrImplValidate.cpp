@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -67,8 +68,16 @@ bool DocumentMgrImpl::validate(bool alsoOpenedForReference, std::wstring& report
     ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
     valid = validateIndexes(text);
   }
-  for (const Document* const document : documents()) {
+  const std::vector<Document*> all = documents();
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    const Document* const document = all[i];
+    if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) {  // The check of an entity has closed it.
+      text += L"Invalid document [index: " + std::to_wstring(i) + L"]\r\n";
+      valid = false;
+      continue;
+    }
     if (!alsoOpenedForReference && (document->openedForReference() || document->openedForReferenceinXA())) continue;
+    const DocumentImpl::Busy busy(document->impl());
     valid &= validateDocument(document, text);
   }
   valid &= AssetDependencyMgr::get().validateAssetDependencies(text);

@@ -24,6 +24,14 @@
 
 namespace Qv {
 namespace {
+constinit thread_local const DocumentNest* t_pRunningNest = nullptr;
+
+Document* registeredDocument(const std::wstring& path, const std::wstring& key) {
+  const DocumentMgrImpl* const registry = DocumentMgr::get()->impl();
+  Document* const document = registry->documentAt(path);
+  return document ? document : registry->documentAt(key);
+}
+
 template <class... Values>
 std::wstring nestMessage(const char* key, const char* text, const Values&... values) {
   return formatText(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)), values...);
@@ -110,7 +118,8 @@ void collectFailures(const DocumentNest::File& root, Status& status) {
 }
 
 const DocumentNest::File& DocumentNest::addRoot(Request request) {
-  const File& root = fileFor(std::move(request), /*mayBeOpen*/ false);
+  File& root = fileFor(std::move(request), /*mayBeOpen*/ false);
+  root.isRoot = true;
   m_nRoots = m_files.size();
   return root;
 }
@@ -122,19 +131,35 @@ DocumentNest::File& DocumentNest::fileFor(Request request, bool mayBeOpen) {
   File*& byKey = m_filesByPath[key];
   if (!byKey) {
     byKey = &m_files.emplace_back();
-    const DocumentMgrImpl* const registry = DocumentMgr::get()->impl();
-    Document* open = mayBeOpen ? registry->documentAt(request.path) : nullptr;
-    if (mayBeOpen && !open) open = registry->documentAt(key);
-    if (open) {
-      byKey->document = open;
-      byKey->isRegistered = true;
-      byKey->state = File::eConnected;
-      byKey->busy.emplace(open->impl());
+    if (Document* const open = mayBeOpen ? registeredDocument(request.path, key) : nullptr) {
+      takeOpenDocument(*byKey, open);
+    } else if (isHeldByOuterNest(key)) {
+      byKey->state = File::eUnreadable;
+      byKey->status.addError(formatText(L"%1% is being opened already.", request.originalPath));
     }
+    byKey->key = key;
     byKey->request = std::move(request);
   }
   byPath = byKey;
   return *byKey;
+}
+
+void DocumentNest::takeOpenDocument(File& file, Document* open) {
+  Document* const own = std::exchange(file.document, open);
+  file.isRegistered = true;
+  file.state = File::eConnected;
+  file.references.clear();
+  file.busy.emplace(open->impl());
+  if (own) own->impl()->discardOpening();
+}
+
+bool DocumentNest::isHeldByOuterNest(const std::wstring& key) {
+  for (const DocumentNest* nest = t_pRunningNest; nest; nest = nest->m_pOuter) {
+    const auto found = nest->m_filesByPath.find(key);
+    const File* const file = found == nest->m_filesByPath.end() ? nullptr : found->second;
+    if (file && file->document && (file->isRoot || file->state != File::eRead)) return !file->isRegistered;
+  }
+  return false;
 }
 
 void DocumentNest::open() {
@@ -150,6 +175,11 @@ void DocumentNest::open() {
     readFiles(end, m_files.size());
   }
   spreadFailures();
+  m_pOuter = std::exchange(t_pRunningNest, this);
+  const struct Running {
+    const DocumentNest* outer;
+    ~Running() { t_pRunningNest = outer; }
+  } running{m_pOuter};
   for (std::size_t i = 0; i < m_nRoots; ++i)
     if (m_files[i].state == File::eRead) connect(m_files[i]);
   bindUnfollowed();
@@ -161,7 +191,7 @@ void DocumentNest::open() {
 void DocumentNest::readFiles(std::size_t begin, std::size_t end) {
   const auto readRange = [this](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i)
-      if (!m_files[i].isRegistered) read(m_files[i]);
+      if (m_files[i].state == File::eRead) read(m_files[i]);
   };
   if (m_bParallel && end - begin > 1)
     parallelFor(IndexRange(begin, end), "_DocumentOpener", readRange);
@@ -264,6 +294,9 @@ void DocumentNest::connect(File& root) {
     Reference& reference = file.references[path.back().next++];
     File* const target = reference.target;
     if (!target) continue;
+    if (target->state == File::eRead)
+      if (Document* const open = target->isRoot ? nullptr : registeredDocument(target->request.path, target->key))
+        takeOpenDocument(*target, open);
     if (isCycle(*target)) {
       root.status.addWarning(linksToItselfMessage(file.document));
       LinkMgrImpl::setUnresolved(*reference.link);
@@ -298,7 +331,7 @@ void DocumentNest::bind(File& file) {
         AppLogMgr::appLog(AppLogMgr::eWarning, linksToItselfMessage(document));
     }
     const bool isMissing = !reference.link || reference.link->status() == LinkMgmtType::ELinkStatus::eUnresolved;
-    if (isMissing && !stored.linkName.empty())
+    if (isMissing && !reference.target && !stored.linkName.empty())  // A cycle has its own warning.
       AppLogMgr::appLog(AppLogMgr::eWarning,
                         nestMessage("CouldNotSetReferencedAssetInfo3", "Could not find referenced document\n"));
     XAssetRef* const record =

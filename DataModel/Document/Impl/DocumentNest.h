@@ -7,6 +7,9 @@
 //    its references after those below it, and is registered when another one first uses it. A reference to a file on
 //    the walk's own path would close a cycle, and stays without a target.
 // 4. What was read but not reached goes again.
+//
+// Receivers of the events in step 3 may open files themselves. The nest then takes their document in place of the one
+// that it has read. A root, or a file on the walk's path, cannot give way any more, so the receiver's open fails.
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/Status.h"
 
@@ -35,8 +38,10 @@ public:
   };
   struct File {
     Request request;
+    std::wstring key;              // the registry's
     Document* document = nullptr;  // Null when the file has failed.
     Status status;                 // For a root: the errors of all that failed below it, or its cycles.
+    bool isRoot = false;
     bool isRegistered = false;
 
     enum EState { eRead, eUnreadable, eFailedBelow, eOnPath, eConnected } state = eRead;
@@ -58,6 +63,8 @@ private:
   };
 
   File& fileFor(Request, bool mayBeOpen);
+  static void takeOpenDocument(File&, Document*);
+  static bool isHeldByOuterNest(const std::wstring& key);
   void readFiles(std::size_t begin, std::size_t end);
   static void read(File&);
   void findTargets(File&);
@@ -70,7 +77,8 @@ private:
   void dropUnconnected();
 
   const bool m_bParallel;
-  std::deque<File> m_files;  // The roots come first.
+  const DocumentNest* m_pOuter = nullptr;  // whose event has started this one
+  std::deque<File> m_files;                // The roots come first.
   std::size_t m_nRoots = 0;
   std::unordered_map<std::wstring, File*> m_filesByPath;  // Also by the registry's key.
   std::unordered_multiset<std::wstring> m_originalsOnPath;

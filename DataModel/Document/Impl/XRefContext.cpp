@@ -1,5 +1,6 @@
 #include "DataModel/Document/Impl/XRefContext.h"
 
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
@@ -11,6 +12,7 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <fcntl.h>
@@ -28,6 +30,18 @@ bool failInContext(Status& status, const std::string& key, const std::string& te
 
 bool failToCopy(Status& status, const std::wstring& path) {
   return failInContext(status, "ContextCopyFailed", "%1% could not be copied for editing in context.", path);
+}
+
+// False when the file holds work that is still only there. The application uploads that of cloud files itself.
+bool keepSavedWork(const std::wstring& file, const std::wstring& original) {
+  if (DocumentMetaDataMgr::get()->isCloudFile(original) || haveSameBytes(file, original)) return true;
+  const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
+  boost::system::error_code error;
+  const bool isKept = copyFileAside(file, other, error) && ExternalRecord::copyAllFiles(file, other);
+  AppLogMgr::appLog(AppLogMgr::eWarning,
+                    formatText(L"What was saved of %1% while it was edited in a context is kept as %2%.", original,
+                               isKept ? other : file));
+  return isKept;
 }
 }
 
@@ -69,9 +83,8 @@ bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status
 
 bool XRefContext::copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                        Status& status) {
-  const auto known = m_copies.find(copy);
   boost::system::error_code error;
-  if ((known != m_copies.end() && !keepSavedWork(copy, known->second)) || !copyFileKeepingTime(source, copy, error))
+  if ((mayHoldSavedWork(copy, source) && !keepSavedWork(copy, original)) || !copyFileKeepingTime(source, copy, error))
     return failToCopy(status, original);
   m_copies[copy] = {stateOf(copy), original};
   copyNeighbours(source, Path(copy).parent_path());
@@ -86,7 +99,7 @@ void XRefContext::copyNeighbours(const Path& source, const Path& folder) {
     const Path copy = folder / entry->path().filename();
     if (!startsWithIgnoreCase(copy.filename().wstring(), stem) || m_copies.contains(copy) ||
         entry->symlink_status(ignored).type() != boost::filesystem::regular_file ||
-        DocumentMgr::get()->document(copy.wstring()))
+        DocumentMgr::get()->document(copy.wstring()) || mayHoldSavedWork(copy, entry->path()))
       continue;
     if (copyFileKeepingTime(entry->path(), copy, ignored)) m_copies[copy] = {stateOf(copy), {}};
   }
@@ -99,25 +112,20 @@ bool XRefContext::wasSavedSinceCopied(const std::wstring& copy) const {
   return state != found->second.state && state != FileState();
 }
 
-// False when there is such work and it is still only in the file. The application uploads that of cloud files itself.
-bool XRefContext::keepSavedWork(const Path& file, const Copy& copy) const {
-  if (!wasSavedSinceCopied(file.wstring()) || DocumentMetaDataMgr::get()->isCloudFile(copy.original) ||
-      haveSameBytes(file, copy.original))
-    return true;
-  const std::wstring other = DocumentSaveContext::pathForOtherVersion(copy.original);
+// A package that this context did not put there was left by a process that was killed.
+bool XRefContext::mayHoldSavedWork(const Path& file, const Path& source) const {
+  if (m_copies.contains(file)) return wasSavedSinceCopied(file.wstring());
   boost::system::error_code error;
-  const bool isKept = copyFileAside(file, other, error);
-  AppLogMgr::appLog(AppLogMgr::eWarning,
-                    formatText(L"What was saved of %1% while it was edited in a context is kept as %2%.", copy.original,
-                               isKept ? other : file.wstring()));
-  return isKept;
+  return boost::filesystem::symlink_status(file, error).type() == boost::filesystem::regular_file &&
+         !DocumentMetaDataMgr::get()->isCloudFile(source.wstring()) && !haveSameBytes(file, source) &&
+         ZipPackage::IsZipPackage(file.wstring());
 }
 
 void XRefContext::removeFiles() {
   std::set<Path> spared;
   boost::system::error_code error;
   for (const auto& [file, copy] : m_copies) {
-    if (keepSavedWork(file, copy))
+    if (!wasSavedSinceCopied(file.wstring()) || keepSavedWork(file.wstring(), copy.original))
       boost::filesystem::remove(file, error);
     else
       spared.insert(file.parent_path());

@@ -26,7 +26,8 @@ public:
   // locked. Empty, with the reason in the status, when that fails.
   std::wstring placeCopy(const std::wstring& source, const std::wstring& original, Status& status);
   // Copies the source to that path, and with it the files beside it whose names begin with its stem, unless the context
-  // has those already.
+  // has those already. Saved work that lies at that path, also that of a process that was killed, is kept as in
+  // removeFiles().
   bool copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original, Status& status);
   bool wasSavedSinceCopied(const std::wstring& copy) const;
 
@@ -53,7 +54,7 @@ private:
   static FileState stateOf(const Path& file);
   bool lockFolder(const Path& folder, bool isMadeHere, Status& status);
   void copyNeighbours(const Path& source, const Path& folder);
-  bool keepSavedWork(const Path& file, const Copy& copy) const;
+  bool mayHoldSavedWork(const Path& file, const Path& source) const;
 
   const int m_number;
   std::map<Path, Folder> m_folders;

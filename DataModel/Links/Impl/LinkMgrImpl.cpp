@@ -35,9 +35,14 @@ bool linksNeedRepair(const Document* document) {
          version.buildNumber() <= 5357;
 }
 
-bool usesLinkName(const Asset* asset, const std::wstring& name) {
+bool hasRecordNaming(const Asset* asset, const std::wstring& name) {
   for (unsigned i = 0; i < asset->refdAssets(); ++i)
     if (asset->xAssetRef(i)->linkName() == name) return true;
+  return false;
+}
+
+bool usesLinkName(const Asset* asset, const std::wstring& name) {
+  if (hasRecordNaming(asset, name)) return true;
   for (unsigned i = 0; i < asset->segments(); ++i)
     for (const auto& [key, item] : asset->segment(i)->impl()->xSegRefTable().xSegRefItems())
       if (item.linkName() == name) return true;
@@ -247,10 +252,11 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
   if (!m_pDocument) return rename(link, newName);
   const DocumentImpl::Busy busy(m_pDocument->impl());
   std::vector<Asset*> users = m_pDocument->impl()->collectAllAssets();
-  std::erase_if(users, [&](const Asset* asset) { return !usesLinkName(asset, name); });
   Status status;
-  for (Asset* const asset : users) asset->fullyInitializeIfNeeded(status);
+  for (Asset* const asset : users)
+    if (!m_pDocument->isBinary() || usesLinkName(asset, name)) asset->fullyInitializeIfNeeded(status);
   if (!QV_CHECK(!status.isError(), status.toString())) return;
+  std::erase_if(users, [&](const Asset* asset) { return !usesLinkName(asset, name); });
   for (Asset* const asset : users) asset->markDirty(/*newRevision*/ true);
   rename(link, newName);
 }
@@ -300,9 +306,10 @@ void LinkMgrImpl::restoreIndirectLinks(const LinkList& wanted) {
 void LinkMgrImpl::removeIndirectLinksNotIn(const LinkList& wanted) {
   const LinkList present = indirectLinks();
   if (!present || present == wanted) return;
-  const std::set<std::wstring> used = namesUsedBySegments();
+  const std::optional<std::set<std::wstring>> used = namesUsedBySegments();
+  if (!used) return;
   for (const LinkPtr& link : *present)
-    if (!(wanted && std::binary_search(wanted->begin(), wanted->end(), link)) && !used.contains(link->name()))
+    if (!(wanted && std::binary_search(wanted->begin(), wanted->end(), link)) && !used->contains(link->name()))
       removeLink(link->name(), /*removeAll*/ true);
 }
 
@@ -312,18 +319,41 @@ void LinkMgrImpl::removeUnusedIndirectLinks() {
   for (const auto& [name, link] : allLinkInfos())
     if (LinkUtility::isIndirectLink(link)) indirect.push_back(link);
   if (indirect.empty()) return;
-  const std::set<std::wstring> used = namesUsedBySegments();
+  const std::optional<std::set<std::wstring>> used = namesUsedBySegments();
+  if (!used) return;
   const auto children = AssetDependencyMgr::get().refdDocumentsAll(m_pDocument);
   for (const LinkPtr& link : indirect) {
     const Document* const target = link->toDocument();
-    if (!used.contains(link->name()) || (target && !children.contains(target)))
+    if (!used->contains(link->name()) || (target && !children.contains(target)))
       removeLink(link->name(), /*removeAll*/ true);
   }
 }
 
-std::set<std::wstring> LinkMgrImpl::namesUsedBySegments() const {
+void LinkMgrImpl::markIndirect(LinkInfo& link) {
+  link.addAttribute(LinkUtility::IndirectLinkAttribute, L"true");
+  link.addAttribute(LinkUtility::PersistCloudLinkAttribute, L"false");
+}
+
+void LinkMgrImpl::restoreIndirectMark(const LinkPtr& link) {
+  if (link->linkType() != ELinkType::eAuxiliary || !link->isPersistent() || LinkUtility::isIndirectLink(link)) return;
+  const LinkMgr* const manager = link->linkMgr();
+  if (manager && manager->document() && !manager->impl()->hasRecordWith(link->name())) markIndirect(*link);
+}
+
+bool LinkMgrImpl::hasRecordWith(const std::wstring& name) const {
+  if (!find(m_links, name)) return false;
+  const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
+  return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) { return hasRecordNaming(asset, name); });
+}
+
+// A segment in XML has no stored table of the links that it uses: it has to be loaded.
+std::optional<std::set<std::wstring>> LinkMgrImpl::namesUsedBySegments() const {
   std::set<std::wstring> names;
-  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets())
+  const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
+  if (!m_pDocument->isBinary() &&
+      std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->impl()->lacksSegments(); }))
+    return std::nullopt;
+  for (const Asset* const asset : assets)
     for (unsigned i = 0; i < asset->segments(); ++i)
       for (const auto& [key, item] : asset->segment(i)->impl()->xSegRefTable().xSegRefItems())
         if (item.isUsed()) names.insert(item.linkName());

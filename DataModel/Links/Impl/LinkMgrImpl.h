@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <shared_mutex>
 
@@ -90,6 +91,10 @@ public:
   void restoreIndirectLinks(const LinkList&);
   void removeIndirectLinksNotIn(const LinkList&);
   void removeUnusedIndirectLinks();  // After the segments of a save are written.
+  static void markIndirect(LinkInfo&);
+  // For a link that a reference in XML names. That form stores no attributes, so nothing else tells an indirect link.
+  static void restoreIndirectMark(const LinkPtr&);
+  bool hasRecordWith(const std::wstring& name) const;  // Whether an asset of the document references through it.
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
   // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
@@ -110,7 +115,7 @@ private:
   LinkPtr insert(Links&, const LinkPtr&);  // Answers the link that has the name afterwards.
   bool remove(Links&, const std::wstring& name, bool removeAll);
   void rename(const LinkPtr&, const std::wstring& newName);
-  std::set<std::wstring> namesUsedBySegments() const;
+  std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // No value while that cannot be told.
   static bool leadToSameFile(const LinkInfo&, const LinkInfo&);
   std::wstring pathToStore(const std::wstring& path, EPathType) const;
   LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;

@@ -160,10 +160,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateAuxiliaryLink(const Document* sour
   link->versionUrn(target->url());
   if (target->path().empty()) link->addAttribute("DocumentGUID", fromUuid(target->identifier()));
   link->addAttribute(LinkUtility::DocDisplayNameAttribute, target->displayName());
-  if (persistent) {
-    link->addAttribute(LinkUtility::IndirectLinkAttribute, L"true");
-    link->addAttribute(LinkUtility::PersistCloudLinkAttribute, L"false");
-  }
+  if (persistent) markIndirect(*link);
   return link;
 }
 

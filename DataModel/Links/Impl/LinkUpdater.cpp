@@ -10,6 +10,7 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Graph/GraphServices.h"
 #include "Platform/Streams/Json.h"
@@ -153,7 +154,8 @@ void LinkUpdater::dataReadyNotificationReceived(DataReadyEvent* event) {
   for (const Document* const document : DocumentMgr::get()->impl()->documents()) {  // An adapter may close some.
     if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false) || !document->activeAsset()) continue;
     updateOnDocumentSaveByUri(document, lineage, version, nullptr);
-    if (AssetAdapter* const adapter = document->activeAsset()->adapter()) adapter->documentSavedOnServer(&notice);
+    if (AssetAdapter* const adapter = document->activeAsset()->adapter())
+      catchAndAlert([&] { adapter->documentSavedOnServer(&notice); });
   }
 }
 

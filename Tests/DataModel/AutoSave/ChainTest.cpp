@@ -1,5 +1,6 @@
 // Backups of a document together with what lies outside its file: the documents that it references, and its blobs.
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -96,6 +97,26 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   EXPECT_EQ(copies(), 0);
   DocumentMgr::get()->impl()->closeAll();
   EXPECT_EQ(tree(open("top")), "top(changed)");
+}
+
+TEST_F(ChainTest, AChangeOfALinkEndsTheLoanButALookDoesNot) {
+  editBoth();
+  const std::shared_ptr<LinkInfo> link = onlyLink(m_top);
+  link->lineageUrn(L"urn");
+  const std::pair<std::function<void()>, bool> steps[] = {{[&] { link->lineageId(); }, false},
+                                                          {[&] { link->linkedFileModified(); }, false},
+                                                          {[&] { link->timeStamp(L"1"); }, true},
+                                                          {[&] { link->addAttribute("key", L"value"); }, true},
+                                                          {[&] { link->removeAttribute("key"); }, true},
+                                                          {[&] { link->linkType(ELinkType::eDerived); }, true},
+                                                          {[&] { link->resolvedToPath(L"elsewhere"); }, true}};
+  for (const auto& [step, isChange] : steps) {
+    AutoSaveGate::lend(m_top, {m_top});
+    AutoSaveGate::endReading({});
+    step();
+    EXPECT_EQ(AutoSaveGate::isAnythingLent(), !isChange);
+    AutoSaveGate::takeBack();
+  }
 }
 
 TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveOrWithTheFolder) {

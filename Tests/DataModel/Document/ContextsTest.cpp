@@ -10,24 +10,26 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
-#include "Tests/DataModel/Document/ReferencingDocuments.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <fstream>
 
 namespace Qv {
 namespace {
 // The parameter says whether references open from shared copies.
-class Contexts : public ReferencingDocumentsTest, public testing::WithParamInterface<bool> {
+class Contexts : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
 protected:
   ~Contexts() override { m_pMgr->impl()->closeAll(); }  // while the folder is there
 
   Document* edit(const std::string& name, Document* parent) {
-    Document* const document = m_pMgr->openForReferenceXA(pathOf(name), parent, m_status, {});
+    Document* const document = m_pMgr->openForReferenceXA(path(name), parent, m_status, {});
     if (!document) throw std::runtime_error(ToHString(m_status.toString()));
     return document;
   }
   void renameAndSave(Document* document, const std::wstring& name) {
-    rootOf(document)->name(name);
+    root(document)->name(name);
     document->asset(0u)->markDirty(/*newRevision*/ true);
     ASSERT_TRUE(document->save(m_status, {})) << ToHString(m_status.toString());
   }
@@ -38,7 +40,7 @@ protected:
     for (const std::string& chain : chains) text += "[" + chain + "]";
     return text;
   }
-  bool exists(const std::string& name) const { return std::filesystem::exists(m_folder.path() / name); }
+  bool exists(const std::string& name) const { return std::filesystem::exists(folder() / name); }
 
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
   DocumentMgr* const m_pMgr = DocumentMgr::get();
@@ -47,24 +49,24 @@ protected:
 INSTANTIATE_TEST_SUITE_P(WithCopies, Contexts, testing::Bool());
 
 TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
-  write("part");
-  write("sub", {"part"});
-  write("top", {"sub"});
-  std::filesystem::create_directory(m_folder.path() / "1");
+  make("part");
+  make("sub", {"part"});
+  make("top", {"sub"});
+  std::filesystem::create_directory(folder() / "1");
   Document *const top = open("top"), *const sub = partOf(top), *const part = partOf(sub);
   EXPECT_EQ(namesOf(part->topLevelDocumentsContext()), "top");
   EXPECT_EQ(edit("sub", top), sub);
   EXPECT_EQ(edit("part", sub), part);
   EXPECT_EQ(edit("part", sub), part);
-  EXPECT_EQ(part->path(), pathOf("_XRef_/1/part"));
-  EXPECT_EQ(part->originalPath(), pathOf("part"));
+  EXPECT_EQ(part->path(), path("_XRef_/1/part"));
+  EXPECT_EQ(part->originalPath(), path("part"));
   EXPECT_TRUE(part->openedForEdit() && part->contextDocumentForRWOpen() == top);
   EXPECT_EQ(chainsOf(top), "[top sub part]");
   top->recalculateRWChains();
   EXPECT_EQ(chainsOf(top), "[top sub part]");
   EXPECT_EQ(namesOf(*Utility::getReferencingRWDocChains(part).begin()), "sub top");
 
-  rootOf(part)->name(L"edited");
+  root(part)->name(L"edited");
   part->asset(0u)->markDirty(/*newRevision*/ true);
   std::set<const Document*> dirty;
   Utility::getDirtyRefdDocs(top, dirty);
@@ -77,34 +79,34 @@ TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
   ASSERT_TRUE(top->close());
   EXPECT_EQ(m_pMgr->documents(), 0u);
   EXPECT_TRUE(exists("1") && !exists("_XRef_/1"));
-  EXPECT_EQ(rootOf(open("part (other version 1)"))->name(), L"edited");
-  EXPECT_EQ(rootOf(partOf(partOf(open("top"))))->name(), L"part");
+  EXPECT_EQ(root(open("part (other version 1)"))->name(), L"edited");
+  EXPECT_EQ(root(partOf(partOf(open("top"))))->name(), L"part");
 }
 
 TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
-  write("part");
-  write("top", {"part"});
+  make("part");
+  make("top", {"part"});
   Document *const top = open("top"), *const part = edit("part", top);
   renameAndSave(part, L"edited");
   std::filesystem::copy_file(part->path(), part->originalPath(), std::filesystem::copy_options::overwrite_existing);
   ASSERT_TRUE(top->close());
   EXPECT_FALSE(exists("part (other version 1).design"));
-  EXPECT_EQ(rootOf(partOf(open("top")))->name(), L"edited");
+  EXPECT_EQ(root(partOf(open("top")))->name(), L"edited");
 }
 
 TEST_P(Contexts, PartThatOthersUseIsCopiedNotTakenAway) {
-  write("part");
-  write("a", {"part"});
-  write("b", {"part"});
-  write("c");
+  make("part");
+  make("a", {"part"});
+  make("b", {"part"});
+  make("c");
   Document *const a = open("a"), *const shared = partOf(a);
   EXPECT_TRUE(m_pMgr->canBePromotedForWrite(shared));
   Document* const inC = edit("part", open("c"));
   Document* const b = open("b");
   EXPECT_FALSE(m_pMgr->canBePromotedForWrite(shared));
   EXPECT_EQ(m_pMgr->contextForDoc(b, /*create*/ false), L"");
-  EXPECT_EQ(edit("part", b)->path(), pathOf("_XRef_/2/part"));
-  EXPECT_EQ(inC->path(), pathOf("_XRef_/1/part"));
+  EXPECT_EQ(edit("part", b)->path(), path("_XRef_/2/part"));
+  EXPECT_EQ(inC->path(), path("_XRef_/1/part"));
   EXPECT_FALSE(shared->openedForReferenceinXA());
 
   ASSERT_TRUE(inC->contextDocumentForRWOpen()->close() && a->close());
@@ -113,10 +115,10 @@ TEST_P(Contexts, PartThatOthersUseIsCopiedNotTakenAway) {
 }
 
 TEST_P(Contexts, SavedCopiesAreNotOverwrittenByLaterOpens) {
-  for (const char* const name : {"part1", "part10", "top"}) write(name);
-  std::filesystem::create_directory(m_folder.path() / "_XRef_");
+  for (const char* const name : {"part1", "part10", "top"}) make(name);
+  std::filesystem::create_directory(folder() / "_XRef_");
   for (const char* const name : {"PART1.png", "_XRef_/PART1.png", "other.png", "_XRef_/other.png"})
-    std::ofstream(m_folder.path() / name) << "image";
+    std::ofstream(folder() / name) << "image";
   Document* const top = open("top");
   Document* const part10 = edit("part10", top);
   renameAndSave(part10, L"edited");
@@ -124,29 +126,60 @@ TEST_P(Contexts, SavedCopiesAreNotOverwrittenByLaterOpens) {
   EXPECT_EQ(chainsOf(top), "");
   edit("part1", top);
   EXPECT_TRUE(exists("_XRef_/1/PART1.png") && !exists("_XRef_/1/other.png"));
-  EXPECT_EQ(rootOf(edit("part10", top))->name(), L"edited");
+  EXPECT_EQ(root(edit("part10", top))->name(), L"edited");
+}
+
+TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
+  for (const char* const name : {"part1", "part10", "top"}) make(name);
+  std::filesystem::create_directories(folder() / "_XRef_/1");
+  std::filesystem::copy_file(file("part1"), file("_XRef_/1/part1"));
+  std::filesystem::copy_file(file("part10"), file("work"));
+  rename("work", L"edited");
+  std::filesystem::rename(file("work"), file("_XRef_/1/part10"));
+  Document* const top = open("top");
+  m_pMgr->openForReference(path("part10"), m_status, {})->close();
+  edit("part1", top);
+  EXPECT_EQ(root(edit("part10", top))->name(), L"part10");
+  EXPECT_FALSE(exists("part1 (other version 1).design"));
+  EXPECT_EQ(root(open("part10 (other version 1)"))->name(), L"edited");
+}
+
+TEST_P(Contexts, PartThatIsSavedAsAnotherFileStandsForThatOne) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document *const top = open("top"), *const sub = edit("sub", top);
+  root(sub)->name(L"variant");
+  sub->saveAs(path("variants/sub"), m_status);
+  ASSERT_FALSE(m_status.isError()) << m_status.toString();
+  EXPECT_TRUE(sub->openedForEdit());
+  save(top);
+  ASSERT_TRUE(top->close());
+  EXPECT_EQ(tree(open("variants/sub")), "variant(bolt)");
+  EXPECT_EQ(tree(open("top")), "top(variant(bolt))");
+  EXPECT_EQ(tree(open("sub")), "sub(bolt)");
 }
 
 TEST_P(Contexts, FolderOfAnotherProcessOrBehindASymbolicLinkIsLeftAlone) {
-  write("part");
-  write("top", {"part"});
+  make("part");
+  make("top", {"part"});
   Document* const top = open("top");
   {
     XRefContext other(1);
-    ASSERT_NE(other.placeCopy(pathOf("part"), pathOf("part"), m_status), L"");
-    EXPECT_FALSE(m_pMgr->openForReferenceXA(pathOf("part"), top, m_status, {}));
+    ASSERT_NE(other.placeCopy(path("part"), path("part"), m_status), L"");
+    EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
     EXPECT_TRUE(m_status.matchingError("ContextFolderInUse").first);
     other.removeFiles();
   }
-  std::filesystem::create_directory_symlink(m_folder.path(), m_folder.path() / "_XRef_/1");
-  EXPECT_FALSE(m_pMgr->openForReferenceXA(pathOf("part"), top, m_status, {}));
+  std::filesystem::create_directory_symlink(folder(), folder() / "_XRef_/1");
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
   EXPECT_FALSE(partOf(top)->openedForReferenceinXA());
 
-  std::filesystem::remove(m_folder.path() / "_XRef_/1");
-  std::filesystem::create_directory(m_folder.path() / "_XRef_/1");
-  std::ofstream(m_folder.path() / "_XRef_/1/notes") << "not ours";
+  std::filesystem::remove(folder() / "_XRef_/1");
+  std::filesystem::create_directory(folder() / "_XRef_/1");
+  std::ofstream(folder() / "_XRef_/1/notes") << "not ours";
   Status status;
-  EXPECT_FALSE(m_pMgr->openForReferenceXA(pathOf("missing"), top, status, {}));
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("missing"), top, status, {}));
   EXPECT_TRUE(status.isError());
   edit("part", top);
   ASSERT_TRUE(top->close());
@@ -154,10 +187,10 @@ TEST_P(Contexts, FolderOfAnotherProcessOrBehindASymbolicLinkIsLeftAlone) {
 }
 
 TEST_P(Contexts, ChainsAreJoinedCutAndUndone) {
-  write("part");
-  write("left", {"part"});
-  write("right", {"part"});
-  write("top", {"left", "right"});
+  make("part");
+  make("left", {"part"});
+  make("right", {"part"});
+  make("top", {"left", "right"});
   Document *const top = open("top"), *const left = edit("left", top), *const right = edit("right", top);
   Document* const part = edit("part", left);
   DocTransactorEntity* const entity = top->impl()->docTransactorEntity().target();
@@ -193,8 +226,8 @@ TEST_P(Contexts, ChainsAreJoinedCutAndUndone) {
 }
 
 TEST_P(Contexts, ChainsHoldNoClosedDocumentAfterAnUndo) {
-  write("part");
-  write("top", {"part"});
+  make("part");
+  make("top", {"part"});
   Document *const top = open("top"), *const part = edit("part", top);
   Document* const created = m_pMgr->createInContext(part, assetType(), m_status);
   ASSERT_TRUE(created);
@@ -209,18 +242,18 @@ TEST_P(Contexts, ChainsHoldNoClosedDocumentAfterAnUndo) {
   EXPECT_EQ(chainsOf(top), "[top part]");
 
   const DocumentLocker locker(L"test", {part});
+  root(top, "part")->child(nullptr);
   ASSERT_TRUE(top->asset(0u)->removeAssetRef(part->asset(0u)));
   EXPECT_EQ(chainsOf(top), "");
 }
 
 TEST_P(Contexts, DocumentThatReplacesTheContextDocumentTakesItsContextOver) {
-  write("part");
-  write("old", {"part"});
-  write("new");
+  make("part");
+  make("old", {"part"});
+  make("new");
   Document *const old = open("old"), *const part = edit("part", old);
   Document* const successor = open("new");
-  ASSERT_TRUE(
-      successor->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, LinkMgmtType::EPathType::eRelative));
+  ASSERT_TRUE(successor->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative));
   {
     const TopLevelDocumentBeingReplaced replaced(old);
     const TopLevelDocumentBeingOpened opened(successor);

@@ -1,18 +1,26 @@
 // Documents that reference others are opened, saved, moved and closed: from copies and in place, with threads and
 // without, in both forms.
+#include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Document/DocumentLocker.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/TentativeOpen.h"
+#include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/MultiThread/DocumentOpener.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <fstream>
+#include <functional>
+#include <map>
 #include <regex>
 
 namespace Qv {
@@ -110,7 +118,8 @@ TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
   std::filesystem::remove(file("bolt"));
   EXPECT_NE(failureOf("top").find("Could not find referenced document: " + file("bolt").string()), std::string::npos);
   std::ofstream(file("bolt")) << "no package";
-  EXPECT_NE(failureOf("top").find("bolt.design is not a valid zip package"), std::string::npos);
+  EXPECT_NE(failureOf("top").find(file("bolt").string() + " is not a valid zip package"), std::string::npos);
+  EXPECT_EQ(failureOf("top").find("_XRef_"), std::string::npos);
   EXPECT_EQ(openFiles(), "nut");
   EXPECT_EQ(nut->lockCount(), 0u);
 }
@@ -231,9 +240,7 @@ TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
   root(top)->deleteValue("bolt");
   top->transactionMgr()->commit(/*handOverChildren*/ false);
   save(top);
-  if (GetParam().binary) {  // XML stores no attributes of links, so a link that was read is no indirect one any more.
-    EXPECT_EQ(LinkMgr::get(top)->numLinks(), 1u);
-  }
+  EXPECT_EQ(LinkMgr::get(top)->numLinks(), 1u);
   top->transactionMgr()->undo(nullptr);
   EXPECT_EQ(referenced(), bolt().target());
   save(top);
@@ -270,6 +277,152 @@ TEST_P(AssemblyTest, anOpenerReadsAFileOnceAndFailsItemByItem) {
   EXPECT_TRUE(opener.documentOpened(0)->asset(0u)->segmentsLoaded());
   EXPECT_EQ(tree(open("top")), "top(bolt)");
   for (unsigned i = 0; i < 4; ++i) EXPECT_EQ(opener.documentStatus(i).isError(), i == 2) << i;
+}
+
+TEST_P(AssemblyTest, anIndirectLinkOfAnAssetThatIsNotLoadedStaysAndCanBeRenamed) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document* top = open("top");
+  const auto bolt = [&] { return root(partOf(partOf(top))).target(); };
+  Asset* second = createAsset(top, L"Second");
+  second->addAssetRef(partOf(top)->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  const auto design = [&] { return second->segment(SegmentType::eDesign); };
+  design()->addRoot(Node::make(design()), "root");
+  for (Entity* const user : {design()->rootEntity("root").target(), static_cast<Entity*>(root(top).target())})
+    user->setValue("bolt", new PassiveRef<Entity>(bolt()));
+  second->markDirty(/*newRevision*/ true);
+  save(top);
+  for (const bool renames : {false, true}) {
+    top->close();
+    top = open("top");
+    root(top)->deleteValue("bolt");
+    if (renames) LinkMgr::get(top)->updateLinkName(LinkMgr::get(top)->linkInfo(partOf(partOf(top))), L"The bolt");
+    save(top);
+  }
+  top->close();
+  top = open("top");
+  Status status;
+  (second = top->asset(L"Second"))->fullyInitializeIfNeeded(status);
+  EXPECT_EQ(design()->rootEntity("root")->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+}
+
+TEST_P(AssemblyTest, aDocumentFromATemplateKeepsItsParts) {
+  make("templates/bolt");
+  make("templates/top", {"templates/bolt"});
+  Status status;
+  Document* const top = DocumentMgr::get()->create(path("templates/top"), status);
+  top->saveAs(path("top"), status);
+  top->close();
+  EXPECT_EQ(tree(open("top")), "top(bolt)");
+}
+
+TEST_P(AssemblyTest, aPartThatIsReplacedWhileItIsHalfOpenIsReadAsItWas) {
+  make("bolt");
+  make("top", {"bolt"});
+  std::filesystem::copy_file(file("bolt"), file("screw"));
+  rename("screw", L"screw");
+  Status status;
+  Document* const top = DocumentMgr::get()->open(path("top"), status, nullptr);
+  std::filesystem::rename(file("screw"), partOf(top)->absolutePath());  // as a second instance does
+  root(top);
+  EXPECT_EQ(tree(top), "top(bolt)");
+}
+
+TEST_P(AssemblyTest, linksFollowTheDocumentThatReplacesTheirTarget) {
+  make("old");
+  make("sub");
+  Document *const old = open("old"), *const sub = open("sub");
+  LinkMgr::get(sub)->createLink(L"up", old, ELinkType::eAuxiliary, EPathType::eRelative, true, /*persistent*/ true);
+  save(sub);
+  sub->close();
+  make("new", {"sub"});
+  const TopLevelDocumentBeingReplaced replaced(old);
+  const Document* const successor = open("new");
+  const Document* const target = onlyLink(partOf(successor))->toDocument();
+  EXPECT_EQ(target, GetParam().copies ? nullptr : successor);  // With copies the link means that of the old file.
+}
+
+// Receivers
+
+class AssemblyReceiver : public DocumentEventSite, public AssetEventSite {
+public:
+  AssemblyReceiver(std::string event, std::function<void()> action)
+      : m_event(std::move(event)), m_action(std::move(action)) {
+    DocumentEventSource::get()->subscribe(this);
+    AssetEventSource::get()->subscribe(this);
+  }
+  ~AssemblyReceiver() override {
+    DocumentEventSource::get()->unsubscribe(this);
+    AssetEventSource::get()->unsubscribe(this);
+  }
+
+private:
+  void hear(const char* event) {
+    if (m_event == event && m_action) std::exchange(m_action, {})();
+  }
+  void documentHalfOpened(DocumentEvent*) override { hear("halfOpened"); }
+  void documentSharedForRead(DocumentEvent*) override { hear("shared"); }
+  void documentClosed(DocumentEvent*) override { hear("closed"); }
+  void assetRefAdded(AssetRefEvent*) override { hear("refAdded"); }
+  void assetRefDeleted(AssetRefEvent*) override { hear("refDeleted"); }
+  void assetFullyInitialized(AssetEvent*) override { hear("loaded"); }
+
+  const std::string m_event;
+  std::function<void()> m_action;  // runs once
+};
+
+TEST_P(AssemblyTest, receiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
+  makeDiamond("");
+  DocumentMgr* const manager = DocumentMgr::get();
+  Status ignored;
+  const std::map<std::string, std::function<void()>> actions{
+      {"throws", [] { throw std::runtime_error("refused"); }},
+      {"closes all", [&] { manager->impl()->closeAll(); }},
+      {"opens a part", [&] { manager->openForReference(path("right"), ignored, nullptr); }},
+      {"opens the part above", [&] { manager->openForReference(path("left"), ignored, nullptr); }},
+      {"opens the top", [&] { manager->open(path("top"), ignored, nullptr); }}};
+  for (const char* const event : {"halfOpened", "shared", "refAdded", "loaded", "refDeleted", "closed"})
+    for (const auto& [name, action] : actions) {
+      SCOPED_TRACE(event + (" " + name));
+      Alerts alerts;
+      const AssemblyReceiver receiver(event, action);
+      Status status;
+      Document* const top = manager->open(path("top"), status, nullptr);
+      ASSERT_TRUE(top) << status.toString();
+      catchAndAlert([&] { root(top); });
+      EXPECT_EQ(tree(top), "top(left(bolt) right(bolt))");
+      EXPECT_EQ(manager->documents(), 4u) << openFiles();
+      EXPECT_TRUE(top->close());
+      manager->impl()->closeAll();
+      ASSERT_EQ(openFiles(), "");
+    }
+}
+
+TEST_P(AssemblyTest, receiversMayRemoveTheReferencesThatTheyHearOf) {
+  make("bolt");
+  Document* const bolt = open("bolt");
+  const DocumentLocker locker(L"test", {bolt});
+  Asset* const second = createAsset(bolt, L"Second");
+  save(bolt);
+  Asset* const asset = create("top")->asset(0u);
+  const auto add = [&](Asset* target) {
+    return asset->addAssetRef(target, ELinkType::eRequired, EPathType::eRelative);
+  };
+  {
+    const AssemblyReceiver receiver("refAdded", [&] { asset->clearAssetRefs(); });
+    EXPECT_FALSE(add(second));
+  }
+  for (const std::function<void()>& action :
+       {std::function<void()>([] {}), {[&] { asset->clearAssetRefs(); }}, {[] { throw std::runtime_error("no"); }}}) {
+    const XAssetRef* const record = add(bolt->asset(0u));
+    add(second);
+    Alerts alerts;
+    const AssemblyReceiver receiver("refDeleted", action);
+    EXPECT_TRUE(asset->removeAssetRef(record->linkName()));
+    EXPECT_EQ(asset->refdAssets(), 0u);
+    EXPECT_EQ(bolt->lockCount(), 1u);
+  }
 }
 
 TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {

@@ -180,6 +180,11 @@ TEST_F(LinkMgrTest, cloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
   EXPECT_TRUE(bolt->isLatestVersion());
   save(newer);
   EXPECT_FALSE(bolt->isLatestVersion());
+  for (const std::wstring design : {L"Nut", L"Bolt"}) {
+    bolt->isLatestVersion(true);
+    bolt->linkMgr()->document()->finaliseSave(L"urn:dm.lineage:" + design);
+    EXPECT_EQ(bolt->isLatestVersion(), design == L"Nut");
+  }
 
   EXPECT_TRUE(bolt->linkMgr()->updateLink(L"part", L"urn:fs.file:vf.Bolt?version=8", ELinkType::eRequired));
   EXPECT_EQ(bolt->cloudFileVersion(), 8);

@@ -1,7 +1,9 @@
 // The paths and identifiers of links, and the copies that references are opened from.
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/PathInfo.h"
+#include "Tests/CloudFolder.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <fstream>
@@ -65,6 +67,30 @@ TEST_F(XRefCopyTest, isWrittenOnlyWhenTheOriginalHasChanged) {
   write("part", "two");
   std::filesystem::last_write_time(file("part"), time + std::chrono::microseconds(1));
   EXPECT_EQ(textOf(copyOf("part")), "two");
+}
+
+TEST_F(XRefCopyTest, ofACloudFileIsNamedAfterItsLocalVersion) {
+  const CloudFolder cloud;
+  Document* const part = CloudFolder::create(assetType(), "part");
+  save(part);
+  const std::wstring original = CloudFolder::file("part"), copies = CloudFolder::folder() + L"/_XRef_/";
+  std::wstring copy;
+  ASSERT_TRUE(LinkUtility::redirectFileForReference(original, copy, L""));
+  EXPECT_EQ(copy, copies + L"part_LV1.ovx");
+  EXPECT_EQ(LinkUtility::originalFilePath(copy), original);
+  EXPECT_EQ(LinkUtility::getXrefFileByLocalVersion(original, 7, L"", /*cloud*/ true), copies + L"part_LV7.ovx");
+  const auto time = std::filesystem::last_write_time(copy);
+  save(part);  // The application has not counted a new local version.
+  ASSERT_TRUE(LinkUtility::redirectFileForReference(original, copy, L""));
+  EXPECT_TRUE(std::filesystem::last_write_time(copy) == time);
+
+  Status status;
+  Document* const top = create("top");
+  const Document* const edited = DocumentMgr::get()->openForReferenceXA(original, top, status, nullptr);
+  ASSERT_TRUE(edited && LinkUtility::redirectFileForReference(original, copy, L"1"));
+  EXPECT_EQ(copy, copies + L"1/part_LV1.ovx");
+  EXPECT_EQ(DocumentMgr::get()->openForReferenceXA(original, top, status, nullptr), edited);
+  DocumentMgr::get()->impl()->closeAll();
 }
 
 TEST_F(XRefCopyTest, neverWritesThroughASymbolicLink) {

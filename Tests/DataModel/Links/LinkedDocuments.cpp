@@ -21,7 +21,8 @@ void LinkedDocumentsTest::use(Document* document, const std::string& part, ELink
   const Document* const target = DocumentMgr::get()->openForReference(path(part), status, nullptr);
   ASSERT_TRUE(target) << ToHString(status.toString());
   target->asset(0u)->fullyInitializeIfNeeded(status);
-  ASSERT_TRUE(document->asset(0u)->addAssetRef(target->asset(0u), type, pathType));
+  std::wstring linkName = ToIString(part);
+  ASSERT_TRUE(document->asset(0u)->addAssetRef(target->asset(0u), linkName, type, pathType));
   const StrongRef<Node> instance = Node::make(designOf(document));
   instance->child(root(target));
   designOf(document)->addRoot(instance, part);
@@ -56,6 +57,8 @@ void LinkedDocumentsTest::rename(const std::string& name, const std::wstring& te
 }
 
 StrongRef<EntityTests::Node> LinkedDocumentsTest::root(const Document* document, const std::string& name) {
+  Status status;
+  document->asset(0u)->fullyInitializeIfNeeded(status);
   return designOf(document)->rootEntity(name);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 // Designs in a temporary folder that reference each other. Each has a root "root" with its name, and for each design
-// that it uses a root with that design's name, whose child is that design's root.
+// that it uses a link and a root with that design's name, whose child is that design's root.
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "Tests/DataModel/Documents.h"
@@ -30,7 +30,17 @@ protected:
   static void save(Document*);                                           // Whether it has changed or not.
   void rename(const std::string& name, const std::wstring& text) const;  // Changes the root of the saved design.
 
-  static StrongRef<Node> root(const Document*, const std::string& name = "root");
+  static StrongRef<Node> root(const Document*, const std::string& name = "root");  // Loads the entities if need be.
+  static Document* partOf(const Document* document, unsigned index = 0) {
+    return document->asset(0u)->refdAsset(index)->document();
+  }
+  template <class Documents>
+  static std::string namesOf(const Documents& documents) {
+    std::string names;
+    for (const Document* const document : documents)
+      names += (names.empty() ? "" : " ") + std::filesystem::path(document->path()).stem().string();
+    return names;
+  }
   static std::string tree(const Document*);  // "top(sub(bolt) ?)": what the entities reach; "?" waits for its target.
   std::string openFiles() const;             // In the order of their registration.
   static std::shared_ptr<LinkInfo> onlyLink(const Document*);

@@ -10,20 +10,21 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/MissingXRefUtil.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/Json.h"
-#include "Tests/DataModel/Document/ReferencingDocuments.h"
+#include "Tests/DataModel/Links/LinkedDocuments.h"
 
 namespace Qv {
 namespace {
-class DocumentReferences : public ReferencingDocumentsTest {
+class DocumentReferences : public LinkedDocumentsTest {
 protected:
   // "a" references "b" and "c", and "b" references "c", which references "d".
   Document* openAssembly(ELinkType type = ELinkType::eRequired) {
-    write("d");
-    write("c", {"d"}, type);
-    write("b", {"c"}, type);
-    write("a", {"b", "c"}, type);
+    make("d");
+    make("c", {"d"}, type);
+    make("b", {"c"}, type);
+    make("a", {"b", "c"}, type);
     return open("a");
   }
   static std::shared_ptr<LinkInfo> link(const Document* from, const wchar_t* name) {
@@ -58,8 +59,7 @@ TEST_F(DocumentReferences, WalksEndAlsoInACycleOfLinks) {
     EXPECT_FALSE(LinkUtility::hasLink(a, named(L"none"), /*recursive*/ true));
     EXPECT_EQ(LinkUtility::getLinksFromDocumentRecursively(a, [](const auto&) { return true; }).size(), 4u + pass);
     EXPECT_FALSE(Utility::hasGatedRefdDoc(a));
-    ASSERT_TRUE(
-        LinkMgr::get(d)->createLink(L"up", a, ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute, true, true));
+    ASSERT_TRUE(LinkMgr::get(d)->createLink(L"up", a, ELinkType::eRequired, EPathType::eAbsolute, true, true));
   }
   d->setGated(true);
   EXPECT_TRUE(Utility::hasGatedRefdDoc(a));
@@ -72,41 +72,41 @@ TEST_F(DocumentReferences, WalksEndAlsoInACycleOfLinks) {
 }
 
 TEST_F(DocumentReferences, LinksOfFilesThatAreNotOpenAreRead) {
-  write("d");
-  write("c", {"d"});
+  make("d");
+  make("c", {"d"});
   Status status;
   Document* const c = open("c");
   link(c, L"d")->lineageId(L"lineage");
   EXPECT_TRUE(LinkUtility::hasNonDerivedCloudLink(c, L"lineage"));
   c->markDirty(/*newVersion*/ true);
   ASSERT_TRUE(c->save(status, {}) && c->close());
-  write("b", {"c"});
-  write("a", {"b"}, ELinkType::eDerived);
+  make("b", {"c"});
+  make("a", {"b"}, ELinkType::eDerived);
   Document* const a = open("a");
   EXPECT_EQ(DocumentMgr::get()->documents(), 1u);
   EXPECT_TRUE(LinkUtility::hasLink(a, named(L"d"), /*recursive*/ true));
-  EXPECT_TRUE(LinkUtility::isDesignRefdBy(pathOf("a"), L"lineage"));
-  EXPECT_FALSE(LinkUtility::isDesignRefdBy(pathOf("a"), L"other"));
+  EXPECT_TRUE(LinkUtility::isDesignRefdBy(path("a"), L"lineage"));
+  EXPECT_FALSE(LinkUtility::isDesignRefdBy(path("a"), L"other"));
   EXPECT_EQ(LinkUtility::checkIfDerivedLinkAlreadyPresent(a, L"b.design"), link(a, L"b"));
-  EXPECT_TRUE(Utility::documentReferencesOthers(pathOf("c")));
-  EXPECT_FALSE(Utility::documentReferencesOthers(pathOf("d")));
+  EXPECT_TRUE(Utility::documentReferencesOthers(path("c")));
+  EXPECT_FALSE(Utility::documentReferencesOthers(path("d")));
 }
 
 TEST_F(DocumentReferences, ValidationFindsReferencesThatNoLinkBacks) {
   Document *const a = openAssembly(), *const b = partOf(a), *const d = partOf(partOf(b));
   std::wstring report;
-  rootOf(a)->child(rootOf(b));
+  root(a)->child(root(b));
   EXPECT_TRUE(DocumentMgr::get()->validate(report)) << ToHString(report);
-  write("unrelated");
+  make("unrelated");
   Alerts alerts;
   for (const Document* const target : {d, open("unrelated")}) {
-    rootOf(a)->child(rootOf(target));
+    root(a)->child(root(target));
     EXPECT_FALSE(DocumentMgr::get()->validate(report));
-    EXPECT_NE(report.find(L"Invalid cross document references found in document: [" + pathOf("a") + L"]: [Reffing"),
+    EXPECT_NE(report.find(L"Invalid cross document references found in document: [" + path("a") + L"]: [Reffing"),
               report.npos);
     EXPECT_EQ(alerts.take().size(), 1u);
   }
-  rootOf(a)->child(nullptr);
+  root(a)->child(nullptr);
 }
 
 TEST_F(DocumentReferences, ChildIsFoundAmongTheReferencedNotByItsIdentityAlone) {
@@ -215,11 +215,11 @@ TEST_F(DocumentReferences, MissingLinkIsFoundThroughAssociativeLinksAndReturns) 
 }
 
 TEST_F(DocumentReferences, FlagsMoveIntoTheTransactorEntityAndAreUndone) {
-  write("a");
+  make("a");
   Status status;
-  Document* const a = DocumentMgr::get()->open(pathOf("a"), status, {});
+  Document* const a = DocumentMgr::get()->open(path("a"), status, {});
   MissingXRefUtil::xrefMissing(a, true);
-  rootOf(a);
+  root(a);
   MissingXRefUtil::xrefMissing(a, false);
   EXPECT_TRUE(MissingXRefUtil::xrefMissing(a));
   a->transactionMgr()->start(L"", L"", Change::eIdentified, {}, {});
