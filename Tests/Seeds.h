@@ -7,4 +7,10 @@ inline unsigned seeds(unsigned usual) {
   const char* const wanted = std::getenv("QV_SEEDS");
   return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 10)) : usual;
 }
+
+// QV_FIRST_SEED=27445 starts at a run that has failed, or gives each of several processes its share.
+inline unsigned firstSeed() {
+  const char* const wanted = std::getenv("QV_FIRST_SEED");
+  return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 10)) : 0;
+}
 }

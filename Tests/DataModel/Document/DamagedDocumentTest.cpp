@@ -28,7 +28,8 @@ protected:
   }
   void makeFile(bool isBinary);
   void run(unsigned seed);
-  int m_opened = 0, m_saved = 0;
+  void runAll(bool isBinary);
+  unsigned m_opened = 0, m_saved = 0;
 
 private:
   // A damaged version number makes a file old, and its save is then the application's decision.
@@ -264,22 +265,24 @@ void DamagedDocumentTest::run(unsigned seed) {
   EXPECT_EQ(contents(document), before);
   EXPECT_TRUE(document->close());
 }
-}
 
-TEST_F(DamagedDocumentTest, RandomDamage) {
+void DamagedDocumentTest::runAll(bool isBinary) {
   const Alerts alerts;
   const unsigned count = seeds(100);
-  for (const bool isBinary : {true, false}) {
-    SCOPED_TRACE(isBinary ? "binary" : "XML");
-    makeFile(isBinary);
-    m_opened = m_saved = 0;
-    for (unsigned seed = 0; seed < count && !HasFailure(); ++seed) {
-      SCOPED_TRACE(seed);
-      run(seed);
-      EXPECT_EQ(Entity::getObjectCount(), 0);
-      EXPECT_EQ(Document::getObjectCount(), 0);
-    }
-    EXPECT_TRUE(HasFailure() || (m_opened < static_cast<int>(count) && m_saved > 0));
+  makeFile(isBinary);
+  for (unsigned seed = firstSeed(); seed < firstSeed() + count && !HasFailure(); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    run(seed);
+    EXPECT_EQ(Entity::getObjectCount(), 0);
+    EXPECT_EQ(Document::getObjectCount(), 0);
+  }
+  if (count >= 100 && !HasFailure()) {
+    EXPECT_LT(m_opened, count);
+    EXPECT_GT(m_saved, 0u);
   }
 }
+}
+
+TEST_F(DamagedDocumentTest, RandomDamageInBinary) { runAll(/*isBinary*/ true); }
+TEST_F(DamagedDocumentTest, RandomDamageInXml) { runAll(/*isBinary*/ false); }
 }
