@@ -97,7 +97,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
-    DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] { context->keepOtherVersion(); });
+    DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] { context->beforeReplace(); });
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));
   } catch (...) {

@@ -9,7 +9,6 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -25,14 +24,12 @@ std::set<std::wstring>& backupsInUse() {
   return paths;
 }
 
-// Whether a save of this document that was killed has left the file. It is a second name of the document's file; under
-// the usual name it may also be the version before.
-bool isLeftOver(const std::wstring& backup, const Document* document, bool hasUsualName) {
+// Whether a save of this document that was killed has left the file. A backup goes before the document's file is
+// replaced, so such a one is a second name of that file. A copy is somebody else's.
+bool isLeftOver(const std::wstring& backup, const Document* document) {
   boost::system::error_code error;
-  if (bfs::is_symlink(backup, error)) return false;
-  if (bfs::equivalent(backup, document->absolutePath(), error)) return bfs::hard_link_count(backup, error) > 1;
-  return hasUsualName &&
-         DocumentMgr::get()->readDocumentGuidFromDisk(backup).second == HStringfromUuid(document->identifier());
+  return !bfs::is_symlink(backup, error) && bfs::equivalent(backup, document->absolutePath(), error) &&
+         bfs::hard_link_count(backup, error) > 1;
 }
 
 bool isOpenDocument(const std::wstring& path) { return DocumentMgr::get()->document(path) != nullptr; }
@@ -46,7 +43,7 @@ std::wstring backupPathFor(const Document* document) {
                                               : formatText(L"%1%.%2%.bak", path, number);
     if (backup == path || backupsInUse().count(backup)) continue;
     if (!bfs::exists(bfs::symlink_status(backup))) return backup;
-    if (isLeftOver(backup, document, /*hasUsualName*/ number == 0) && !isOpenDocument(backup)) return backup;
+    if (isLeftOver(backup, document) && !isOpenDocument(backup)) return backup;
   }
 }
 
@@ -101,6 +98,13 @@ void DocumentSaveContext::backupDocument() {
   backupsInUse().insert(backup);
 }
 
+void DocumentSaveContext::beforeReplace() {
+  keepOtherVersion();
+  if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
+  boost::system::error_code error;  // the end of the save tries again, and reports
+  m_bBackupRemoved = bfs::remove(m_backupPath, error);
+}
+
 void DocumentSaveContext::keepOtherVersion() {
   if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers()) return;
   const std::wstring other = pathForOtherVersion(m_pRootDocument->absolutePath());
@@ -119,7 +123,7 @@ void DocumentSaveContext::endBackup(Status& status, const char* failureKey, cons
     bfs::remove(m_otherVersionPath, ignored);
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   try {
-    bfs::remove(m_backupPath);
+    if (!m_bBackupRemoved) bfs::remove(m_backupPath);
     backupsInUse().erase(m_backupPath);
     m_backupPath.clear();
   } catch (const std::exception& e) {

@@ -27,8 +27,9 @@ public:
 
   void preSave(Status&);
   // Just before the file is replaced, on any thread: if another program has written it since it was opened, that
-  // version gets a name of its own. Throws when it can't be kept.
-  void keepOtherVersion();
+  // version gets a name of its own, and the call throws when it can't be kept. Then the backup goes: the new file is
+  // whole, and a backup left after the replacement could not be told from a copy that the user has made.
+  void beforeReplace();
   void postSave(Status&);
   void cancelSave(Status&);
 
@@ -48,6 +49,7 @@ private:
     bool migrated;
   };
   void backupDocument();
+  void keepOtherVersion();
   void endBackup(Status&, const char* failureKey, const char* failureText);
 
   Document* const m_pRootDocument;
@@ -59,6 +61,7 @@ private:
   std::atomic<ESaveState> m_eState = eSaveOk;
   std::wstring m_backupPath;
   std::wstring m_otherVersionPath;
+  bool m_bBackupRemoved = false;
   bool m_bFileReplaced = false;
 };
 }

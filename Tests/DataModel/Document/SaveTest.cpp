@@ -467,6 +467,13 @@ TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
   ASSERT_TRUE(save(document));
   EXPECT_EQ(stored(path("a.design.bak")), (std::vector{1, 1}));
   EXPECT_EQ(m_folder.files(), 4);
+
+  std::filesystem::copy_file(path(), path("a.bak"), std::filesystem::copy_options::overwrite_existing);
+  for (const int age : {3, 4}) {
+    setAge(document, 0, age);
+    ASSERT_TRUE(save(document));
+    EXPECT_EQ(stored(path("a.bak")), (std::vector{2, 1}));
+  }
 }
 
 TEST_F(SaveTest, ChangedByAnotherProcessDuringTheWrite) {
