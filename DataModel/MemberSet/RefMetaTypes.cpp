@@ -25,6 +25,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Streams.h"
+#include "DataModel/Asset/Asset.h"
 
 #include <atomic>
 #include <cstring>
@@ -153,8 +154,19 @@ Entity* ofDeclaredClass(Entity* target, const VisitorContext& context) {
   return QV_CHECK(isTargetFitting) ? target : nullptr;
 }
 
+// Only a damaged file owns entities of an asset of its document that its own asset doesn't reference. No save would
+// accept such a reference, and nothing would close the owner before its target.
+bool mayOwnIn(const Segment& target, const VisitorContext& context) {
+  if (&target == context.segment() || context.isUndoRedoOrAbort() || context.isCloning()) return true;
+  const Asset* const source = context.segment()->asset();
+  if (!source || source == target.asset() || source->document() != target.document()) return true;
+  return QV_CHECK(source->isAssetRefd(target.asset(), /*directOnly*/ true),
+                  "A strong reference leads into an asset that is not referenced");
+}
+
 // Another segment may be loaded later, or by another thread just now.
 void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorContext& context) {
+  if (!mayOwnIn(*segment, context)) return ref.reset();
   if (segment != context.segment() && !segment->isBulkLoaded()) {
     ref.setTarget(segment, id);
     SegmentDataLoader* const loader = context.segment()->impl()->segmentDataLoader();

@@ -26,13 +26,12 @@ bool BinaryDocumentStreamer::doLoadDocumentManifest(AssetOrder& names, Status& s
   return true;
 }
 
-void BinaryDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& status) {
+Asset* BinaryDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& status) {
   const IBinaryReadStream* const stream = AssetManifestStreamCreator(folder).openManifestStream();
-  if (QV_CHECK(stream))
-    AssetManifestLoader(m_pDocument, stream, /*newGuids*/ false).load(status);
-  else
-    status.addWarning(
-        message("ErrorCreatingAssetManifestStream", "Could not create Asset Manifest streamer. Document: %1%"));
+  if (QV_CHECK(stream)) return AssetManifestLoader(m_pDocument, stream, /*newGuids*/ false).load(status);
+  status.addWarning(
+      message("ErrorCreatingAssetManifestStream", "Could not create Asset Manifest streamer. Document: %1%"));
+  return nullptr;
 }
 
 // appStoreManifest = ignored i32, revision uuid, software version i32. It holds for the first asset as it was then.

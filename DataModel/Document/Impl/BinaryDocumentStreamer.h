@@ -9,7 +9,7 @@ public:
 protected:
   void doLoad(Status&) override;
   bool doLoadDocumentManifest(AssetOrder&, Status&) override;
-  void doLoadAssetManifest(ZipFolder*, Status&) override;
+  Asset* doLoadAssetManifest(ZipFolder*, Status&) override;
   void doSaveAssetManifest(Asset*, ZipFolder*, Status&) override;
   void doSaveDocumentManifest(Status&) override;
   std::wstring storedAssetName(ZipFolder*) const override;

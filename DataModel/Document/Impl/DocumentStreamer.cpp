@@ -22,12 +22,21 @@
 #include "Platform/Streams/StreamEnd.h"
 
 #include <set>
+#include <map>
 
 namespace Qv {
 namespace {
 void track(const wchar_t* category, const std::string& errorCode, const std::wstring& assetType = {}) {
   Utility::trackErrorCodes(category, L"ErrorCode", L"", errorCode);
   if (!assetType.empty()) Utility::trackErrorCodes(L"AssetInitializationError", L"AssetType", assetType, "");
+}
+
+// An asset is saved into the folder of its name. Had it been read from another one, the file would then hold it twice.
+void checkPlaces(const std::map<const Asset*, const ZipFolder*>& readFrom) {
+  std::set<boost::uuids::uuid> guids;
+  for (const auto& [asset, folder] : readFrom)
+    if (asset->impl()->packageAssetFolder() != folder || !guids.insert(asset->guid()).second)
+      throwCorrupt("two assets in one place");
 }
 }
 
@@ -59,9 +68,8 @@ void DocumentStreamer::load(Status& status) {
   m_pDocument->impl()->flags().referenceDataUnreadable = !references.isValid();
   if (references.isValid()) m_pDocument->impl()->setComponentReferenceData(references);
   loadProperties();
-  if (const ZipPart* const part =
-          m_pDocument->impl()->zipPackage()->getRoot()->getPart(IManifestStreamCreator::redirectionsFileName))
-    m_pDocument->impl()->loadRedirectionsStream(part, status);
+  if (const IBinaryReadStream* const redirections = DocManifestStreamCreator(m_pDocument).openRedirectionsStream())
+    m_pDocument->impl()->loadRedirectionsStream(redirections, status);
   if (QV_CHECK(!status.isError(), "localStatus.isOk()")) doLoad(status);
 }
 
@@ -100,25 +108,18 @@ bool DocumentStreamer::loadAssets(Status& status) {
   const ZipFolder* const root = m_pDocument->impl()->zipPackage()->getRoot();
   std::vector<ZipFolder*> folders;  // the active asset's one may be renamed meanwhile
   for (unsigned i = 0; i < root->folders(); ++i) folders.push_back(root->folder(i));
+  std::map<const Asset*, const ZipFolder*> places;
   for (ZipFolder* const folder : folders) {
-    reportingStep(L"Got an unknown exception when loading asset manifest.", report,
-                  [&] { doLoadAssetManifest(folder, status); });
+    reportingStep(L"Got an unknown exception when loading asset manifest.", report, [&] {
+      if (const Asset* const asset = doLoadAssetManifest(folder, status)) places.emplace(asset, folder);
+    });
     if (!status.isError()) continue;
     QV_ALERT("Error while loading Asset");
     report(status.toString());
     return false;
   }
-  checkPlaces();
+  checkPlaces(places);
   return true;
-}
-
-// Assets that share a folder would be saved over each other.
-void DocumentStreamer::checkPlaces() const {
-  std::set<const ZipFolder*> folders{nullptr};
-  std::set<boost::uuids::uuid> guids;
-  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets())
-    if (!folders.insert(asset->impl()->packageAssetFolder()).second || !guids.insert(asset->guid()).second)
-      throwCorrupt("two assets in one place");
 }
 
 // An asset that can't be edited for want of its add-in gives way to one that can.

@@ -25,7 +25,7 @@ protected:
   virtual void doLoad(Status&);  // the manifests; makes the assets
   // What a form has of its own. The first answers false when there is none; failures may be thrown.
   virtual bool doLoadDocumentManifest(AssetOrder&, Status&) = 0;
-  virtual void doLoadAssetManifest(ZipFolder*, Status&) = 0;
+  virtual Asset* doLoadAssetManifest(ZipFolder*, Status&) = 0;  // null when the folder has none
   virtual void doSaveAssetManifest(Asset*, ZipFolder*, Status&) = 0;
   virtual void doSaveDocumentManifest(Status&) = 0;
   virtual std::wstring storedAssetName(ZipFolder*) const = 0;  // by its manifest; empty when there is none
@@ -54,7 +54,6 @@ protected:
 private:
   void loadProperties();
   bool loadAssets(Status&);  // false: one failed
-  void checkPlaces() const;
   void checkBeforeReplace(Status&) const;
   bool chooseActiveAsset(Status&);  // false: there is none
   void doSave(Status&);             // segments, blobs and asset manifests

@@ -20,6 +20,9 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Streams/StreamEnd.h"
+
+#include <set>
 
 namespace Qv {
 namespace {
@@ -152,6 +155,17 @@ void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
     segment->loadMeta(status);
   }
 }
+
+// References name segments by their ids, so no id may be there twice or be given to a segment that is made later.
+void settleSegmentIds(Asset* asset, unsigned storedNextId) {
+  constexpr unsigned limit = 1u << 31;  // far from the end of the counter
+  if (storedNextId >= limit) throwCorrupt("next segment id");
+  std::set<unsigned> ids;
+  for (unsigned i = 0; i < asset->segments(); ++i)
+    if (const unsigned id = asset->segment(i)->id(); id >= limit || !ids.insert(id).second) throwCorrupt("segment id");
+  if (!ids.empty() && *ids.rbegin() >= asset->impl()->nextAvailableSegmentId(/*increment*/ false))
+    asset->impl()->nextAvailableSegmentId(*ids.rbegin() + 1);
+}
 }
 
 Asset* AssetManifestLoader::load(Status& status) {
@@ -189,6 +203,7 @@ Asset* AssetManifestLoader::load(Document* document, AssetManifest manifest, boo
                                                  std::move(ref.linkName), asset});
   impl->nextAvailableSegmentId(manifest.nextSegmentId);
   loadSegments(asset, manifest, status);
+  if (!status.isError()) settleSegmentIds(asset, manifest.nextSegmentId);
   return asset;
 }
 

@@ -130,17 +130,18 @@ bool XmlDocumentStreamer::doLoadDocumentManifest(AssetOrder& names, Status& stat
   return true;
 }
 
-void XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& status) {
+Asset* XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& status) {
   XmlAssetManifestStream stream(folder);
   stream.initialize(status);
-  if (status.isError()) return;
+  if (status.isError()) return nullptr;
   AssetManifest manifest;
   manifest.read(stream.rootNode());
   checkVersions(manifest, m_pDocument->lastSavedSoftwareVersion());
   if (const AssetType* const standIn = AssetType::defaultCommonDataServerAssetType())
     manifest.baseServerTypeId = standIn->identifier();  // for a type that nobody has registered
-  AssetManifestLoader::load(m_pDocument, std::move(manifest), /*newGuids*/ false, status);
+  Asset* const asset = AssetManifestLoader::load(m_pDocument, std::move(manifest), /*newGuids*/ false, status);
   stream.terminate(status);
+  return asset;
 }
 
 // Saving. Only what is up to date gets here, so the numbers are those of the registered types.

@@ -185,8 +185,9 @@ void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& 
   std::unordered_map<Entity*, std::vector<std::pair<int, IEntityObserver*>>> bySubject;
   for (const StrongRef<Entity>& entity : entities) {
     EntitySubjects* const record = entity->m_pSubjects;
-    IEntityObserver* const observer =
-        record && std::exchange(record->m_bPending, false) ? asObserver(entity.target()) : nullptr;
+    if (!record || !std::exchange(record->m_bPending, false)) continue;
+    std::erase_if(record->m_subjects, [](const auto& one) { return one.first.isNull() && one.first.isTargetLoaded(); });
+    IEntityObserver* const observer = asObserver(entity.target());
     if (!observer) continue;
     for (const auto& [subject, position] : record->m_subjects)
       if (Entity* const target = subject.getTarget(); target && QV_CHECK(entity != target, "pEntityObserver != this"))
