@@ -3,6 +3,7 @@
 //   ref = hasTarget bool, [hasTarget: entityId u64, [V==3: metaName str], isCrossAsset bool, place]
 #include "DataModel/MemberSet/RefMetaTypes.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
 #include "DataModel/MemberSet/Member.h"
@@ -25,7 +26,6 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Streams.h"
-#include "DataModel/Asset/Asset.h"
 
 #include <atomic>
 #include <cstring>

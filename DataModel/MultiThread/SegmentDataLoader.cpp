@@ -34,8 +34,9 @@ namespace Qv {
 namespace {
 void postLoad(Entity* entity, Status& status) {
   const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, entity);
-  catchInto(status, L"Got an unknown exception when doing post loading segment.",
-            [&] { entity->metaType()->postLoadSegment(entity); });
+  if (!catchInto(status, L"Got an unknown exception when doing post loading segment.",
+                 [&] { entity->metaType()->postLoadSegment(entity); }))
+    QV_ALERT(formatText(L"Error from %1%: %2%", entity->metaType()->name(), status.toString()));
 }
 
 template <class Item, class Key>
@@ -76,8 +77,9 @@ void SegmentDataLoader::load(Status& status) {
   const Utility::LocaleSwitchToClassic locale;
   ScopedStatusMerger loading(status);
   const auto fire = [this](void (SegmentEventSource::*event)(SegmentEvent*), Event::ETiming timing) {
-    for (Segment* const ownSegment : m_segments) {
-      SegmentEvent segmentEvent(ownSegment, timing);
+    for (Segment* const segment : m_segments) {
+      if (!SegmentImpl::isLiveSegment(segment)) continue;  // after the load the receivers of one may close another
+      SegmentEvent segmentEvent(segment, timing);
       segmentEvent.immediateFiringOnNonUIThread(true);
       (SegmentEventSource::get().*event)(&segmentEvent);
     }
@@ -98,8 +100,8 @@ void SegmentDataLoader::load(Status& status) {
 
 void SegmentDataLoader::releaseLoadedData() {
   m_pending.clear();
-  for (const Segment* const segment : m_segments)
-    if (SegmentImpl::isLiveSegment(segment)) segment->impl()->releaseEntities();
+  std::erase_if(m_segments, [](const Segment* segment) { return !SegmentImpl::isLiveSegment(segment); });
+  SegmentImpl::releaseEntities(m_segments);
 }
 
 void SegmentDataLoader::processSegmentMigrate(Status& status) const {

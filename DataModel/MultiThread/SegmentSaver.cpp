@@ -24,6 +24,7 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <atomic>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace Qv {
@@ -31,6 +32,20 @@ namespace {
 constexpr const wchar_t* unknownException = L"Got an unknown exception when saving segment.";
 
 bool isSideBySide(const Document* document) { return document->isBinary() && !document->needsManualAutoSave(); }
+
+// A segment's folder has its name and its number among those of that name: the first "A1" and the eleventh "A" would
+// be written over each other.
+void checkFolderNames(const Asset* asset) {
+  std::unordered_map<std::string, unsigned> numbers;
+  std::unordered_set<std::string> folders;
+  for (unsigned i = 0; i < asset->segments(); ++i) {
+    if (!SegmentSaver::isPersisted(asset->segment(i))) continue;
+    const std::string& name = asset->segment(i)->userName();
+    if (const auto [folder, isNew] = folders.insert(name + std::to_string(++numbers[name])); !isNew)
+      throw Exception(
+          formatText(L"Two segments of asset %1% would be saved in the folder %2%", asset->name(), *folder));
+  }
+}
 
 // Each index once, on workers of that name or on this thread.
 template <class Step>
@@ -94,7 +109,10 @@ void SegmentSaver::save(Status& status) {
 }
 
 void SegmentSaver::prepare(Status& status) {
-  runPass(status, [this](Status&) { _preSaveEntities(); });
+  runPass(status, [this](Status&) {
+    for (const Asset* const asset : m_assets) checkFolderNames(asset);
+    _preSaveEntities();
+  });
 }
 
 // Segments and blobs share one loop, which balances both.

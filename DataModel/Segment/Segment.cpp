@@ -14,7 +14,7 @@ Segment* Segment::create(Asset* asset, const std::string& name, SegmentType::EVe
   return SegmentImpl::create(asset, name, SegmentTypeMgr::get()->segmentType(asset, type));
 }
 Segment* Segment::create(Asset* asset, SegmentType* type, bool) {
-  return SegmentImpl::create(asset, type->identifier(), type);
+  return SegmentImpl::create(asset, type ? type->identifier() : std::string(), type);
 }
 Segment* Segment::create(Asset* asset, SegmentType::EVelkornType type, bool) {
   return create(asset, SegmentTypeMgr::get()->segmentType(asset, type));

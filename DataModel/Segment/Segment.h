@@ -24,79 +24,100 @@ class Status;
 class UniqueString;
 class ValueMetaType;
 
-// Entities keep themselves out of the table when they die; the segment keeps only its roots alive. The facade itself is
-// never freed, so that whoever has kept its address can still ask whether the segment lives.
+// The asset owns its segments. A segment finds all its entities but keeps only its roots alive, and a save writes only
+// what those roots reach: an entity that is owned only from another segment is not in the file. Segments are changed on
+// the UI thread; any thread may look entities and roots up. The address of a closed segment stays valid, and is never
+// another segment's; only impl() may be asked then.
 class Segment {
 public:
-  // Creation. A new segment counts as loaded; one with a stored id is on disk and has nothing loaded yet.
+  // ---- Creation and end ----
+  // Adds an empty segment to the asset. Without a name it takes the identifier of its type; names may repeat. The
+  // answer is null, with an alert, when there is no type, or when the asset's type has no segment type of that kind.
   static Segment* create(Asset* asset, const std::string& name, SegmentType* type, bool = false);
   static Segment* create(Asset* asset, const std::string& name, SegmentType::EVelkornType type, bool = false);
   static Segment* create(Asset* asset, SegmentType* type, bool = false);
   static Segment* create(Asset* asset, SegmentType::EVelkornType type, bool = false);
+  // For the readers of a package: the segment counts as being on disk, with nothing loaded yet.
   static Segment* create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type);
-  static Segment* makeTransientStandalone(const std::string& name);  // without an asset, for scratch data
-  bool close();  // true: the segment is gone; false: it stays with the entities that are still referenced
+  // A segment without an asset, for scratch data that is neither saved nor undone. The caller closes it.
+  static Segment* makeTransientStandalone(const std::string& name);
+  // Destroys the segment; an asset closes its own. Remove the roots of an asset's segment first: while any entity
+  // lives, the close reports it as leaked and answers false, and the segment is fit only for another close. It is
+  // refused, with an alert and false, during the segment's load, a save of its document, or an event about it.
+  bool close();
 
   static int getObjectCount() { return s_nObjectCount; }
   static unsigned int standaloneSegments();
-  static Segment* standaloneSegment(unsigned int index);
+  static Segment* standaloneSegment(unsigned int index);       // in the order of their creation
   static Segment* standaloneSegment(const std::string& name);  // the first of that name, or null
 
-  // Identity and state
-  SegmentImpl* impl() const { return m_pImpl.load(std::memory_order_acquire); }  // null once the segment is gone
-  Asset* asset() const;  // null for a standalone segment; so are the next two
+  // ---- Identity and state ----
+  SegmentImpl* impl() const { return m_pImpl.load(std::memory_order_acquire); }  // null once the segment is closed
+  // These three are null for a standalone segment.
+  Asset* asset() const;
   Document* document() const;
   SegmentType* segmentType() const;
-  unsigned int id() const;             // unique in the asset
+  unsigned int id() const;             // unique in the asset, and the same after every open
   unsigned int sessionWideID() const;  // its handle in text commands
   const std::string& userName() const;
-  const std::wstring& uniqueName() const;  // also the name of its folder in the package
+  // The name with its number among the asset's segments of that name, as "Design1". The package folder has this name.
+  const std::wstring& uniqueName() const;
   std::wstring toString() const;
-  bool isTransient() const;
-  bool isTransactable() const;
-  bool isTransacting() const;
+  bool isTransient() const;     // no save writes it
+  bool isTransactable() const;  // its type lets changes be undone
+  bool isTransacting() const;   // it is transactable, and its asset records changes now
   bool isStandalone() const;
   bool isMetaLoaded() const;
-  bool isBulkLoaded() const;
+  bool isBulkLoaded() const;  // its entities are in memory; true for a new segment
   bool isBulkLoading() const;
   bool existsOnDisk() const;
+  // The application owns the adapter and destroys it when the segment closes. Setting one destroys the one before.
   SegmentAdapter* adapter() const;
-  void adapter(SegmentAdapter* newAdapter);  // destroys the one before
-  EntityEventSource* entityEventSource();
+  void adapter(SegmentAdapter* newAdapter);
+  EntityEventSource* entityEventSource();  // tells of the creation, changes and deletion of the segment's entities
 
-  // Entities. Lists are appended to.
-  StrongRef<Entity> entity(uint64 id) const;
+  // ---- Entities ----
+  // A segment of an opened document has none until its asset is first used: see Asset::fullyInitializeIfNeeded.
+  StrongRef<Entity> entity(uint64 id) const;  // null when there is none
   unsigned int entities() const;
-  void entities(std::vector<StrongRef<Entity>>& entities) const;  // by ascending id
+  void entities(std::vector<StrongRef<Entity>>& entities) const;  // appends them by ascending id
   uint64 getHighestId() const;                                    // the id that the next new entity gets
-  void resetHighestId(uint64 id);                                 // the next id is above this one from now on
+  void resetHighestId(uint64 id);  // makes all later ids greater than this one; the counter never goes back
 
-  // Roots: entities that the segment keeps alive under a name.
+  // ---- Roots ----
+  // Keeps the entity alive under the name, as a change that can be undone. Like any edit, it does not mark the asset
+  // dirty. A null entity, an entity of another segment and an empty name are refused with an alert; a name that is in
+  // use raises an alert and goes to the new entity. Of several names of one entity a file keeps only the first.
   void addRoot(StrongRef<Entity> entity, const std::string& name);
-  void removeRoot(const std::string& name);
-  StrongRef<Entity> rootEntity(const std::string& name) const;
+  void removeRoot(const std::string& name);                     // the entity is deleted unless something else owns it
+  StrongRef<Entity> rootEntity(const std::string& name) const;  // null when there is none
   unsigned int rootEntities() const;
-  void rootEntities(std::vector<StrongRef<Entity>>& entities) const;  // these two in the order of the names
+  // These two append, in the order of the names.
+  void rootEntities(std::vector<StrongRef<Entity>>& entities) const;
   void rootEntityIds(std::vector<std::string>& names) const;
 
-  // Loading and saving; failures go into the status.
-  void loadMeta(Status& status);
-  void loadBulk(Status& status);
-  void unloadBulk();
-  void save(Status& status);
+  // ---- Loading and saving ----
+  // These are steps of an open, of an asset's first use and of a save, which an application does not call by itself.
+  void loadMeta(Status& status);  // throws for data that is damaged or of a version that cannot be read
+  void loadBulk(Status& status);  // a failure goes into the status and leaves the segment without entities
+  void unloadBulk();              // lets the roots go, with all changes that were not saved
+  void save(Status& status);      // writes into the document's package in memory, not to its file
+  // While the segment loads, on any thread: asks for the hook postSegmentLoad, which runs once for each entity or value
+  // when all segments of the load have been read. At other times nothing happens.
   void addPostSegmentLoadCallback(Entity* entity);
   void addPostSegmentLoadCallback(void* value, ValueMetaType* metaType, Segment* segment);
 
-  // Migration
+  // ---- Migration (Migration/Migrator.h tells the order of its steps) ----
   bool isMigrating() const;
   void markMigrating();
-  // While the segment loads, on any thread. Asking for a migrator makes it run. Null when no class is registered under
-  // the name, and with an alert when the segment's type doesn't declare it.
+  // Any thread may ask for a migrator while the segment loads, and asking makes it run. The answer is null when no
+  // class is registered under the name, and null with an alert when the segment's type doesn't declare it.
   SegmentMigrator* segmentMigrator(const std::string& name);
   void registerMigrationHelper(void* instance, MetaType* metaType, MigrationHelper* helper);  // takes the helper
   void unregisterMigrationHelper(void* instance, MetaType* metaType);
-  MigrationStateValidator* getMigrationStateValidator() const;
-  std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;  // as the segment was stored
+  MigrationStateValidator* getMigrationStateValidator() const;  // null except while its migrators run
+  // These two answer what the stored segment says of the class, or what holds now for a class that it doesn't name.
+  std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* metaType) const;
 
   Segment() = default;  // for SegmentImpl, which keeps the facades

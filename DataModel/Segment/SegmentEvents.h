@@ -18,15 +18,24 @@ private:
   Segment* m_pSegment;
 };
 
+// A load tells all its segments of one step before the next step begins. What a receiver throws during a load fails it
+// and leaves its segments empty; what it throws during a close becomes an alert. A receiver cannot close the segment,
+// its asset or its document.
 class SegmentEventSite : public EventSite {
 public:
   ~SegmentEventSite() override;
 
 protected:
   friend class SegmentEventSource;
+  // The asset is closing, and all its segments still have their entities. Let go of your strong references now. A
+  // segment that is closed by itself, with Segment::close, tells nobody.
   virtual void segmentClosing(SegmentEvent* event);
+  // Comes on the loading thread, before any entity is read. Transient and new segments are never loaded.
   virtual void preSegmentLoad(SegmentEvent* event);
+  // Comes on the loading thread, after the entities' hooks and the segment's migrators, but before those of the asset.
   virtual void postSegmentLoad(SegmentEvent* event);
+  // Comes between the two above: all entities are read, but their hooks have not run. When the load runs on another
+  // thread, it reaches the UI thread later, with the delayed events.
   virtual void entitiesReadFromStream(SegmentEvent* event);
   SegmentEventSite() = default;
 
@@ -38,7 +47,7 @@ public:
 class SegmentEventSource : public EventSource {
 public:
   static SegmentEventSource& get();
-  void subscribe(SegmentEventSite* site);
+  void subscribe(SegmentEventSite* site);  // for all segments; the caller keeps the site, and unsubscribes it in time
   void unsubscribe(SegmentEventSite* site);
 
 protected:

@@ -195,8 +195,10 @@ void BinaryBulkLoadVisitor::finishEntity(Entity* entity) {
 
 VisitorResult BinaryBulkLoadVisitor::onVisit(Entity* entity, bool returnPass) {
   const bool isUndo = visitorContext().isUndoRedoOrAbort();
-  if (!isUndo)
-    returnPass ? finishEntity(entity) : startEntity(entity);
+  if (!isUndo && returnPass)
+    finishEntity(entity);
+  else if (!isUndo)
+    startEntity(entity);
   else if (returnPass)
     entity->metaType()->postLoad(entity, m_pStream, visitorContext());
   else

@@ -49,6 +49,7 @@ std::wstring AssetImpl::lockedText() const {
 
 // Why the asset can't leave its document now; empty when it can.
 std::wstring AssetImpl::busyText() const {
+  if (isLoadingOrMigrating()) return formatText(L"Asset %1% cannot be closed or deleted while it is loaded", m_name);
   if (!m_pDocument->impl()->documentSaving() && !Delivery::concerns(m_pAsset)) return {};
   return formatText(L"Asset %1% cannot be closed or deleted during a save or from inside an event of its own", m_name);
 }
@@ -140,14 +141,15 @@ std::vector<Segment*> AssetImpl::segmentsToClose() const {
 
 // All are told, then all let their entities go, then all close: references run between them.
 bool AssetImpl::closeSegments() {
-  const std::vector<Segment*> segments = segmentsToClose();
-  for (Segment* const segment : segments) {
+  for (Segment* const segment : segmentsToClose()) {
+    if (!contains(segment)) continue;  // the receivers of one may close another
     SegmentEvent event(segment, Event::eBefore);
     event.immediateFiringOnNonUIThread(true);
     SegmentEventSource::get().fireSegmentClosing(&event);
   }
   LockedStrongRefBase::releaseLeftEntities(m_pAsset);
-  for (Segment* const segment : segments) segment->impl()->releaseEntities();
+  const std::vector<Segment*> segments = segmentsToClose();
+  SegmentImpl::releaseEntities(segments);
   bool closed = true;
   for (Segment* const segment : segments) closed &= segment->close();
   return closed;

@@ -21,8 +21,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
 
-#include <set>
 #include <map>
+#include <set>
 
 namespace Qv {
 namespace {

@@ -84,6 +84,7 @@ void SegmentImpl::enterAsset() {
 }
 
 Segment* SegmentImpl::create(Asset* asset, const std::string& name, SegmentType* type) {
+  if (!QV_CHECK(type, "A segment of an asset needs a type")) return nullptr;
   auto* const segment = new SegmentImpl(asset, name, type);
   segment->m_id = asset->impl()->nextAvailableSegmentId(true);
   segment->enterAsset();
@@ -91,6 +92,7 @@ Segment* SegmentImpl::create(Asset* asset, const std::string& name, SegmentType*
 }
 
 Segment* SegmentImpl::create(Asset* asset, unsigned int id, const std::string& name, SegmentType* type) {
+  if (!QV_CHECK(type, "A segment of an asset needs a type")) return nullptr;
   auto* const segment = new SegmentImpl(asset, name, type);
   segment->m_id = id;
   segment->m_bMetaLoaded = segment->m_bBulkLoaded = false;
@@ -273,7 +275,7 @@ void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& na
   beforeChange();
   // In a stored record an empty name means that the entity is no root.
   if (!QV_CHECK(entity, "pRootEntity") || !QV_CHECK(!name.empty(), "A root needs a name")) return;
-  QV_CHECK(entity->segment() == interface(), "pRootEntity->segment() == interface()");
+  if (!QV_CHECK(entity->segment() == interface(), "pRootEntity->segment() == interface()")) return;
   const StrongRef<Entity> former = rootEntity(name);
   QV_CHECK(former.isNull());
   recordRootChange(former.target());

@@ -228,6 +228,7 @@ public:
   // Closing
   void holdEntity(const StrongRef<Entity>& entity);  // until releaseEntities
   void releaseEntities();                            // roots and held ones; nothing counts as loaded any more
+  static void releaseEntities(const std::vector<Segment*>& segments);  // also those that only hold each other
   bool close();
 
 private:
@@ -253,6 +254,7 @@ private:
   void saveXml(Status& status);
   void deleteParts(const std::vector<std::wstring>& names, const Status& status);
   void reportLoadError(const wchar_t* event, const std::string& errorCode, const std::wstring& text) const;
+  bool isInUse() const;
   void dropEntities();
   void unregister();
   void reportLeaks() const;

@@ -10,6 +10,7 @@
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 #include "DataModel/Visitor/XDocRefsVisitor.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/OwnerCircles.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -85,7 +86,26 @@ void SegmentImpl::releaseEntities() {
   m_bMetaLoaded = m_bBulkLoaded = m_bBulkLoading = false;
 }
 
+// Owners in a circle would outlive their roots. A damaged file can hold such, and then no application could end them.
+void SegmentImpl::releaseEntities(const std::vector<Segment*>& segments) {
+  for (const Segment* const segment : segments) segment->impl()->releaseEntities();
+  std::vector<Entity*> left;
+  for (const Segment* const segment : segments)
+    segment->impl()->m_entities.forEach([&](Entity* entity) {
+      if (!entity->isDestroying()) left.push_back(entity);
+    });
+  if (!left.empty() && breakOwnerCircles(left)) QV_ALERT("Entities that owned each other in a circle were let go");
+}
+
+// Whoever is at work on the segment goes on with it when its receivers return.
+bool SegmentImpl::isInUse() const {
+  return m_pSegmentDataLoader || Delivery::concerns(m_pInterface) ||
+         (m_pAsset && m_pAsset->document()->documentSaving());
+}
+
 bool SegmentImpl::close() {
+  if (!QV_CHECK(!isInUse(), "A segment cannot be closed during a load or save, or from inside an event of its own"))
+    return false;
   if (m_pAsset) {
     AutoSaveGate::pass(nullptr);
     beforeChange();

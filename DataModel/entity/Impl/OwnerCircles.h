@@ -1,5 +1,5 @@
 #pragma once
-// Ends entities that a replay has taken back and that counting alone would keep for ever.
+// Ends entities that a replay has taken back or a segment has released, and that counting alone would keep for ever.
 #include <vector>
 
 namespace Qv {

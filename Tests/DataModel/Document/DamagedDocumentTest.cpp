@@ -62,6 +62,7 @@ private:
 // Visible and hidden assets that refer to each other, with references between their segments.
 void DamagedDocumentTest::makeFile(bool isBinary) {
   PersistenceOptionGroup::binaryPersistence(isBinary);
+  MultiThreadOptionGroup::multiThreadSave(false);  // a seed means the same damage only with the same order of parts
   Document* const document = createDocument();
   Asset* const first = document->activeAsset();
   Asset* const second = createAsset(document, L"Second");
@@ -89,6 +90,7 @@ void DamagedDocumentTest::makeFile(bool isBinary) {
   document->path(path(L"good.design"));
   EXPECT_TRUE(document->save(status, nullptr));
   EXPECT_TRUE(document->close());
+  MultiThreadOptionGroup::multiThreadSave(true);
 }
 
 std::string DamagedDocumentTest::bytes(const Part& part) {
@@ -270,16 +272,19 @@ void DamagedDocumentTest::runAll(bool isBinary) {
   const Alerts alerts;
   const unsigned count = seeds(100);
   makeFile(isBinary);
-  for (unsigned seed = firstSeed(); seed < firstSeed() + count && !HasFailure(); ++seed) {
+  // These have failed once: an asset read from another's folder, owners without an asset reference, an entity that
+  // owns itself, a subject that doesn't exist, a segment counter at its end.
+  std::vector<unsigned> all{27445, 2632, 4337, 554, 1057, 13193, 13822};
+  for (unsigned i = 0; i < count; ++i) all.push_back(firstSeed() + i);
+  for (const unsigned seed : all) {
+    if (HasFailure()) return;
     SCOPED_TRACE("seed " + std::to_string(seed));
     run(seed);
     EXPECT_EQ(Entity::getObjectCount(), 0);
     EXPECT_EQ(Document::getObjectCount(), 0);
   }
-  if (count >= 100 && !HasFailure()) {
-    EXPECT_LT(m_opened, count);
-    EXPECT_GT(m_saved, 0u);
-  }
+  EXPECT_GT(m_saved, 0u);
+  EXPECT_TRUE(m_opened < all.size() || count < 100);
 }
 }
 

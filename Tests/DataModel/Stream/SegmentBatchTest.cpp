@@ -6,9 +6,12 @@
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Segment/SegmentEvents.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
+
+#include <functional>
 
 namespace Qv::BatchTests {
 // Its first field has its address, and wants the hook as well.
@@ -55,21 +58,112 @@ protected:
     segment(type)->addRoot(manager, name);
     return manager;
   }
-  void reopen() {
+  void reopenHalf() {
     const std::wstring path = (m_folder.path() / "a.design").wstring();
     Status status;
     m_document->path(path);
     m_document->activeAsset()->markDirty(/*newRevision*/ true);
     EXPECT_TRUE(m_document->save(status, nullptr) && m_document->close());
     m_document = DocumentMgr::get()->open(path, status, nullptr);
+  }
+  void reopen() {
+    reopenHalf();
+    Status status;
     m_document->activeAsset()->fullyInitializeIfNeeded(status);
     EXPECT_TRUE(status.isOk());
   }
 
-private:
   const TemporaryFolder m_folder;
   Document* m_document = createDocument();
 };
+
+// Calls a function at each segment event with that number.
+class Receiver : SegmentEventSite {
+public:
+  Receiver(int event, std::function<void(Segment*)> action) : m_event(event), m_action(std::move(action)) {
+    SegmentEventSource::get().subscribe(this);
+  }
+  ~Receiver() override { SegmentEventSource::get().unsubscribe(this); }
+
+private:
+  void preSegmentLoad(SegmentEvent* event) override { hear(0, event); }
+  void entitiesReadFromStream(SegmentEvent* event) override { hear(1, event); }
+  void postSegmentLoad(SegmentEvent* event) override { hear(2, event); }
+  void segmentClosing(SegmentEvent* event) override { hear(3, event); }
+  void hear(int number, const SegmentEvent* event) const {
+    if (number == m_event) m_action(event->segment());
+  }
+  const int m_event;
+  const std::function<void(Segment*)> m_action;
+};
+
+// The asset that is used is loaded together with one that it references.
+TEST_F(SegmentBatchTest, ReceiversMayThrowOrClose) {
+  Asset* user = nullptr;
+  const std::function<void(Segment*)> actions[] = {
+      [](Segment*) { throw std::runtime_error("no"); }, [](Segment* own) { EXPECT_FALSE(own->close()); },
+      [](Segment* own) {
+        if (Segment* const other = own->asset()->segment(SegmentType::eZOR); other && other != own) other->close();
+      },
+      [&](Segment*) { EXPECT_FALSE(user && user->close()); },
+      [](Segment* own) { EXPECT_FALSE(own->document()->close()); }};
+  for (int event = 0; event < 4; ++event)
+    for (const auto& action : actions) {
+      SCOPED_TRACE(std::to_string(event) + ", action " + std::to_string(&action - actions));
+      makeRoot(SegmentType::eDesign, "root");
+      createAsset(m_document, L"User")
+          ->addAssetRef(m_document->activeAsset(), LinkMgmtType::ELinkType::eRequired,
+                        LinkMgmtType::EPathType::eAbsolute);
+      reopenHalf();
+      const Alerts alerts;
+      Status status;
+      {
+        const Receiver receiver(event, action);
+        user = m_document->asset(L"User");
+        user->fullyInitializeIfNeeded(status);
+        user = nullptr;
+        EXPECT_EQ(status.isError(), &action == actions && event < 3);
+        EXPECT_EQ(segment(SegmentType::eDesign)->rootEntities() == 0, status.isError());
+        EXPECT_TRUE(m_document->close());
+      }
+      std::filesystem::remove(m_folder.path() / "a.design");
+      m_document = createDocument();
+    }
+}
+
+TEST_F(SegmentBatchTest, CirclesOfOwnersEndWithAFailedLoadAndWithTheClose) {
+  {
+    const StrongRef<Manager> near = makeRoot(SegmentType::eDesign, "near"), far = makeRoot(SegmentType::eZOR, "far");
+    near->addGroups(far);
+    far->addGroups(near);
+  }
+  Alerts alerts;
+  reopenHalf();
+  EXPECT_EQ(alerts.take().size(), 1u);
+  {
+    const Receiver receiver(1, [](Segment*) { throw std::runtime_error("no"); });
+    Status status;
+    m_document->activeAsset()->fullyInitializeIfNeeded(status);
+  }
+  EXPECT_EQ(segment(SegmentType::eDesign)->entities(), 0u);
+}
+
+TEST_F(SegmentBatchTest, WhatNoFileCouldHoldIsRefused) {
+  Alerts alerts;
+  Asset* const asset = m_document->activeAsset();
+  EXPECT_FALSE(Segment::create(asset, SegmentType::eAddIn));
+  segment(SegmentType::eZOR)->addRoot(makeRoot(SegmentType::eDesign, "own"), "foreign");
+  EXPECT_FALSE(segment(SegmentType::eZOR)->rootEntity("foreign"));
+  EXPECT_EQ(alerts.take().size(), 2u);
+
+  for (int i = 0; i < 11; ++i) Segment::create(asset, "A", SegmentType::eDesign);
+  Segment* const sameFolder = Segment::create(asset, "A1", SegmentType::eDesign);
+  Status status;
+  m_document->path((m_folder.path() / "a.design").wstring());
+  EXPECT_FALSE(m_document->save(status, nullptr));
+  EXPECT_TRUE(sameFolder->close());
+  reopen();
+}
 
 TEST_F(SegmentBatchTest, ReferencesAreSettledWhicheverSegmentComesFirst) {
   MultiThreadOptionGroup::multiThreadLoad(false);
