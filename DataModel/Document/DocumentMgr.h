@@ -123,6 +123,8 @@ public:
   std::vector<Asset*> copyAssetsToDocument(const std::vector<Asset*>&, Document* target, Status&, bool includeHidden,
                                            bool dropXAssetRefsOutsideCopy, bool copyBackReferenceLinks,
                                            AssetUuidGenerator*);
+  // Closes every asset that nothing locks, also an active one or one with unsaved changes: lock those first. A document
+  // stays open without its assets. Answers how many `getUnreferencedAssets` listed, closed or not.
   unsigned closeUnreferencedAssets();
   void remove(const Document*);  // from the registry only
 

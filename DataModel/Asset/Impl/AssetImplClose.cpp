@@ -89,6 +89,8 @@ bool AssetImpl::close() {
     std::optional<SuppressTransactions> unrecorded;  // No abort or undo can move the entity back.
     if (!SuppressTransactions::isSuppressed(m_pDocument)) unrecorded.emplace(m_pDocument);
     resetDocTransactorEntityIfHere();
+    if (const auto& entity = m_pDocument->impl()->docTransactorEntity(); entity && entity->asset() == m_pAsset)
+      m_pDocument->impl()->docTransactorEntity({});  // there was no other asset for it
   }
 
   const bool closed = closeSegments();
@@ -121,7 +123,7 @@ void AssetImpl::leaveHistory() {
   mgr->trimRedo();
 }
 
-// The document's own entity moves to another asset; without one it goes with this asset.
+// The document's own entity moves to another asset, if there is one.
 void AssetImpl::resetDocTransactorEntityIfHere() {
   const auto entity = m_pDocument->impl()->docTransactorEntity();
   if (!entity || entity->asset() != m_pAsset) return;

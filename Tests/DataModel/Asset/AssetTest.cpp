@@ -3,6 +3,7 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Documents.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 
 namespace Qv {
 using AssetTest = DocumentsTest;
@@ -85,6 +86,23 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   EXPECT_TRUE(refer(Asset::createHidden(document, c, L"hidden", assetType(), nullptr), c));
   Status status;
   d->markForDelete(status);  // c refers to it still
+  EXPECT_TRUE(document->close());
+}
+
+// The document's own entity lies in one of its assets.
+TEST_F(AssetTest, ADocumentOutlivesItsLastAsset) {
+  Document* const document = createDocument();
+  createAsset(document, L"second");
+  Alerts alerts;
+  EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 2u);
+  EXPECT_EQ(alerts.take(), std::vector<std::wstring>{L"Test::TestMgr::get()->testing()"});  // and none of a leak
+  EXPECT_EQ(document->assets(), 0u);
+  EXPECT_EQ(document->activeAsset(), nullptr);
+  document->transactionMgr()->start(L"New asset", L"", Change::eIdentified, L"", L"");
+  createAsset(document, L"third");
+  document->transactionMgr()->commit(/*handOverChildren*/ false);
+  document->transactionMgr()->undo(nullptr);
+  EXPECT_EQ(document->assets(), 0u);
   EXPECT_TRUE(document->close());
 }
 }
