@@ -20,6 +20,9 @@ public:
   const std::wstring& path() const { return m_path; }
   void path(const std::wstring& path) { m_path = path; }
   bool pathExists() const { return !m_path.empty(); }
+  // From now on a meta stream of an older version fails to load, and does not mark the asset as migrating.
+  void refuseOlderFiles() { m_bRefusesOlderFiles = true; }
+  bool refusesOlderFiles() const { return m_bRefusesOlderFiles; }
 
   // Opened or made at the first call. Null: that failed, or for the document, the testor only reads.
   const std::unique_ptr<ZipPackage>& zipPackage();
@@ -29,6 +32,7 @@ public:
 private:
   Segment* const m_pSegment;
   const bool m_bLoad;
+  bool m_bRefusesOlderFiles = false;
   std::wstring m_path;
   std::unique_ptr<XMLDocument> m_pXmlDocument;
   std::unique_ptr<ZipPackage> m_pZipPackage;

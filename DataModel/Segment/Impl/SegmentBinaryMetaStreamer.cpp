@@ -27,6 +27,7 @@
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipContentWriter.h"
 #include "Platform/Streams/ZipPackage.h"
+#include "DataModel/Segment/SegmentTestor.h"
 
 #include <algorithm>
 #include <limits>
@@ -186,7 +187,7 @@ void SegmentBinaryMetaStreamer::checkStreamerVersion() const {
         L"The file you are trying to open was last saved as a new version of the software. It cannot be opened!",
         details, m_segment);
   const AssetType* const assetType = m_pSegment->asset()->assetType();
-  if (!assetType->migrationDisallowed(persistedSoftwareVersion(m_segment))) return m_pSegment->asset()->markMigrating();
+  if (!assetType->migrationDisallowed(persistedSoftwareVersion(m_segment))) return markAssetMigrating();
   details.insert(details.begin(), {L"Asset Type: %1%", assetType->name()});
   refuseVersion(
       L"The file you are trying to open contains some data which does not support migration. The open will be aborted!",
@@ -228,7 +229,17 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
     record.entityIds = getList(m_pReadStream, 1);
     m_segment.addPersistedMetaType(std::move(record));
   }
-  if (needsMigration) m_pSegment->asset()->markMigrating();
+  if (needsMigration) markAssetMigrating();
+}
+
+void SegmentBinaryMetaStreamer::checkOlderFileIsWanted() const {
+  if (m_segment.segmentTestor() && m_segment.segmentTestor()->refusesOlderFiles())
+    throw Exception(L"The file is of an older version. Only a whole document can be migrated.");
+}
+
+void SegmentBinaryMetaStreamer::markAssetMigrating() const {
+  checkOlderFileIsWanted();
+  m_pSegment->asset()->markMigrating();
 }
 
 void SegmentBinaryMetaStreamer::checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const {
@@ -271,6 +282,7 @@ void SegmentBinaryMetaStreamer::readMigratorNumbers() const {
     const unsigned int number = QV_CHECK(found != numbers.end()) ? found->second : 0;
     return number < m_segment.segmentType()->maxMigratorNumber(module);
   };
+  if (m_segment.isBehind()) checkOlderFileIsWanted();
   const bool isServerOlder = isOlder(SegmentMigrationInfo::serverModuleName());
   if (isOlder(SegmentMigrationInfo::appModuleName()) || isServerOlder) m_segment.markMigrating();
 }

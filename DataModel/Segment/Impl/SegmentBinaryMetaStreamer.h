@@ -29,6 +29,8 @@ private:
   void readSegmentType() const;
   void readMetaTypes();
   void checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const;  // throws when there is none
+  void checkOlderFileIsWanted() const;  // throws when it isn't
+  void markAssetMigrating() const;
   void readPositions();
   void readMigratorNumbers() const;
   void writeAll() const;

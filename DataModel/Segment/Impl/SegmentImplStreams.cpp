@@ -241,9 +241,11 @@ void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Stat
   const std::string userName = m_userName;
   const std::uint32_t version = m_nPersistedVersion;
   const bool existsOnDisk = m_bExistsOnDisk;
+  const MaxMigratorNumbers migratorNumbers = m_persistedMaxMigratorNumbers;
   {
     const StreamState state(*this);
     SegmentTestor testor(m_pInterface, path, /*load*/ true);
+    testor.refuseOlderFiles();  // their entities would ask for migrators, which only the load of an asset makes
     if (isBinary() && !testor.zipPackage()) status.addError(formatText(L"The file \"%1%\" holds no segment.", path));
     catchInto(status, L"Got an unknown exception when loading segment.", [&] {
       if (!status.isError()) loadMeta(status);
@@ -255,6 +257,7 @@ void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Stat
   m_userName = userName;
   m_nPersistedVersion = version;
   m_bExistsOnDisk = existsOnDisk;
+  if (status.isError() || !withEntities) m_persistedMaxMigratorNumbers = migratorNumbers;
   m_bMetaLoaded = m_bBulkLoaded = true;
 }
 

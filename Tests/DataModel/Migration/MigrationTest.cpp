@@ -29,6 +29,9 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
+#include "Platform/Commands/TextCommand.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 
 #include <fstream>
 #include <functional>
@@ -493,6 +496,32 @@ TEST_F(MigrationTest, AMigratorCanCopyAndPaste) {
   const Document* const document = load();
   EXPECT_EQ(StrongRef<Gauge>(design(document)->rootEntity("clone"))->value(), 11100);
   EXPECT_FALSE(document->asset(0u)->getMigrationStateValidator());
+}
+
+TEST_F(MigrationTest, TheCommandThatLoadsASegmentRefusesAnOldFile) {
+  const auto run = [&](const wchar_t* command) {
+    SegmentFinder::useExistingAsset(nullptr);
+    return TextCommandMgr::get()->executeCommandWithoutOutput(command + path(L"segment.zip"));
+  };
+  {
+    MigrationDebugHelper old;
+    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    writeFile([&](Segment* segment) {
+      if (segment->asset()->name() == L"Second") return;
+      const StrongRef<Gauge> gauge = Gauge::make(segment);
+      gauge->migrationHelper()->tens = 1;
+      segment->addRoot(gauge, "0");
+      EXPECT_EQ(run(L"Segment.Save ").code, 0);
+    });
+  }
+  declareMigrators();
+  Status status;
+  Document* const document = DocumentMgr::get()->create(&m_assetType, status, L"");
+  EXPECT_NE(run(L"Segment.Load /Bulk ").message.find(L"older version"), std::wstring::npos);
+  EXPECT_EQ(design(document)->entities(), 0u);
+  EXPECT_FALSE(design(document)->impl()->isBehind());
+  document->path(path(L"new.gauges"));
+  EXPECT_TRUE(save(document));
 }
 
 TEST_F(MigrationTest, AnOlderProgramKeepsTheNumbersOfANewerFile) {
