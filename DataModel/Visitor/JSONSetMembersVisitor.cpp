@@ -73,6 +73,7 @@ VisitorResult JSONSetMembersVisitor::onVisit(NameValueMap* map, bool) {
 void JSONSetMembersVisitor::setNamedValue(NameValueMap* map, const std::string& name) {
   const ValueHolder* const holder = map->holder(name);
   if (!holder) return;
+  m_bTransientAllowed = false;
   if (holdTargets(m_stream.currentJSONRef(), holder->meta(), holder->templatizedFunctions(), nullptr)) {
     changeIfDifferent([&] {
       if (ValueHolder* const present = map->holder(name)) visit(present);
@@ -93,6 +94,7 @@ VisitorResult JSONSetMembersVisitor::onVisit(Member* member, bool) {
   if (!member->memberSet()->entityMetaType()) {
     if (json.isValid() || m_stream.isComparing()) setMember(member);
   } else if (json.isValid()) {
+    m_bTransientAllowed = member->isSet(Member::eRefToTransientAllowed);
     if (holdTargets(json, member->meta(), member->templatizedFunctions(), member->targetTest())) setMember(member);
     m_stream.release();
   }
@@ -179,7 +181,7 @@ bool JSONSetMembersVisitor::holdTargets(const JSONRef& json, MemberMetaType* met
   if (meta->isValueType()) return holdTargetsOfStruct(json, static_cast<ValueMetaType*>(meta));
   if (meta->isStrongRef() || meta->isPassiveRef()) {
     if (json.isNull() || (json.isObject() && json.size() == 0)) return true;
-    const StrongRef<Entity> target = EntityRefConvertor::JSONToTargetFor(m_pEntity, json);
+    const StrongRef<Entity> target = EntityRefConvertor::JSONToTargetFor(m_pEntity, json, m_bTransientAllowed);
     m_stream.hold(target);
     return target && (!test || test(target.target()));
   }

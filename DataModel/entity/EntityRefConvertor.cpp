@@ -129,9 +129,10 @@ StrongRef<Entity> JSONToEntityRef(JSONRef ref) {
 StrongRef<Entity> JSONToEntityRef(JSONNode node) { return JSONToEntityRef(node.ref()); }
 StrongRef<Entity> JSONToEntityRef(const std::string& text) { return JSONToEntityRef(JSONNode(text)); }
 
-StrongRef<Entity> JSONToTargetFor(const Entity* owner, const JSONRef& ref) {
+StrongRef<Entity> JSONToTargetFor(const Entity* owner, const JSONRef& ref, bool mayBeTransient) {
   StrongRef<Entity> target = JSONToEntityRef(ref);
   if (!target || target->isScheduledForDeletion()) return {};
+  if (!mayBeTransient && target->segment()->isTransient() && !owner->segment()->isTransient()) return {};
   const Asset *const from = owner->asset(), *const to = target->asset();
   if (!from || from == to || (to && from->isAssetRefd(to, /*directOnly*/ true))) return target;
   return {};

@@ -22,8 +22,8 @@ StrongRef<Entity> JSONToEntityRef(JSONNode node);
 StrongRef<Entity> JSONToEntityRef(JSONRef ref);
 StrongRef<Entity> JSONToEntityRef(const std::string& text);
 // For a reference that the owner is to hold: null also when no save could write it, since the target lies neither in
-// the owner's asset nor in one that this references, or is being deleted.
-StrongRef<Entity> JSONToTargetFor(const Entity* owner, const JSONRef& ref);
+// the owner's asset nor in one that this references, or in a transient segment, or is being deleted.
+StrongRef<Entity> JSONToTargetFor(const Entity* owner, const JSONRef& ref, bool mayBeTransient = false);
 void appendJSON(const Entity* entity, std::string& json);                      // "{}" for null
 std::string EntityRefsToJSON(const std::vector<StrongRef<Entity>>& entities);  // an array
 }

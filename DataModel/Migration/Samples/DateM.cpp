@@ -3,6 +3,8 @@
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "Platform/Base/Text.h"
+#include "DataModel/Stream/JSONGetStream.h"
+#include "DataModel/Stream/JSONSetStream.h"
 
 namespace Qv {
 namespace {
@@ -42,6 +44,25 @@ private:
       day = packed % 100;
     }
     *static_cast<DateM*>(value) = DateM(day, month, year);
+  }
+
+  bool doIncludeJSON(void*, JSONGetStream*, Context) override { return true; }
+
+  void doGetJSON(void* value, JSONGetStream* stream, Context) override {
+    const DateM& date = *static_cast<const DateM*>(value);
+    stream->addOpeningText(formatText(std::string(R"({"day" : %1%, "month" : %2%, "year" : %3%})"), date.day(),
+                                      date.month(), date.year()));
+  }
+
+  // The stored form has two digits each for the day and the month.
+  void doSetJSON(void* value, JSONSetStream* stream, Context) override {
+    DateM& date = *static_cast<DateM*>(value);
+    const auto read = [json = stream->currentJSONRef()](const char* key, unsigned former, int end) {
+      int number = 0;
+      return json[key].get(number) && number >= 0 && number < end ? static_cast<unsigned>(number) : former;
+    };
+    const DateM given(read("day", date.day(), 100), read("month", date.month(), 100), read("year", date.year(), 10000));
+    if (given != date) stream->change([&] { date = given; });
   }
 };
 }

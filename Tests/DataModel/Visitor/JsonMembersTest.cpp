@@ -13,6 +13,7 @@
 #include "DataModel/entity/NamedValues.h"
 #include "DataModel/entity/TextCommands/EntityTextCommands.h"
 #include "Tests/DataModel/Documents.h"
+#include "DataModel/Migration/Samples/DateM.h"
 
 #include <limits>
 
@@ -148,6 +149,16 @@ TEST_F(JsonMembersTest, RepeatedIdsAndReferencesInsideStructs) {
   EXPECT_GT(set(entity.target(), R"({"links": [{"target": {}}, {"target": null}]})"), 0u);
   EXPECT_FALSE(entity->links[1].target.isXSeg());
   EXPECT_EQ(segment->entities(), 1u);
+}
+
+TEST_F(JsonMembersTest, ACallbackShowsAndSetsItsValue) {
+  const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"", "", true, 1);
+  person->addValue("date", new DateM(1, 2, 2003));
+  const std::string text = get(person.target(), /*nulls*/ false);
+  EXPECT_EQ(JSONNode(text)["date"]["year"].stringify(/*indented*/ false), "2003") << text;
+  EXPECT_EQ(set(person.target(), text), 0u);
+  EXPECT_EQ(set(person.target(), R"({"date": {"day": 9, "month": 100}})"), 1u);
+  EXPECT_EQ(*person->getValue<DateM>("date"), DateM(9, 2, 2003));
 }
 
 TEST_F(JsonMembersTest, NoEntityIsMadeFromBadJson) {

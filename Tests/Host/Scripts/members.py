@@ -44,6 +44,10 @@ select(document)
 assert put(helen, {"rManagedBy": foreigner}) == 0
 fails("Failed to add property", execute, "PEntity.AddEntityCustomProperties", helen, {"far": foreigner})
 close_document(other)
+transient = {"segId": ask("PAsset.Properties")["segments"][-1], "entityId": 0, "rootId": ""}
+assert get(transient) and get_segment_properties(transient["segId"])["isTransient"]
+fails("Failed to add property", execute, "PEntity.AddEntityCustomProperties", helen, {"far": transient})
+assert put("nick", {"who": transient}) == 0
 
 # A list keeps what it still names, and one that only shrinks has changed too.
 assert put(george, {"manages": [karl, helen]}) == 2 and len(entities()) == count
