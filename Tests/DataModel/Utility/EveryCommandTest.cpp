@@ -91,6 +91,7 @@ TEST_F(EveryCommandTest, BadInputLosesNothing) {
       L"MemberSet.CreateSampleForTest", L"MemberSet.SimpleSample", L"TestHelper.CreateNameValueMapTestor"};
   const std::vector<std::wstring> inputs = badInputs();
   for (const TextCommand* const command : TextCommandMgr::get()->commands()) {
+    if (command->group() == L"Echo") continue;  // bound to Python by the tests of scripting, and so never removed
     const std::wstring name = command->group() + L'.' + command->name();
     for (const std::wstring& input : inputs) {
       SCOPED_TRACE(ToHString(name + L' ' + input + L" (no document)"));
