@@ -144,10 +144,13 @@ public:
 protected:
   TextCommandResult onExecute(const TextCommandParameters& parameters) override {
     Document* const document = documentOf(parameters, 1);
-    if (document->path().empty() && !document->path(parameters[0]))
+    const bool isNew = document->path().empty();
+    if (isNew && parameters[0].empty()) return {1, L"You need to specify a path to save the document to"};
+    if (isNew && !document->path(parameters[0]))
       return {1, formatText(L"Another open document has the path %1%", parameters[0])};
     Status status;
     const bool saved = document->save(status, nullptr);
+    if (!saved && isNew) document->clearPath();  // the next try brings its own
     if (!saved && !status.isError()) return {1, L"The document was not saved"};
     return resultOf(status);
   }
@@ -256,7 +259,7 @@ protected:
     if (!document) return {1, error};
     Asset* const source = document->activeAsset();
     if (!source) return {1, L"The document has no active asset"};
-    Utility::initializeAsset(source);
+    Utility::prepareChange(source);
     const std::wstring& path = parameters[parameters.parameters() - 1];
     TentativeOpen opened;
     Status status;

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityRefConvertor.h"
@@ -70,7 +71,7 @@ StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters,
 Segment* getLastDesignSegment() {
   const Document* const document = getLatestDocument();
   Asset* const asset = document ? document->activeAsset() : nullptr;
-  initializeAsset(asset);
+  prepareChange(asset);
   return asset ? asset->segment(SegmentType::eDesign) : nullptr;
 }
 
@@ -89,7 +90,7 @@ StrongRef<Entity> entityOf(const TextCommandParameters& parameters) {
 StrongRef<Entity> entityToChange(const TextCommandParameters& parameters) {
   StrongRef<Entity> entity = entityOf(parameters);
   if (entity->isScheduledForDeletion()) throw Exception(L"The entity is being deleted");
-  initializeAsset(entity->asset());
+  prepareChange(entity->asset());
   return entity;
 }
 
@@ -125,6 +126,20 @@ void initializeAsset(Asset* asset) {
   Status status;
   asset->fullyInitializeIfNeeded(status);
   if (status.isError()) throw Exception(status.toString());
+}
+
+void requireChangeable(const Document* document) {
+  if (document->isReadOnlyRefdDoc())
+    throw Exception(formatText(L"%1% is open only as a copy for the documents that reference it", document->path()));
+  const TransactionMgr* const mgr = document->transactionMgr();
+  if (mgr && mgr->isDoingUndoRedoOrAbort()) throw Exception(L"This cannot be done during an undo, a redo or an abort");
+}
+
+void prepareChange(Asset* asset) {
+  if (!asset) return;
+  if (asset->undone() || asset->isMarkedForDelete()) throw Exception(L"The asset has been deleted");
+  requireChangeable(asset->document());
+  initializeAsset(asset);
 }
 
 void markChanged(Asset* asset) {

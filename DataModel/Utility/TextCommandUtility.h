@@ -16,19 +16,26 @@ Segment* getActiveSegment(std::wstring& error);
 Document* getDefaultDocument(std::wstring& error);  // the current one, else the last that is open
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
 StrongRef<Entity> getEntityRefParameter(const TextCommandParameters& parameters, unsigned index, std::wstring& error);
-Document* getLatestDocument();    // the one that was opened or created last; copies of referenced files come after all
-Segment* getLastDesignSegment();  // of the latest document's active asset, which is initialised
+// The one that was opened or created last; the copy of a referenced file only when nothing else is open.
+Document* getLatestDocument();
 std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not open
 
 // These throw an exception with the reason, which makes it the answer of the command.
 StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
-StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, with its asset initialised
+StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, after `prepareChange`
 JSONNode propertiesOf(const TextCommandParameters& parameters);             // the JSON object in parameter 0
+// That of the latest document's active asset, after `prepareChange`. Null when there is none.
+Segment* getLastDesignSegment();
 std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"
 // The file at the path; where there is none, the open document whose path or name fits best.
 Document* findOrOpenDocument(const std::wstring& path);
-// Until then an asset may lack its entities, and their changes are neither recorded nor told. Null is ignored.
+// An asset that isn't initialised may lack its entities, and their changes are neither recorded nor told. Null is
+// ignored.
 void initializeAsset(Asset* asset);
+// Refuses a document in which no save would keep a change: the copy of a referenced file, which is made anew from that
+// file, and a document in the middle of an undo, a redo or an abort, which records nothing and resets the marks.
+void requireChangeable(const Document* document);
+void prepareChange(Asset* asset);  // both of these for an asset, which must not be deleted or undone; null is ignored
 
 // A change of entities marks nothing, and a save leaves a clean asset out. Null is ignored.
 void markChanged(Asset* asset);

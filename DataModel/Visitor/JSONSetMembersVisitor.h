@@ -45,6 +45,6 @@ private:
   Entity* const m_pEntity;
   JSONSetStream m_stream;
   bool m_bTransientAllowed = false;  // the entity's member that is being set may refer into transient segments
-  bool m_bInWholeValue = false;  // inside one of the two walks over a collection or a named value
+  bool m_bInWholeValue = false;      // inside one of the two walks over a collection or a named value
 };
 }

@@ -59,6 +59,7 @@ TextCmdAssetMgtCreate::TextCmdAssetMgtCreate()
 TextCommandResult TextCmdAssetMgtCreate::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() < 2) return {1, L"No document path and asset type id specified"};
   Document* const document = Utility::findOrOpenDocument(parameters[0]);
+  Utility::requireChangeable(document);
   AssetType* const type = AssetTypeMgr::get()->assetType(ToHString(parameters[1]));
   if (!type) return {1, L"Invalid asset type id specified"};
   const bool named = !parameters[2].empty();
@@ -92,6 +93,7 @@ TextCommandResult TextCmdAssetMgtDelete::onExecute(const TextCommandParameters& 
   Asset* const asset = document->asset(parameters[0]);
   if (!asset) return {1, L"No asset found"};
   ScriptedCall::refuseIn(document);
+  Utility::requireChangeable(document);
   if (document->path().empty()) return {1, L"You need to specify a path to save the document to."};
   Status status;
   asset->erase(status);
@@ -110,6 +112,7 @@ TextCmdAssetMgtRename::TextCmdAssetMgtRename()
 TextCommandResult TextCmdAssetMgtRename::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() < 3) return {1, L"No asset old/new names and document path specified on command line"};
   Document* const document = Utility::findOrOpenDocument(parameters[1]);
+  Utility::requireChangeable(document);
   const bool needsPath = parameters.hasFlag(L"save") && !document->isOnDisk();
   if (needsPath && parameters[3].empty()) return {1, L"You need to specify a path to save the document to."};
   Asset* const asset = document->asset(parameters[0]);
@@ -132,6 +135,7 @@ TextCommandResult TextCmdAssetMgtUnhidden::onExecute(const TextCommandParameters
   if (parameters.parameters() == 0) return {1, L"No specific asset name error"};
   const Document* const document = documentOfAsset(parameters);
   if (!document) return {1, parameters[1].empty() ? L"No opened document error" : L"No document found error"};
+  Utility::requireChangeable(document);
   Asset* const asset = document->hiddenAsset(parameters[0]);
   if (!asset) return {1, L"No hidden asset found error"};
   if (asset->isVisible()) return {1, L"This asset is already visible"};

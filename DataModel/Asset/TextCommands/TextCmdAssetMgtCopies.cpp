@@ -10,6 +10,7 @@
 namespace Qv {
 namespace {
 bool copyInto(Document* target, Asset* asset, Status& status) {
+  Utility::requireChangeable(target);
   Utility::initializeAsset(asset);
   return !DocumentMgr::get()
               ->copyAssetsToDocument({asset}, target, status, /*includeHidden*/ false,
@@ -27,9 +28,11 @@ TextCommandResult TextCmdAssetMgtCopy::onExecute(const TextCommandParameters& pa
     return {1, L"No asset name and document path specified on command line"};
   Document* const source = Utility::findOrOpenDocument(parameters[1]);
   Document* const target = parameters.parameters() == 3 ? Utility::findOrOpenDocument(parameters[2]) : source;
+  Asset* const asset = source->asset(parameters[0]);
+  if (!asset) return {1, L"No asset found"};
   Status status;
-  if (Asset* const asset = source->asset(parameters[0])) copyInto(target, asset, status);
-  return {status.exitCode(), status.toString()};
+  copyInto(target, asset, status);
+  return Utility::resultOf(status);
 }
 
 TextCmdAssetMgtMove::TextCmdAssetMgtMove()
@@ -40,12 +43,13 @@ TextCommandResult TextCmdAssetMgtMove::onExecute(const TextCommandParameters& pa
   Document* const source = Utility::findOrOpenDocument(parameters[1]);
   Document* const target = Utility::findOrOpenDocument(parameters[2]);
   Asset* const asset = source->asset(parameters[0]);
-  if (!asset) return {0, L""};
+  if (!asset) return {1, L"No asset found"};
   ScriptedCall::refuseIn(source);
+  Utility::requireChangeable(source);
   Status status;
   const bool cannotLeave = source->activeAsset() == asset || asset->lockCount() != 0;  // then the erase says why
   if (cannotLeave || copyInto(target, asset, status)) asset->erase(status);
   if (!status.isError()) source->markDirty(/*newVersion*/ true);
-  return {status.exitCode(), status.toString()};
+  return Utility::resultOf(status);
 }
 }

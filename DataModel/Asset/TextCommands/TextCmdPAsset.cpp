@@ -112,6 +112,7 @@ TextCommandResult TextCmdPAssetCreate::onExecute(const TextCommandParameters& pa
   if (!type) return {1, L"Invalid asset type identifier specified as parameter; see AssetMgt.AssetTypes for more info"};
   Document* const document = CommandHandles<Document>::current();
   if (!document) return {1, L"No document is Open"};
+  Utility::requireChangeable(document);
   const Asset* const asset = Asset::create(document, document->uniqueAssetName(type->name()), type, nullptr,
                                            AssetSubTypeMgr::get().defaultSubType());
   if (!asset) return {1, L"Failed in creating Asset!"};
@@ -149,6 +150,8 @@ TextCmdPAssetSetProperties::TextCmdPAssetSetProperties()
 TextCommandResult TextCmdPAssetSetProperties::onExecute(const TextCommandParameters& parameters) {
   const JSONNode properties = Utility::propertiesOf(parameters);
   Asset* const asset = assetOf(parameters, 1);
+  if (asset->undone() || asset->isMarkedForDelete()) return {1, L"The asset has been deleted"};
+  Utility::requireChangeable(asset->document());
   const bool wasDirty = asset->isDirty(/*askAdapter*/ false);
   unsigned changed = setNameAndVisibility(asset, properties);
   changed += setMarks(asset, properties, wasDirty);

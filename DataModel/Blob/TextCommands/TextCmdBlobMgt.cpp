@@ -3,12 +3,12 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Blob/Blob.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 
 namespace Qv {
 namespace {
 const Asset* currentAsset() {
-  const Document* const document = Utility::getLastDocument();
+  const Document* const document = Utility::getLatestDocument();
   return document ? document->activeAsset() : nullptr;
 }
 

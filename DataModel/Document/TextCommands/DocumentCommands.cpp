@@ -1,14 +1,58 @@
 #include "DataModel/Document/TextCommands/DocumentCommands.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Samples/AssetTypeFinder.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Utility/ScriptedCall.h"
 
+#include <map>
+#include <optional>
+
 namespace Qv::DocumentCommands {
+namespace {
+// Gives a document the path for one save. That marks the document and gives all its assets new revisions.
+class Move {
+public:
+  Move(Document* document, const std::wstring& path)
+      : m_pDocument(document),
+        m_formerPath(document->absolutePath()),
+        m_formerVersion(document->impl()->currentVersion()),
+        m_bWasClean(!document->isDirty(/*askAdapters*/ true) && !document->isSmudge()) {
+    for (unsigned i = 0; i < document->allAssets(); ++i)
+      m_formerRevisions[document->allAsset(i)] = document->allAsset(i)->impl()->revisionGuid();
+    document->path(path);
+    m_changeStamp = document->impl()->changeStamp();
+  }
+
+  // The marks stay when a receiver of the save's events has changed the document meanwhile.
+  void takeBack() const {
+    if (m_formerPath.empty()) return m_pDocument->clearPath();
+    DocumentImpl* const document = m_pDocument->impl();
+    const bool isClean = m_bWasClean && document->changeStamp() == m_changeStamp;
+    document->path(m_formerPath, /*dirtying*/ !isClean);
+    if (!isClean) return;
+    document->clearChange(/*newVersion*/ false);
+    document->currentVersion(m_formerVersion);
+    for (unsigned i = 0; i < m_pDocument->allAssets(); ++i)
+      if (const auto former = m_formerRevisions.find(m_pDocument->allAsset(i)); former != m_formerRevisions.end())
+        former->first->impl()->revisionGuid(former->second);
+  }
+
+private:
+  Document* const m_pDocument;
+  const std::wstring m_formerPath;
+  const boost::uuids::uuid m_formerVersion;
+  const bool m_bWasClean;
+  std::map<Asset*, boost::uuids::uuid> m_formerRevisions;
+  std::uint64_t m_changeStamp = 0;
+};
+}
+
 Document* create(const TextCommandParameters& parameters) {
   const AssetTypeFinder finder(parameters, 0);
   if (!finder.assetType()) throw Exception(L"No matching asset type found");
@@ -20,11 +64,10 @@ Document* create(const TextCommandParameters& parameters) {
 }
 
 TextCommandResult save(Document* document, const std::wstring& path, const TextCommandParameters& parameters) {
-  const std::wstring formerPath = document->absolutePath();
-  const Document* const samePath = DocumentMgr::get()->document(path.empty() ? formerPath : path);
+  const Document* const samePath = DocumentMgr::get()->document(path.empty() ? document->absolutePath() : path);
   if (samePath && samePath != document) return {1, L"A document has same path, you need to modify the path."};
-  const bool moves = !path.empty() && !samePath;
-  if (moves) document->path(path);
+  std::optional<Move> move;
+  if (!path.empty() && !samePath) move.emplace(document, path);
   for (unsigned i = 0; parameters.hasFlag(L"DirtyAssets") && i < document->assets(); ++i)
     document->asset(i)->markDirty(/*newRevision*/ true);
   if (!document->activeAsset() && document->assets() != 0) document->activeAsset(document->asset(0u));
@@ -33,8 +76,7 @@ TextCommandResult save(Document* document, const std::wstring& path, const TextC
   DocumentSaver saver({document}, parameters.hasFlag(L"RunInBackground"), /*saveAsLatest*/ false);
   saver.save(status, nullptr);
   if (saver.isSaved()) return {status.exitCode(), status.isOk() ? L"Path: " + document->path() : status.toString()};
-  if (moves && formerPath.empty()) document->clearPath();
-  if (moves && !formerPath.empty()) document->path(formerPath);
+  if (move) move->takeBack();
   return {1, status.isOk() ? L"The save was cancelled" : status.toString()};
 }
 

@@ -7,7 +7,8 @@ class Document;
 
 namespace DocumentCommands {
 Document* create(const TextCommandParameters& parameters);  // of the asset type in parameter 0; throws the reason
-// With the flags /DirtyAssets and /RunInBackground. An empty path is the document's own; after a failure it has that.
+// With the flags /DirtyAssets and /RunInBackground. An empty path means the document's own, which it also
+// has again after a failure.
 TextCommandResult save(Document* document, const std::wstring& path, const TextCommandParameters& parameters);
 TextCommandResult closeAll();
 }

@@ -34,7 +34,7 @@ TextCommandResult TextCmdDocumentMgtSaveAs::onExecute(const TextCommandParameter
   Status status;
   document->saveAs(parameters[0], status);
   if (!status.isError() && !document->isOnDisk()) status.addError(L"The document was not saved");
-  return {status.exitCode(), status.toString()};
+  return Utility::resultOf(status);
 }
 
 TextCmdDocumentMgtSaveCopyAs::TextCmdDocumentMgtSaveCopyAs()
@@ -49,6 +49,6 @@ TextCommandResult TextCmdDocumentMgtSaveCopyAs::onExecute(const TextCommandParam
   const PreviewsEnabled previews;
   Status status;
   document->saveCopyAs(parameters[0], status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
-  return {status.exitCode(), status.toString()};
+  return Utility::resultOf(status);
 }
 }

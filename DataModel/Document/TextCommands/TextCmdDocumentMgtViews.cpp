@@ -14,6 +14,7 @@
 #include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/Visitor/DataTraversalVisitor.h"
 #include "DataModel/Visitor/SegmentMemoryVisitor.h"
 #include "Platform/Base/BugAlert.h"
@@ -153,8 +154,8 @@ TextCmdDocumentMgtCalculateSegmentChecksums::TextCmdDocumentMgtCalculateSegmentC
                   L"segments in the latest document") {}
 
 TextCommandResult TextCmdDocumentMgtCalculateSegmentChecksums::onExecute(const TextCommandParameters& parameters) {
-  const std::vector<Document*> documents = openDocuments();
-  if (documents.empty()) return {1, L"No document exists!"};
+  const Document* const document = Utility::getLatestDocument();
+  if (!document) return {1, L"No document exists!"};
   std::uint32_t types = 0;
   const std::pair<const wchar_t*, std::uint32_t> flags[] = {{L"DataOnly", SegmentSnapshot::eTraversal},
                                                             {L"EntityCount", SegmentSnapshot::eEntityCount},
@@ -163,7 +164,7 @@ TextCommandResult TextCmdDocumentMgtCalculateSegmentChecksums::onExecute(const T
   for (const auto& [flag, type] : flags)
     if (parameters.hasFlag(flag)) types |= type;
   std::wstring text;
-  forEachVisibleSegment(documents.back(), [&](Segment* segment) {
+  forEachVisibleSegment(document, [&](Segment* segment) {
     if (segment->isTransient()) return;
     const SegmentSnapshot snapshot(segment, types ? types : SegmentSnapshot::eAll);
     text += ToIString(segment->userName()) + L": " + std::to_wstring(snapshot.checksum()) + end;
@@ -191,11 +192,11 @@ TextCmdDocumentMgtTraverseDocumentData::TextCmdDocumentMgtTraverseDocumentData()
                   L"[/NoStrongRefs] [/PassiveRef]Display all bulk data in the latest document") {}
 
 TextCommandResult TextCmdDocumentMgtTraverseDocumentData::onExecute(const TextCommandParameters& parameters) {
-  const std::vector<Document*> documents = openDocuments();
-  if (documents.empty()) return {1, L"No document exists!"};
+  const Document* const document = Utility::getLatestDocument();
+  if (!document) return {1, L"No document exists!"};
   std::wstring text;
   Status status;
-  forEachVisibleSegment(documents.back(), [&](Segment* segment) {
+  forEachVisibleSegment(document, [&](Segment* segment) {
     DataTraversalVisitor visitor(segment);
     if (parameters.hasFlag(L"NoStrongRefs")) visitor.followStrongRefs(false);
     if (parameters.hasFlag(L"PassiveRef")) visitor.followPassiveRefs(true);

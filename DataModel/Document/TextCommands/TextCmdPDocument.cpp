@@ -198,6 +198,7 @@ TextCmdPDocumentSetProperties::TextCmdPDocumentSetProperties()
 TextCommandResult TextCmdPDocumentSetProperties::onExecute(const TextCommandParameters& parameters) {
   const JSONNode properties = Utility::propertiesOf(parameters);
   Document* const document = namedOrLatest(parameters, 1);
+  Utility::requireChangeable(document);
   unsigned applied = 0;
   if (const std::wstring path = properties["path"].asIString(); !path.empty() && !document->isOnDisk()) {
     if (!document->path(path)) return {1, L"A document has same path, you need to modify the path."};

@@ -66,7 +66,7 @@ TextCommandResult TextCmdPInterfacesRename::onExecute(const TextCommandParameter
   const StrongRef<Entity> entity = namedEntity(parameters);
   auto* const target = interfaceOf<IRenameTarget>(entity.target());
   if (!target) return {1, L"Parameter 1 does not support rename"};
-  Utility::initializeAsset(entity->asset());
+  Utility::prepareChange(entity->asset());
   const std::wstring name = target->getUniqueName(parameters[1]);
   target->rename(name);
   Utility::markChanged(entity->asset());

@@ -19,20 +19,16 @@ namespace {
 // The design segment of the asset that the parameters name, else that of a new document, which stays open. Null when
 // they name no document.
 Segment* sampleSegment(const TextCommandParameters& parameters) {
-  const DocumentMgr* const documentMgr = DocumentMgr::get();
-  const Document* document = nullptr;
-  if (parameters.parameters() > 0) {
-    document = documentMgr->bestDocument(parameters[0]);
-    if (!document) return nullptr;
-  } else if (documentMgr->documents() > 0) {
-    document = documentMgr->document(documentMgr->documents() - 1);
-  }
+  const bool isNamed = parameters.parameters() > 0;
+  const Document* const document =
+      isNamed ? DocumentMgr::get()->bestDocument(parameters[0]) : Utility::getLatestDocument();
+  if (isNamed && !document) return nullptr;
   Asset* asset = nullptr;
   if (document && parameters.hasFlag(L"inActiveAsset"))
     asset = document->activeAsset();
   else if (document && parameters.parameters() > 1)
     asset = document->bestAsset(parameters[1]);
-  Utility::initializeAsset(asset);
+  Utility::prepareChange(asset);
   Segment* const segment = asset ? asset->segment(SegmentType::eDesign) : nullptr;
   return segment ? segment : SegmentFinder(SegmentFinder::makeNew()).primarySegment();
 }

@@ -1,10 +1,10 @@
 #include "DataModel/Migration/Samples/DateM.h"
 
 #include "DataModel/MemberSet/DataModelCallback.h"
-#include "DataModel/Stream/XmlBulkStream.h"
-#include "Platform/Base/Text.h"
 #include "DataModel/Stream/JSONGetStream.h"
 #include "DataModel/Stream/JSONSetStream.h"
+#include "DataModel/Stream/XmlBulkStream.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {

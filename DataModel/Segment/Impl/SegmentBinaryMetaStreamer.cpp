@@ -19,6 +19,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Impl/SegmentVersions.h"
+#include "DataModel/Segment/SegmentTestor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -27,7 +28,6 @@
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipContentWriter.h"
 #include "Platform/Streams/ZipPackage.h"
-#include "DataModel/Segment/SegmentTestor.h"
 
 #include <algorithm>
 #include <limits>

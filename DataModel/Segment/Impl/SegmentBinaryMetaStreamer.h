@@ -29,7 +29,7 @@ private:
   void readSegmentType() const;
   void readMetaTypes();
   void checkMigration(const MetaType& metaType, std::uint32_t persistedVersion) const;  // throws when there is none
-  void checkOlderFileIsWanted() const;  // throws when it isn't
+  void checkOlderFileIsWanted() const;                                                  // throws when it isn't
   void markAssetMigrating() const;
   void readPositions();
   void readMigratorNumbers() const;

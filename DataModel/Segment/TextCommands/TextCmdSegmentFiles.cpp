@@ -40,6 +40,7 @@ TextCmdSegmentLoad::TextCmdSegmentLoad()
 TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& parameters) {
   Segment* const segment = segmentForFile(parameters);
   ScriptedCall::refuseIn(segment);
+  Utility::prepareChange(segment->asset());
   if (segment->entities() != 0) return {1, L"The default segment holds entities already"};
   TransactionMgr* const mgr = segment->document()->transactionMgr();
   const bool isInHistory = segment->getHighestId() != 0 && mgr && mgr->currentTransaction();

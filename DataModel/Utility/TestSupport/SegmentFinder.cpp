@@ -8,6 +8,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 
 namespace Qv {
 Segment* SegmentFinder::c_pLastPrimarySegment = nullptr;
@@ -44,8 +45,7 @@ Segment* SegmentFinder::makeSegment() {
 Segment* SegmentFinder::findSegment() {
   if (AssetUtil::isValidAsset(c_pExistingAsset, /*inUseOnly*/ true))
     return c_pExistingAsset->segment(SegmentType::eDesign);
-  const unsigned documents = DocumentMgr::get()->documents();
-  const Document* const document = documents ? DocumentMgr::get()->document(documents - 1) : nullptr;
+  const Document* const document = Utility::getLatestDocument();
   if (!document) return nullptr;
   const Asset* asset = document->activeAsset();
   if (!asset && document->assets()) asset = document->asset(document->assets() - 1);

@@ -14,7 +14,9 @@ PyObject* functionOf(const TextCommandParameters& parameters) {
 }
 
 TextCommandResult add(const TextCommandParameters& parameters, PythonEntityObserver::EEvent event) {
-  const StrongRef<Entity> entity = Utility::entityToChange(parameters);
+  const StrongRef<Entity> entity = Utility::entityOf(parameters);
+  if (entity->isScheduledForDeletion()) return {1, L"The entity is being deleted"};
+  Utility::initializeAsset(entity->asset());
   PythonEntityObserver::attach(*entity, event, functionOf(parameters));
   return {};
 }

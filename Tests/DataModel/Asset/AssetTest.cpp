@@ -1,9 +1,9 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Refs/XAssetRef.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Documents.h"
-#include "DataModel/Transactions/TransactionMgr.h"
 
 namespace Qv {
 using AssetTest = DocumentsTest;

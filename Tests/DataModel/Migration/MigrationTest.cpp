@@ -19,19 +19,19 @@
 #include "DataModel/Migration/UnitTests/MigrationDebugHelper.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/MultiThread/DocumentOpener.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
-#include "DataModel/Utility/TestSupport/SegmentFinder.h"
-#include "Platform/Commands/TextCommand.h"
-#include "DataModel/Segment/Impl/SegmentImpl.h"
 
 #include <fstream>
 #include <functional>

@@ -4,6 +4,7 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MemberSet/Samples/Student.h"
 #include "DataModel/MemberSet/Samples/Worker.h"
+#include "DataModel/Migration/Samples/DateM.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
@@ -13,7 +14,6 @@
 #include "DataModel/entity/NamedValues.h"
 #include "DataModel/entity/TextCommands/EntityTextCommands.h"
 #include "Tests/DataModel/Documents.h"
-#include "DataModel/Migration/Samples/DateM.h"
 
 #include <limits>
 

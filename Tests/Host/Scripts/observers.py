@@ -82,6 +82,7 @@ assert put(george, {"salary": 7}) == 1
 commit_transaction()
 during("PostChange", george, attack)
 undo_transaction()
+during("PostChange", george, lambda: fails("during an undo", put, "nick", {"age": 9}))  # nothing would record it
 redo_transaction()
 
 # The value that is being set goes; the array and its count change together; the owner is half destroyed.
@@ -100,7 +101,7 @@ during("PreDelete", helen, lambda: ([get(entity) for entity in entities()], exec
                                     fails("is being deleted", add_root, helen, "again")))
 remove_root(george)
 abort_transaction()
-assert not raised and len(done) == 8, (raised, done)
+assert not raised and len(done) == 9, (raised, done)
 
 document = reopen(document)
 assert get(george["rootId"])["salary"] == 7

@@ -54,9 +54,15 @@ for function, *parameters in ((close_document, gone), (save_document, None, gone
 assert get_document_properties(gone)["sessionWideID"] == unsaved
 fails("You need to specify a path", save_document)
 fails("A document has same path", save_document, "a.ovx", unsaved)
+save_document(documentId=document)
 for handle in (document, unsaved):
     fails("", save_document, "/proc/none/b.ovx", handle)
 assert get_document_properties(unsaved, "path") == {"path": ""} and get_documents() == [document, unsaved]
+assert get_document_properties(document, "isDirty") == {"isDirty": False}
+fails("", execute, "Document.Save", "/proc/none/b.ovx", unsaved)
+assert get_document_properties(unsaved, "path") == {"path": ""}
+for command in ("AssetMgt.Copy", "AssetMgt.Move"):
+    fails("No asset found", execute, command, "None", "a.ovx", "a.ovx")
 assert save_document(documentId=document).endswith("a.ovx") and sorted(os.listdir()) == ["a.ovx", "home"]
 
 # The file at the path is meant, not an open document of that name.
@@ -70,3 +76,25 @@ close_all_documents()
 document = open_document("a.ovx")
 assert "B" not in assets() and get_current_document() == document == clear_current_document()
 assert get_current_document() == 0
+
+# The copy of a referenced file is not the latest document, and no command changes it: it is made anew from the file.
+close_all_documents()
+execute("Document.Create", "OrvidaAssetType")
+save_document("assembly.ovx")
+execute("Orvida.ImportComponent", "a.ovx")
+assembly, copy = get_documents()
+execute("MemberSet.SimpleSample", flags="inActiveAsset")
+assert "nick" in ask("PAsset.RootIds")
+assert "Nick" in execute("DocumentMgt.TraverseDocumentData") and "George" not in execute("Segment.AnalyzeEntities")
+select(copy)
+for line in (("PEntity.SetProperties", "nick", {"age": 1}), ("Segment.RemoveRoot", "nick"), ("PAsset.Create", "Orvida"),
+             ("PAsset.SetProperties", {"name": "N"}), ("PDocument.SetProperties", {"displayName": "N"}, copy)):
+    fails("only as a copy", execute, *line)
+
+# Nor does one change an asset whose creation is undone.
+select(assembly)
+start_transaction("Asset")
+asset = ask("PAsset.Create", "Orvida")
+commit_transaction()
+undo_transaction()
+fails("has been deleted", execute, "PAsset.SetProperties", {"name": "N"}, asset)
