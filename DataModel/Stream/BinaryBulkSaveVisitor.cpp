@@ -69,26 +69,26 @@ void BinaryBulkSaveVisitor::initializeStream() {
 }
 
 void BinaryBulkSaveVisitor::save(Status& status) {
-  if (!visitorStatus().isError()) {
-    if (getVisitables().size() >= 4 * entitiesInBatch && isMultiThreaded())
-      saveInBatches();
-    else
-      visit();
-  }
+  if (visitorContext().isUndoRedoOrAbort())
+    visit();
+  else if (!visitorStatus().isError())
+    saveCollectedEntities();
   if (m_pFolder && !visitorStatus().isError()) m_pFolder->createPart(bulkStreamPartName(), m_pPartWriter->finish());
   status += visitorStatus();
 }
 
 // The batches of a round are written side by side and then appended in order: the bytes are those of a single thread.
-void BinaryBulkSaveVisitor::saveInBatches() {
-  const std::size_t entities = getVisitables().size();
+void BinaryBulkSaveVisitor::saveCollectedEntities() {
+  const std::span<const StrongRef<Entity>> entities = collectedEntities();
+  if (entities.size() < 4 * entitiesInBatch || !isMultiThreaded()) return visitEach(entities);
   std::vector<std::unique_ptr<BinaryBulkSaveVisitor>> writers;
   while (writers.size() < batchesInRound) writers.emplace_back(new BinaryBulkSaveVisitor(*this, tbb::split()));
-  for (std::size_t first = 0; first < entities && !visitorStatus().isError();
+  for (std::size_t first = 0; first < entities.size() && !visitorStatus().isError();
        first += batchesInRound * entitiesInBatch) {
-    const auto start = [&](std::size_t batch) { return std::min(entities, first + batch * entitiesInBatch); };
+    const auto start = [&](std::size_t batch) { return std::min(entities.size(), first + batch * entitiesInBatch); };
     parallelFor(IndexRange(0, batchesInRound), /*workerName*/ nullptr, [&](const IndexRange& batches) {
-      for (std::size_t i = batches.begin(); i != batches.end(); ++i) (*writers[i])({start(i), start(i + 1)});
+      for (std::size_t i = batches.begin(); i != batches.end(); ++i)
+        writers[i]->visitEach(entities.subspan(start(i), start(i + 1) - start(i)));
     });
     for (const auto& writer : writers) {
       if (visitorStatus().isError()) break;

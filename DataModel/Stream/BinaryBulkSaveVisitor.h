@@ -35,7 +35,7 @@ private:
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
 
   void initializeStream();
-  void saveInBatches();
+  void saveCollectedEntities();
   void append(Batch& batch);
   void startRecord(Entity* entity);
   const std::string& indexText(const MetaType* metaType);

@@ -56,10 +56,14 @@ void BulkSaveVisitor::collectEntities() {
   std::erase_if(m_entities, [this](const StrongRef<Entity>& entity) { return entity->segment() != segment(); });
   segment()->impl()->buildMetaTypeRecords(m_entities, valueTypes);
   segment()->impl()->clearEntityPositions(m_entities.size());
+}
+
+void BulkSaveVisitor::visitEach(std::span<const StrongRef<Entity>> entities) {
   std::vector<IVisitable*> visitables;
-  visitables.reserve(m_entities.size());
-  for (const StrongRef<Entity>& entity : m_entities) visitables.push_back(Entity::extractIVisitable(entity.target()));
+  visitables.reserve(entities.size());
+  for (const StrongRef<Entity>& entity : entities) visitables.push_back(Entity::extractIVisitable(entity.target()));
   this->visitables(std::move(visitables));
+  visit();
 }
 
 void BulkSaveVisitor::writeMember(MemberMetaType* meta, const void* data, bool returnPass) {

@@ -3,6 +3,7 @@
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Visitor/Visitor.h"
 
+#include <span>
 #include <vector>
 
 namespace Qv {
@@ -24,6 +25,8 @@ protected:
   void stream(IWriteStreamBase* output) { m_pStream = output; }
   IWriteStreamBase* stream() const { return m_pStream; }
   void collectEntities();  // leaves the segment with the meta-type records that its meta stream needs
+  std::span<const StrongRef<Entity>> collectedEntities() const { return m_entities; }
+  void visitEach(std::span<const StrongRef<Entity>> entities);
 
   VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
   VisitorResult onVisit(NameValueMap* map, bool returnPass) override;

@@ -16,7 +16,7 @@ void XmlBulkSaveVisitor::save(Status& status) {
   m_stream.initialize(status);
   XMLDocument& document = m_stream.document();
   document.setRoot(document.createNode(XmlBulkStream::bulkStreamKey()));
-  if (!visitorStatus().isError()) visit();
+  if (!visitorStatus().isError()) visitEach(collectedEntities());
   if (!visitorStatus().isError()) m_stream.terminate(status);
   status += visitorStatus();
 }

@@ -11,24 +11,24 @@ constinit std::atomic<std::int32_t> Bulletin::s_nObjectCount{0};
 Bulletin::Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type)
     : m_pTransaction(transactor->mgr()->currentTransaction()),
       m_pTransactor(transactor),
+      m_pSegment(nullptr),
+      m_entityId(0),
       m_action(action),
       m_type(type),
       m_bDetach(true),
-      m_bEntity(false),
-      m_pSegment(nullptr),
-      m_entityId(0) {
+      m_bEntity(false) {
   if (QV_CHECK(m_pTransaction)) m_pTransaction->impl()->add(this);
 }
 
 Bulletin::Bulletin(ITransactor* transactor, EAction action, Change::EChangeType type, Segment* segment, uint64 entityId)
     : m_pTransaction(transactor->mgr()->currentTransaction()),
       m_pTransactor(transactor),
+      m_pSegment(segment),
+      m_entityId(entityId),
       m_action(action),
       m_type(type),
       m_bDetach(true),
-      m_bEntity(true),
-      m_pSegment(segment),
-      m_entityId(entityId) {
+      m_bEntity(true) {
   if (QV_CHECK(m_pTransaction)) m_pTransaction->impl()->add(this);
 }
 

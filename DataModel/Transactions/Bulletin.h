@@ -90,11 +90,12 @@ private:
 
   Transaction* m_pTransaction;
   ITransactor* m_pTransactor;
-  EAction m_action;
-  Change::EChangeType m_type : 8;
-  bool m_bDetach : 8;
-  bool m_bEntity : 8;
   Segment* m_pSegment;
   uint64 m_entityId;
+  // One byte, and the last: a derived class uses the rest of the word.
+  EAction m_action : 2;
+  Change::EChangeType m_type : 1;
+  bool m_bDetach : 1;
+  bool m_bEntity : 1;
 };
 }

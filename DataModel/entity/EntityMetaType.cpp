@@ -8,12 +8,29 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Objects/AddIn.h"
 
+#include <tbb/concurrent_vector.h>
+
 namespace Qv {
+namespace {
+tbb::concurrent_vector<const UniqueString*>& identifiers() {
+  static auto& identifiers = *new tbb::concurrent_vector<const UniqueString*>{nullptr};
+  return identifiers;
+}
+
+std::uint32_t takeNumber(const UniqueString* identifier) {
+  return static_cast<std::uint32_t>(identifiers().push_back(identifier) - identifiers().begin());
+}
+}
+
 EntityMetaType::EntityMetaType(const std::string& addInId, const UniqueString* identifier, const std::string& name,
                                std::uint32_t version, const UniqueString* baseIdentifier, EType type)
-    : MetaType(identifier, name, version, baseIdentifier, addInId), m_type(type) {
+    : MetaType(identifier, name, version, baseIdentifier, addInId),
+      m_type(type),
+      m_identifierNumber(takeNumber(identifier)) {
   memberSet()->meta(this);
 }
+
+const UniqueString* EntityMetaType::identifierWithNumber(std::uint32_t number) { return identifiers()[number]; }
 
 StrongRefCreator<Entity> EntityMetaType::create(Segment* segment) {
   segment->impl()->beforeChange();

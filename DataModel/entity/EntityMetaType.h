@@ -52,6 +52,9 @@ public:
   bool isCore() const { return m_type & eCore; }  // of a core add-in: other add-ins' classes can be loaded as this one
   bool isBase() const { return false; }
   std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
+  // A small number, never 0, for records that have no room for the identifier. It outlives the meta type.
+  std::uint32_t identifierNumber() const { return m_identifierNumber; }
+  static const UniqueString* identifierWithNumber(std::uint32_t number);  // null for 0
 
   // Whether the callback of this class or of a base class asks for the hook.
   bool needsPreSaveSegment() const;
@@ -100,6 +103,7 @@ private:
   std::uint32_t storedVersion(const Entity* entity) const;
 
   std::atomic<std::uint32_t> m_type;
+  const std::uint32_t m_identifierNumber;
   mutable Answer m_preSaveSegment, m_postLoadSegment, m_preCloneCopy, m_postClonePaste;
 };
 }

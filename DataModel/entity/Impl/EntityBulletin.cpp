@@ -16,7 +16,7 @@
 #include <tbb/concurrent_vector.h>
 
 namespace Qv {
-static_assert(sizeof(EntityBulletin) <= 72);
+static_assert(sizeof(EntityBulletin) <= 56);
 
 namespace {
 // Each set of kinds that has ever been recorded, once.
@@ -30,9 +30,10 @@ public:
     if (type == DataChange::eNone && !type.flag) return 0;
     if (type == DataChange::eAll && !type.flag) return 1;
     const ScopedSpinLock lock(m_mutex, 0, 0);
-    const auto [known, isNew] = m_numbers.try_emplace({type, type.flag}, m_types.size());
-    if (isNew) m_types.push_back(type);
-    return known->second;
+    if (const auto known = m_numbers.find({type, type.flag}); known != m_numbers.end()) return known->second;
+    if (m_types.size() == 1u << EntityBulletin::changeTypeBits) return 1;  // all kinds include these
+    m_types.push_back(type);
+    return m_numbers[{type, type.flag}] = static_cast<unsigned int>(m_types.size() - 1);
   }
   const DataChange::EChangeType& operator[](unsigned int number) const { return m_types[number]; }
 
@@ -97,8 +98,10 @@ void EntityBulletin::addChangeType(const DataChange::EChangeType& type) {
 }
 
 void EntityBulletin::postCreate(const Entity* entity) {
-  if (QV_CHECK(entity, "pEntity")) m_pMetaTypeId = entity->metaType()->identifier();
+  if (QV_CHECK(entity, "pEntity")) m_metaType = entity->metaType()->identifierNumber();
 }
+
+const UniqueString* EntityBulletin::metaTypeId() const { return EntityMetaType::identifierWithNumber(m_metaType); }
 
 // ---- root names ----
 // The pre hooks of a replay take away the names of all entities that it touches; only then do the post hooks give
@@ -142,7 +145,7 @@ void EntityBulletin::makeAgain() {
   StrongRef<Entity> held = entity();
   if (held) {
     held->m_scheduledForDeletion = 0;
-  } else if (auto* const metaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(m_pMetaTypeId))) {
+  } else if (auto* const metaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(metaTypeId()))) {
     held = metaType->create(segment(), entityId());
   }
   if (held) held->owningTransactor()->registerEntity(held);
@@ -180,7 +183,7 @@ void EntityBulletin::revert() {
 
 void EntityBulletin::onPreCommit(Transaction*) {
   if (action() != eCreate && action() != eModify) return;
-  if (const Entity* const current = m_pMetaTypeId ? nullptr : entity()) postCreate(current);
+  if (const Entity* const current = m_metaType ? nullptr : entity()) postCreate(current);
   detach();
 }
 
@@ -197,7 +200,7 @@ void EntityBulletin::onPreUndo(Transaction*) {
   if (action() == eDelete) {
     makeAgain();
   } else if (Entity* const entity = entityOfReplay(); QV_CHECK(entity, "pEntity")) {
-    if (!m_pMetaTypeId) postCreate(entity);
+    if (!m_metaType) postCreate(entity);
     m_afterPosition = entityTxnStream()->append(entity, m_afterPosition);
   }
   takeRootNames(/*remember*/ true);
@@ -304,6 +307,6 @@ std::wstring EntityBulletin::onToString() const {
   static constexpr const wchar_t* names[] = {L"Created", L"Modify", L"Delete", L"Zombie"};
   return formatText(std::wstring(L"EntityBulletin action: %1%, EntityId: %2%, MetaTypeId: %3% address: %4%"),
                     action() <= eZombie ? names[action()] : L"Invalid value", entityId(),
-                    m_pMetaTypeId ? m_pMetaTypeId->name() : std::string(), static_cast<const void*>(this));
+                    m_metaType ? metaTypeId()->name() : std::string(), static_cast<const void*>(this));
 }
 }

@@ -16,6 +16,7 @@ class UniqueString;
 // that pointer goes when a transaction starts or ends, so that the next change makes a new bulletin.
 class EntityBulletin final : public Bulletin {
 public:
+  static constexpr int changeTypeBits = 16;
   static void* operator new(std::size_t);
   static void operator delete(void* bulletin);
   EntityBulletin(ITransactor* transactor, Entity* entity, EAction action, Change::EChangeType kind,
@@ -63,12 +64,13 @@ private:
   void giveRootNames(Entity* entity, std::vector<std::string> EntityTxnStream::RootNames::*names);
 
   const DataChange::EChangeType& changeType() const;
+  const UniqueString* metaTypeId() const;  // null: not noted yet
 
   // A history holds one of these for each change, so they are kept small.
-  const UniqueString* m_pMetaTypeId = nullptr;
   uint64 m_beforePosition : EntityTxnStream::positionBits;  // of the state before the transaction
-  uint64 m_changeType : 24;                                 // the number of the set; only few occur
+  uint64 m_changeType : changeTypeBits;                     // the number of the set; only few occur
   uint64 m_afterPosition : EntityTxnStream::positionBits;   // of the state before the last undo
+  uint64 m_metaType : 21 = 0;                               // the number of its identifier; 0: not noted yet
   uint64 m_bAttached : 1 = true;                            // the entity may point here
   uint64 m_bPreChangeTold : 1 = false;
   uint64 m_bRootNames : 1 = false;  // the stream keeps them, hardly any bulletin has some

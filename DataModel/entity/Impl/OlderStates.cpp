@@ -6,7 +6,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t blocksInMemory = 4;
+constexpr std::size_t blocksInMemory = 2;
 constexpr std::size_t openBlocks = 3;  // a replay reads states of before and after its transaction by turns
 }
 
