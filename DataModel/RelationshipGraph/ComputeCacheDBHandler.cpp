@@ -12,10 +12,12 @@
 
 #include <boost/filesystem/operations.hpp>
 #include <map>
+#include <optional>
 #include <sqlite3.h>
 
 namespace Qv {
 namespace {
+using Hashes = std::vector<std::wstring>;
 constexpr const char* noConnection = "[XRefBUComputeCache] Failed to establish DB connection";
 
 void logDatabaseFailure(const std::string& text) { AppLogMgr::appLog(AppLogMgr::eFailure, text); }
@@ -28,45 +30,60 @@ void logFailedUpdate(const std::string& reason) {
   logDatabaseFailure("[XRefBUComputeCache] Failed to update database, SQL Error code: " + reason);
 }
 
+// The file only spares work, so one that the last call on it has found damaged goes; the next write makes a new one.
+bool removeIfDamaged(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
+  const int result = sqlite3_errcode(database.handle());
+  if (result != SQLITE_NOTADB && result != SQLITE_CORRUPT) return false;
+  logDatabaseFailure("[XRefBUComputeCache] The damaged database is removed: " + database.errorMessage());
+  boost::filesystem::remove(file);
+  return true;
+}
+
 // A missing or damaged file claims nothing. Throws when the file stays locked.
 bool fileClaimsResults(const boost::filesystem::path& file, const std::wstring& hash) {
   if (boost::system::error_code error; !boost::filesystem::exists(file, error)) return false;
   SQLite::ScopedDatabase database(file, /*log*/ {});
   auto select = database.prepare("SELECT 1 FROM ComputeCacheTab WHERE Hash = ? AND Saved != 0");
-  if (!select.handle()) return false;
-  sqlite3_bind_text(select.handle(), 1, ToHString(hash).c_str(), -1, SQLITE_TRANSIENT);
-  return select.step() == SQLITE_ROW;
+  if (select.handle()) {
+    sqlite3_bind_text(select.handle(), 1, ToHString(hash).c_str(), -1, SQLITE_TRANSIENT);
+    if (select.step() == SQLITE_ROW) return true;
+  }
+  removeIfDamaged(database, file);
+  return false;
 }
 
-// Answers the hashes whose rows are in the file now.
-std::vector<std::wstring> writeRows(const boost::filesystem::path& file, const std::vector<std::wstring>& hashes,
-                                    bool saved) {
+// Answers the hashes whose rows are in the file now; no value when the file was damaged and is gone.
+std::optional<Hashes> writeRows(const boost::filesystem::path& file, const Hashes& hashes, bool saved) {
   boost::filesystem::create_directories(file.parent_path());
   SQLite::ScopedDatabase database(file, /*log*/ {});
-  if (!QV_CHECK(database.handle(), noConnection)) return {};
+  if (!QV_CHECK(database.handle(), noConnection)) return Hashes();
   auto transaction = database.beginTransaction();
-  if (!QV_CHECK(database.execute(
-                    "CREATE TABLE IF NOT EXISTS ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0)"),
-                "[XRefBUComputeCache] Failed to create table"))
-    return {};
+  if (!database.execute(
+          "CREATE TABLE IF NOT EXISTS ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0)")) {
+    if (removeIfDamaged(database, file)) return std::nullopt;
+    QV_ALERT("[XRefBUComputeCache] Failed to create table");
+    return Hashes();
+  }
   auto insert = database.prepare("INSERT OR REPLACE INTO ComputeCacheTab (Hash, Saved) VALUES (?, ?)");
   if (!insert.handle()) {
     logFailedUpdate(database.errorMessage());
-    return {};
+    return Hashes();
   }
-  std::vector<std::wstring> written;
+  Hashes written;
   for (const std::wstring& hash : hashes) {
     sqlite3_bind_text(insert.handle(), 1, ToHString(hash).c_str(), -1, SQLITE_TRANSIENT);
     sqlite3_bind_int(insert.handle(), 2, saved);
     if (const int result = insert.step(); result == SQLITE_DONE)
       written.push_back(hash);
+    else if (removeIfDamaged(database, file))
+      return std::nullopt;
     else
       logFailedUpdate(sqlite3_errstr(result));
     sqlite3_reset(insert.handle());
   }
   if (transaction.commit()) return written;
   logFailedUpdate(database.errorMessage());
-  return {};
+  return Hashes();
 }
 }
 
@@ -157,9 +174,11 @@ bool ComputeCacheDBHandler::updateDatabase(const std::vector<std::wstring>& hash
   const boost::filesystem::path file = databasePath();
   if (file.empty()) return false;
   waitForLoad();
-  std::vector<std::wstring> written;
+  Hashes written;
   try {
-    written = writeRows(file, hashes, saved);
+    std::optional<Hashes> rows = writeRows(file, hashes, saved);
+    if (!rows) rows = writeRows(file, hashes, saved);  // into a new file
+    if (rows) written = std::move(*rows);
   } catch (const std::exception& error) {
     logDatabaseException(error);
   }

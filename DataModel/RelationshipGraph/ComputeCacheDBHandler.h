@@ -11,7 +11,7 @@ namespace Qv {
 // Knows which computed copies hold the results of a compute, by the hashes that name their folders. It keeps this in
 // memory and in the SQLite file "ComputeCache.sqlite" in the cloud cache; without a cloud cache nothing is kept. Any
 // thread may use it. Whatever asks or changes it first waits for a running load, or makes the first load itself.
-// Failures of the database are logged and never thrown.
+// Failures of the database are logged and never thrown. A damaged file is replaced at the next change.
 class ComputeCacheDBHandler {
 public:
   static ComputeCacheDBHandler* get();

@@ -31,27 +31,48 @@ bool isItselfOutOfDate(const std::shared_ptr<DocumentNode>& node) {
 // for the other parents that lead to it.
 class OutOfDateDocuments {
 public:
-  OutOfDateDocuments(Document* document, const std::shared_ptr<DocumentNode>& cloudRoot) {
-    if (const auto graph = m_builder.build(document)) differs(graph->getRootNode(), cloudRoot);
+  using Node = std::shared_ptr<DocumentNode>;
+
+  OutOfDateDocuments(Document* document, const Node& cloudRoot) {
+    const auto graph = m_builder.build(document);
+    if (graph) enter(graph->getRootNode(), cloudRoot);
+    while (!m_levels.empty()) {
+      Level& level = m_levels.back();
+      if (level.next == level.children.size()) {
+        if (*level.differs) m_documents.push_back(level.document);
+        m_levels.pop_back();
+        continue;
+      }
+      const auto [local, cloud] = level.children[level.next];
+      if (const auto known = m_answers.find({local.get(), cloud.get()}); known == m_answers.end()) {
+        enter(local, cloud);
+      } else {
+        *level.differs |= known->second;
+        ++level.next;
+      }
+    }
   }
   std::vector<const Document*> take() { return std::move(m_documents); }
 
 private:
-  bool differs(const std::shared_ptr<DocumentNode>& local, const std::shared_ptr<DocumentNode>& cloud) {
-    const Document* const document = m_builder.documentOf(*local);
-    if (!document || !cloud) return false;
-    const auto [entry, isNew] = m_answers.try_emplace({local.get(), cloud.get()}, false);
-    bool& answer = entry->second;
-    if (!isNew) return answer;
+  struct Level {
+    const Document* document;
+    bool* differs;                                // its answer so far
+    std::vector<std::pair<Node, Node>> children;  // the open ones that the cloud's node has too
+    std::size_t next = 0;
+  };
+
+  void enter(const Node& local, const Node& cloud) {
+    bool& differs = m_answers[{local.get(), cloud.get()}] = !local->isSame(cloud, /*deep*/ false);
+    Level level{m_builder.documentOf(*local), &differs, {}};
     const ChildrenByLineage cloudChildren(*cloud);
     for (const auto& relationship : local->relationships())
-      if (const auto child = relationship->docNode(); child && differs(child, cloudChildren.counterpartOf(child)))
-        answer = true;
-    if (!local->isSame(cloud, /*deep*/ false)) answer = true;
-    if (answer) m_documents.push_back(document);
-    return answer;
+      if (const Node child = relationship->docNode(); child && m_builder.documentOf(*child))
+        if (const Node counterpart = cloudChildren.counterpartOf(child)) level.children.emplace_back(child, counterpart);
+    m_levels.push_back(std::move(level));
   }
 
+  std::vector<Level> m_levels;
   GraphBuilder m_builder{/*followDerived*/ true};
   std::unordered_map<NodePair, bool, boost::hash<NodePair>> m_answers;
   std::vector<const Document*> m_documents;

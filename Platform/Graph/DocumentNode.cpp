@@ -32,43 +32,6 @@ DocumentNode::~DocumentNode() {
   t_toRelease = nullptr;
 }
 
-#define X(T, attribute, set)               \
-  T DocumentNode::attribute() const {      \
-    const std::lock_guard lock(m_mutex);   \
-    return m_fields.attribute;             \
-  }                                        \
-  void DocumentNode::set(const T& value) { \
-    const std::lock_guard lock(m_mutex);   \
-    m_fields.attribute = value;            \
-  }
-X(eComposition, composition, composition)
-X(std::wstring, filePath, filePath)
-X(std::wstring, xRefFilePath, xRefFilePath)
-X(std::wstring, fileType, fileType)
-X(std::wstring, configNode, configNode)
-X(bool, isTopNode, isTopNode)
-X(bool, isSelfGated, isSelfGated)
-X(bool, isGatedByParent, isGatedByParent)
-X(bool, isConfigGeneration, isConfigGeneration)
-#undef X
-
-std::wstring DocumentNode::docName() const {
-  const std::lock_guard lock(m_mutex);
-  return m_fields.docName;
-}
-void DocumentNode::setDocName(const std::wstring& name) {
-  const std::lock_guard lock(m_mutex);
-  m_fields.docName = name;
-}
-eDownloadStatus DocumentNode::downloadError() const {
-  const std::lock_guard lock(m_mutex);
-  return m_fields.downloadError;
-}
-void DocumentNode::setDownloadError(eDownloadStatus status) {
-  const std::lock_guard lock(m_mutex);
-  m_fields.downloadError = status;
-}
-
 bool DocumentNode::isTip() const {
   return m_resolutionTime.empty() || m_resolutionTime == "NOW" || m_resolutionTime == "UNDEFINED";
 }

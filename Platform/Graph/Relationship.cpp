@@ -3,31 +3,12 @@
 #include <algorithm>
 
 namespace Qv::GDX {
-#define X(T, attribute)                          \
-  T Relationship::attribute() const {            \
-    const std::lock_guard lock(m_mutex);         \
-    return m_fields.attribute;                   \
-  }                                              \
-  void Relationship::attribute(const T& value) { \
-    const std::lock_guard lock(m_mutex);         \
-    m_fields.attribute = value;                  \
-  }
-X(std::wstring, name)
-X(std::wstring, fromPath)
-X(std::wstring, toPath)
-X(std::wstring, lineageId)
-X(std::string, toUrn)
-X(std::string, fromUrn)
-X(std::string, resolvedToPath)
-X(Relationship::EStatus, status)
-#undef X
-
 Relationship::ERelType Relationship::type() const {
   const std::lock_guard lock(m_mutex);
   return m_fields.type;
 }
 
-void Relationship::type(const ERelType& type) {
+void Relationship::type(ERelType type) {
   const std::lock_guard lock(m_mutex);
   m_fields.type = type;
   ++DocumentNode::s_shape;

@@ -87,45 +87,86 @@ std::uint64_t DocumentNode::hash() const { return NodeHashes().of(*this); }
 
 class NodeComparison {
 public:
-  explicit NodeComparison(bool deep) : m_deep(deep) {}
-
-  bool same(const DocumentNode& a, const DocumentNode& b) {
-    if (a.uniqueId() != b.uniqueId() && !isLineageOf(a, b) && !isLineageOf(b, a)) return false;
-    if (!m_deep) return true;
-    const auto [known, isNew] = m_same.emplace(std::pair(&a, &b), true);  // true for a cycle that comes back here
-    if (isNew) known->second = sameChildren(a, b);
-    return known->second;
+  static bool isSameDocument(const DocumentNode& a, const DocumentNode& b) {
+    return a.uniqueId() == b.uniqueId() || isLineageOf(a, b) || isLineageOf(b, a);
   }
 
-  // Equal ids pair up first: a lineage goes with any of its versions.
-  bool sameChildren(const DocumentNode& a, const DocumentNode& b) {
-    auto ours = a.targets(), theirs = b.targets();
-    if (ours.size() != theirs.size()) return false;
-    for (bool equalIds : {true, false})
-      std::erase_if(ours, [&](const auto& our) {
-        const auto partner = std::find_if(theirs.begin(), theirs.end(), [&](const auto& their) {
-          return (!equalIds || our->uniqueId() == their->uniqueId()) && same(*our, *their);
-        });
-        if (partner == theirs.end()) return false;
-        theirs.erase(partner);
-        return true;
-      });
-    return ours.empty();
+  // A pair of nodes that a cycle leads back to counts as the same while it is being compared.
+  static bool haveSameChildren(const DocumentNode& a, const DocumentNode& b, bool deep) {
+    std::map<NodePair, bool> answers{{{&a, &b}, true}};
+    std::vector<Pairing> levels{Pairing(a, b)};
+    while (!levels.empty()) {
+      Pairing& level = levels.back();
+      const std::optional<NodePair> children = level.nextCandidates();
+      if (!children) {
+        answers[level.parents()] = level.isComplete();
+        levels.pop_back();
+      } else if (const bool isSame = isSameDocument(*children->first, *children->second); !isSame || !deep) {
+        level.settle(isSame);
+      } else if (const auto [answer, isNew] = answers.try_emplace(*children, true); !isNew) {
+        level.settle(answer->second);
+      } else {
+        levels.emplace_back(*children->first, *children->second);
+      }
+    }
+    return answers[{&a, &b}];
   }
 
 private:
+  using NodePair = std::pair<const DocumentNode*, const DocumentNode*>;
+
+  // Pairs the children of two nodes up. Equal ids go first, since a lineage goes with any of its versions.
+  class Pairing {
+  public:
+    Pairing(const DocumentNode& a, const DocumentNode& b)
+        : m_parents(&a, &b), m_ours(a.targets()), m_theirs(b.targets()) {}
+    const NodePair& parents() const { return m_parents; }
+    bool isComplete() const { return m_ours.empty() && m_theirs.empty(); }
+
+    // Answers the same two children until they are settled.
+    std::optional<NodePair> nextCandidates() {
+      if (m_ours.size() != m_theirs.size()) return std::nullopt;
+      for (;;) {
+        if (m_our == m_ours.size()) {
+          if (!std::exchange(m_bEqualIdsOnly, false)) return std::nullopt;
+          m_our = 0;
+        } else if (m_their == m_theirs.size()) {
+          ++m_our;
+          m_their = 0;
+        } else if (m_bEqualIdsOnly && m_ours[m_our]->uniqueId() != m_theirs[m_their]->uniqueId()) {
+          ++m_their;
+        } else {
+          return NodePair(m_ours[m_our].get(), m_theirs[m_their].get());
+        }
+      }
+    }
+
+    void settle(bool areSame) {
+      if (areSame) {
+        m_ours.erase(m_ours.begin() + m_our);
+        m_theirs.erase(m_theirs.begin() + m_their);
+      }
+      m_their = areSame ? 0 : m_their + 1;
+    }
+
+  private:
+    NodePair m_parents;
+    std::vector<std::shared_ptr<DocumentNode>> m_ours, m_theirs;  // those without a partner yet
+    std::size_t m_our = 0, m_their = 0;
+    bool m_bEqualIdsOnly = true;
+  };
+
   static bool isLineageOf(const DocumentNode& lineage, const DocumentNode& version) {
     return lineage.isTip() && lineage.uniqueId() == GDXUtility::lineageOf(version.uniqueId());
   }
-  const bool m_deep;
-  std::map<std::pair<const DocumentNode*, const DocumentNode*>, bool> m_same;
 };
 
 bool DocumentNode::isSame(const std::shared_ptr<DocumentNode>& other, bool deep) const {
-  return other && NodeComparison(deep).same(*this, *other);
+  return other && NodeComparison::isSameDocument(*this, *other) && (!deep || hasSameChildren(other, deep));
 }
+
 bool DocumentNode::hasSameChildren(const std::shared_ptr<DocumentNode>& other, bool deep) const {
-  return other && NodeComparison(deep).sameChildren(*this, *other);
+  return other && NodeComparison::haveSameChildren(*this, *other, deep);
 }
 
 // ---- graphs ----

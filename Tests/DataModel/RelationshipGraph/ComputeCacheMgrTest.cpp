@@ -147,15 +147,29 @@ TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewLosesTheRowOfAnotherInstance) {
   EXPECT_FALSE(database->isBUComputeSaved(hash));
 }
 
-TEST_F(ComputeCacheMgrTest, ADamagedDatabaseKeepsNoAssemblyFromOpening) {
-  boost::filesystem::create_directories(ComputeCacheDBHandler::databasePath().parent_path());
-  std::ofstream(ComputeCacheDBHandler::databasePath().string()) << std::string(5000, 'x');
-  restart();
-  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
-  compute();
-  Alerts alerts;
-  keep();
-  EXPECT_FALSE(database->isBUComputeSaved(hash));
+TEST_F(ComputeCacheMgrTest, ADamagedDatabaseIsReplaced) {
+  AppLogMgr::receiver([](const AppLogMgr::Entry&) {});
+  const std::filesystem::path file = ComputeCacheDBHandler::databasePath().string();
+  create_directories(file.parent_path());
+  std::ofstream(file).flush();
+  for (const int wholeBytes : {0, 100, 4096})  // nothing, the header, the page that describes the table
+    for (const bool beforeTheOpen : {true, false}) {
+      SCOPED_TRACE(std::to_string(wholeBytes) + (beforeTheOpen ? " before" : " after"));
+      const auto damage = [&] {
+        database->reset();  // waits for the load
+        std::fstream(file).seekp(wholeBytes) << std::string(3 * 4096 - wholeBytes, 'x');
+        database->readDatabase();
+      };
+      if (!hash.empty()) remove_all(file.parent_path() / hash);
+      if (beforeTheOpen) damage();
+      ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+      if (!beforeTheOpen) damage();
+      compute();
+      keep();
+      restart();
+      EXPECT_TRUE(database->isBUComputeSaved(hash));
+    }
+  AppLogMgr::receiver({});
 }
 
 TEST_F(ComputeCacheMgrTest, BlobsAreKeptWithTheResults) {

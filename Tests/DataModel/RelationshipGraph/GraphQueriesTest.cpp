@@ -123,6 +123,7 @@ TEST_F(GraphQueriesTest, EndOnCyclesDiamondsAndLongChains) {
     EXPECT_NE(root->hash(), hash);
     EXPECT_EQ(findings(root), cyclic ? "ids:60002" : "ids:60003");
     EXPECT_EQ(Graphs::getDocumentOoDStatus(root, root), XRefStatus::eXRefUpToDate);
+    EXPECT_TRUE(root->isSame(root, /*deep*/ true));
     if (!cyclic) Graphs::repairFilePaths(root);
     last->relationships().front()->type(GDX::Relationship::ERelType::eAuxiliary);
     EXPECT_EQ(root->hash(), hash);
