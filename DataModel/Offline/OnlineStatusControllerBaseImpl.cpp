@@ -9,7 +9,7 @@ OnlineStatusController::EState OnlineStatusControllerBaseImpl::currentState() co
 }
 
 void OnlineStatusControllerBaseImpl::goOnline(const ReasonInfo& reason, std::function<void(const ResultInfo&)> then) {
-  then(goOnline(reason));
+  OnlineStatusController::goOnline(reason, std::move(then));
 }
 
 OnlineStatusController::ResultInfo OnlineStatusControllerBaseImpl::goOnline(const ReasonInfo& reason) {
