@@ -96,9 +96,8 @@ Document* recover(const AutoSavedFileInfo& record, Status& status) {
     status.addError(L"Another program has taken this copy");
     return nullptr;
   }
-  if (!record.contextFolderName().empty())
-    for (const auto& [path, dependent] : controller->getAutoSavedFiles(record.contextFolderName()))
-      if (!openCopy(dependent, status)) return nullptr;
+  for (const AutoSavedFileInfo& dependent : AutoSaveController::dependentsOf(record))
+    if (!openCopy(dependent, status)) return nullptr;
   return openCopy(record, status);
 }
 }

@@ -75,8 +75,8 @@ void AutoSaveController::start() {
   AutoSaveWorkflowTracker::get();
   crashRecoverySwitched(AutoSaveOptionsGroup::get()->performCrashRecovery());
   m_pScan->start();
+  readAutoSavedFile(/*notify*/ false);  // first, since it lists announced copies, whose context folders have to stay
   runBeside("AutoSaveController::_AutoSaveCleanCRFolderTask", [folder = RecoveryFolder()] { folder.cleanUp(); });
-  readAutoSavedFile(/*notify*/ false);
 }
 
 void AutoSaveController::runBeside(const std::string& threadName, std::function<void()> work) {

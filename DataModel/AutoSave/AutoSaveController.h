@@ -2,9 +2,12 @@
 // Writes a recovery copy of each changed document at intervals, and finds the copies that killed processes have left.
 //
 // An application calls get() once at its start, delivers delayed events regularly (a backup begins only there), and
-// calls shutdown() before it ends. It recovers a document in this order: getAllRecoverFiles(records, true, true),
-// claimAutoSave, DocumentMgr::open of the copy, autoSavedFileOpened, and then Document::path with the record's source
-// file, or clearPath without one. The copy stays until that document is saved or closed.
+// calls shutdown() before it ends. To recover a document it chooses a record of getAllRecoverFiles(records, true, true)
+// and calls claimAutoSave. Then it does this for each of the record's dependentsOf(), and last for the record itself:
+// 1. DocumentMgr::open of the copy
+// 2. autoSavedFileOpened
+// 3. Document::path with the record's source file, or clearPath without one
+// A copy stays until its document is saved or closed. Host/Recovery.cpp is an example.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSavedFileInfo.h"
@@ -115,10 +118,12 @@ public:
   void getAllRecoverFiles(std::vector<AutoSavedFileInfo>& records, bool excludeOwn, bool reread);
   // The entries of the main list, or of the list of a record's context folder, as they are on disk.
   AutoSavedFiles getAutoSavedFiles(const std::wstring& subFolder) const;
+  // The copies of the changed documents that a record's document references, each after those that it references.
+  static std::vector<AutoSavedFileInfo> dependentsOf(const AutoSavedFileInfo&);
   void readAutoSavedFile(bool notify);                   // `notify` allows the notification of newly abandoned copies
   bool claimAutoSave(const std::wstring& recoveryPath);  // false: it is gone, or another instance was first
-  // The document was opened from the copy, which is its own from now on, with its context folder. False when the
-  // copy belongs to another running instance.
+  // The document was opened from the copy, which is its own from now on, with its context folder. Recovered
+  // dependents that were edited in its context return there. False when the copy belongs to another running instance.
   bool autoSavedFileOpened(Document*, const std::wstring& recoveryPath);
   bool deleteARecoveryFile(const std::wstring& recoveryPath);
   bool delARecoveryFileByOriFile(const std::wstring& sourceFile);  // the first available copy of that file

@@ -7,7 +7,9 @@
 #include "DataModel/AutoSave/Impl/Backup.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
@@ -174,6 +176,14 @@ AutoSavedFiles AutoSaveController::getAutoSavedFiles(const std::wstring& subFold
   return RecoveryFolder().readList(subFolder, m_pOwnCopies->isOwn());
 }
 
+std::vector<AutoSavedFileInfo> AutoSaveController::dependentsOf(const AutoSavedFileInfo& record) {
+  if (record.contextFolderName().empty()) return {};
+  const RecoveryFolder folder;
+  RecoveryList list(folder.crashRecoveryListPath(record.contextFolderName()));
+  list.load(folder.path());
+  return list.recordsInOrder();
+}
+
 bool AutoSaveController::claimAutoSave(const std::wstring& recoveryPath) {
   AutoSavedFileInfo claimed;
   const bool isClaimed = RecoveryFolder().changeList(m_pOwnCopies->isOwn(), [&](RecoveryList& list) {
@@ -197,8 +207,12 @@ bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstr
   if (record) {
     QV_CHECK(m_pOwnCopies->loadContextFolder(document, record->contextFolderName()),
              "Don't expect to have context folder entry for this newly created document");
+    Status status;
     if (record->contextFolderName().empty())
       AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"Document %1% doesn't have a context folder", recoveryPath));
+    else
+      DocumentMgr::get()->impl()->restoreContext(document, status);
+    QV_CHECK(!status.isError(), L"Failed to recover inplace XRef doc:" + status.toString());
   }
   return addSavedFile(document, recoveryPath, /*listAlreadyHasEntry*/ true);
 }

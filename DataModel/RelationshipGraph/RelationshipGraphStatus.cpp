@@ -68,7 +68,8 @@ private:
     const ChildrenByLineage cloudChildren(*cloud);
     for (const auto& relationship : local->relationships())
       if (const Node child = relationship->docNode(); child && m_builder.documentOf(*child))
-        if (const Node counterpart = cloudChildren.counterpartOf(child)) level.children.emplace_back(child, counterpart);
+        if (const Node counterpart = cloudChildren.counterpartOf(child))
+          level.children.emplace_back(child, counterpart);
     m_levels.push_back(std::move(level));
   }
 

@@ -185,7 +185,7 @@ TEST_F(Recovery, TwoConsolesAreKilledAtRandomMoments) {
     run(round % 2 ? "AutoSave.ClearCrashRecoveryFiles\n" : "AutoSave.DeleteAllCrashRecoveryFiles\n");
     std::ifstream file(recoveryFolder() / "AutoSavedFileList.xml");
     const std::string list(std::istreambuf_iterator<char>(file), {});
-    EXPECT_TRUE(has(list, names[survivor]) && !has(list, names[victim]) && copies() >= 1) << list;
+    EXPECT_TRUE(has(list, names[survivor]) && !has(list, names[victim]) && copies() == 1) << list;
     start(victim, round + 2);
   }
 }

@@ -58,12 +58,12 @@ std::vector<Document*> documentsToLend(Document* document, bool forced) {
   return documents;
 }
 
-// Each comes after those that it references.
-std::deque<Document*> sortedDirtyChildren(Document* document) {
-  std::deque<Document*> children;
-  for (Document* const child : walkLinks(document))
-    if (child != document && child->needsAutoSave() && !child->isReadOnlyRefdDoc()) children.push_back(child);
-  return children;
+bool hasChangesInContext(const Document* context) {
+  const std::vector<Document*> below = walkLinks(context);
+  return std::any_of(below.begin(), below.end(), [&](const Document* document) {
+    return document->contextDocumentForRWOpen() == context && document->needsAutoSave() &&
+           !document->needsManualAutoSave();
+  });
 }
 
 // A receiver that throws has not agreed.
@@ -100,13 +100,22 @@ AutoSaveSweep::Turn AutoSaveSweep::nextDocumentToAutoSave() {
   }
 }
 
-// First come documents without a copy, then those with one, the newest first, and last those whose backups have failed,
-// the one with the fewest failures first.
+// First come documents without a copy, then those with one, the newest first, then those whose backups have failed, the
+// one with the fewest failures first. A document in a context is backed up with the context's document, even when that
+// is unchanged. One that was made there and that nothing references yet comes last, on its own.
 void AutoSaveSweep::listCandidates() {
-  std::vector<Document*> withCopy;
+  std::vector<Document*> withCopy, madeInContext;
   std::multimap<unsigned, Document*> failing;
-  for (Document* const document : DocumentMgr::get()->dirtyForAutosaveDocuments()) {
-    if (m_passedOver.contains(document) || isOwnedByOtherThread(document) || document->openedForReference()) continue;
+  std::unordered_set<const Document*> listed;
+  const auto mayBeListed = [&](const Document* document) {
+    return !m_passedOver.contains(document) && !isOwnedByOtherThread(document) && !document->openedForReference() &&
+           listed.insert(document).second;
+  };
+  for (Document* const changed : DocumentMgr::get()->dirtyForAutosaveDocuments()) {
+    Document* const context = isOwnedByOtherThread(changed) ? nullptr : changed->contextDocumentForRWOpen();
+    if (context && changed->lockCount() == 0 && mayBeListed(changed)) madeInContext.push_back(changed);
+    Document* const document = context ? context : changed;
+    if (!mayBeListed(document)) continue;
     if (const unsigned failures = m_controller.failures(document))
       failing.emplace(failures, document);
     else if (m_controller.getAutoSavedFile(document).empty())
@@ -116,10 +125,12 @@ void AutoSaveSweep::listCandidates() {
   }
   m_candidates.insert(m_candidates.end(), withCopy.rbegin(), withCopy.rend());
   for (const auto& [failures, document] : failing) m_candidates.push_back(document);
+  m_candidates.insert(m_candidates.end(), madeInContext.begin(), madeInContext.end());
 }
 
 AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
-  if (!isOpen(candidate) || isOwnedByOtherThread(candidate) || !candidate->needsAutoSave()) return {};
+  if (!isOpen(candidate) || isOwnedByOtherThread(candidate)) return {};
+  if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
   if (!m_passedOver.insert(candidate).second) return {};
   if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive || !isPermitted(candidate) ||
       !candidate->documentType())
@@ -135,6 +146,20 @@ AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
   }
   const AutoSaveTask::Chain chain = m_task.beginChain(candidate, /*forced*/ false);
   return chain ? continueChain(chain, /*hasPermission*/ true) : Turn{};
+}
+
+// An unchanged document of the context needs a copy too: the links to the changed ones below it lead through it.
+bool AutoSaveSweep::isBackedUpWith(const Document* topLevel, const Document* dependent) const {
+  if (dependent->isReadOnlyRefdDoc()) return false;
+  return dependent->needsAutoSave() ||
+         (dependent->contextDocumentForRWOpen() == topLevel && m_controller.getAutoSavedFile(dependent).empty());
+}
+
+std::deque<Document*> AutoSaveSweep::sortedDirtyChildren(const Document* topLevel) const {
+  std::deque<Document*> children;
+  for (Document* const child : walkLinks(topLevel))
+    if (child != topLevel && isBackedUpWith(topLevel, child)) children.push_back(child);
+  return children;
 }
 
 bool AutoSaveSweep::hasDependentsToGoOn(Document* blocked) const {
@@ -176,7 +201,7 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
   if (!chain->dependents->empty()) {
     document = chain->dependents->front();
     chain->dependents->pop_front();
-    if (!isOpen(document) || !document->needsAutoSave()) return {};
+    if (!isOpen(document) || !isBackedUpWith(topLevel, document)) return {};
   } else if (!chain->isForced &&
              !(m_controller.isAutoSaveAllowedFor(topLevel) && (hasPermission || isPermitted(topLevel)))) {
     traceChoice(L"Next document selected for autosave is %1%, can not be autosaved as its disabled", topLevel);

@@ -14,7 +14,7 @@ public:
   struct Turn {
     Document* document = nullptr;  // null: the sweep is over
     AutoSaveTask::Chain chain;
-    std::vector<Document*> documentsToLend;  // it, and all that it references
+    std::vector<Document*> documentsToLend;  // all that it references, each after those below it, and itself
   };
 
   AutoSaveSweep(AutoSaveController& controller, AutoSaveTask& task) : m_controller(controller), m_task(task) {}
@@ -25,6 +25,8 @@ public:
 private:
   void listCandidates();
   Turn consider(Document* candidate);
+  bool isBackedUpWith(const Document* topLevel, const Document* dependent) const;
+  std::deque<Document*> sortedDirtyChildren(const Document* topLevel) const;  // each after those that it references
   bool hasDependentsToGoOn(Document* blocked) const;
   Turn continueChain(const AutoSaveTask::Chain&, bool hasPermission);
   void reportFailures();

@@ -74,8 +74,8 @@ void AutoSaveTask::run() {
     Status status;
     if (!catchInto(status, L"Unknown exception caught in autosave thread. The thread is still running",
                    [this] { runSweep(); })) {
-      QV_ALERT(L"Exception caught in autosave Thread. The Thread is still running. Exception Message : " +
-               status.toString());
+      QV_ALERT(formatText(L"Exception caught in autosave Thread. The Thread is still running. Exception Message : %1%",
+                          status.toString()));
       endChain(chain(), /*succeeded*/ false);
     }
     writeList();

@@ -21,6 +21,7 @@ bool copyExists(const AutoSavedFileInfo& record) {
 }
 
 void fireRecoverySaves(bool changed) {
+  const Irrevocable irrevocable;
   RecoverySaveEvent event(Event::eNone);
   event.immediateFiringOnNonUIThread(true);
   AutoSaveEventSource::get()->fireRecoverySavesAvailable(&event);
@@ -29,11 +30,13 @@ void fireRecoverySaves(bool changed) {
 }
 
 void AvailableCopies::fireDeleted(const std::wstring& recoveryPath) {
+  const Irrevocable irrevocable;
   AutoSaveEvent event(recoveryPath, nullptr, /*uploadToCloud*/ true, Event::eAfter);
   AutoSaveEventSource::get()->fireRecoveryFileDeleted(&event);
 }
 
 void AvailableCopies::readAutoSavedFile(const RecoveryList::IsOwn& isOwn, bool notify) {
+  RecoveryFolder().listAnnouncedCopies(isOwn);
   std::unique_lock reading(m_reading);
   AutoSavedFiles listed = RecoveryFolder().readList({}, isOwn), running;
   OtherInstances others;

@@ -115,11 +115,11 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend) {
   for (const Document* const document : documentsToLend)  // another thread may have taken one just before the loan
     if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver()) addBackupCancelled(m_status);
   const DocumentImpl::Busy busy(m_pDocument->impl());
-  guarded([this] {
+  guarded([&] {
     AutoSaveEvent started({}, m_pDocument, /*uploadToCloud*/ true, Event::eNone);
     started.immediateFiringOnNonUIThread(true);
     AutoSaveEventSource::get()->fireAutoSaveStartedInBackground(&started);
-    makeContext();
+    makeContext(documentsToLend);
   });
   guarded([this] {
     m_entry = recoveryEntryOf(m_pDocument, m_pContext->path());
@@ -131,8 +131,8 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend) {
 }
 
 // Without the previous backup, what it holds is written anew.
-void Backup::makeContext() {
-  m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel);
+void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
+  m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel, sortedBelow);
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
   m_pContext->forced(m_chain.isForced);
   removeBlobsOfEarlierBackups(m_pDocument, m_pContext->path());
@@ -147,16 +147,24 @@ void Backup::read() {
   endReading();
 }
 
-// After a failure there is no package to take: it goes with the context.
+// The package is taken after a cancel too, so that the waiting UI thread does not have to free it.
 void Backup::endReading() {
   if (!std::exchange(m_bReading, false)) return;
   if (m_pContext) m_pPackage = m_pContext->takePackage();
   AutoSaveGate::endReading([context = std::move(m_pContext)]() mutable { context.reset(); });
 }
 
+void Backup::announce() const {
+  if (m_controller.m_pOwnCopies->isOwn()(m_entry.autoSavedFile())) return;
+  AutoSavedFileInfo entry = m_entry;
+  if (m_place.context) entry.contextFolderName(m_place.context->name());
+  RecoveryFolder::announceCopy(entry);
+}
+
 bool Backup::write() {
   const std::wstring& path = m_entry.autoSavedFile();
   guarded([&] {
+    if (m_place.subFolder.empty()) announce();
     if (!m_pPackage->save(m_status)) return;
     boost::system::error_code error;
     const bool hasMetaFile =

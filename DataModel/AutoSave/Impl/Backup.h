@@ -35,8 +35,9 @@ public:
 private:
   template <class Step>
   void guarded(Step step);
-  void makeContext();
+  void makeContext(const std::vector<Document*>& sortedBelow);
   void endReading();
+  void announce() const;  // a copy that has no entry in the main list yet
 
   AutoSaveController& m_controller;
   Document* const m_pDocument;

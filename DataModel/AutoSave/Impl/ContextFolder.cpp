@@ -120,9 +120,11 @@ std::vector<std::wstring> ContextFolder::copies() const {
   return names;
 }
 
-bool ContextFolder::saveList(const fs::path& folder) const {
+bool ContextFolder::saveList(const fs::path& folder, const std::vector<std::wstring>& order) const {
   RecoveryList list(folder / RecoveryList::fileName);
   for (const auto& [name, entry] : m_entries) list.putDocumentEntry(entry);
+  for (const std::wstring& name : order)  // an entry that is put again moves to the end
+    if (const auto entry = m_entries.find(name); entry != m_entries.end()) list.putDocumentEntry(entry->second);
   return list.save();
 }
 
@@ -135,24 +137,22 @@ bool ContextFolder::addCopy(AutoSavedFileInfo entry) {
   const fs::path name = fs::path(entry.autoSavedFile()).filename();
   entry.autoSavedFile((m_committed / name).generic_wstring());
   m_entries.insert_or_assign(name.wstring(), std::move(entry));
-  return saveList(m_staging);
+  return true;
 }
 
+// The lists stay as they are until the next promotion: their readers drop the entry of a missing file.
 void ContextFolder::removeCopy(const std::wstring& fileName) {
   const std::lock_guard lock(m_mutex);
   if (m_bDeleted || m_entries.erase(fileName) == 0) return;
   RecoveryFolder::deleteCopy((m_committed / fileName).wstring());
   RecoveryFolder::deleteCopy((m_staging / fileName).wstring());
-  saveList(m_staging);
-  RecoveryList committed(m_committed / RecoveryList::fileName);  // loading drops the entry of the missing file
-  if (committed.load(m_committed.parent_path()) == RecoveryList::eRead) committed.save();
 }
 
-bool ContextFolder::finishedTopLevelDocumentAutoSave() try {
+bool ContextFolder::finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order) try {
   const std::lock_guard lock(m_mutex);
   if (m_bDeleted) return false;
   for (const auto& [name, entry] : m_entries) promoteCopy(m_staging / name, m_committed / name);
-  return saveList(m_committed);
+  return saveList(m_staging, order) && saveList(m_committed, order);
 } catch (const std::exception& exception) {
   QV_ALERT(std::string(exception.what()));
   return false;

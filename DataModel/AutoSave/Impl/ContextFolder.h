@@ -10,8 +10,8 @@ class FolderLock;
 
 // Two folders in the recovery folder, each with a list of its own. The dependents are written into the staging folder
 // "NAME_". When the top-level document has been written too, they are promoted into the committed folder "NAME", which
-// its entry in the main list names. Both lists name the copies in the committed folder. The owner holds the lock of the
-// staging folder. For any thread.
+// its entry in the main list names. Both lists are written then, and name the copies in the committed folder. The owner
+// holds the lock of the staging folder. For any thread.
 class ContextFolder {
 public:
   static std::shared_ptr<ContextFolder> createNew(const RecoveryFolder&);
@@ -29,12 +29,13 @@ public:
   bool addCopy(AutoSavedFileInfo entry);  // of a file in the staging folder; false also after deleteFolders
   void removeCopy(const std::wstring& fileName);
   // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry.
-  bool finishedTopLevelDocumentAutoSave();
+  // The lists name the copies in the given order of file names, after those that it lacks.
+  bool finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order);
   void deleteFolders();
 
 private:
   void takeFolders();
-  bool saveList(const boost::filesystem::path& folder) const;
+  bool saveList(const boost::filesystem::path& folder, const std::vector<std::wstring>& order) const;
 
   const std::wstring m_name;
   const boost::filesystem::path m_committed, m_staging;

@@ -16,7 +16,8 @@ std::wstring copyFileName(const std::wstring& path) { return fs::path(path).file
 
 // A dependent that is offered on its own keeps that place. No backup writes onto its document's own file, which a
 // recovered document has until it gets another path.
-OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topLevel) {
+OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topLevel,
+                                        const std::vector<Document*>& sortedBelow) {
   Place place;
   std::unique_lock lock(m_mutex);
   m_pBackedUp = document;
@@ -32,7 +33,12 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
   m_pBackedUpContext = isDependent ? topLevel : nullptr;
   const auto context = m_contextFolders.find(isDependent ? topLevel : document);
   if (context != m_contextFolders.end()) place.context = context->second;
-  if (!isDependent) return place;
+  if (!isDependent) {
+    for (const Document* const below : sortedBelow)
+      if (const auto found = m_autoSavedFiles.find(below); found != m_autoSavedFiles.end())
+        place.dependents.push_back(copyFileName(found->second.path));
+    return place;
+  }
   if (!place.context) {
     lock.unlock();
     place.context = ContextFolder::createNew(RecoveryFolder());
@@ -50,7 +56,7 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   if (isDependent) {
     isPlaced = place.context->addCopy(entry);
   } else if (place.context) {
-    isPlaced = place.context->finishedTopLevelDocumentAutoSave();
+    isPlaced = place.context->finishedTopLevelDocumentAutoSave(place.dependents);
     entry.contextFolderName(place.context->name());
   }
 
@@ -111,7 +117,7 @@ OwnCopies::Contexts OwnCopies::takeContextsHolding(const std::wstring& recoveryP
   return contexts;
 }
 
-// Dependents that stay open lose their copies with the folder, and need new ones.
+// Dependents that stay open lose their copies with the folder. Those with unsaved changes need new ones.
 std::shared_ptr<ContextFolder> OwnCopies::takeContextOf(const Document* document) {
   const auto context = m_contextFolders.extract(document);
   if (!context) return nullptr;
@@ -121,7 +127,8 @@ std::shared_ptr<ContextFolder> OwnCopies::takeContextOf(const Document* document
     for (const fs::path& place : {folder->stagingPath(), folder->folderPath()}) {
       const auto dependent = m_documentsByPath.find((place / known.first).generic_wstring());
       if (dependent == m_documentsByPath.end()) continue;
-      dependent->second->impl()->markNeedsAutoSave();
+      if (dependent->second->isDirty(/*askAdapters*/ false) || dependent->second->isSmudge())
+        dependent->second->impl()->markNeedsAutoSave();
       takeCopy(dependent->second);
     }
     return true;
@@ -281,7 +288,11 @@ bool OwnCopies::writeListOf(const fs::path& folder) {
       if (entry.isPending || !list.find(entry.record->autoSavedFile())) list.putDocumentEntry(*entry.record);
     return true;
   });
-  if (written) return true;
+  if (written) {
+    for (const Entry& entry : entries)
+      if (entry.isPending) RecoveryFolder::withdrawAnnouncement(entry.record->autoSavedFile());
+    return true;
+  }
   const std::lock_guard lock(m_mutex);
   m_removals[folder].merge(removals);
   for (auto& [path, entry] : m_entries) entry.isPending = true;

@@ -18,12 +18,13 @@ public:
     std::wstring subFolder;                  // the staging folder for a dependent, else empty
     std::wstring previous;                   // the last backup of this document object since its last save, or empty
     std::shared_ptr<ContextFolder> context;  // the dependent's place, or the top-level document's own; may be null
+    std::vector<std::wstring> dependents;    // the file names in its own context, each after those that it references
     bool isFirst = false;                    // the document has no copy yet
   };
 
   // One backup at a time runs between these two. When the document is saved or closed meanwhile, finishBackup deletes
   // the new copy. It answers whether the copy is recorded.
-  Place beginBackup(Document*, const Document* topLevel);
+  Place beginBackup(Document*, const Document* topLevel, const std::vector<Document*>& sortedBelow);
   bool finishBackup(const Place&, AutoSavedFileInfo entry);
 
   // Records a copy that somebody else has written; `entry` is null when it belongs to a context folder.

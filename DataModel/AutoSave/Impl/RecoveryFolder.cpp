@@ -15,6 +15,7 @@ namespace Qv {
 namespace {
 namespace fs = boost::filesystem;
 using namespace std::chrono_literals;
+constexpr const wchar_t* announcementEnding = L".entry";
 
 // The threads of this process take turns first, so that only another process can use up their patience.
 class ListLock {
@@ -57,11 +58,20 @@ bool removeLogged(const fs::path& path) {
 
 // A running instance lists a copy only after it has written it and its blobs.
 bool mayAwaitItsEntry(const fs::path& path) {
-  if (path.extension() != ".backup" && path.extension() != ".Blobs") return false;
+  const fs::path ending = path.extension();
+  if (ending != ".backup" && ending != ".Blobs" && ending != announcementEnding) return false;
   boost::system::error_code error;
   if (fs::is_symlink(fs::symlink_status(path, error))) return false;
   const std::time_t written = fs::last_write_time(path, error);
   return !error && std::difftime(std::time(nullptr), written) < 3600;
+}
+
+// Whether it is the blobs folder or the announcement of a copy that is not there.
+bool hasLostItsCopy(const fs::path& path) {
+  boost::system::error_code error;
+  if (path.extension() == announcementEnding) return !fs::exists(fs::path(path).replace_extension(), error);
+  return fs::is_directory(fs::symlink_status(path, error)) &&
+         !fs::exists(fs::path(path).replace_extension(".backup"), error);
 }
 
 // The owner of a context folder holds the lock of its staging folder.
@@ -142,8 +152,48 @@ bool RecoveryFolder::deleteCopy(const std::wstring& recoveryPath) {
     return false;
   }
   fs::remove(recoveryPath + L"._xx", error);
+  withdrawAnnouncement(recoveryPath);
   removeLogged(blobsFolderOf(recoveryPath));
   return true;
+}
+
+void RecoveryFolder::announceCopy(const AutoSavedFileInfo& record) {
+  RecoveryList announcement(record.autoSavedFile() + announcementEnding);
+  announcement.putDocumentEntry(record);
+  announcement.saveUnflushed();
+}
+
+void RecoveryFolder::withdrawAnnouncement(const std::wstring& recoveryPath) {
+  boost::system::error_code ignored;
+  fs::remove(recoveryPath + announcementEnding, ignored);
+}
+
+// The lock is taken only when there is something to list. The search is repeated under it, since another instance may
+// have listed and deleted a copy meanwhile.
+void RecoveryFolder::listAnnouncedCopies(const RecoveryList::IsOwn& isOwn) const {
+  const auto abandonedCopies = [this] {
+    std::vector<AutoSavedFileInfo> records;
+    for (const fs::path& path : folderContent(m_path)) {
+      if (path.extension() != announcementEnding) continue;
+      RecoveryList announcement(path);
+      announcement.load(m_path);
+      for (const auto& [copy, record] : announcement.records())
+        if (record.orvidaPID() != OS::platformProcessId()) records.push_back(record);
+    }
+    OtherInstances others;
+    std::erase_if(records, [&](const AutoSavedFileInfo& record) { return others.own(record); });
+    return records;
+  };
+  std::vector<AutoSavedFileInfo> records = abandonedCopies();
+  if (records.empty()) return;
+  const bool areListed = changeList(isOwn, [&](RecoveryList& list) {
+    records = abandonedCopies();
+    for (const AutoSavedFileInfo& record : records)
+      if (!list.hasEntryName(record.autoSavedFile())) list.putDocumentEntry(record);
+    return true;
+  });
+  if (!areListed) return;
+  for (const AutoSavedFileInfo& record : records) withdrawAnnouncement(record.autoSavedFile());
 }
 
 // Without a list nobody can tell which folders are in use.
@@ -175,7 +225,7 @@ bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) c
       Zip::AsideFile::removeIfAbandoned(path.string());
     } else if (withFiles) {
       if (!mayAwaitItsEntry(path) || !others.exist()) removed &= removeLogged(path);
-    } else if (isFolder && !mayAwaitItsEntry(path) && !fs::exists(fs::path(path).replace_extension(".backup"), error)) {
+    } else if (hasLostItsCopy(path) && !mayAwaitItsEntry(path)) {
       removed &= removeLogged(path);
     }
   }

@@ -3,11 +3,13 @@
 //
 //   AutoSavedFileList.xml   the main list
 //   NAME.backup             a recovery copy: a package like any other
+//   NAME.backup.entry       its announcement: a list with just its entry, until the main list has that
 //   NAME.Blobs/             its external blobs
 //   UUID_/, UUID/           a context folder (ContextFolder.h)
 //
 // A copy is whole on disk before its entry is written, and is deleted before its entry goes. So whenever a process is
-// killed, the entries name whole copies or missing files, and readers drop the latter.
+// killed, the entries name whole copies or missing files, and readers drop the latter. A copy that it had not listed
+// yet is found by its announcement.
 #include "DataModel/AutoSave/Impl/RecoveryList.h"
 
 #include <optional>
@@ -39,6 +41,11 @@ public:
 
   static boost::filesystem::path blobsFolderOf(const boost::filesystem::path& copy);
   static bool deleteCopy(const std::wstring& recoveryPath);  // with its blobs and its meta file; a failure is logged
+
+  static void announceCopy(const AutoSavedFileInfo&);  // before its file is written; a failure is ignored
+  static void withdrawAnnouncement(const std::wstring& recoveryPath);
+  // Enters into the main list the copies that ended processes have announced and written, but not listed.
+  void listAnnouncedCopies(const RecoveryList::IsOwn&) const;
 
   // Removes what killed processes have left: folders that no entry names, and files that were never finished.
   void cleanUp() const;

@@ -231,6 +231,14 @@ bool RecoveryList::save() const {
   return QV_CHECK(status.isOk());
 }
 
+void RecoveryList::saveUnflushed() const { std::ofstream(m_file.string(), std::ios::binary) << m_document.toText(); }
+
+std::vector<AutoSavedFileInfo> RecoveryList::recordsInOrder() const {
+  std::vector<AutoSavedFileInfo> records;
+  for (const XMLNode& entry : m_document.root().getChildren()) records.push_back(m_records.at(recoveryPathOf(entry)));
+  return records;
+}
+
 const AutoSavedFileInfo* RecoveryList::find(const std::wstring& recoveryPath) const {
   const auto found = m_records.find(recoveryPath);
   return found == m_records.end() ? nullptr : &found->second;

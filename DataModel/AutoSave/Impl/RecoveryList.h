@@ -29,9 +29,11 @@ public:
   // What the records name gets deleted, and anybody may have written the file. So this keeps only entries of files
   // that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this process has recorded.
   EState load(const boost::filesystem::path& recoveryFolder, const IsOwn& isOwn = {});
-  bool save() const;  // replaces the file whole or not at all; alerts on failure
+  bool save() const;           // replaces the file whole or not at all; alerts on failure
+  void saveUnflushed() const;  // only for a file that may be lost or torn without harm
 
   const AutoSavedFiles& records() const { return m_records; }
+  std::vector<AutoSavedFileInfo> recordsInOrder() const;  // of the file
   const AutoSavedFileInfo* find(const std::wstring& recoveryPath) const;
   bool hasEntryName(const std::wstring& recoveryPath) const;
 

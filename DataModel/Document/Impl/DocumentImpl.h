@@ -79,6 +79,8 @@ public:
   void onDisk(bool onDisk) { m_bOnDisk = onDisk; }
   bool isRecoveredFile() const { return m_bRecovered; }
   void isRecoveredFile(bool recovered) { m_bRecovered = recovered; }
+  // Whether it is recovered, may have been edited or made in a context, and is in none yet.
+  bool awaitsRecoveredContext() const;
   bool documentOpening() const { return m_bDocumentOpening; }
   void documentOpening(bool opening) { m_bDocumentOpening = opening; }
   bool isClosing() const { return m_bDocumentClosing; }

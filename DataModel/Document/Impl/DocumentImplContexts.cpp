@@ -43,6 +43,10 @@ void DocumentImpl::nameContextDocument(Document* context) {
   if (context) context->impl()->m_namedBy.insert(this);
 }
 
+bool DocumentImpl::awaitsRecoveredContext() const {
+  return m_bRecovered && !m_pContextDocumentForRWOpen && (m_path.empty() || openedForReferenceinXA());
+}
+
 // Top-level documents
 
 std::set<Document*> DocumentImpl::topLevelDocumentsAbove() const {
@@ -84,6 +88,7 @@ void DocumentImpl::updateContext(const std::set<Document*>& tops) {
     top->impl()->m_namedBy.insert(this);
   }
   if (!openedForReferenceinXA() || (m_pContextDocumentForRWOpen && m_pContextDocumentForRWOpen != replaced)) return;
+  if (awaitsRecoveredContext()) return;  // the document that is being opened may itself belong into that context
   contextDocumentForRWOpen(*tops.rbegin());
   std::wstring name = DocumentMgr::get()->contextForDoc(replaced, /*create*/ false);
   if (name.empty()) name = DocumentMgr::get()->contextForDoc(*tops.rbegin(), /*create*/ false);

@@ -128,6 +128,8 @@ public:
                                bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
   bool canBePromotedForWrite(const Document*) const;
   bool updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain, Status&);
+  // Puts the recovered documents below a recovered one, as far as they were edited or made in its context, back there.
+  void restoreContext(Document* contextDocument, Status&);
   // The files of referenced documents that were recovered after a crash
   void addRecoveredXRefPath(const std::wstring&);
   void removeRecoveredXRefPath(const std::wstring&);

@@ -6,7 +6,10 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/XRefContext.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
@@ -235,6 +238,34 @@ std::pair<Document*, Status> DocumentMgr::createInContext(Document* parent, Docu
     document->impl()->originalPath(originalPath);
   }
   return {document, status};
+}
+
+// Recovering
+
+// The context may get another number than before the crash, so each document gets a new private copy to be saved in.
+void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) {
+  AutoSaveGate::pass(nullptr);
+  const DocumentImpl::Busy busy(contextDocument->impl());
+  std::vector<std::pair<Document*, std::wstring>> waiting;  // each with its original
+  std::unordered_set<const Document*> met;
+  for (const Document* const parent : walkLinks(contextDocument))
+    for (Document* const child : linkedDocuments(parent))
+      if (child->impl()->awaitsRecoveredContext() && met.insert(child).second)
+        waiting.emplace_back(child, LinkMgrImpl::originalOf(*LinkMgr::find(parent)->linkInfo(child)));
+  if (waiting.empty()) return;
+  XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
+  for (const auto& [document, original] : waiting) {
+    if (!document->path().empty()) {
+      const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);
+      const Document* const atCopy = copy.empty() ? nullptr : this->document(copy);
+      if (copy.empty() || !QV_CHECK(!atCopy || atCopy == document) || !context.copy(original, copy, original, status))
+        continue;
+      DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
+      document->impl()->updatePaths(original, copy, /*dirtying*/ true);
+    }
+    enterContext(document, contextDocument, context.name());
+  }
+  contextDocument->impl()->recalculateRWChains();
 }
 
 Document* LinkUtility::openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument) {

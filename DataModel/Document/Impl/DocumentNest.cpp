@@ -233,9 +233,14 @@ void DocumentNest::findTargets(File& file) {
   for (auto& stored : std::exchange(document->impl()->pendingRefdAssetInfos(), {})) {
     const std::shared_ptr<LinkInfo> link = links->linkInfo(stored.linkName);
     Reference& reference = file.references.emplace_back(Reference{std::move(stored), link});
-    if (link && opensItsTarget(*link))
-      catchInto(file.status, L"Got an unknown exception when loading document.",
-                [&] { follow(reference, requestFor(*link, nodes.of(*link))); });
+    if (!link || !opensItsTarget(*link)) continue;
+    if (Document* const recovered = link->toDocument(); recovered && recovered->path().empty()) {
+      reference.target = &m_files.emplace_back();  // It was made in a context, and has no file.
+      takeOpenDocument(*reference.target, recovered);
+      continue;
+    }
+    catchInto(file.status, L"Got an unknown exception when loading document.",
+              [&] { follow(reference, requestFor(*link, nodes.of(*link))); });
   }
   const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
   document->setIsConfigMember(metaData->isConfigMember(document->path()));

@@ -283,9 +283,7 @@ void WriteToDiskSaveContext::saveDocumentManifest() {
 
 // Writing
 
-std::unique_ptr<ZipPackage> WriteToDiskSaveContext::takePackage() {
-  return m_saveState == eWritePending ? std::move(m_pPackage) : nullptr;
-}
+std::unique_ptr<ZipPackage> WriteToDiskSaveContext::takePackage() { return std::move(m_pPackage); }
 
 void WriteToDiskSaveContext::writePackage(Status& status) {
   runStep(status, [this](Status& own) {

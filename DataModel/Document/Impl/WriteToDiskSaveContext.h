@@ -32,7 +32,8 @@ public:
   // target. Of the documents it reads only entities and blobs, and it holds no entity afterwards.
   void read(Status&);
   void writePackage(Status&);
-  std::unique_ptr<ZipPackage> takePackage();  // to be saved after the context's end; null when a step has failed
+  // The package outlives the context. It may be saved only when no step has failed.
+  std::unique_ptr<ZipPackage> takePackage();
 
   // Whether the asset's stored folder would be wrong in this package, so that the asset has to be loaded.
   bool needsLoading(const Asset*) const;

@@ -8,6 +8,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
@@ -88,6 +89,19 @@ void resolveFollowedLink(const std::shared_ptr<LinkInfo>& link, Status& status) 
   if (!isResolved) reportUnresolved(*link, status);
 }
 
+// What was edited or made in a context is recovered before the documents that use it. Null for any other target.
+const Document* recoveredTargetOf(LinkInfo& link) {
+  std::vector<Document*> candidates;
+  if (link.toPath().empty())
+    DocumentMgr::get()->documentsByLineage(link.lineageId(), &candidates, /*includeOpening*/ false,
+                                           /*skipOpenedForReference*/ false);
+  else if (Document* const atPath = DocumentMgr::get()->document(link.resolvedToPath()))
+    candidates.push_back(atPath);
+  for (const Document* const candidate : candidates)
+    if (candidate->impl()->awaitsRecoveredContext()) return candidate;
+  return nullptr;
+}
+
 void completeDerivedCloudLink(LinkInfo& link) {
   const std::wstring path = link.resolvedToPath();
   if (link.versionUrn().empty() && !path.empty()) {
@@ -153,7 +167,12 @@ bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {
 // Resolving
 
 void LinkMgrImpl::resolveLinks(Status& status) {
+  const bool isRecovered = AutoSaveOptionsGroup::get()->isInCrashRecoveryLocation(m_pDocument->absolutePath());
   for (const auto& [name, link] : allLinkInfos()) {
+    if (const Document* const target = isRecovered ? recoveredTargetOf(*link) : nullptr) {
+      link->pointAt(target);
+      continue;
+    }
     const bool isCloud = link->pathType() == EPathType::eCloudFileItem;
     if (isCloud) dropForeignCloudPaths(*link);
     if (link->linkType() == ELinkType::eRequired || link->linkType() == ELinkType::eAssociative)

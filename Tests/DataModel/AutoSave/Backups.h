@@ -12,6 +12,7 @@ namespace Qv {
 class BackupsTest : public DocumentsTest, public AutoSaveEventSite {
 public:
   static void enableAutoSave();  // for every test that wants it; main() has disabled it
+  static void deliverUntil(const std::function<bool()>& isDone);  // fails the test after a minute
 
 protected:
   using Ages = std::map<std::string, int>;        // of the persons of an asset, by root name
@@ -22,9 +23,8 @@ protected:
 
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
   static std::filesystem::path recoveryFolder();
-  static void deliverUntil(const std::function<bool()>& isDone);  // fails the test after a minute
-  void backUp(Document*);                                         // by a periodic sweep
-  void sweep();  // returns when all that can be backed up has had its turn
+  void backUp(Document*);  // by a periodic sweep
+  void sweep();            // returns when all that can be backed up has had its turn
 
   static void setAge(Asset*, const std::string& name, int age);  // makes the person when missing; marks nothing
   static void edit(Asset*, int age);                             // of "Ann", in a transaction, and marks the asset

@@ -4,6 +4,7 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -32,8 +33,24 @@ protected:
     document->asset(0u)->fullyInitializeIfNeeded(status);
     EXPECT_TRUE(status.isOk()) << status.toString();
     EXPECT_TRUE(controller().autoSavedFileOpened(document, record.autoSavedFile()));
-    EXPECT_TRUE(document->path(record.oriSourceFile()));
+    if (record.oriSourceFile().empty())
+      document->clearPath();
+    else
+      EXPECT_TRUE(document->path(record.oriSourceFile()));
     return document;
+  }
+  static Document* recoverWithDependents(const AutoSavedFileInfo& record) {
+    for (const AutoSavedFileInfo& dependent : controller().dependentsOf(record)) recover(dependent);
+    return recover(record);
+  }
+  static void backUp(Document* document) {  // by a periodic sweep
+    ASSERT_TRUE(document->needsAutoSave());
+    controller().restTime(std::chrono::milliseconds(0));
+    controller().wakeUp();
+    BackupsTest::deliverUntil([&] {
+      return !document->needsAutoSave() && !controller().documentBeingAutoSaved() &&
+             !controller().isInAutoSavingProcess();
+    });
   }
   // Closes all documents as a crash would, and answers the one copy that is offered then.
   static AutoSavedFileInfo crash() {
@@ -119,6 +136,18 @@ TEST_F(ChainTest, AChangeOfALinkEndsTheLoanButALookDoesNot) {
   }
 }
 
+TEST_F(ChainTest, DependentsAreRecoveredFromTheBottomUp) {
+  make("0");
+  for (int level = 1; level <= 5; ++level) make(std::to_string(level), {std::to_string(level - 1)});
+  for (int level = 0; level <= 5; ++level) {
+    m_top = open(std::to_string(level));
+    root(m_top)->name(L"changed");
+    m_top->asset(0u)->markDirty(/*newRevision*/ true);
+  }
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+  EXPECT_EQ(tree(recoverWithDependents(crash())), "changed(changed(changed(changed(changed(changed)))))");
+}
+
 TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveOrWithTheFolder) {
   editBoth();
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
@@ -165,12 +194,72 @@ TEST_F(ChainTest, ARecoveredAssemblyFindsItsPartsAndStillMovesWithThem) {
   EXPECT_EQ(tree(open("new/top")), "changed(sub(bolt))");
 }
 
+// The parameter says whether references open from shared copies.
+class ContextRecoveryTest : public WithBackups<LinkedDocumentsTest>, public testing::WithParamInterface<bool> {
+protected:
+  Document* editInContext(const std::string& name, Document* parent) {
+    Status status;
+    Document* const document = DocumentMgr::get()->openForReferenceXA(path(name), parent, status, {});
+    if (!document) throw std::runtime_error(ToHString(status.toString()));
+    return document;
+  }
+  static void change(Document* document, const std::wstring& name) {
+    root(document)->name(name);
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+  }
+  static Document* partOf(const Document* document) { return document->asset(0u)->refdAsset(0)->document(); }
+
+  const ReferenceSpecificVersionSwitch m_copies{GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(WithCopies, ContextRecoveryTest, testing::Bool());
+
+TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document* top = open("top");
+  change(editInContext("bolt", editInContext("sub", top)), L"bolt2");
+  for (int crashes = 0; crashes < 2; ++crashes) {
+    backUp(partOf(partOf(top)));
+    top = recoverWithDependents(crash());
+    EXPECT_EQ(tree(top), "top(sub(bolt2))");
+    EXPECT_EQ(DocumentMgr::get()->documents(), 3u);
+    EXPECT_EQ(partOf(partOf(top))->contextDocumentForRWOpen(), top);
+    EXPECT_EQ(top->refdRWDocChains().size(), 1u);
+  }
+  save(top);
+  ASSERT_TRUE(top->close());
+  EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
+  EXPECT_EQ(tree(open("bolt (other version 1)")), "bolt2");
+}
+
+TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
+  make("top");
+  Document* top = open("top");
+  Status status;
+  Document* const made = DocumentMgr::get()->createInContext(top, assetType(), status);
+  Segment* const segment = made->asset(0u)->segment(SegmentType::eDesign);
+  segment->addRoot(Node::make(segment, L"made"), "root");
+  made->isCloud(true);  // only such a document can be referenced before it has a file
+  std::wstring linkName = L"made";
+  ASSERT_TRUE(top->asset(0u)->addAssetRef(made->asset(0u), linkName, ELinkType::eRequired, EPathType::eCloudFileItem));
+  root(top)->child(root(made));
+  change(top, L"top2");
+  for (int crashes = 0; crashes < 2; ++crashes) {
+    backUp(top);
+    top = recoverWithDependents(crash());
+    EXPECT_EQ(root(top)->child(), root(partOf(top)));
+    EXPECT_EQ(root(partOf(top))->name(), L"made");
+    EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
+  }
+}
+
 using BlobRecoveryTest = WithBackups<BlobsTest>;
 
 TEST_F(BlobRecoveryTest, ImagesAndExternalFilesGetIntoTheSavedFile) {
   for (const int crashes : {1, 2})
-    for (const bool looks : {false, true}) {
-      const std::string name = std::to_string(crashes) + (looks ? "looks" : "");
+    for (const auto& [looks, forced] : {std::pair(false, true), {true, true}, {false, false}, {true, false}}) {
+      const std::string name = std::to_string(crashes) + (looks ? "looks" : "") + (forced ? "forced" : "");
       SCOPED_TRACE(name);
       Document* document = createDocument();
       document->path(path(name + ".design"));
@@ -184,12 +273,19 @@ TEST_F(BlobRecoveryTest, ImagesAndExternalFilesGetIntoTheSavedFile) {
       addBlobs(createAsset(document, L"B"), "unchanged");
       save(document);
       addBlobs(document->asset(0u), "new");
+      const auto backUpAgain = [&, forced = forced] {
+        document->markDirty(/*newVersion*/ true);  // no asset has changed since the backup before
+        if (forced)
+          ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+        else
+          backUp(document);
+      };
       Images expected;
       for (const std::string kind : {"Image", "Inside", "Outside"})
         expected.insert({{"saved" + kind, "saved"}, {"B/unchanged" + kind, "unchanged"}, {"new" + kind, "new"}});
 
       for (int i = 0; i < crashes; ++i) {
-        for (int backups = 0; backups < 2; ++backups) ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+        for (int backups = 0; backups < 2; ++backups) backUpAgain();
         const AutoSavedFileInfo record = crash();
         std::filesystem::remove(path("new.png"));
         document = recover(record);
@@ -199,7 +295,7 @@ TEST_F(BlobRecoveryTest, ImagesAndExternalFilesGetIntoTheSavedFile) {
           EXPECT_EQ(contents(document), expected);
         }
       }
-      for (int backups = 0; backups < 4; ++backups) ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+      for (int backups = 0; backups < 4; ++backups) backUpAgain();
       const auto blobs = std::filesystem::path(controller().getAutoSavedFile(document)).replace_extension(".Blobs");
       // Three external files each for the document, the copy and the copy before it.
       EXPECT_LE(std::distance(std::filesystem::directory_iterator(blobs), {}), 9);

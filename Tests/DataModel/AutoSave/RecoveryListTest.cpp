@@ -8,6 +8,7 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 
+#include <boost/algorithm/string/replace.hpp>
 #include <fstream>
 
 namespace Qv {
@@ -153,6 +154,46 @@ TEST_F(RecoveryListTest, AnEntryWaitsForTheLockOfAStoppedProcess) {
   }
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(createDocument()));
   EXPECT_TRUE(controller().getAutoSavedFiles({}).contains(controller().getAutoSavedFile(document)));
+}
+
+TEST_F(RecoveryListTest, ACopyThatWasWrittenButNotListedIsFound) {
+  Document* const document = savedDocument("a.design");
+  edit(document->activeAsset(), 2);
+  std::string announcement;
+  {
+    const FolderLock keepsTheListFromBeingWritten(recoveryFolder().string(), 10s);
+    EXPECT_FALSE(controller().forceCrashRecoveryBackup(document));
+    announcement = textOf(controller().getAutoSavedFile(document) + L".entry");
+  }
+  const fs::path own = controller().getAutoSavedFile(document), copy = recoveryFolder() / "killed.backup";
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+  EXPECT_FALSE(fs::exists(own.string() + ".entry"));
+
+  fs::copy_file(own, copy);  // the two files as a killed process would have left them
+  boost::replace_all(announcement, own.stem().string(), "killed");
+  boost::replace_all(announcement, std::to_string(OS::platformProcessId()), "7");
+  put(copy.string() + ".entry", announcement);
+  putList(entry(m_folder.path() / "a.design"), recoveryFolder() / "hostile.backup.entry");
+  const std::vector<AutoSavedFileInfo> records = offered();
+  ASSERT_EQ(records.size(), 1u);
+  EXPECT_EQ(records[0].oriSourceFile(), (m_folder.path() / "a.design").wstring());
+  EXPECT_EQ(contentsOfFile(records[0].autoSavedFile())[L"A"]["Ann"], 2);
+  EXPECT_FALSE(fs::exists(copy.string() + ".entry"));
+}
+
+TEST_F(RecoveryListTest, AReceiverThatThrowsAtTheEndOfACopyDoesNotFailTheSave) {
+  struct Site : AutoSaveEventSite {
+    void autoSavedRecoveryFileDeleted(AutoSaveEvent*) override { throw std::runtime_error("receiver"); }
+  } site;
+  Document* const document = savedDocument("a.design");
+  edit(document->activeAsset(), 2);
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+  offered();
+  Alerts alerts;
+  AutoSaveEventSource::get()->subscribe(&site);
+  save(document);
+  AutoSaveEventSource::get()->unsubscribe(&site);
+  EXPECT_EQ(alerts.take().size(), 1u);
 }
 
 TEST_F(RecoveryListTest, ARecoveredDocumentKeepsItsCopyUntilItIsSavedElsewhere) {
