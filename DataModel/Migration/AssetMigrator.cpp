@@ -8,7 +8,7 @@
 #include <utility>
 
 namespace Qv {
-AssetMigrator::AssetMigrator(std::string name) : Migrator(std::move(name)) {}
+AssetMigrator::AssetMigrator(std::string name) : ObjectMigrator(std::move(name)) {}
 
 void AssetMigrator::registerAssetMigrator(const std::string& name, AssetMigrator* (&factory)()) {
   MigratorRegistry<AssetMigrator>::add(name, factory);
@@ -19,17 +19,6 @@ AssetMigrator* AssetMigrator::createRegisteredMigrator(const std::string& name, 
   if (migrator) migrator->asset(asset);
   return migrator;
 }
-
-void AssetMigrator::addEntity(const StrongRef<Entity>& entity) {
-  impl()->addEntity(entity);
-  markAsRequiredToRun();
-}
-
-void AssetMigrator::addValueInstance(void* instance, ValueMetaType* metaType, const VisitorContext& context) {
-  impl()->addValueInstance(instance, metaType, context);
-}
-
-std::set<void*> AssetMigrator::valueInstancesToMigrate() { return impl()->valueInstancesToMigrate(); }
 
 void AssetMigrator::onPreMigrate() {
   if (m_pAsset && m_pAsset->adapter()) m_pAsset->adapter()->onPreMigrate(name());

@@ -1,13 +1,11 @@
 #pragma once
 // A migrator that runs once over an asset, after its segments' migrators. Those of several assets may run at once.
-#include "DataModel/Migration/Migrator.h"
+#include "DataModel/Migration/ObjectMigrator.h"
 
 namespace Qv {
 class Asset;
-class ValueMetaType;
-class VisitorContext;
 
-class AssetMigrator : public Migrator {
+class AssetMigrator : public ObjectMigrator {
 public:
   // Registers a class under the name that its default constructor gives it, before any document is opened.
   template <class T>
@@ -18,13 +16,6 @@ public:
 
   explicit AssetMigrator(std::string name);
   Asset* asset() const { return m_pAsset; }
-
-  // These two may be called on any loading thread, and make the migrator run whatever its number says. A value in a
-  // set or map has no lasting address and is not taken.
-  void addEntity(const StrongRef<Entity>& entity);
-  void addValueInstance(void* instance, ValueMetaType* metaType, const VisitorContext& context);
-  // Without the values that went with a helper.
-  std::set<void*> valueInstancesToMigrate();
 
   // Called around migrate(); they tell the asset's adapter. The second also deletes the helpers of the values.
   void onPreMigrate();

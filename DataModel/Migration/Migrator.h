@@ -11,7 +11,8 @@
 //      load: the entities go, and no mark or number has changed.
 //   4. The assets are fully initialised. The delayed asset migrators run, then the document migrators, those of
 //      referenced documents first. Nothing of that is recorded in a transaction. After a failure here the data stays in
-//      use. It is neither backed up nor saved over the file that it came from; a save elsewhere gives a warning.
+//      use. It is neither backed up nor saved over the file that it came from; a save elsewhere gives a warning,
+//      and stores numbers with which the failed migrator and those that had not run are due again.
 //   5. Migrators and helpers go, and the numbers of the types are taken over. The next save stores them with the data.
 #include "DataModel/Refs/StrongRef.h"
 

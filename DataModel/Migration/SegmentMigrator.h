@@ -1,13 +1,11 @@
 #pragma once
 // A migrator that runs once over a segment, after the post-load callbacks of all that was loaded with it.
-#include "DataModel/Migration/Migrator.h"
+#include "DataModel/Migration/ObjectMigrator.h"
 
 namespace Qv {
 class Segment;
-class ValueMetaType;
-class VisitorContext;
 
-class SegmentMigrator : public Migrator {
+class SegmentMigrator : public ObjectMigrator {
 public:
   // Registers a class under the name that its default constructor gives it, before any document is opened.
   template <class T>
@@ -18,13 +16,6 @@ public:
 
   explicit SegmentMigrator(std::string name);
   Segment* segment() const { return m_pSegment; }
-
-  // These two may be called on any loading thread, and make the migrator run whatever its number says. A value in a
-  // set or map has no lasting address and is not taken.
-  void addEntity(const StrongRef<Entity>& entity);
-  void addValueInstance(void* instance, ValueMetaType* metaType, const VisitorContext& context);
-  // Without the values that went with a helper.
-  std::set<void*> valueInstancesToMigrate();
 
   // Called around migrate(); they tell the segment's adapter.
   void onPreMigrate();

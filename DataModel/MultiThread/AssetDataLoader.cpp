@@ -11,8 +11,10 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/OptionGroups.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include <algorithm>
+#include <map>
 
 namespace Qv {
 AssetDataLoader::AssetDataLoader(Document* document) : AssetDataLoader(std::vector<Document*>{document}) {}
@@ -55,10 +57,14 @@ void AssetDataLoader::load(Status& status) {
   const bool multiThreaded = m_bBinary && MultiThreadOptionGroup::multiThreadLoad();
   std::vector<Asset*> assets;  // those with something to load
   std::vector<bool> wereLoaded;
+  std::vector<unsigned> segmentCounts;
+  std::map<const Document*, DMDocumentTransactor::Migrating> migrating;
   for (Asset* const asset : m_assets) {
     if (asset->impl()->isLoadingOrMigrating() || (asset->segmentsLoaded() && !asset->impl()->lacksSegments())) continue;
     assets.push_back(asset);
     wereLoaded.push_back(asset->segmentsLoaded());
+    segmentCounts.push_back(asset->segments());
+    if (asset->impl()->isBehind()) migrating.try_emplace(asset->document(), asset->document());
   }
 
   ScopedStatusMerger loading(status);
@@ -79,6 +85,7 @@ void AssetDataLoader::load(Status& status) {
     assets[i]->impl()->segmentsLoaded(wereLoaded[i]);
   }
   loader.releaseLoadedData();
+  for (std::size_t i = 0; i < assets.size(); ++i) assets[i]->impl()->discardSegmentsFrom(segmentCounts[i]);
 }
 
 void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, bool multiThreaded, Status& status) {

@@ -48,12 +48,48 @@ struct DocumentState {
   LinkMgrImpl::LinkList indirectLinks;
 };
 
+// What migrators have changed in a document.
+struct DocumentMigration {
+  using Tree = std::shared_ptr<const JSONNode>;
+  std::vector<AssetHandle> newAssets, newHiddenAssets;
+  Tree referenceDataBefore, referenceDataAfter, propertiesBefore, propertiesAfter;
+
+  void applyTo(DocumentState& state) const {
+    state.assets.insert(state.assets.end(), newAssets.begin(), newAssets.end());
+    state.hiddenAssets.insert(state.hiddenAssets.end(), newHiddenAssets.begin(), newHiddenAssets.end());
+    state.componentReferenceData = changed(state.componentReferenceData, referenceDataBefore, referenceDataAfter);
+    state.properties = changed(state.properties, propertiesBefore, propertiesAfter);
+    if (state.changeType == EChangeType::eClean) state.changeType = EChangeType::eSmudge;
+  }
+
+  // The tree with the members that were set or removed between before and after, or with the items that were appended.
+  static Tree changed(const Tree& tree, const Tree& before, const Tree& after) {
+    if (before == after) return tree;
+    if (*tree == *before) return after;
+    JSONNode result = *tree;
+    if (JSONNode(*after).ref().isArray()) {
+      for (unsigned i = before->arraySize(); i < after->arraySize(); ++i)
+        result.push_back(JSONNode((*after)[i].stringify(false)));
+    } else if (result.ref().isObject()) {
+      for (unsigned i = 0; i < before->objectSize(); ++i)
+        if (const std::string key = before->objectItem(i).name(); !after->exists(key)) result.remove(key);
+      for (unsigned i = 0; i < after->objectSize(); ++i) {
+        const std::string key = after->objectItem(i).name(), text = after->objectItem(i).stringify(false);
+        if (!before->exists(key) || (*before)[key].stringify(false) != text) result[key] = JSONNode(text);
+      }
+    }
+    return std::make_shared<const JSONNode>(std::move(result));
+  }
+};
+
 class DMDocumentPacket : public TransactionPacket {
 public:
   using State = std::shared_ptr<const DocumentState>;
-  DMDocumentPacket(const Document* document, State start)
+  DMDocumentPacket(const Document* document, State start, std::shared_ptr<const DMDocumentTransactor::Migrations> migrations)
       : TransactionPacket(nullptr),
         m_pDocument(document),
+        m_pMigrations(std::move(migrations)),
+        m_nMigrations(m_pMigrations->size()),
         m_start(std::move(start)),
         m_fileVersion(document->localFileVersion()),
         m_saves(document->previouslySavedVersions().size()) {}
@@ -64,17 +100,29 @@ public:
   const std::string& identifier() const override { return kind(); }
   bool isChanged() const override;
 
-  const DocumentState& start() const { return *m_start; }
-  const DocumentState& end() const { return m_end ? *m_end : *m_start; }
-  void end(State end) { m_end = std::move(end); }
+  const DocumentState& start() const {
+    catchUp();
+    return *m_start;
+  }
+  const DocumentState& end() const {
+    catchUp();
+    return m_end ? *m_end : *m_start;
+  }
+  void end(State end) {
+    catchUp();
+    m_end = std::move(end);
+  }
   bool isSavedSince() const { return m_pDocument->localFileVersion() != m_fileVersion; }
   bool isSavedInside() const { return m_pDocument->previouslySavedVersions().size() != m_saves; }  // while it is open
 
 private:
   std::wstring onToString() const override;
+  void catchUp() const;  // with the migrations since the last use
 
   const Document* m_pDocument;
-  State m_start, m_end;  // the end is null while the transaction is open
+  const std::shared_ptr<const DMDocumentTransactor::Migrations> m_pMigrations;
+  mutable std::size_t m_nMigrations;  // how many of them the states hold
+  mutable State m_start, m_end;  // the end is null while the transaction is open
   const unsigned m_fileVersion;
   const std::size_t m_saves;
 };
@@ -162,7 +210,19 @@ DMDocumentPacket* packetOf(const Transaction* transaction) {
 }
 }
 
+void DMDocumentPacket::catchUp() const {
+  for (; m_nMigrations < m_pMigrations->size(); ++m_nMigrations) {
+    for (State* const state : {&m_start, &m_end}) {
+      if (!*state) continue;
+      DocumentState migrated = **state;
+      (*m_pMigrations)[m_nMigrations].applyTo(migrated);
+      *state = std::make_shared<const DocumentState>(std::move(migrated));
+    }
+  }
+}
+
 bool DMDocumentPacket::isChanged() const {
+  catchUp();
   const DocumentState now = m_end ? *m_end : DocumentState(m_pDocument);
   return m_start->activeAsset != now.activeAsset || m_start->assets != now.assets ||
          !std::ranges::is_permutation(m_start->hiddenAssets, now.hiddenAssets) ||
@@ -182,7 +242,33 @@ std::wstring DMDocumentPacket::onToString() const {
       Utility::ChangeTypeToString(end().changeType), m_fileVersion);
 }
 
+DMDocumentTransactor::Migrating::Migrating(const Document* document) : m_pDocument(document) {
+  DMDocumentTransactor* const transactor = of(document);
+  if (!transactor || transactor->m_pMigrations.use_count() == 1 || transactor->m_bMigrating) return;
+  m_pBefore = transactor->presentState();
+  transactor->m_bMigrating = true;
+}
+
+DMDocumentTransactor::Migrating::~Migrating() {
+  DMDocumentTransactor* const transactor = m_pBefore ? of(m_pDocument) : nullptr;
+  if (!transactor) return;
+  transactor->m_bMigrating = false;
+  const DocumentState after(m_pDocument);
+  DocumentMigration migration{
+      {}, {}, m_pBefore->componentReferenceData, after.componentReferenceData, m_pBefore->properties, after.properties};
+  for (Asset* const asset : assetsOnlyIn(after, *m_pBefore))
+    (std::ranges::count(after.assets, AssetHandle(asset)) > 0 ? migration.newAssets : migration.newHiddenAssets).emplace_back(asset);
+  transactor->m_pMigrations->push_back(std::move(migration));
+}
+
+DMDocumentTransactor::DMDocumentTransactor(TransactionMgr* mgr)
+    : ITransactor(mgr, nullptr), m_pMigrations(std::make_shared<Migrations>()) {}
 DMDocumentTransactor::~DMDocumentTransactor() = default;
+
+DMDocumentTransactor* DMDocumentTransactor::of(const Document* document) {
+  const TransactionMgr* const mgr = document->transactionMgr();
+  return mgr ? static_cast<DMDocumentTransactor*>(mgr->findTransactor(staticIdentifier(), nullptr)) : nullptr;
+}
 
 const std::string& DMDocumentTransactor::staticIdentifier() {
   static const std::string& text = *new std::string("Document Transactor");
@@ -205,7 +291,7 @@ DMDocumentPacket* DMDocumentTransactor::packetToRedo() const {
 }
 
 void DMDocumentTransactor::postStart() {
-  mgr()->currentTransaction()->add(new DMDocumentPacket(mgr()->document(), presentState()));
+  mgr()->currentTransaction()->add(new DMDocumentPacket(mgr()->document(), presentState(), m_pMigrations));
 }
 
 void DMDocumentTransactor::preCommit() {

@@ -10,12 +10,28 @@ namespace Qv {
 class DMDocumentPacket;
 class Document;
 class Transaction;
+struct DocumentMigration;
 struct DocumentState;
 
 // A manager has at most one, after the data-model transactor: what that one marks as changed is restored here.
 class DMDocumentTransactor : public ITransactor {
 public:
-  explicit DMDocumentTransactor(TransactionMgr* mgr) : ITransactor(mgr, nullptr) {}
+  using Migrations = std::vector<DocumentMigration>;
+  // The scope in which migrators run. The assets that they make and their changes to the two JSON trees are carried
+  // over into the states of all transactions, so no undo or abort takes them back.
+  class Migrating {
+  public:
+    explicit Migrating(const Document* document);
+    ~Migrating();
+    Migrating(const Migrating&) = delete;
+    Migrating& operator=(const Migrating&) = delete;
+
+  private:
+    const Document* const m_pDocument;
+    std::shared_ptr<const DocumentState> m_pBefore;  // null: there is no transaction, or this is an inner scope
+  };
+
+  explicit DMDocumentTransactor(TransactionMgr* mgr);
   ~DMDocumentTransactor() override;
   static const std::string& staticIdentifier();  // "Document Transactor"
   const std::string& identifier() const override { return staticIdentifier(); }
@@ -38,6 +54,7 @@ public:
   void postRedo() override;
 
 private:
+  static DMDocumentTransactor* of(const Document* document);  // null: it has none
   DMDocumentPacket* packetToUndo() const;  // null: nothing to do
   DMDocumentPacket* packetToRedo() const;
   std::shared_ptr<const DocumentState> presentState();
@@ -46,5 +63,7 @@ private:
   const std::vector<Asset*> m_assets;
   std::shared_ptr<const DocumentState> m_pLastState;  // shared by the packets between two changes
   bool m_bChangedSince = false;  // The document was saved or marked since the step that is replayed.
+  const std::shared_ptr<Migrations> m_pMigrations;    // shared with the packets, which catch up when they are used
+  bool m_bMigrating = false;
 };
 }

@@ -27,6 +27,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/Migration/Impl/Unrecorded.h"
 
 #include <optional>
 
@@ -141,14 +142,28 @@ std::vector<Segment*> AssetImpl::segmentsToClose() const {
   return segments;
 }
 
-// All are told, then all let their entities go, then all close: references run between them.
-bool AssetImpl::closeSegments() {
-  for (Segment* const segment : segmentsToClose()) {
+void AssetImpl::fireClosing(const std::vector<Segment*>& segments) const {
+  for (Segment* const segment : segments) {
     if (!contains(segment)) continue;  // the receivers of one may close another
     SegmentEvent event(segment, Event::eBefore);
     event.immediateFiringOnNonUIThread(true);
     SegmentEventSource::get().fireSegmentClosing(&event);
   }
+}
+
+void AssetImpl::discardSegmentsFrom(unsigned index) {
+  if (index >= m_segments.size()) return;
+  std::vector<Segment*> segments(m_segments.begin() + index, m_segments.end());
+  const Unrecorded unrecorded(m_nUnrecorded);
+  fireClosing(segments);
+  std::erase_if(segments, [this](const Segment* segment) { return !contains(segment); });
+  SegmentImpl::releaseEntities(segments);
+  for (Segment* const segment : segments) segment->impl()->discard();
+}
+
+// All are told, then all let their entities go, then all close: references run between them.
+bool AssetImpl::closeSegments() {
+  fireClosing(segmentsToClose());
   LockedStrongRefBase::releaseLeftEntities(m_pAsset);
   const std::vector<Segment*> segments = segmentsToClose();
   SegmentImpl::releaseEntities(segments);

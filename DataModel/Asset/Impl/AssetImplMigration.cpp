@@ -11,6 +11,7 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include <algorithm>
 #include <utility>
@@ -100,13 +101,14 @@ void AssetImpl::runAssetMigrators(bool delayed, Status& status) {
   (delayed ? m_pDelayedAssetMigrators : m_pAssetMigrators)->run(status);
 }
 
-// The numbers count both lists, so they wait for the delayed migrators.
+// The numbers count both lists, so they reach those of the type only after the delayed migrators.
 void AssetImpl::acceptMigration() {
   m_migrationStage = EMigrationStage::eLoaded;
   bool isChanged = isMigrating() || (m_pAssetMigrators && !m_pAssetMigrators->executedMigrators().empty());
   for (const Segment* const segment : m_segments) isChanged |= segment->impl()->acceptMigration();
   if (isChanged) markChangedByMigration();
-  if (hasDueMigrator(/*delayed*/ true)) return;
+  if (hasDueMigrator(/*delayed*/ true))
+    return MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pAssetMigrators, m_pDelayedAssetMigrators});
   m_maxMigratorNumbers.raiseTo(m_pAssetType->maxMigratorNumbers());
   if (!m_pDocument->impl()->needsMigration()) dropMigrators(/*keepDelayed*/ true);
 }
@@ -121,7 +123,9 @@ void AssetImpl::runDelayedMigrators(Status& status) {
   m_migrationStage = EMigrationStage::eRunningDelayed;
   ScopedStatusMerger running(status);
   if (hasDueMigrator(/*delayed*/ true)) {
+    const DMDocumentTransactor::Migrating migrating(m_pDocument);
     runAssetMigrators(/*delayed*/ true, running);
+    MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pAssetMigrators, m_pDelayedAssetMigrators});
     markChangedByMigration();
   }
   m_migrationStage = running.isError() ? EMigrationStage::eFailed : EMigrationStage::eNone;

@@ -16,6 +16,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
@@ -145,7 +146,9 @@ bool DocumentImpl::runDocumentMigrators(Status& status) {
   if (!hasDueMigrator()) return true;
   m_migrationStage = EMigrationStage::eRunningMigrators;
   const Unrecorded unrecorded(m_nUnrecorded);
+  const DMDocumentTransactor::Migrating migrating(m_pDocument);
   m_pDocumentMigrators->run(status);
+  MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pDocumentMigrators});
   m_executedMigrators = m_pDocumentMigrators->executedMigrators();
   for (const Asset* const asset : collectAllAssets()) asset->impl()->markChangedByMigration();
   m_bMigrated = true;

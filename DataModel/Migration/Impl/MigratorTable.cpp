@@ -14,9 +14,11 @@ MigratorTable::~MigratorTable() {
   for (Slot& slot : m_slots) delete slot.migrator.exchange(nullptr);
 }
 
-void MigratorTable::declare(std::size_t index, const std::string& name, bool isDue) {
+void MigratorTable::declare(std::size_t index, const std::string& name, const std::string& module, unsigned number, bool isDue) {
   Slot& slot = m_slots[index];
   slot.name = name;
+  slot.module = module;
+  slot.number = number;
   m_slotsByName[slot.name] = &slot;
   if (isDue) fill(slot, /*isDue*/ true);
 }
@@ -52,9 +54,28 @@ void MigratorTable::run(Status& status) {
       slot.hasRun = true;
       if (!catchInto(status, L"Got an unknown exception when migrating data.", [&] { slot.migrator.load()->run(); }))
         return status.addError(formatText(L"The migrator %1% failed.", slot.name), "MigrationFailed");
+      slot.isDone = true;
       m_executedMigrators.push_back(slot.name);
     }
   }
+}
+
+void MigratorTable::raiseToExecuted(MaxMigratorNumbers& numbers, std::initializer_list<const MigratorTable*> tables) {
+  MaxMigratorNumbers reached;
+  std::vector<const Slot*> waiting;
+  for (const MigratorTable* const table : tables) {
+    if (!table) continue;
+    for (const Slot& slot : table->m_slots) {
+      const Migrator* const migrator = slot.migrator;
+      if (slot.isDone)
+        reached[slot.module] = std::max(reached.of(slot.module), slot.number + 1);
+      else if (migrator && migrator->isRequiredToRun() && slot.number >= numbers.of(slot.module))
+        waiting.push_back(&slot);
+    }
+  }
+  for (const Slot* const slot : waiting)
+    if (reached.of(slot->module) > slot->number) reached[slot->module] = slot->number;
+  numbers.raiseTo(reached);
 }
 
 bool MigratorTable::hasUnusedWork() const {

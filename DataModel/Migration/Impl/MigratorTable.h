@@ -9,6 +9,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <vector>
+#include <initializer_list>
 
 namespace Qv {
 class Entity;
@@ -28,7 +29,7 @@ public:
     const bool isBehind = stored.isBehind(ofType);
     for (std::size_t i = 0; i < infos.size(); ++i) {
       const Info& info = infos[i];
-      declare(i, info.name,
+      declare(i, info.name, info.module, info.number,
               info.number == 0 ? isBehind || isMigrating : isBehind && info.number >= stored.of(info.module));
     }
   }
@@ -44,17 +45,22 @@ public:
   // Runs those that are due, each once, until one throws. Then the error is in the status.
   void run(Status& status);
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
+  // Raises the numbers above those of the migrators that have run to their end, so that a file which is saved after a
+  // later failure doesn't meet them again. A number stays low enough for those that are still due. Null tables are passed over.
+  static void raiseToExecuted(MaxMigratorNumbers& numbers, std::initializer_list<const MigratorTable*> tables);
   bool hasUnusedWork() const;  // a migrator that has not run was given entities or values
   void forgetEntities(const std::function<bool(const Entity*)>& isForgotten);
 
 private:
   struct Slot {
-    std::string name;
+    std::string name, module;
+    unsigned number = 0;
     std::atomic<Migrator*> migrator = nullptr;  // owned
     bool hasRun = false;
+    bool isDone = false;  // it has run without an exception
   };
   MigratorTable(std::size_t slots, Create create);
-  void declare(std::size_t index, const std::string& name, bool isDue);
+  void declare(std::size_t index, const std::string& name, const std::string& module, unsigned number, bool isDue);
   void fill(Slot& slot, bool isDue);
   static bool isDue(const Slot& slot);
 

@@ -112,6 +112,10 @@ bool SegmentImpl::close() {
     const auto directReffingAssets = AssetDependencyMgr::get().reffingAssets(m_pAsset, /*all*/ false);
     QV_CHECK(directReffingAssets.empty());
   }
+  return discard();
+}
+
+bool SegmentImpl::discard() {
   if (!m_bClosing) unregister();
   if (m_bStandalone) releaseEntities();
   if (m_entities.size() != 0) {

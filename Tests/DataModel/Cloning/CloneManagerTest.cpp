@@ -283,6 +283,11 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   new Upgrading(m_pInto);
   const StrongRef<WorkerC> worker = WorkerC::make(design(m_pFrom), L"Ann", {1, 2, 2003}, nullptr);
   worker->cloneAsMetaType(EmployeeC::staticMetaType());
+  {
+    Alerts alerts;
+    worker->cloneAsMetaType(PersonC::staticMetaType());  // abstract
+    EXPECT_EQ(alerts.take().size(), 1u);
+  }
   ASSERT_TRUE(m_pManager->copy({worker}, m_context) && paste({{design(m_pFrom), design(m_pInto)}}));
   const StrongRef<ManagerC> clone = m_clones.at(worker);
   ASSERT_TRUE(clone);

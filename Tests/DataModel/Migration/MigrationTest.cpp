@@ -32,10 +32,12 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
+#include "DataModel/MemberSet/Samples/Date.h"
 
 #include <fstream>
 #include <functional>
 #include <sstream>
+#include <list>
 
 namespace Qv::MigrationTests {
 class Gauge;
@@ -45,6 +47,7 @@ struct GaugeHelper : MigrationHelper {
   short tens = 0;
   StrongRef<Gauge> spare;
   std::vector<RaiseM> dropped;
+  std::list<Date> dates;
 };
 
 // Version 0 stored tens, owned a spare gauge and had more raises. The conversion leaves a digit for each migrator.
@@ -67,12 +70,14 @@ public:
   }
   std::vector<RaiseM> raises;
   std::map<int, RaiseM> raisesByYear;
+  std::vector<Date> dates;
 
 private:
   explicit Gauge(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
   std::wstring onToString() override { return {}; }
   EMigrationStatus postMigrate(std::uint32_t) {
     m_value = migrationHelper()->tens * 10000;
+    dates.assign(migrationHelper()->dates.begin(), migrationHelper()->dates.end());
     if (!s_bGoesToMigrators) return EMigrationStatus::eComplete;
     segment()->segmentMigrator("segment")->addEntity(this);
     asset()->assetMigrator("asset")->addEntity(this);
@@ -87,7 +92,12 @@ QV_IMPLEMENT_ENTITY_CLASS(Gauge, Entity, "", "MigrationTests.Gauge", 1)
 void Gauge::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   set->addNewMember("raises", &raises);
   set->addNewMember("raisesByYear", &raisesByYear);
-  if (version >= 1) return void(set->addNewMember("value", &m_value));
+  if (version >= 1) {
+    set->addNewMember("value", &m_value);
+    set->addNewMember("dates", &dates);
+    return;
+  }
+  migrationHelper().addNewMember(set, "dates", &GaugeHelper::dates);
   migrationHelper().addNewMember(set, "tens", &GaugeHelper::tens);
   migrationHelper().addNewMember(set, "spare", &GaugeHelper::spare);
   migrationHelper().addNewMember(set, "dropped", &GaugeHelper::dropped);
@@ -107,7 +117,8 @@ public:
     if (g_afterWork) g_afterWork(*this);
   }
 };
-constexpr char segmentName[] = "segment", assetName[] = "asset", delayedName[] = "delayed", documentName[] = "document";
+constexpr char segmentName[] = "segment", assetName[] = "asset", delayedName[] = "delayed", documentName[] = "document",
+               lastName[] = "last";
 
 class Proceeding : public IDocMgmtHandler {
   EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
@@ -332,21 +343,52 @@ TEST_F(MigrationTest, NoUndoOrAbortTakesAMigrationBack) {
 
 TEST_F(MigrationTest, AnAssetThatLoadsInsideATransactionStaysMigrated) {
   writeOldGauges();
+  const std::string old = bytes();
   declareMigrators();
-  Document* document = nullptr;
-  {
-    MigrationDebugHelper notDue;
-    notDue.changeDocumentTypeVersion(&m_documentType, "Gauges", 1);
-    document = open(path());
+  for (const bool commits : {false, true}) {
+    SCOPED_TRACE(commits);
+    std::ofstream(ToHString(path()), std::ios::binary) << old;
+    Document* document = nullptr;
+    {
+      MigrationDebugHelper notDue;
+      notDue.changeDocumentTypeVersion(&m_documentType, "Gauges", 1);
+      document = open(path());
+    }
+    const auto addProperty = [&](const std::string& key) {
+      JSONNode properties = document->getPropertiesData();
+      properties[key] = true;
+      document->setPropertiesData(properties);
+    };
+    Status status;
+    document->asset(0u)->fullyInitializeIfNeeded(status);
+    ASSERT_FALSE(document->asset(1u)->segmentsLoaded());
+    TransactionMgr* const transactions = document->transactionMgr();
+    transactions->start(L"Edit", L"", Change::eIdentified, L"", L"");
+    addProperty("user");
+    g_afterWork = [&](Migrator& migrator) {
+      addProperty(migrator.name());
+      if (migrator.name() == "delayed")
+        Asset::create(document, L"Made", &m_assetType, nullptr, AssetSubTypeMgr::get().defaultSubType());
+    };
+    document->asset(1u)->fullyInitializeIfNeeded(status);
+    g_afterWork = nullptr;
+    if (commits) {
+      transactions->commit(/*handOverChildren*/ false);
+      transactions->undo(nullptr);
+    } else {
+      transactions->abort(/*handOverChildren*/ false);
+    }
+    const JSONNode properties = document->getPropertiesData();
+    EXPECT_FALSE(properties.exists("user"));
+    EXPECT_TRUE(properties.exists("segment") && properties.exists("asset") && properties.exists("delayed"));
+    EXPECT_EQ(design(document, 1)->entities(), 100u);  // the document migrator that didn't run holds none
+    ASSERT_TRUE(save(document));
+    closeAll();
+    document = load();
+    EXPECT_EQ(gauge(document, 1)->value(), 11110);
+    EXPECT_EQ(document->assets(), 3u);
+    closeAll();
   }
-  Status status;
-  document->asset(0u)->fullyInitializeIfNeeded(status);
-  ASSERT_FALSE(document->asset(1u)->segmentsLoaded());
-  document->transactionMgr()->start(L"Edit", L"", Change::eIdentified, L"", L"");
-  document->asset(1u)->fullyInitializeIfNeeded(status);
-  document->transactionMgr()->abort(/*handOverChildren*/ false);
-  EXPECT_EQ(gauge(document, 1)->value(), 11110);
-  EXPECT_EQ(design(document, 1)->entities(), 100u);  // the document migrator that didn't run holds none
 }
 
 TEST_F(MigrationTest, AMigratorThatThrowsLeavesTheFileAsItWas) {
@@ -377,6 +419,51 @@ TEST_F(MigrationTest, AMigratorThatThrowsLeavesTheFileAsItWas) {
     }
     closeAll();
     EXPECT_EQ(bytes(), old);
+  }
+}
+
+TEST_F(MigrationTest, AFailedLoadTakesTheSegmentsOfItsMigratorsAlong) {
+  writeOldGauges();
+  declareMigrators();
+  MultiThreadOptionGroup::multiThreadLoad(false);
+  bool fails = true;
+  g_afterWork = [&](Migrator& migrator) {
+    if (migrator.name() != "asset") return;
+    Segment* const made = Segment::create(static_cast<AssetMigrator&>(migrator).asset(), "Made", &m_zor);
+    made->addRoot(Gauge::make(made), "0");
+    if (fails) throw std::runtime_error("No luck");
+  };
+  Status status, again;
+  Document* const document = load(status);
+  EXPECT_EQ(document->asset(0u)->segments(), document->asset(1u)->segments());
+  fails = false;
+  document->loadAllPersistedSegments(again);
+  EXPECT_TRUE(again.isOk());
+  EXPECT_EQ(document->asset(0u)->segments(), document->asset(1u)->segments());
+}
+
+TEST_F(MigrationTest, InARescuedFileOnlyWhatHasFailedRunsAgain) {
+  writeOldGauges();
+  declareMigrators();
+  DocumentMigrator::registerClass<Adding<DocumentMigrator, lastName, 0>>();
+  m_documentType.appendDocumentMigrator("last", 2, "", "", "Gauges");
+  MultiThreadOptionGroup::multiThreadLoad(false);
+  const std::string old = bytes();
+  for (const auto& one : {std::pair<std::string, std::string>("delayed", "delayed delayed document last "),
+                          {"last", "last "}}) {
+    std::ofstream(ToHString(path()), std::ios::binary) << old;
+    g_afterWork = [&](Migrator& migrator) {
+      if (migrator.name() == one.first) throw std::runtime_error("No luck");
+    };
+    Status status, rescued;
+    load(status)->saveAs(path(L"rescued.gauges"), rescued);
+    closeAll();
+    std::filesystem::rename(path(L"rescued.gauges"), path());
+    std::string runs;
+    g_afterWork = [&](Migrator& migrator) { runs += migrator.name() + ' '; };
+    load();
+    EXPECT_EQ(runs, one.second);
+    closeAll();
   }
 }
 
@@ -604,6 +691,23 @@ TEST_F(MigrationTest, ValuesAreConvertedWhereverTheyLie) {
     }
     closeAll();
   }
+}
+
+// The dates that were read are gone with the helper by then.
+TEST_F(MigrationTest, TheHookAfterALoadFindsValuesWhereTheConversionHasPutThem) {
+  {
+    MigrationDebugHelper old;
+    old.changeMetaTypeVersion(Gauge::staticMetaType(), 0);
+    writeFile([](Segment* segment) {
+      const StrongRef<Gauge> gauge = Gauge::make(segment);
+      gauge->migrationHelper()->dates.resize(2);
+      segment->addRoot(gauge, "0");
+    });
+  }
+  Gauge::s_bGoesToMigrators = false;
+  const StrongRef<Gauge> loaded = gauge(load());
+  ASSERT_EQ(loaded->dates.size(), 2u);
+  for (const Date& date : loaded->dates) EXPECT_EQ(date.postAssetLoadCount(), 1);
 }
 
 // Asks for what the migrator of the raises was given, while that still has it.

@@ -183,12 +183,14 @@ TEST_F(ChangeTest, NamedValuesBelongToTheEntity) {
     const StrongRef<Node> full = Node::make(segment);
     Alerts alerts;
     full->setValue("bits", new std::vector<bool>);
+    full->setValue<int>("null", nullptr);
     for (int i = 0; i <= 100000; ++i) full->setValue(std::to_string(i), new int(i));
     segment->addRoot(full, "");
-    EXPECT_EQ(alerts.take().size(), 3u);
+    EXPECT_EQ(alerts.take().size(), 4u);
     EXPECT_FALSE(full->getValue<int>("100000") || full->hasRootNames());
   }
   node->setValue("width", new int(3));
+  node->setValue("width", node->getValue<int>("width"));
   int width = 0;
   EXPECT_TRUE(node->getValue("width", width));
   EXPECT_EQ(width, 3);
@@ -201,6 +203,25 @@ TEST_F(ChangeTest, NamedValuesBelongToTheEntity) {
   EXPECT_EQ(*node->getValue<uint64>("EntityGenesis"), 7u);
   node->resetGenesis(1);
   EXPECT_EQ(node->getEntityProgression(), 1u);
+}
+
+TEST_F(ChangeTest, WhatANamedValueOwnsMayLookAtTheOthersWhenItEnds) {
+  struct Child : Node {
+    Child(Segment* segment, Node* parent, int& found) : Node(segment, L""), parent(parent), found(found) {}
+    void onPreDeletion(DataChange::ETransact) override {
+      for (const char* name : {"a", "b", "c"}) found += parent->deleteValue(name);
+    }
+    Node* parent;
+    int& found;
+  };
+  int found = 0;
+  {
+    const StrongRef<Node> parent = Node::make(segment);
+    for (const char* name : {"a", "b", "c"})
+      parent->addValue(name, new StrongRef<Entity>(created(new Child(segment, parent.target(), found))));
+  }
+  EXPECT_EQ(found, 0);
+  EXPECT_EQ(segment->entities(), 0u);
 }
 }
 }

@@ -57,6 +57,18 @@ TEST_F(SegmentTest, AReferenceMayBeWhatKeepsItsNextTargetAlive) {
   EXPECT_EQ(segment->entities(), 1u);
 }
 
+TEST_F(SegmentTest, EntitiesAreAlignedAsTheirClassAsks) {
+  struct Wide : Node {
+    explicit Wide(Segment* segment) : Node(segment, L"") {}
+    alignas(512) double matrix[200] = {};
+  };
+  for (int i = 0; i < 8; ++i) {
+    const StrongRef<Entity> wide = created(new Wide(segment));
+    segment->addRoot(wide, std::to_string(i));
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(wide.target()) % alignof(Wide), 0u);
+  }
+}
+
 TEST_F(SegmentTest, LongChainsOfOwnersEnd) {
   StrongRef<Node> chain;
   for (int i = 0; i < 100000; ++i) {

@@ -187,6 +187,20 @@ TEST_F(UndoTest, ADocumentThatClosesLeavesTheOthersTheirGlobalTransaction) {
   global->clearDoneChanges();
 }
 
+TEST_F(UndoTest, AConstructorThatThrowsLeavesNothingToUndo) {
+  struct Refused : Node {
+    explicit Refused(Segment* segment) : Node(segment, L"") { throw std::invalid_argument("No such node"); }
+  };
+  transact([&] {
+    EXPECT_THROW(new Refused(segment), std::invalid_argument);
+    node->number(1);
+  });
+  undo();
+  redo();
+  EXPECT_EQ(node->number(), 1);
+  EXPECT_EQ(segment->entities(), 1u);
+}
+
 TEST_F(UndoTest, NamedValuesAreUndone) {
   transact([&] { node->addValue("ages", new std::vector<int>{1, 2}); });
   transact([&] { node->deleteValue("ages"); });
