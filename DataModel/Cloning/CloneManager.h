@@ -53,6 +53,8 @@ public:
   // Clones the copy of each source segment in its target, inside the caller's transaction, and enters the clones into
   // `clones`. Those that nothing else owns die with that map. After a failure the map is unchanged, the reason is in
   // the log, and the caller aborts the transaction. Hooks can neither copy nor paste, nor close what is pasted into.
+  // A clone keeps its strong references into other assets. Before the next save the caller makes the asset pasted into
+  // reference those assets, or the save fails.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);
   // Forgets the copy, the cut-offs and the replacements, and resets cloneAsMetaType of the copied entities.
   void clear();

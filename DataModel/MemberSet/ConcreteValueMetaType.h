@@ -17,6 +17,7 @@ concept MigratingValue = requires(T& value) {
 };
 
 // T may also have toString(), and when others derive from it a virtual queryMTInterface(const ValueMetaType*).
+// A base struct has to lie at the address of the whole value, since its hooks are given that address.
 // A struct with older versions may have a QV_MIGRATION_HELPER and a public conversion,
 //   EMigrationStatus postMigrate(std::uint32_t storedVersion, const VisitorContext& context);
 // whose answer eIncomplete keeps the helper for a migrator.

@@ -17,6 +17,8 @@ class VisitorContext;
 
 // One static object per class. Hooks of values get the value's address. The hooks of a load and a save may run on
 // several threads at once, each for another entity. The streams that they write to only grow.
+// postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so the
+// hook of an entity must not move or delete a value that is still to get its own.
 class DataModelCallback {
 public:
   DataModelCallback() = default;
@@ -37,9 +39,8 @@ public:
   void performPostSegmentLoad() { m_bPerformPostSegmentLoad = true; }
   void performPreCloneCopy() { m_bPerformPreCloneCopy = true; }
   void performPostClonePaste() { m_bPerformPostClonePaste = true; }
-  static bool performsPreSegmentSave() {
-    return s_bPerformsPreSegmentSave.load(std::memory_order_relaxed);
-  }  // any class
+  // Whether the callback of any class has asked for that hook.
+  static bool performsPreSegmentSave() { return s_bPerformsPreSegmentSave.load(std::memory_order_relaxed); }
   bool shouldPerformPreSegmentSave() const { return m_bPerformPreSegmentSave; }
   bool shouldPerformPostSegmentLoad() const { return m_bPerformPostSegmentLoad; }
   bool shouldPerformPreCloneCopy() const { return m_bPerformPreCloneCopy; }

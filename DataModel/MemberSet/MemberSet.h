@@ -20,7 +20,9 @@ class MemberMetaType;
 class MetaType;
 class ValueMetaType;
 
-// Filled once, then read by any number of threads without a lock. Members are walked in the byte order of their ids.
+// A set is filled once, then read by any number of threads without a lock. Members are stored in the byte order of their
+// ids, and the ids themselves are not stored: adding, removing or retyping a member, or giving it an id that changes the
+// order, needs a new version of the class. Most classes only call addNewMember, in their initializeMemberSet.
 class MemberSet : public IVisitable {
 public:
   MemberSet() = default;
@@ -40,14 +42,15 @@ public:
   void initialize(void* object, const char* className);
   void initialize(Entity* object, const char* className) { initialize(static_cast<void*>(object), className); }
   bool initialized() const { return m_pBaseToInitialize != nullptr; }
-  // `impl`: the object's pointer to the implementation object that holds the field. The member owns the functions.
+  // The field lies in the object that the set was initialized with. If it lies in an implementation object instead,
+  // `impl` is the address of the pointer to that. The set owns the member, and the member owns the functions.
   Member* addNewMember(const std::string& id, void* field, const char* typeName, MemberMetaType* meta,
                        TemplatizedFunctions* functions, const std::string& scriptId = {}, void** impl = nullptr);
   // The same with type name, member type and functions taken from the field's type; include MemberTypes.h.
   template <class T>
   Member* addNewMember(const std::string& id, T* field, const std::string& scriptId = {}, void** impl = nullptr);
 
-  // Look-ups; the first two go on in the base sets.
+  // Look-ups answer null for an unknown id. The first two go on in the base sets.
   Member* member(const std::string& id) const;
   Member* operator[](const std::string& id) const { return member(id); }
   Member* memberFromScriptId(const std::string& scriptId) const;
@@ -77,7 +80,7 @@ public:
   void visitChildren(Visitor* visitor, const VisitorContext& context) override;
   void visitDirectly(Visitor* visitor, const VisitorContext& context, void* object);  // for the visitor
   bool isPlain() const { return m_bPlain; }  // holds neither references nor value structs
-  bool storesBytes() const;                  // for certain; of a set that is ready
+  bool storesBytes() const;  // true when its members surely take a byte in a stream; the set has to be ready
   void* identity() override { return this; }
   EType type() const override { return eMemberSet; }
 

@@ -362,24 +362,33 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
 
 // The other file may have been replaced by one that gives the id to something else. A class that is unknown here tells
 // nothing, and an entity whose own class is unknown stands in as one of its bases.
-bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context) {
+const Entity* RefMetaPersister::targetOfOtherClass(const RefPlace& place, uint64 id, const VisitorContext& context) {
   if (place.metaTypeName.empty() || context.isUndoRedoOrAbort() || !place.segment || !place.segment->isBulkLoaded())
-    return true;
+    return nullptr;
   const Entity* const target = place.segment->impl()->_entity(id);
   const MetaType* const stored = MetaTypeMgr::get()->metaType(UniqueString::find(place.metaTypeName, false));
-  if (!target || !stored || MetaType::isBaseOrSame(stored, target->metaType()) ||
-      MetaType::isBaseOrSame(target->metaType(), stored))
-    return true;
+  const bool fits = !target || !stored || MetaType::isBaseOrSame(stored, target->metaType()) ||
+                    MetaType::isBaseOrSame(target->metaType(), stored);
+  return fits ? nullptr : target;
+}
+
+bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context) {
+  const Entity* const target = targetOfOtherClass(place, id, context);
+  if (!target) return true;
   QV_ALERT("bTargetEntityNull");
   if (!strong) return false;
   const Segment& own = *context.segment();
+  const std::string found = target->metaType()->identifier()->name();
   AppLogMgr::appLog(
       AppLogMgr::eState,
-      formatText(L"Couldn't match referenced entity from source [%1%, %2%] to target [%3%, %4%]. Expected "
-                 L"Meta Type: %5%, found: %6%",
-                 own.userName(), own.document()->displayName(), place.segment->userName(),
-                 place.segment->document()->displayName(), place.metaTypeName,
-                 target->metaType()->identifier()->name()));
+      place.segment->asset() == own.asset()
+          ? formatText(L"Couldn't match referenced entity from source segment %1% to target segment %2%, in document "
+                       L"%3%. Expected Meta Type: %4%, found: %5%",
+                       own.userName(), place.segment->userName(), own.document()->displayName(), place.metaTypeName, found)
+          : formatText(L"Couldn't match referenced entity from source [%1%, %2%] to target [%3%, %4%]. Expected "
+                       L"Meta Type: %5%, found: %6%",
+                       own.userName(), own.document()->displayName(), place.segment->userName(),
+                       place.segment->document()->displayName(), place.metaTypeName, found));
   Utility::trackErrorCodes(L"RefMetaType", L"ErrorCode", {}, ErrorCodeDefMgr::ENTITY_REF_MISMATCH);
   return false;
 }

@@ -11,6 +11,7 @@
 #include <utility>
 
 namespace Qv {
+class Entity;
 class Asset;
 class Document;
 class LinkInfo;
@@ -58,7 +59,9 @@ public:
   void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream, const VisitorContext& context) const;
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* stream, const VisitorContext& context) const;
-  // Whether a target in another document, if that is loaded, is still of the class that the record names.
+  // The target, if it is loaded and no longer of the class that the record names; else null.
+  static const Entity* targetOfOtherClass(const RefPlace& place, uint64 id, const VisitorContext& context);
+  // False, with an alert, when there is such a target. For binary streams.
   static bool validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context);
 
   // The place as it is told in what is written, and what is in memory of a place that was read.

@@ -26,6 +26,9 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Streams.h"
+#include "DataModel/Document/Document.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
 
 #include <atomic>
 #include <cstring>
@@ -212,14 +215,13 @@ void readTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorContext&
   stream->read(hasTarget);
   if (!hasTarget) return clear(ref);
   stream->read(id);
-  if (!context.isUndoRedoOrAbort() && context.segment()->impl()->persistedVersion() == 3) {
-    std::string metaTypeName;
-    read(stream, metaTypeName);
-  }
+  std::string metaTypeName;
+  if (!context.isUndoRedoOrAbort() && context.segment()->impl()->persistedVersion() == 3) read(stream, metaTypeName);
   stream->read(isCrossAsset);
   if (!isCrossAsset) stream->read(isOtherSegment);
   if (!isCrossAsset && !isOtherSegment) return setTarget(ref, context.segment(), id, context);
-  const RefPlace place = RefMetaPersister::of(context).readPlace(isCrossAsset, stream, context);
+  RefPlace place = RefMetaPersister::of(context).readPlace(isCrossAsset, stream, context);
+  if (!metaTypeName.empty()) place.metaTypeName = std::move(metaTypeName);
   if (!RefMetaPersister::validateMetaType(place, id, isStrong<Ref>, context)) return clear(ref);
   setTarget(ref, place, id, context);
 }
@@ -229,7 +231,17 @@ void readTarget(Ref& ref, const XmlBulkStream* stream, const VisitorContext& con
   const std::optional<RefXml> stored = RefXml::read(stream, context);
   if (!stored) return clear(ref);
   if (stored->isOwnSegment) return setTarget(ref, context.segment(), stored->id, context);
-  setTarget(ref, stored->place, stored->id, context);
+  if (!RefMetaPersister::targetOfOtherClass(stored->place, stored->id, context))
+    return setTarget(ref, stored->place, stored->id, context);
+  clear(ref);
+  QV_ALERT("isTargetEntityNull");
+  if (!isStrong<Ref>) return;
+  const std::wstring text = StringTable::getLocalizedString(
+      "QvDataModel", "ReferenceError",
+      "Couldn't match referenced entity from source document %1% to target document %2%!");
+  throw Exception(
+      formatText(text, context.segment()->document()->displayName(), stored->place.segment->document()->displayName()),
+      "ReferenceError");
 }
 
 // A clone of a base class, or a replacement, may not be of the class that the member refers to.

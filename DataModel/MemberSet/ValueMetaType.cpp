@@ -182,11 +182,12 @@ void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context
   SegmentDataLoader* const loader = segment ? segment->impl()->segmentDataLoader() : nullptr;
   if (!loader || context.isCloning() || !needsPostLoadSegment()) return;
   Entity* const owner = context.currentEntity();
+  if (owner && context.isMigrating()) return loader->addOwnerOfConvertedValues(owner);
   if (owner) loader->keepOwner(owner);
-  if (!context.visitingSetOrMapMetaType()) return loader->addValueInstanceCallback(p, this, segment);
+  const Member* const member = context.visitingSetOrMapMetaType() ? context.setOrMapMember() : nullptr;
+  if (!member) return loader->addValueInstanceCallback(p, this, segment);
   // Inside a set or map the value is still to move.
-  const Member* const member = context.setOrMapMember();
-  if (QV_CHECK(owner) && QV_CHECK(member))
+  if (QV_CHECK(owner))
     loader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(owner), member->id());
 }
 

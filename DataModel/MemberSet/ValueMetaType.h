@@ -27,6 +27,7 @@ public:
   // Whether a callback of the struct or of a base struct asks for the hook.
   bool needsPostLoadSegment() const;
   bool needsPostClonePaste() const;
+  void registerForLaterHooks(void* p, const VisitorContext& context);  // with the loader of the segment, if it has one
   void postLoadSegment(void* p, Segment* segment);
   void postClonePaste(void* p, Segment* segment, CloningStream* stream, CloningContext* cloning);
   void* queryMTInterface(void* p) { return doQueryMTInterface(p); }
@@ -81,7 +82,6 @@ private:
   void visitStoredMemberSets(void* value, Visitor* visitor, const VisitorContext& context);
   bool visitsItself() const;  // its callback walks the members
   std::uint32_t storedVersion(void* p, const VisitorContext& context);
-  void registerForLaterHooks(void* p, const VisitorContext& context);
 
   const std::string m_className;
   mutable Answer m_needsPostLoadSegment, m_needsPostClonePaste;

@@ -1,6 +1,7 @@
 #pragma once
 // The place of stored members that a class no longer has, from the load of an object until they are converted.
 #include "DataModel/MemberSet/MemberSet.h"
+#include "Platform/Objects/ScalableAllocated.h"
 
 #include <memory>
 #include <string>
@@ -11,8 +12,9 @@ class MigrationHelperSlotBase;
 class Segment;
 
 // A class derives its helper from this one and adds the old members. The segment owns it. It lives until the conversion
-// of its object is complete, else until the last migrator has run, and never longer than its object.
-class MigrationHelper {
+// of its object is complete, else until the last migrator has run, and never longer than its object. A value that
+// lies in a helper gets no postSegmentLoad hook there; it gets it where the conversion has put it.
+class MigrationHelper : public ScalableAllocated {
 public:
   explicit MigrationHelper(Segment* segment) : m_pSegment(segment) {}
   MigrationHelper(const MigrationHelper& other) : m_pSegment(other.m_pSegment) {}

@@ -23,6 +23,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/Tasks.h"
+#include "DataModel/MemberSet/NestedMember.h"
+#include "DataModel/entity/ValueHolder.h"
 
 #include <algorithm>
 #include <iterator>
@@ -38,6 +40,33 @@ void postLoad(Entity* entity, Status& status) {
                  [&] { entity->metaType()->postLoadSegment(entity); }))
     QV_ALERT(formatText(L"Error from %1%: %2%", entity->metaType()->name(), status.toString()));
 }
+
+// Registers the values that an entity holds now for their hooks.
+class ValueHookFinder : public Visitor {
+public:
+  ValueHookFinder() { followStrongRefs(false); }
+  ~ValueHookFinder() override = default;
+  bool wantsIntrinsicCollectionElementVisits() const override { return false; }
+  bool needVisitedCheck() const override { return false; }
+
+private:
+  VisitorResult note(MemberMetaType* meta, void* value, bool returnPass) {
+    if (returnPass && meta && meta->isValueType())
+      static_cast<ValueMetaType*>(meta)->registerForLaterHooks(value, visitorContext());
+    return {};
+  }
+  VisitorResult onVisit(ValueHolder* holder, bool returnPass) override {
+    return note(holder->meta(), holder->value(), returnPass);
+  }
+  VisitorResult onVisit(NestedMember* member, bool returnPass) override {
+    return note(member->meta(), member->data(), returnPass);
+  }
+  VisitorResult onVisit(Member* member, bool returnPass) override {
+    return note(member->meta(), member->realAddress(visitorContext()), returnPass);
+  }
+  VisitorResult onVisit(MemberSet*, bool) override { return {}; }
+  VisitorResult onVisit(Entity*, bool) override { return {}; }
+};
 
 template <class Item, class Key>
 void sortOnce(std::vector<Item>& items, Key key) {
@@ -203,6 +232,13 @@ void SegmentDataLoader::processCallbacks(Status& status) {
     if (status.isError()) return;
     for (const StrongRef<Entity>& entity : entities) GlobalEntityObserver::observeIfEnabled(entity.target());
   }
+  ValueHookFinder finder;
+  for (const StrongRef<Entity>& owner : take(&Pending::ownersOfConvertedValues)) {
+    finder.segment(owner->segment());
+    finder.visitOnly(Entity::extractIVisitable(owner.target()));
+  }
+  status += finder.visitorStatus();
+  if (status.isError()) return;
   for (auto values = take(&Pending::values); !values.empty(); values = take(&Pending::values)) {
     sortOnce(values, [](const Value& value) { return std::pair(value.value, value.type); });
     const bool isDone =

@@ -29,14 +29,10 @@ public:
     m_pending.local().values.push_back({value, type, segment});
   }
   // An entity that nothing refers to would go with its values before their turn.
-  void keepOwner(Entity* owner) {
-    auto& owners = m_pending.local().owners;
-    if (owners.empty() || owners.back().target() != owner) owners.emplace_back(owner);
-  }
-  void addOwnerOfPendingRef(Entity* owner) {
-    auto& owners = m_pending.local().ownersOfPendingRefs;
-    if (owners.empty() || owners.back().target() != owner) owners.emplace_back(owner);
-  }
+  void keepOwner(Entity* owner) { addOwner(m_pending.local().owners, owner); }
+  void addOwnerOfPendingRef(Entity* owner) { addOwner(m_pending.local().ownersOfPendingRefs, owner); }
+  // A conversion may move or end the values that were read, so they are looked for in their owner afterwards.
+  void addOwnerOfConvertedValues(Entity* owner) { addOwner(m_pending.local().ownersOfConvertedValues, owner); }
   // A value in a set or map has no lasting address yet; it is found again through its owner and the member.
   void addValueInstanceCallbackInSetMap(void*, ValueMetaType* type, const PassiveRef<Entity>& owner,
                                         const std::string& memberId) {
@@ -63,8 +59,12 @@ private:
     std::vector<MemberOfEntity> members;
     std::vector<StrongRef<Entity>> owners;  // of the values and members
     std::vector<StrongRef<Entity>> ownersOfPendingRefs;
+    std::vector<StrongRef<Entity>> ownersOfConvertedValues;
   };
   class Attachment;
+  static void addOwner(std::vector<StrongRef<Entity>>& owners, Entity* owner) {
+    if (owners.empty() || owners.back().target() != owner) owners.emplace_back(owner);
+  }
   void loadSegments(Status& status) const;
   static void loadSegment(Segment* segment, Status& status);
   void settleReferences();

@@ -222,6 +222,8 @@ bool PassiveRefBase::isSimilar(const PassiveRefBase& other) const {
 }
 
 int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
+  lhs.settleResolvedRecord();
+  rhs.settleResolvedRecord();
   if (lhs.m_pXSegRef && rhs.m_pXSegRef) return XSegEntityRef::_order(*lhs.m_pXSegRef, *rhs.m_pXSegRef);
   if (lhs.m_pXSegRef) return XSegEntityRef::_order(*lhs.m_pXSegRef, rhs);
   if (rhs.m_pXSegRef) return -XSegEntityRef::_order(*rhs.m_pXSegRef, lhs);

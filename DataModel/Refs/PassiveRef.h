@@ -3,8 +3,10 @@
 #include "DataModel/Refs/StrongRef.h"
 
 namespace Qv {
-// Null, plain (a segment and an id) or pending: it names an entity in another document and becomes plain once that has
-// been loaded. Reads as null when the entity is gone. For one thread at a time, also the constant operations.
+// A reference is null, plain or pending. A plain one holds a segment and an id. A pending one names an entity in another
+// document, and becomes plain once that has been loaded. It reads as null while its entity is not loaded or is deleted,
+// and finds it again when an undo or redo brings it back. It also finds an entity whose deletion is under way.
+// A look may change it, so even a constant reference is for one thread at a time; threads share a LockingPassiveRef.
 class PassiveRefBase {
 public:
   static constexpr uint64 nullId = ~0ull;
@@ -14,6 +16,7 @@ public:
   bool isNull() const { return !getTarget(); }
   bool isNotNull() const { return getTarget() != nullptr; }
   bool hasTarget() const { return getTarget() != nullptr; }
+  // Also true while the segment of the target is not loaded.
   bool wasTargetDeleted() const { return m_pSegment && !getTarget(); }
   bool operator!() const { return !getTarget(); }
   explicit operator bool() const { return getTarget() != nullptr; }
@@ -29,14 +32,14 @@ public:
 
   Segment* getSegment() const { return m_pSegment; }  // null for null and pending references
   uint64 getEntityId() const { return m_entityId; }
-  bool isSegmentValid() const;
+  bool isSegmentValid() const;  // false, with an alert, unless it names a segment that is open
 
-  // Pending references and targets whose segment is not loaded.
+  // isXSeg tells whether the reference is pending. A null reference counts as loaded.
   bool isXSeg() const { return m_pXSegRef != nullptr; }
   const XSegEntityRef* xSegRef() const { return m_pXSegRef; }
   bool isTargetLoaded() const;
   bool isUptoDate() const;
-  void loadTarget(Status& status);
+  void loadTarget(Status& status);  // may open a document; a failure leaves the reference as it was
   void acceptsTarget(bool (*test)(Entity*));  // as for strong references
 
   // What is known of the target without loading it.
@@ -52,6 +55,7 @@ public:
   bool isSimilar(const PassiveRefBase& other) const;
   bool operator==(const PassiveRefBase& other) const;
   bool operator==(const Entity* entity) const;
+  // The order differs from run to run, and changes when a pending reference becomes plain.
   bool operator<(const PassiveRefBase& other) const { return _order(*this, other) < 0; }
   bool operator>(const PassiveRefBase& other) const { return _order(*this, other) > 0; }
 
@@ -71,9 +75,8 @@ protected:
 
 private:
   Entity* findTarget() const;
-  PassiveRefBase* changeable() const {
-    return const_cast<PassiveRefBase*>(this);
-  }  // looks bring a reference up to date
+  // A look at a constant reference brings it up to date.
+  PassiveRefBase* changeable() const { return const_cast<PassiveRefBase*>(this); }
   void settleResolvedRecord() const;
   void setXSegRef(XSegEntityRef* ref, uint64 entityId);
   void copyXSegRef(const PassiveRefBase& other);

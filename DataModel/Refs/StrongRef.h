@@ -20,11 +20,14 @@ class Segment;
 class Status;
 class XSegEntityRef;
 
-// Null, direct (a target, counted once) or pending: it names an entity that wasn't in memory and becomes direct at the
-// first look that finds it there. For one thread at a time.
+// A reference is null, direct or pending. A direct one owns its target. A pending one only names an entity that wasn't in
+// memory, reads as null meanwhile, and becomes direct at the first look that finds the entity there. So even a constant
+// reference is for one thread at a time. References that form a cycle keep each other's entities alive, which is
+// reported with an alert when their asset closes: make one of them a PassiveRef.
 class StrongRefBase {
 public:
-  // The target; null also while it is pending and not in memory.
+  // The target, or null. This loads nothing. With `validate`, a look at data that a running load hasn't finished raises
+  // an alert.
   RefCounted* get(bool validate = false) const {
     if (validate) return resolveAndValidate();
     return m_pXSegRef ? resolve() : m_pTarget;
@@ -45,13 +48,14 @@ public:
                  uint64 entityId, const std::string& metaTypeId);
   StrongRefBase& swap(StrongRefBase& other) noexcept;
 
-  // Pending references; a direct or null one counts as loaded and up to date.
+  // isXSeg tells whether the reference is pending. A direct one counts as loaded and up to date, a null one as up to
+  // date but not as loaded.
   bool isXSeg() const { return m_pXSegRef != nullptr; }
   const XSegEntityRef* xSegRef() const { return m_pXSegRef; }
   bool isTargetLoaded() const;
   bool isUptoDate() const;
   void loadTarget(Status& status);  // may open a document; after a failure the reference stays pending
-  // A pending one that finds another kind of target becomes null. For references that were read from a file.
+  // Gives a pending reference the test that its target has to pass; else it becomes null. The readers of files call it.
   void acceptsTarget(bool (*test)(Entity*));
 
   // Pending references are equal when they name the same entity. The order of entities doesn't change when they are

@@ -34,8 +34,8 @@ VisitorResult BulkLoadVisitor::onVisit(NameValueMap* map, bool returnPass) {
 VisitorResult BulkLoadVisitor::onVisit(ValueHolder* holder, bool returnPass) {
   if (!returnPass)
     holder->load(stream(), visitorContext());
-  else if (visitorContext().isMigrating())
-    holder->meta()->postMigrate(holder->value(), stream(), visitorContext());
+  else
+    readMember(holder->meta(), holder->value(), returnPass);
   return {};
 }
 }

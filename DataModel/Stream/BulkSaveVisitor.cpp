@@ -90,7 +90,10 @@ VisitorResult BulkSaveVisitor::onVisit(NameValueMap* map, bool returnPass) {
 }
 
 VisitorResult BulkSaveVisitor::onVisit(ValueHolder* holder, bool returnPass) {
-  if (!returnPass) holder->save(m_pStream, visitorContext());
+  if (returnPass)
+    writeMember(holder->meta(), holder->value(), returnPass);
+  else
+    holder->save(m_pStream, visitorContext());
   return {};
 }
 }

@@ -16,7 +16,8 @@ public:
   // Not inline: staticMetaType() runs for every object and has to stay short.
   [[gnu::noinline]] ConcreteEntityMetaType(const char* addInId, const char* guid, const char* name,
                                            std::uint32_t version, const MetaType* base, const char* className)
-      : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, base->identifier(), eConcrete),
+      : EntityMetaType(addInId, UniqueString::find(guid, true), name, version, base->identifier(),
+                       std::is_abstract_v<T> ? eAbstract : eConcrete),
         m_className(className) {}
 
   // The last step of each constructor of the class. The first object stands for all others.

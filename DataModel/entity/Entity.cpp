@@ -26,8 +26,6 @@
 
 #include <cstdlib>
 #include <memory>
-#include <new>
-#include <tbb/scalable_allocator.h>
 
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(Entity, "Qv::Entity", RefCounted)
@@ -51,19 +49,6 @@ DataChange::ETransact withPreview(DataChange::ETransact transact, const Transact
 
 // ---- construction and destruction ----
 
-// Many threads make the entities of a segment at once, and one ends them all. The sanitizers watch only the usual
-// memory.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-void* Entity::operator new(std::size_t size) { return ::operator new(size); }
-void Entity::operator delete(void* p) { ::operator delete(p); }
-#else
-void* Entity::operator new(std::size_t size) {
-  if (void* const p = scalable_malloc(size)) return p;
-  throw std::bad_alloc();
-}
-void Entity::operator delete(void* p) { scalable_free(p); }
-#endif
-
 Entity::Entity(Segment* segment) : m_id(takeNewId(*segment->impl())), m_pSegment(segment), m_bCreating(true) {
   segment->impl()->_add(this);
   makeBulletin(Bulletin::eCreate);
@@ -82,6 +67,7 @@ Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
 
 Entity::~Entity() {
   QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()));
+  if (m_pBulletin && m_pSegment && !m_bDestroying) m_pBulletin->action(Bulletin::eZombie);  // a constructor has thrown
   dropObservers();
   delete m_pRare;
   if (m_pSegment) m_pSegment->impl()->_remove(this);

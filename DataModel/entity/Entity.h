@@ -5,6 +5,7 @@
 #include "Platform/Objects/ApiObjects.h"
 #include "Platform/Objects/DataChange.h"
 #include "Platform/Objects/Locks.h"
+#include "Platform/Objects/ScalableAllocated.h"
 
 #include <atomic>
 #include <cstdint>
@@ -26,18 +27,17 @@ class MemberSet;
 class NameValueMap;
 class TransactionMgr;
 
-// Made by its meta type or its class's factory, never by new in application code; held by StrongRef and PassiveRef.
+// An entity is made by its meta type or by its class's factory, and lives until its last StrongRef is gone. A PassiveRef
+// names it without keeping it. ConcreteEntityMetaType.h tells what a derived class has to declare.
 // Its members change only inside an EntityChange, on the thread that owns the document's transactions.
 // Two rules decide what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And
 // an entity is saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
-class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity> {
+class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity>, public ScalableAllocated {
 public:
   static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;
   static EntityMetaType* staticMetaType();
-  static void* operator new(std::size_t size);
-  static void operator delete(void* p);
 
-  // The interface protocol; then the hooks of each class, in the order that derived classes rely on.
+  // The order of the virtual functions is fixed: compiled add-ins rely on it.
   QV_INTERFACE_STATICS
   QV_INTERFACE_VIRTUALS
 
@@ -46,22 +46,27 @@ protected:
   void destroy() override;
 
 public:
-  virtual void* queryMTInterface(const MetaType* metaType);  // this for the class's own meta type, else null
+  // The part of the object that holds the members of that meta type; null when it has none.
+  virtual void* queryMTInterface(const MetaType* metaType);
 
 protected:
-  virtual std::wstring onToString() = 0;  // the base has a body
+  virtual std::wstring onToString() = 0;  // an empty answer stands for the standard text: type, id and subscriptions
   virtual bool onIsValid(Status& status) const;
   virtual EntityMetaType* onMetaType() const = 0;
   virtual std::uint64_t onSizeInBytes() const;
   virtual void onPostMigrate();
 
 public:
-  virtual void doInitializeMigrationHelpers();    // makes those of all its classes; for tests that write old versions
-  virtual void doUninitializeMigrationHelpers();  // deletes them
-  virtual std::uint32_t version() const;          // of the data while the entity migrates, else NOT_MIGRATING_VERSION
+  // These make and delete the migration helpers of all classes of the entity. Only tests that write old versions call
+  // the first.
+  virtual void doInitializeMigrationHelpers();
+  virtual void doUninitializeMigrationHelpers();
+  // The version that the class was stored with, until the entity is converted; then the class's current version.
+  virtual std::uint32_t version() const;
 
 protected:
-  // Overrides call the base, which records the change, fires the events and tells the observers.
+  // Overrides call the base, which records the change, fires the events and tells the observers. An exception from
+  // onPreChange stops the change. One from onPostChange or onPreDeletion only raises an alert.
   virtual void onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   virtual void onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   virtual void onPreDeletion(DataChange::ETransact transact);
@@ -75,17 +80,18 @@ public:
   // Identity
   uint64 id() const { return m_id; }
   Segment* segment() const { return m_pSegment; }  // null once the segment has closed over a leaked entity
-  Asset* asset() const;
+  Asset* asset() const;  // null in a standalone segment
   DataModelTransactor* owningTransactor() const;  // null without a document
   EntityMetaType* metaType() const { return onMetaType(); }
   int refCount() const { return use_count(); }
   std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
-  std::pair<bool, std::string> isRoot() const;  // and the first of its root names
+  std::pair<bool, std::string> isRoot() const;  // whether it is a root, and the first of its names if so
   bool hasRootNames() const { return m_bRoot; }
   MemberSet* outerMemberSet() const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  // State
+  // State. An entity is creating until postCreation, and reports no changes meanwhile. It is scheduled for deletion from
+  // preDeletion on, unless an undo or redo brings it back, and destroying while its destructors run.
   bool isCreating() const { return m_bCreating; }
   void clearCreating();
   bool isDestroying() const { return m_bDestroying; }
@@ -97,7 +103,7 @@ public:
   std::wstring toString();
   bool finalizeInitialization() { return onFinalizeInitialization(); }
 
-  // Changes; EntityChange calls the first three.
+  // Changes. Applications open an EntityChange and end their factories with created(); the library calls these.
   void preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   void postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details);
   EntityChange* outerChange() const { return m_pOuterChange; }
@@ -109,7 +115,8 @@ public:
   EntityBulletin* bulletin() const { return m_pBulletin; }
   void bulletin(EntityBulletin* bulletin) { m_pBulletin = bulletin; }
 
-  // Observers are told in the order of their positions; null stands for a gap.
+  // Observers are told in the order in which they subscribed. The entity doesn't own them, and a subscription ends with
+  // either side. In the list that entityObservers gives, null stands for a place that is empty.
   void subscribe(IEntityObserver* observer) { subscribe(observer, -1); }
   void unsubscribe(IEntityObserver* observer);
   bool hasEntityObserver(IEntityObserver* observer) const;
@@ -117,23 +124,30 @@ public:
   bool isObserving(const Entity* subject) const;
   bool isHasEntitySubjects() const;
 
-  // Named values: numbers, texts, uuids, value structs, references to Entity, and vectors of all but the structs. Their
-  // types are found by NamedValues.h. The values are heap objects. An entity takes at most 100,000; one more, or one of
-  // another type, is refused with an alert.
+  // Named values: numbers, texts, uuids, value structs, references to Entity, and vectors of all but the structs. To
+  // use them, include NamedValues.h. The values are heap objects. An entity takes at most 100,000; one more, a null
+  // pointer, or a value of another type is refused with an alert. Adding, setting and deleting are recorded changes.
+  // addValue answers false when the value is refused or the name is in use, and then the caller still owns the value.
   template <class T>
-  bool addValue(const std::string& name, T* value);  // false: refused or the name is in use; the value is yours
+  bool addValue(const std::string& name, T* value);
+  // The entity takes the value over in any case, and deletes the one that had the name.
   template <class T>
-  void setValue(const std::string& name, T* value);  // always takes the value over
+  void setValue(const std::string& name, T* value);
+  // Null when there is no such value of this type. A change through the pointer needs an EntityChange around it, and
+  // the pointer doesn't outlast an undo, redo or abort.
   template <class T>
-  T* getValue(const std::string& name) const;  // null also for a value of another type
+  T* getValue(const std::string& name) const;
   template <class T>
   bool getValue(const std::string& name, T& value) const;
   bool deleteValue(const std::string& name);
 
   // Cloning and migration
-  const EntityMetaType* cloneAsMetaType() const;         // null: its own
-  void cloneAsMetaType(const EntityMetaType* metaType);  // a concrete base class's, or null
-  bool addinMissing() const { return m_bAddinMissing; }  // loaded as a base class of its unknown class
+
+  // The class that clones of the entity get: a concrete base class, or null for its own. Any other raises an alert.
+  const EntityMetaType* cloneAsMetaType() const;
+  void cloneAsMetaType(const EntityMetaType* metaType);
+  // Whether its stored class is unknown here, so that it was loaded as one of the base classes.
+  bool addinMissing() const { return m_bAddinMissing; }
   void addinMissing(bool missing);
   bool isMigrating() const { return m_bMigrating; }
   void markMigrating() { m_bMigrating = true; }
@@ -151,7 +165,7 @@ public:
 protected:
   explicit Entity(Segment* segment);    // a new entity
   Entity(Segment* segment, uint64 id);  // one that has an id already: loaded, or made again by an undo or redo
-  explicit Entity(DummyInternalClass);  // only declared classes chain here; never to be reached
+  explicit Entity(DummyInternalClass);  // for classes that are only declared; it aborts when it is reached
   Entity(const Entity&) = delete;
   Entity& operator=(const Entity&) = delete;
 
@@ -183,7 +197,7 @@ private:
   friend class ::VelkornObjectsCounter;
   struct Rare;  // what hardly any entity has
 
-  void beforeChange() const;  // see SegmentImpl
+  void beforeChange() const;  // stops a backup that is reading the segment
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
   bool isHeardByObservers() const;

@@ -89,7 +89,7 @@ EntityChange::~EntityChange() {
   if (m_bActive) {
     const bool isOutermost = m_pEntity->m_pOuterChange == this;
     const bool tellsItself = isOutermost || DataChange::test(m_timing, DataChange::eIndependent);
-    if (tellsItself && DataChange::test(m_timing, DataChange::ePost))
+    if (tellsItself && m_pEntity->segment() && DataChange::test(m_timing, DataChange::ePost))
       catchAndAlert([this] { m_pEntity->postChange(m_transact, m_ownType, m_pDetails); });
     if (isOutermost) {
       m_pEntity->m_pOuterChange = nullptr;

@@ -10,13 +10,16 @@
 namespace Qv {
 class Entity;
 
-// On the stack, opened before the change. The outermost scope of an entity records its state and notifies once before
-// and once after all that changes inside; an inner one only adds what the outer one doesn't cover. Inert while the
-// entity is made or destroyed, and while its asset or document is initialised, migrated or closed.
-// A change marks nothing dirty. The caller says that it is to be saved, with Asset::markDirty; a request does so
-// itself.
+// Open one on the stack before the change, on the thread that owns the document's transactions. The outermost scope of
+// an entity records its state, keeps it alive, and notifies once before and once after all that changes inside. An inner
+// scope only adds what the outer one doesn't cover. A scope does nothing for a null entity, while the entity is made or
+// destroyed, and while its asset or document is initialised, migrated or closed.
+//
+// A receiver of the first notification may throw: the exception leaves the constructor, and the change is not made.
+// A change marks nothing dirty. The caller does that with Asset::markDirty; a request does it itself.
 class EntityChange {
 public:
+  // The details may be null. They stay the caller's and have to outlive the scope.
   EntityChange(Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
                DataChange::ETiming timing, DataChange* details, bool active);
   // A transacted change with notifications before and after it.
@@ -26,7 +29,8 @@ public:
   EntityChange(const EntityChange&) = delete;
   EntityChange& operator=(const EntityChange&) = delete;
 
-  void add(std::shared_ptr<EntityChangeSummarizer> summarizer);  // told the final kinds; only for an outermost scope
+  // When the scope ends, the summarizer is told all kinds of change that were made inside. Only for an outermost scope.
+  void add(std::shared_ptr<EntityChangeSummarizer> summarizer);
 
 private:
   std::shared_ptr<EntityChangeSummarizer> findSummarizer(const UniqueString* interfaceId) const;

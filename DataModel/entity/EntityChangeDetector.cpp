@@ -1,5 +1,7 @@
-//   detector = derivedAssetGuid, [undo, clone: comparator u64], n u32, (source ref, derived ref, types, upToDate
-//   bool){n} types    = version 1: m u32, id str{m} | version 0: index i32
+// A detector in binary streams:
+//   detector = derivedAssetGuid, [undo, clone: comparator u64], n u32, entry{n}
+//   entry    = source ref, derived ref, types, upToDate bool
+//   types    = version 1: m u32, id str{m} | version 0: index i32
 #include "DataModel/entity/EntityChangeDetector.h"
 
 #include "DataModel/Asset/Asset.h"

@@ -17,7 +17,7 @@ public:
   EntityEvent& operator=(const EntityEvent&) = default;
   bool concerns(const void* object) const override;
   DataChange::ETransact transact() const { return m_transact; }
-  const Entity* entity() const { return m_pEntity; }  // not kept alive
+  const Entity* entity() const { return m_pEntity; }  // the event does not keep it alive
 
 private:
   DataChange::ETransact m_transact;
@@ -32,7 +32,7 @@ public:
   EntityChangeEvent& operator=(const EntityChangeEvent& other);
   ~EntityChangeEvent() override;
   DataChange::EChangeType type() const { return m_type; }
-  DataChange* details() const { return m_pDetails; }
+  DataChange* details() const { return m_pDetails; }  // may be null; it lives as long as the event
 
 private:
   DataChange::EChangeType m_type;
@@ -40,6 +40,8 @@ private:
   bool m_bOwnsDetails = false;
 };
 
+// A receiver stops a change by throwing from preChange. The other three tell of what can't be stopped any more. A
+// receiver of preDelete must not keep a strong reference to the entity.
 class EntityEventSite : public EventSite {
 public:
   ~EntityEventSite() override;
@@ -74,7 +76,7 @@ private:
   MetaType* const m_pMetaType;
 };
 
-// Each segment has one. Entities build their events only while hasSubscriptions().
+// Each segment has one source. Its entities build their events only while somebody is subscribed.
 class EntityEventSource : public EventSource {
 public:
   EntityEventSource();

@@ -9,6 +9,7 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Objects/InterfaceOf.h"
 
 namespace Qv {
 namespace {
@@ -25,13 +26,6 @@ struct SubscriptionLock : ScopedLock {
 void passGateOfSubject(const Entity* subject) {
   if (AutoSaveGate::isAnythingLent() && subject->asset()) AutoSaveGate::pass(subject->segment()->document());
 }
-
-Entity* asEntity(const IEntityObserver* observer) {
-  return observer ? static_cast<Entity*>(observer->queryInterface(Entity::interfaceId())) : nullptr;
-}
-INonTxdEntityObserver* asOtherObserver(const IEntityObserver* observer) {
-  return static_cast<INonTxdEntityObserver*>(observer->queryInterface(INonTxdEntityObserver::interfaceId()));
-}
 }
 
 EntityObservers* Entity::subscribedObservers() {
@@ -40,7 +34,7 @@ EntityObservers* Entity::subscribedObservers() {
 }
 
 void Entity::subscribe(IEntityObserver* entityObserver, int position) {
-  Entity* const observer = asEntity(entityObserver);
+  Entity* const observer = interfaceOf<Entity>(entityObserver);
   if (!QV_CHECK(entityObserver, "pEntityObserver") || !QV_CHECK(observer != this, "pObserver != this")) return;
   passGateOfSubject(this);
   if (observer) observer->beforeChange();
@@ -57,7 +51,7 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
     if (!observer->m_pSubjects) observer->m_pSubjects = new EntitySubjects(observer);
     observer->m_pSubjects->add(this, position);
     isFirstSubject = observer->m_pSubjects->size() == 1;
-  } else if (INonTxdEntityObserver* const other = asOtherObserver(entityObserver)) {
+  } else if (INonTxdEntityObserver* const other = interfaceOf<INonTxdEntityObserver>(entityObserver)) {
     QV_CHECK(false == entityObserver->isTransactedObserver(), "false == pEntityObserver->isTransactedObserver()");
     const SubscriptionLock lock;
     if (!other->m_pSubjects) other->m_pSubjects = new NonEntitySubjects_Debug(other);
@@ -74,11 +68,11 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
 void Entity::unsubscribe(IEntityObserver* entityObserver) {
   if (!entityObserver) return;
   passGateOfSubject(this);
-  if (const Entity* const observer = asEntity(entityObserver)) {
+  if (const Entity* const observer = interfaceOf<Entity>(entityObserver)) {
     observer->beforeChange();
     const SubscriptionLock lock;
     if (observer->m_pSubjects) observer->m_pSubjects->remove(this);
-  } else if (const INonTxdEntityObserver* const other = asOtherObserver(entityObserver)) {
+  } else if (const INonTxdEntityObserver* const other = interfaceOf<INonTxdEntityObserver>(entityObserver)) {
     if (other->m_pSubjects) other->m_pSubjects->unsubscribe(this);
   }
   if (!m_pSubscribedObservers) return;

@@ -11,6 +11,8 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 
+#include <algorithm>
+
 namespace Qv {
 VisitorResult Entity::accept(Visitor* visitor, bool returnPass) {
   if (!returnPass && PersistenceOptionGroup::dumpPersistenceInfo()) [[unlikely]]
@@ -75,9 +77,13 @@ std::uint32_t Entity::migratingVersion(const EntityMetaType* type) const {
 
 void Entity::migratingVersion(const EntityMetaType* type, std::uint32_t version) {
   QV_CHECK(MetaType::isBaseOrSame(type, metaType()), "MetaType::isBaseOrSame(pMT, metaType())");
-  if (m_pRare) std::erase_if(m_pRare->migratingVersions, [type](const auto& level) { return level.first == type; });
+  if (m_pRare) {
+    auto& versions = m_pRare->migratingVersions;
+    const auto found = std::find_if(versions.begin(), versions.end(), [type](const auto& one) { return one.type == type; });
+    if (found != versions.end()) versions.erase(found);
+  }
   if (version != type->version()) {
-    rare().migratingVersions.emplace_back(type, version);
+    rare().migratingVersions.push_back({type, version});
   } else if (m_pRare && m_pRare->migratingVersions.empty()) {
     m_bMigrating = false;
     if (m_pRare->isEmpty()) delete std::exchange(m_pRare, nullptr);

@@ -20,7 +20,7 @@ protected:
                                          const DataChange::EChangeType& type, DataChange* details);
   virtual void onObservedEntityPostChange(StrongRef<Entity> entity, DataChange::ETransact transact,
                                           const DataChange::EChangeType& type, DataChange* details);
-  // The observer has been unsubscribed already.
+  // The observer has been unsubscribed already. It must not keep the reference.
   virtual void onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact);
 
 public:

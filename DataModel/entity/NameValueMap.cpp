@@ -9,6 +9,7 @@
 #include "Platform/Streams/Streams.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Qv {
 namespace {
@@ -19,6 +20,8 @@ constexpr unsigned int maxValues = 100000;
 bool NameValueMap::store(const std::string& name, MemberMetaType* type, MemberMetaType* elementType, void* value,
                          bool replace) {
   if (!QV_CHECK(ValueHolder::canHold(type, elementType), "A named value cannot be of this type")) return false;
+  if (!QV_CHECK(value, "A named value cannot be null")) return false;
+  if (replace && value == getValue(name, type, elementType)) return true;
   if (m_values.contains(name) ? !replace : !QV_CHECK(size() < maxValues, "An entity has too many named values"))
     return false;
   auto holder = elementType ? std::make_unique<ValueHolder>(name, type, elementType, value)
@@ -38,7 +41,13 @@ ValueHolder* NameValueMap::holder(const std::string& name) const {
   return found == m_values.end() ? nullptr : found->second.get();
 }
 
-bool NameValueMap::deleteValue(const std::string& name) { return m_values.erase(name) != 0; }
+// A value may own entities, whose hooks may look into this map. So it leaves the map before it ends.
+bool NameValueMap::deleteValue(const std::string& name) { return !m_values.extract(name).empty(); }
+
+void NameValueMap::clear() {
+  const auto ending = std::exchange(m_values, {});
+  const auto shadowed = std::exchange(m_shadowed, {});
+}
 
 void NameValueMap::load(const IReadStreamBase* stream, const VisitorContext& context) {
   unsigned int count = 0;
@@ -60,7 +69,7 @@ void NameValueMap::rekeyByName() {
   for (auto& holder : m_loading) {
     if (!holder->meta()) continue;
     const std::string& name = holder->name();
-    m_values.emplace(name, std::move(holder));
+    if (!m_values.try_emplace(name, std::move(holder)).second) m_shadowed.push_back(std::move(holder));
   }
   m_loading.clear();
 }

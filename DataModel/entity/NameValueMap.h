@@ -18,7 +18,7 @@ public:
   void* getValue(const std::string& name, const MemberMetaType* type, const MemberMetaType* elementType) const;
   ValueHolder* holder(const std::string& name) const;  // null: there is none
   bool deleteValue(const std::string& name);
-  void clear() { m_values.clear(); }
+  void clear();
   unsigned int size() const { return static_cast<unsigned int>(m_values.size()); }
 
   // load makes nameless values, which the visitor then reads; rekeyByName puts them under the names they have got.
@@ -35,5 +35,6 @@ public:
 private:
   std::map<std::string, std::unique_ptr<ValueHolder>> m_values;
   std::vector<std::unique_ptr<ValueHolder>> m_loading;
+  std::vector<std::unique_ptr<ValueHolder>> m_shadowed;  // read under a name in use; the load may still call their hooks
 };
 }

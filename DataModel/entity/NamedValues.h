@@ -3,6 +3,8 @@
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/entity/Entity.h"
 
+#include <memory>
+
 namespace Qv {
 // The member type of a vector's elements; null for a value that is no container.
 template <class T>
@@ -21,7 +23,8 @@ bool Entity::addValue(const std::string& name, T* value) {
 
 template <class T>
 void Entity::setValue(const std::string& name, T* value) {
-  if (!_storeValue(name, MemberType<T>::meta(), elementMetaType<T>(), value, /*replace*/ true)) delete value;
+  std::unique_ptr<T> owned(value == getValue<T>(name) ? nullptr : value);
+  if (_storeValue(name, MemberType<T>::meta(), elementMetaType<T>(), value, /*replace*/ true)) (void)owned.release();
 }
 
 template <class T>

@@ -129,8 +129,8 @@ public:
   bool isBehind();              // what is still to load is older in some way, and can only be loaded whole
   void createAssetMigrators();  // begins a load, which one of the next two ends
   void acceptMigration();       // after the segments' and the asset's migrators: marks and numbers
-  void discardSegmentsFrom(unsigned index);  // closes those that migrators have made in a load that failed
   void abandonMigration();      // after a failure: marks and numbers stay as they were
+  void discardSegmentsFrom(unsigned index);  // closes those that migrators have made in a load that failed
   AssetMigrator* assetMigrator(const std::string& name) { return _assetMigrator(m_pAssetMigrators, name); }
   AssetMigrator* delayedAssetMigrator(const std::string& name) {
     return _assetMigrator(m_pDelayedAssetMigrators, name);

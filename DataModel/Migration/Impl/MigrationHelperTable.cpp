@@ -24,7 +24,10 @@ MigrationHelperTable::Helper MigrationHelperTable::exchange(void* instance, Meta
 MigrationHelperTable::Helper MigrationHelperTable::take(void* instance, MetaType* metaType) {
   Shard& shard = this->shard(instance);
   const std::lock_guard lock(shard.mutex);
-  auto node = shard.helpers.extract({instance, metaType});
-  return node ? std::move(node.mapped()) : nullptr;
+  const auto found = shard.helpers.find({instance, metaType});
+  if (found == shard.helpers.end()) return nullptr;
+  Helper helper = std::move(found->second);
+  shard.helpers.erase(found);
+  return helper;
 }
 }

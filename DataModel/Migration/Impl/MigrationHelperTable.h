@@ -3,8 +3,8 @@
 #include <array>
 #include <memory>
 #include <tbb/spin_mutex.h>
-#include <unordered_map>
 #include <utility>
+#include <boost/unordered/unordered_flat_map.hpp>
 
 namespace Qv {
 class MetaType;
@@ -27,7 +27,7 @@ private:
   };
   struct alignas(64) Shard {
     tbb::spin_mutex mutex;  // guards the helpers
-    std::unordered_map<InstanceMetaTypePair, Helper, Hash> helpers;
+    boost::unordered_flat_map<InstanceMetaTypePair, Helper, Hash> helpers;
   };
   Shard& shard(const void* instance);
 

@@ -227,10 +227,10 @@ public:
 
   // Closing
   void holdEntity(const StrongRef<Entity>& entity);  // until releaseEntities
-  bool discard();  // closes a segment that no other asset has seen yet
   void releaseEntities();                            // roots and held ones; nothing counts as loaded any more
   static void releaseEntities(const std::vector<Segment*>& segments);  // also those that only hold each other
   bool close();
+  bool discard();  // closes a segment that no other asset has seen yet
 
 private:
   struct Registry;

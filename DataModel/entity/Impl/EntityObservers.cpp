@@ -8,6 +8,7 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/entity/Impl/RecordStream.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Objects/InterfaceOf.h"
 
 #include <algorithm>
 
@@ -19,9 +20,6 @@ struct Reader : ScopedLock {
 struct Writer : ScopedLock {
   explicit Writer(LockWord& lock) : ScopedLock(lock, eWriter, 0, 0) {}
 };
-Entity* asEntity(const IEntityObserver* observer) {
-  return observer ? static_cast<Entity*>(observer->queryInterface(Entity::interfaceId())) : nullptr;
-}
 constexpr std::size_t longList = 32;
 }
 
@@ -224,7 +222,7 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
   std::vector<IEntityObserver*> now = entityObservers;
   std::size_t free = 0;
   for (std::size_t i = 0; i < former.size(); ++i) {
-    if (Entity* const observing = asEntity(former[i])) {
+    if (Entity* const observing = interfaceOf<Entity>(former[i])) {
       if (observing->m_pSubjects) observing->m_pSubjects->remove(entity);
       former[i]->impl().remove(this);
     } else if (former[i]) {
@@ -235,7 +233,7 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
     }
   }
   for (std::size_t i = 0; i < entityObservers.size(); ++i) {
-    Entity* const observing = asEntity(entityObservers[i]);
+    Entity* const observing = interfaceOf<Entity>(entityObservers[i]);
     if (!observing) continue;
     if (!QV_CHECK(entityObservers[i]->impl().add(this, 0))) {
       now[i] = nullptr;
@@ -270,7 +268,7 @@ void EntityObservers::saveObservers(IWriteStreamBase* stream, const VisitorConte
   };
   stream->write(static_cast<unsigned int>(m_observers.size() + m_expected.size()));
   for (const IEntityObserver* const observer : m_observers) {
-    if (const Entity* const observingEntity = asEntity(observer))
+    if (const Entity* const observingEntity = interfaceOf<Entity>(observer))
       saveReference(observingEntity->segment(), observingEntity->id());
     else
       stream->write(false);

@@ -2,16 +2,18 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/NameValueMap.h"
 
+#include <boost/container/small_vector.hpp>
 #include <memory>
-#include <utility>
-#include <vector>
 
 namespace Qv {
-struct Entity::Rare {
+struct Entity::Rare : ScalableAllocated {
   std::unique_ptr<NameValueMap> nameValueMap;
   const EntityMetaType* cloneAsMetaType = nullptr;
-  // stored versions that differ from the current ones
-  std::vector<std::pair<const EntityMetaType*, std::uint32_t>> migratingVersions;
+  struct StoredVersion {
+    const EntityMetaType* type;
+    std::uint32_t version;
+  };
+  boost::container::small_vector<StoredVersion, 1> migratingVersions;  // those that differ from the current ones
 
   bool isEmpty() const { return !nameValueMap && !cloneAsMetaType && migratingVersions.empty(); }
 };

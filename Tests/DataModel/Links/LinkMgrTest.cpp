@@ -220,8 +220,12 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
 }
 
 // The part has been replaced by a version in which the id of its root belongs to an entity of another class.
-TEST_F(LinkMgrTest, aReferenceDoesNotTakeAnEntityOfAnotherClass) {
+class LinkFormTest : public LinkMgrTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, LinkFormTest, testing::Bool());
+
+TEST_P(LinkFormTest, aReferenceDoesNotTakeAnEntityOfAnotherClass) {
   const ReferenceSpecificVersionSwitch inPlace(false);
+  const BinaryPersistenceSwitch binary(GetParam());
   std::filesystem::copy_file(file("bolt"), file("former"));
   Document* bolt = open("bolt");
   Segment* design = bolt->asset(0u)->segment(SegmentType::eDesign);
@@ -237,7 +241,7 @@ TEST_F(LinkMgrTest, aReferenceDoesNotTakeAnEntityOfAnotherClass) {
   design->addRoot(SimplePerson::make(design, L"Ann", "1", false, 30), "second");
   Alerts alerts;
   EXPECT_EQ(root(open("top"))->getValue<PassiveRef<Entity>>("second")->getTarget(), nullptr);
-  EXPECT_EQ(alerts.take(), std::vector<std::wstring>{L"bTargetEntityNull"});
+  EXPECT_EQ(alerts.take(), std::vector<std::wstring>{GetParam() ? L"bTargetEntityNull" : L"isTargetEntityNull"});
 }
 
 TEST_F(LinkMgrTest, commands) {

@@ -71,6 +71,7 @@ public:
   std::vector<RaiseM> raises;
   std::map<int, RaiseM> raisesByYear;
   std::vector<Date> dates;
+  std::map<int, Date> datesByYear;
 
 private:
   explicit Gauge(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
@@ -92,12 +93,13 @@ QV_IMPLEMENT_ENTITY_CLASS(Gauge, Entity, "", "MigrationTests.Gauge", 1)
 void Gauge::initializeMemberSet(std::uint32_t version, MemberSet* set) {
   set->addNewMember("raises", &raises);
   set->addNewMember("raisesByYear", &raisesByYear);
+  set->addNewMember("datesByYear", &datesByYear);
   if (version >= 1) {
     set->addNewMember("value", &m_value);
-    set->addNewMember("dates", &dates);
+    set->addNewMember("times", &dates);
     return;
   }
-  migrationHelper().addNewMember(set, "dates", &GaugeHelper::dates);
+  migrationHelper().addNewMember(set, "times", &GaugeHelper::dates);
   migrationHelper().addNewMember(set, "tens", &GaugeHelper::tens);
   migrationHelper().addNewMember(set, "spare", &GaugeHelper::spare);
   migrationHelper().addNewMember(set, "dropped", &GaugeHelper::dropped);
@@ -701,6 +703,7 @@ TEST_F(MigrationTest, TheHookAfterALoadFindsValuesWhereTheConversionHasPutThem) 
     writeFile([](Segment* segment) {
       const StrongRef<Gauge> gauge = Gauge::make(segment);
       gauge->migrationHelper()->dates.resize(2);
+      gauge->datesByYear[2000];
       segment->addRoot(gauge, "0");
     });
   }
@@ -708,6 +711,7 @@ TEST_F(MigrationTest, TheHookAfterALoadFindsValuesWhereTheConversionHasPutThem) 
   const StrongRef<Gauge> loaded = gauge(load());
   ASSERT_EQ(loaded->dates.size(), 2u);
   for (const Date& date : loaded->dates) EXPECT_EQ(date.postAssetLoadCount(), 1);
+  EXPECT_EQ(loaded->datesByYear.at(2000).postAssetLoadCount(), 1);
 }
 
 // Asks for what the migrator of the raises was given, while that still has it.
