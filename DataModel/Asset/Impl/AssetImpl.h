@@ -250,6 +250,7 @@ private:
   void resetDocTransactorEntityIfHere();
   std::vector<Segment*> segmentsToClose() const;
   bool closeSegments();
+  static void fireClosing(const std::vector<Segment*>& segments);
   bool isStoredInBinary() const;
   static AssetMigrator* _assetMigrator(MigratorTable*, const std::string& name);
   void clearAssetMigrators();
