@@ -20,9 +20,10 @@ class MemberMetaType;
 class MetaType;
 class ValueMetaType;
 
-// A set is filled once, then read by any number of threads without a lock. Members are stored in the byte order of their
-// ids, and the ids themselves are not stored: adding, removing or retyping a member, or giving it an id that changes the
-// order, needs a new version of the class. Most classes only call addNewMember, in their initializeMemberSet.
+// A set is filled once, then read by any number of threads without a lock. Members are stored in the byte order of
+// their ids, and the ids themselves are not stored: adding, removing or retyping a member, or giving it an id that
+// changes the order, needs a new version of the class. Most classes only call addNewMember, in their
+// initializeMemberSet.
 class MemberSet : public IVisitable {
 public:
   MemberSet() = default;

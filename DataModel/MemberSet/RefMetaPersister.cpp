@@ -384,7 +384,8 @@ bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool s
       place.segment->asset() == own.asset()
           ? formatText(L"Couldn't match referenced entity from source segment %1% to target segment %2%, in document "
                        L"%3%. Expected Meta Type: %4%, found: %5%",
-                       own.userName(), place.segment->userName(), own.document()->displayName(), place.metaTypeName, found)
+                       own.userName(), place.segment->userName(), own.document()->displayName(), place.metaTypeName,
+                       found)
           : formatText(L"Couldn't match referenced entity from source [%1%, %2%] to target [%3%, %4%]. Expected "
                        L"Meta Type: %5%, found: %6%",
                        own.userName(), own.document()->displayName(), place.segment->userName(),

@@ -6,6 +6,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
+#include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
@@ -24,11 +25,10 @@
 #include "DataModel/entity/EntityRefConvertor.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/Text.h"
-#include "Platform/Streams/Streams.h"
-#include "DataModel/Document/Document.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/Streams.h"
 
 #include <atomic>
 #include <cstring>

@@ -187,8 +187,7 @@ void ValueMetaType::registerForLaterHooks(void* p, const VisitorContext& context
   const Member* const member = context.visitingSetOrMapMetaType() ? context.setOrMapMember() : nullptr;
   if (!member) return loader->addValueInstanceCallback(p, this, segment);
   // Inside a set or map the value is still to move.
-  if (QV_CHECK(owner))
-    loader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(owner), member->id());
+  if (QV_CHECK(owner)) loader->addValueInstanceCallbackInSetMap(p, this, PassiveRef<Entity>(owner), member->id());
 }
 
 bool ValueMetaType::needsPostLoadSegment() const {

@@ -4,6 +4,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
 #include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/CatchInto.h"
@@ -11,7 +12,6 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/OptionGroups.h"
-#include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include <algorithm>
 #include <map>

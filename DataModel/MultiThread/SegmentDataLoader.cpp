@@ -6,6 +6,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
 #include "DataModel/Refs/WrongTargetRemover.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -17,14 +18,13 @@
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/GlobalEntityObserver.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
+#include "DataModel/entity/ValueHolder.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Events/Tasks.h"
-#include "DataModel/MemberSet/NestedMember.h"
-#include "DataModel/entity/ValueHolder.h"
 
 #include <algorithm>
 #include <iterator>

@@ -3,9 +3,9 @@
 #include "DataModel/Refs/StrongRef.h"
 
 namespace Qv {
-// A reference is null, plain or pending. A plain one holds a segment and an id. A pending one names an entity in another
-// document, and becomes plain once that has been loaded. It reads as null while its entity is not loaded or is deleted,
-// and finds it again when an undo or redo brings it back. It also finds an entity whose deletion is under way.
+// A reference is null, plain or pending. A plain one holds a segment and an id. A pending one names an entity in
+// another document, and becomes plain once that has been loaded. It reads as null while its entity is not loaded or is
+// deleted, and finds it again when an undo or redo brings it back. It also finds an entity whose deletion is under way.
 // A look may change it, so even a constant reference is for one thread at a time; threads share a LockingPassiveRef.
 class PassiveRefBase {
 public:
@@ -39,7 +39,7 @@ public:
   const XSegEntityRef* xSegRef() const { return m_pXSegRef; }
   bool isTargetLoaded() const;
   bool isUptoDate() const;
-  void loadTarget(Status& status);  // may open a document; a failure leaves the reference as it was
+  void loadTarget(Status& status);            // may open a document; a failure leaves the reference as it was
   void acceptsTarget(bool (*test)(Entity*));  // as for strong references
 
   // What is known of the target without loading it.

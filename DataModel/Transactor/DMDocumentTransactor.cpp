@@ -85,7 +85,8 @@ struct DocumentMigration {
 class DMDocumentPacket : public TransactionPacket {
 public:
   using State = std::shared_ptr<const DocumentState>;
-  DMDocumentPacket(const Document* document, State start, std::shared_ptr<const DMDocumentTransactor::Migrations> migrations)
+  DMDocumentPacket(const Document* document, State start,
+                   std::shared_ptr<const DMDocumentTransactor::Migrations> migrations)
       : TransactionPacket(nullptr),
         m_pDocument(document),
         m_pMigrations(std::move(migrations)),
@@ -122,7 +123,7 @@ private:
   const Document* m_pDocument;
   const std::shared_ptr<const DMDocumentTransactor::Migrations> m_pMigrations;
   mutable std::size_t m_nMigrations;  // how many of them the states hold
-  mutable State m_start, m_end;  // the end is null while the transaction is open
+  mutable State m_start, m_end;       // the end is null while the transaction is open
   const unsigned m_fileVersion;
   const std::size_t m_saves;
 };
@@ -257,7 +258,8 @@ DMDocumentTransactor::Migrating::~Migrating() {
   DocumentMigration migration{
       {}, {}, m_pBefore->componentReferenceData, after.componentReferenceData, m_pBefore->properties, after.properties};
   for (Asset* const asset : assetsOnlyIn(after, *m_pBefore))
-    (std::ranges::count(after.assets, AssetHandle(asset)) > 0 ? migration.newAssets : migration.newHiddenAssets).emplace_back(asset);
+    (std::ranges::count(after.assets, AssetHandle(asset)) > 0 ? migration.newAssets : migration.newHiddenAssets)
+        .emplace_back(asset);
   transactor->m_pMigrations->push_back(std::move(migration));
 }
 

@@ -55,15 +55,15 @@ public:
 
 private:
   static DMDocumentTransactor* of(const Document* document);  // null: it has none
-  DMDocumentPacket* packetToUndo() const;  // null: nothing to do
+  DMDocumentPacket* packetToUndo() const;                     // null: nothing to do
   DMDocumentPacket* packetToRedo() const;
   std::shared_ptr<const DocumentState> presentState();
   void startReplay(const DMDocumentPacket& packet, const DocumentState& from, const DocumentState& to);
 
   const std::vector<Asset*> m_assets;
   std::shared_ptr<const DocumentState> m_pLastState;  // shared by the packets between two changes
-  bool m_bChangedSince = false;  // The document was saved or marked since the step that is replayed.
-  const std::shared_ptr<Migrations> m_pMigrations;    // shared with the packets, which catch up when they are used
+  bool m_bChangedSince = false;                     // The document was saved or marked since the step that is replayed.
+  const std::shared_ptr<Migrations> m_pMigrations;  // shared with the packets, which catch up when they are used
   bool m_bMigrating = false;
 };
 }

@@ -27,11 +27,11 @@ class MemberSet;
 class NameValueMap;
 class TransactionMgr;
 
-// An entity is made by its meta type or by its class's factory, and lives until its last StrongRef is gone. A PassiveRef
-// names it without keeping it. ConcreteEntityMetaType.h tells what a derived class has to declare.
-// Its members change only inside an EntityChange, on the thread that owns the document's transactions.
-// Two rules decide what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And
-// an entity is saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
+// An entity is made by its meta type or by its class's factory, and lives until its last StrongRef is gone. A
+// PassiveRef names it without keeping it. ConcreteEntityMetaType.h tells what a derived class has to declare. Its
+// members change only inside an EntityChange, on the thread that owns the document's transactions. Two rules decide
+// what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And an entity is
+// saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
 class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity>, public ScalableAllocated {
 public:
   static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;
@@ -80,8 +80,8 @@ public:
   // Identity
   uint64 id() const { return m_id; }
   Segment* segment() const { return m_pSegment; }  // null once the segment has closed over a leaked entity
-  Asset* asset() const;  // null in a standalone segment
-  DataModelTransactor* owningTransactor() const;  // null without a document
+  Asset* asset() const;                            // null in a standalone segment
+  DataModelTransactor* owningTransactor() const;   // null without a document
   EntityMetaType* metaType() const { return onMetaType(); }
   int refCount() const { return use_count(); }
   std::uint64_t sizeInBytes() const { return onSizeInBytes(); }
@@ -90,8 +90,8 @@ public:
   MemberSet* outerMemberSet() const;
   static int getObjectCount() { return s_nObjectCount; }
 
-  // State. An entity is creating until postCreation, and reports no changes meanwhile. It is scheduled for deletion from
-  // preDeletion on, unless an undo or redo brings it back, and destroying while its destructors run.
+  // State. An entity is creating until postCreation, and reports no changes meanwhile. It is scheduled for deletion
+  // from preDeletion on, unless an undo or redo brings it back, and destroying while its destructors run.
   bool isCreating() const { return m_bCreating; }
   void clearCreating();
   bool isDestroying() const { return m_bDestroying; }

@@ -11,9 +11,9 @@ namespace Qv {
 class Entity;
 
 // Open one on the stack before the change, on the thread that owns the document's transactions. The outermost scope of
-// an entity records its state, keeps it alive, and notifies once before and once after all that changes inside. An inner
-// scope only adds what the outer one doesn't cover. A scope does nothing for a null entity, while the entity is made or
-// destroyed, and while its asset or document is initialised, migrated or closed.
+// an entity records its state, keeps it alive, and notifies once before and once after all that changes inside. An
+// inner scope only adds what the outer one doesn't cover. A scope does nothing for a null entity, while the entity is
+// made or destroyed, and while its asset or document is initialised, migrated or closed.
 //
 // A receiver of the first notification may throw: the exception leaves the constructor, and the change is not made.
 // A change marks nothing dirty. The caller does that with Asset::markDirty; a request does it itself.

@@ -79,7 +79,8 @@ void Entity::migratingVersion(const EntityMetaType* type, std::uint32_t version)
   QV_CHECK(MetaType::isBaseOrSame(type, metaType()), "MetaType::isBaseOrSame(pMT, metaType())");
   if (m_pRare) {
     auto& versions = m_pRare->migratingVersions;
-    const auto found = std::find_if(versions.begin(), versions.end(), [type](const auto& one) { return one.type == type; });
+    const auto found =
+        std::find_if(versions.begin(), versions.end(), [type](const auto& one) { return one.type == type; });
     if (found != versions.end()) versions.erase(found);
   }
   if (version != type->version()) {

@@ -126,10 +126,10 @@ public:
   void sourceAsset(Asset* source) { m_pSourceAsset = source; }
 
   // Migration
-  bool isBehind();              // what is still to load is older in some way, and can only be loaded whole
-  void createAssetMigrators();  // begins a load, which one of the next two ends
-  void acceptMigration();       // after the segments' and the asset's migrators: marks and numbers
-  void abandonMigration();      // after a failure: marks and numbers stay as they were
+  bool isBehind();                           // what is still to load is older in some way, and can only be loaded whole
+  void createAssetMigrators();               // begins a load, which one of the next two ends
+  void acceptMigration();                    // after the segments' and the asset's migrators: marks and numbers
+  void abandonMigration();                   // after a failure: marks and numbers stay as they were
   void discardSegmentsFrom(unsigned index);  // closes those that migrators have made in a load that failed
   AssetMigrator* assetMigrator(const std::string& name) { return _assetMigrator(m_pAssetMigrators, name); }
   AssetMigrator* delayedAssetMigrator(const std::string& name) {
@@ -250,7 +250,7 @@ private:
   void resetDocTransactorEntityIfHere();
   std::vector<Segment*> segmentsToClose() const;
   bool closeSegments();
-  static void fireClosing(const std::vector<Segment*>& segments);
+  void fireClosing(const std::vector<Segment*>& segments) const;
   bool isStoredInBinary() const;
   static AssetMigrator* _assetMigrator(MigratorTable*, const std::string& name);
   void clearAssetMigrators();

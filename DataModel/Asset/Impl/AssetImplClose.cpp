@@ -10,6 +10,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Migration/Impl/Unrecorded.h"
 #include "DataModel/Refs/LockedStrongRef.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -27,7 +28,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/Migration/Impl/Unrecorded.h"
 
 #include <optional>
 

@@ -9,9 +9,9 @@
 #include "DataModel/Migration/Impl/Unrecorded.h"
 #include "DataModel/Migration/MigrationStateValidator.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
-#include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include <algorithm>
 #include <utility>
@@ -125,7 +125,8 @@ void AssetImpl::runDelayedMigrators(Status& status) {
   if (hasDueMigrator(/*delayed*/ true)) {
     const DMDocumentTransactor::Migrating migrating(m_pDocument);
     runAssetMigrators(/*delayed*/ true, running);
-    MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pAssetMigrators, m_pDelayedAssetMigrators});
+    if (running.isError())
+      MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pAssetMigrators, m_pDelayedAssetMigrators});
     markChangedByMigration();
   }
   m_migrationStage = running.isError() ? EMigrationStage::eFailed : EMigrationStage::eNone;

@@ -12,11 +12,11 @@
 #include "DataModel/Migration/Impl/MigratorTable.h"
 #include "DataModel/Migration/Impl/Unrecorded.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
-#include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
@@ -148,7 +148,7 @@ bool DocumentImpl::runDocumentMigrators(Status& status) {
   const Unrecorded unrecorded(m_nUnrecorded);
   const DMDocumentTransactor::Migrating migrating(m_pDocument);
   m_pDocumentMigrators->run(status);
-  MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pDocumentMigrators});
+  if (status.isError()) MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pDocumentMigrators});
   m_executedMigrators = m_pDocumentMigrators->executedMigrators();
   for (const Asset* const asset : collectAllAssets()) asset->impl()->markChangedByMigration();
   m_bMigrated = true;

@@ -1,10 +1,10 @@
 #pragma once
 // The migration helpers of one segment, which all loading threads add and remove at once.
 #include <array>
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <memory>
 #include <tbb/spin_mutex.h>
 #include <utility>
-#include <boost/unordered/unordered_flat_map.hpp>
 
 namespace Qv {
 class MetaType;

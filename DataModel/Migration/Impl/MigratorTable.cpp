@@ -14,7 +14,8 @@ MigratorTable::~MigratorTable() {
   for (Slot& slot : m_slots) delete slot.migrator.exchange(nullptr);
 }
 
-void MigratorTable::declare(std::size_t index, const std::string& name, const std::string& module, unsigned number, bool isDue) {
+void MigratorTable::declare(std::size_t index, const std::string& name, const std::string& module, unsigned number,
+                            bool isDue) {
   Slot& slot = m_slots[index];
   slot.name = name;
   slot.module = module;

@@ -4,12 +4,12 @@
 
 #include <atomic>
 #include <functional>
+#include <initializer_list>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
-#include <initializer_list>
 
 namespace Qv {
 class Entity;
@@ -46,7 +46,8 @@ public:
   void run(Status& status);
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
   // Raises the numbers above those of the migrators that have run to their end, so that a file which is saved after a
-  // later failure doesn't meet them again. A number stays low enough for those that are still due. Null tables are passed over.
+  // later failure doesn't meet them again. A number stays low enough for those that are still due. Null tables are
+  // passed over.
   static void raiseToExecuted(MaxMigratorNumbers& numbers, std::initializer_list<const MigratorTable*> tables);
   bool hasUnusedWork() const;  // a migrator that has not run was given entities or values
   void forgetEntities(const std::function<bool(const Entity*)>& isForgotten);

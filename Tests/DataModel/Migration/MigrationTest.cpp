@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/Samples/Date.h"
 #include "DataModel/Migration/DocumentMigrator.h"
 #include "DataModel/Migration/MigrationStateValidator.h"
 #include "DataModel/Migration/Samples/InternWorkerM.h"
@@ -32,12 +33,11 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
-#include "DataModel/MemberSet/Samples/Date.h"
 
 #include <fstream>
 #include <functional>
-#include <sstream>
 #include <list>
+#include <sstream>
 
 namespace Qv::MigrationTests {
 class Gauge;
@@ -451,8 +451,8 @@ TEST_F(MigrationTest, InARescuedFileOnlyWhatHasFailedRunsAgain) {
   m_documentType.appendDocumentMigrator("last", 2, "", "", "Gauges");
   MultiThreadOptionGroup::multiThreadLoad(false);
   const std::string old = bytes();
-  for (const auto& one : {std::pair<std::string, std::string>("delayed", "delayed delayed document last "),
-                          {"last", "last "}}) {
+  for (const auto& one :
+       {std::pair<std::string, std::string>("delayed", "delayed delayed document last "), {"last", "last "}}) {
     std::ofstream(ToHString(path()), std::ios::binary) << old;
     g_afterWork = [&](Migrator& migrator) {
       if (migrator.name() == one.first) throw std::runtime_error("No luck");

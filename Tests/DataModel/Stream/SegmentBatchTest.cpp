@@ -7,10 +7,10 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentEvents.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
-#include "DataModel/entity/NamedValues.h"
 
 #include <functional>
 
@@ -191,7 +191,8 @@ TEST_F(SegmentBatchTest, EachValueGetsItsHookOnce) {
   segment(SegmentType::eDesign)->rootEntity("calendar")->addValue("named", new Span);
   reopen();
   const StrongRef<Calendar> calendar = segment(SegmentType::eDesign)->rootEntity("calendar");
-  for (const Span& span : {calendar->plain, calendar->row.at(0), calendar->mixed.first, calendar->mixed.second.at(1), *calendar->getValue<Span>("named")})
+  for (const Span& span : {calendar->plain, calendar->row.at(0), calendar->mixed.first, calendar->mixed.second.at(1),
+                           *calendar->getValue<Span>("named")})
     EXPECT_EQ(std::pair(span.loads, span.from.postAssetLoadCount()), std::pair(1, 1));
 }
 }
