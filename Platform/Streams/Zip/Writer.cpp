@@ -109,7 +109,8 @@ std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& before
     m_end += partHead(entry).size() + entry.packed;
   }
   checkEntries(m_entries);  // what would be refused when it is opened must not replace a good file
-  forEachPiece(m_entries.size(), [this](std::size_t slot) { writePart(slot); });
+  // In turn: the kernel lets one thread write to a file at a time, and the others would spin on its lock.
+  for (std::size_t slot = 0; slot < m_entries.size(); ++slot) writePart(slot);
   const std::vector<std::uint8_t> end = directory();
   m_target.file().writeAt(end.data(), end.size(), m_end);
   m_target.flush();
