@@ -16,6 +16,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipFolder.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 
 namespace Qv {
 BlobPart* BlobPart::make(BlobPartFolder* folder, const std::wstring& path) {
@@ -85,10 +87,14 @@ bool BlobPart::createZipPartFromFile(const std::wstring& sourceFile) {
 bool BlobPart::storeExternally(const std::wstring& sourceFile) {
   const SaveContext* const context = asset()->impl()->saveContext();
   const std::wstring base = context ? context->externalBlobsBase() : ExternalRecord::baseOf(asset()->document());
-  const ExternalRecord record(base, context ? context->assetName(asset()) : asset()->name(), m_name, sourceFile);
-  if (!record.copyIn(sourceFile, base)) return false;
-  DocumentStreamer::removePendingFileDeletion(asset()->document(), record.file(base));
-  m_pZipPart = record.write(*m_pFolder->zipFolder(), zipPartName());
+  ExternalFiles& files = context ? context->externalFiles() : asset()->document()->impl()->externalFiles();
+  std::optional<ExternalRecord> record = m_recordBase == base ? ExternalRecord::read(m_pZipPart) : std::nullopt;
+  if (!record || !files.mayReplace(*record, base))
+    record = files.reserve({base, context ? context->assetName(asset()) : asset()->name(), m_name, {}}, base);
+  record->sourcePath(sourceFile);
+  if (!files.store(sourceFile, *record, base)) return false;
+  DocumentStreamer::removePendingFileDeletion(asset()->document(), record->place(base));
+  m_pZipPart = record->write(*m_pFolder->zipFolder(), zipPartName());
   m_recordBase = base;
   return true;
 }
@@ -98,7 +104,12 @@ bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
   if (!folder) return false;
   if (!hasExternalFile()) return folder->extractPartToFile(targetFile, zipPartName());
   const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
-  return record && record->copyOut(m_recordBase, targetFile);
+  return record && record->copyOut(storedExternalFile(), targetFile);
+}
+
+std::wstring BlobPart::storedExternalFile() const {
+  const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
+  return record ? asset()->document()->impl()->externalFiles().file(*record, m_recordBase) : std::wstring();
 }
 
 bool BlobPart::shareContent(const BlobPart& other) {
@@ -107,13 +118,13 @@ bool BlobPart::shareContent(const BlobPart& other) {
   return m_pZipPart;
 }
 
-// None when the record holds there already. One whose file is gone stays as it is.
-std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& documentPath) const {
+// None when the record is relative to that path already, or when its file is gone: it stays as it is then.
+std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& documentPath, ExternalFiles& files) const {
   if (!hasExternalFile() || m_recordBase == documentPath) return std::nullopt;
-  const std::optional<ExternalRecord> old = ExternalRecord::read(m_pZipPart);
-  const std::wstring file = old ? old->file(m_recordBase) : std::wstring();
+  const std::wstring file = storedExternalFile();
   if (file.empty()) return std::nullopt;
-  return ExternalCopy{file, {documentPath, asset()->name(), m_name, old->sourcePath()}, documentPath};
+  const ExternalRecord wanted(documentPath, asset()->name(), m_name, ExternalRecord::read(m_pZipPart)->sourcePath());
+  return ExternalCopy{file, files.reserve(wanted, documentPath), documentPath};
 }
 
 void BlobPart::deleteFromDisk() {
@@ -124,9 +135,15 @@ void BlobPart::deleteFromDisk() {
 
 // The caller takes the zip part out of the package. The saved document needs the external file until it is replaced.
 void BlobPart::releaseStorage() {
-  if (m_bOwner && m_pZipPart && hasExternalFile())
-    DocumentStreamer::addPendingFileDeletion(asset()->document(), externalFilePath());
+  if (m_bOwner) deleteExternalFileAfterSave();
   m_pZipPart = nullptr;
+}
+
+// A record that has not followed the document to its new path names a file of the old document.
+void BlobPart::deleteExternalFileAfterSave() const {
+  if (!hasExternalFile() || m_recordBase != asset()->document()->absolutePath()) return;
+  if (const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart); record && record->isBeside(m_recordBase))
+    DocumentStreamer::addPendingFileDeletion(asset()->document(), record->place(m_recordBase));
 }
 
 void BlobPart::clearZipCache() {

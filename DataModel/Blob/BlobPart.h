@@ -12,6 +12,7 @@ class Blob;
 class BlobPartFolder;
 class BlobSerializer;
 struct ExternalCopy;
+class ExternalFiles;
 class Status;
 class ZipPart;
 
@@ -50,7 +51,8 @@ public:
   void erase() { m_bErased = true; }
 
   bool isStored() const { return m_pZipPart; }
-  // The file is read now. False when it can't be read or stored; the part then holds what it held.
+  // The file is read now. False when it can't be read or stored; the part then holds what it held. An external
+  // file that the saved document uses is replaced only when the document is.
   bool createZipPartFromFile(const std::wstring& sourceFile);
   // False, with the target as it was, when the content is missing or damaged. Given an empty target, an external part
   // overwrites the file that it was stored from: a path that the document's author chose, and that tells the names of
@@ -62,6 +64,7 @@ public:
   void loadData(Status&);                 // makes the blob, unless there is one
 
 private:
+  friend class AssetImpl;
   friend class Blob;
   friend class BlobHistory;
   friend class BlobPartFolder;
@@ -72,8 +75,10 @@ private:
   std::wstring zipPartName() const;
   bool storeExternally(const std::wstring& sourceFile);
   void releaseStorage();
+  void deleteExternalFileAfterSave() const;
   bool shareContent(const BlobPart& other);
-  std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath) const;
+  std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath, ExternalFiles&) const;
+  std::wstring storedExternalFile() const;  // with its newest bytes; empty when there is none
 
   BlobPartFolder* const m_pFolder;
   ZipPart* m_pZipPart = nullptr;

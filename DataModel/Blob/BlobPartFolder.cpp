@@ -9,6 +9,10 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/ZipFolder.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/SaveContext.h"
 
 namespace Qv {
 bool BlobPartFolder::LessCaseInsensCompare::operator()(const std::wstring& a, const std::wstring& b) const {
@@ -165,10 +169,11 @@ bool BlobPartFolder::deleteFromDisk() {
 }
 
 void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status& status) {
+  ExternalFiles& files = asset()->document()->impl()->externalFiles();
   for (const auto& [path, part] : m_blobParts) {
-    const std::optional<ExternalCopy> copy = part->externalCopyFor(documentPath);
+    const std::optional<ExternalCopy> copy = part->externalCopyFor(documentPath, files);
     if (!copy) continue;
-    if (!copy->make(status)) return;
+    if (!files.store(*copy, status)) return;
     copy->record.write(*zipFolder(), part->zipPartName());
     part->m_recordBase = documentPath;
   }
@@ -176,8 +181,9 @@ void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status&
 
 void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath,
                                          ExternalCopies& toMake) const {
+  ExternalFiles& files = asset()->impl()->saveContext()->externalFiles();
   for (const auto& [path, part] : m_blobParts) {
-    if (std::optional<ExternalCopy> one = part->externalCopyFor(documentPath)) {
+    if (std::optional<ExternalCopy> one = part->externalCopyFor(documentPath, files)) {
       one->record.write(copy, part->zipPartName());
       toMake.push_back(std::move(*one));
     }

@@ -48,7 +48,8 @@ public:
   std::wstring toString() const;
 
   // For a package that goes to another path. The first copies the files of the external parts there and rewrites their
-  // records. The second writes such records into a copy of this folder, and leaves the files to the caller.
+  // records. The second, for the asset's save context, writes such records into a copy of this folder and leaves the
+  // files to the caller.
   void moveExternalFiles(const std::wstring& documentPath, Status&);
   void copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, std::vector<ExternalCopy>& toMake) const;
 

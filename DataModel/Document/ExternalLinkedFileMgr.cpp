@@ -1,6 +1,5 @@
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
 
-#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 
 namespace Qv {
@@ -10,21 +9,13 @@ bool ExternalLinkedFileMgr::registerFile(const Document* document, const std::ws
   boost::system::error_code error;
   if (!bfs::exists(path, error)) return false;
   const std::lock_guard lock(m_mutex);
-  std::vector<std::wstring>& files = m_files[document];
-  if (std::find(files.begin(), files.end(), path) != files.end()) return false;
-  files.push_back(path);
-  return true;
+  return m_files[document].insert(path).second;
 }
 
 bool ExternalLinkedFileMgr::unregisterFile(const Document* document, const std::wstring& path) {
   const std::lock_guard lock(m_mutex);
   const auto found = m_files.find(document);
-  if (found == m_files.end()) return false;
-  const auto file = std::find(found->second.begin(), found->second.end(), path);
-  if (file == found->second.end()) return false;
-  found->second.erase(file);
-  if (found->second.empty()) m_files.erase(found);
-  return true;
+  return found != m_files.end() && found->second.erase(path) != 0;
 }
 
 void ExternalLinkedFileMgr::deleteFiles(const Document* document) {

@@ -3,7 +3,7 @@
 #include <map>
 #include <mutex>
 #include <string>
-#include <vector>
+#include <set>
 
 namespace Qv {
 class Document;
@@ -17,6 +17,6 @@ public:
 
 private:
   std::mutex m_mutex;
-  std::map<const Document*, std::vector<std::wstring>> m_files;
+  std::map<const Document*, std::set<std::wstring>> m_files;
 };
 }

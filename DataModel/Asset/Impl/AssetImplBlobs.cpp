@@ -6,7 +6,6 @@
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Streams/ZipFolder.h"
@@ -80,8 +79,7 @@ void AssetImpl::copyExternalRecords(const ZipFolder& copy, const std::wstring& p
 
 void AssetImpl::deleteExternalFilesAfterSave() const {
   forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) {
-    for (const auto& [path, part] : folder.mapBlobParts())
-      if (part->isExternal()) DocumentStreamer::addPendingFileDeletion(m_pDocument, part->externalFilePath());
+    for (const auto& [path, part] : folder.mapBlobParts()) part->deleteExternalFileAfterSave();
   });
 }
 }

@@ -150,7 +150,7 @@ void Backup::read() {
 // The package is taken after a cancel too, so that the waiting UI thread does not have to free it.
 void Backup::endReading() {
   if (!std::exchange(m_bReading, false)) return;
-  if (m_pContext) m_pPackage = m_pContext->takePackage();
+  if (m_pContext) m_writePackage = m_pContext->takePackageWriter();
   AutoSaveGate::endReading([context = std::move(m_pContext)]() mutable { context.reset(); });
 }
 
@@ -165,7 +165,8 @@ bool Backup::write() {
   const std::wstring& path = m_entry.autoSavedFile();
   guarded([&] {
     if (m_place.subFolder.empty()) announce();
-    if (!m_pPackage->save(m_status)) return;
+    m_writePackage(m_status);
+    if (m_status.isError()) return;
     boost::system::error_code error;
     const bool hasMetaFile =
         !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <memory>
+#include <functional>
 
 namespace Qv {
 class AutoSaveContext;
@@ -54,7 +55,7 @@ private:
   bool m_bReading = false;
   std::shared_ptr<ZipPackage> m_pPrevious;
   std::shared_ptr<AutoSaveContext> m_pContext;  // goes to the thread that takes the document back
-  std::unique_ptr<ZipPackage> m_pPackage;
+  std::function<void(Status&)> m_writePackage;
   Status m_status;
 };
 }

@@ -5,7 +5,6 @@
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
-#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Commands/TestFiles.h"
@@ -46,8 +45,8 @@ void BlobHistory::keepPart(const BlobPart& part) {
   std::optional<ZipContent> content;
   if (!part.isExternal())
     content = part.m_pZipPart->content().detached();
-  else if (const std::optional<ExternalRecord> record = ExternalRecord::read(part.m_pZipPart))
-    content = ZipContent::ofFile(record->file(part.m_recordBase));
+  else
+    content = ZipContent::ofFile(part.storedExternalFile());
   if (content) m_parts[keyOf(part.folder()->name(), part.name())] = {*content, part.isExternal(), part.isOwner()};
 }
 

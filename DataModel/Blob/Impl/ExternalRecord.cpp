@@ -5,7 +5,6 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
-#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
@@ -155,6 +154,18 @@ std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {
   return bfs::path(base).replace_extension(".Blobs").wstring();
 }
 
+ExternalRecord ExternalRecord::numbered(unsigned number) const {
+  ExternalRecord record = *this;
+  record.m_place.insert(m_place.size() - bfs::path(m_place).extension().wstring().size(), formatText(L" (%1%)", number));
+  return record;
+}
+
+ExternalRecord ExternalRecord::withSuffix(const std::wstring& suffix) const {
+  ExternalRecord record = *this;
+  record.m_place += suffix;
+  return record;
+}
+
 bool ExternalRecord::isBeside(const std::wstring& base) const {
   return bfs::path(m_place).parent_path() == bfs::path(blobsFolder(base)).filename();
 }
@@ -177,14 +188,7 @@ bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base
   return isInsideFolderOf(base, target) && copyBlob(source, target);
 }
 
-bool ExternalRecord::copyOut(const std::wstring& base, const std::wstring& target) const {
-  const std::wstring source = file(base);
-  return !source.empty() && copyBlob(source, target.empty() ? m_sourcePath : target);
-}
-
-bool ExternalCopy::make(Status& status) const {
-  if (record.copyIn(source, base)) return true;
-  status.addError(formatText(L"The file \"%1%\" could not be copied to \"%2%\".", source, record.place(base)));
-  return false;
+bool ExternalRecord::copyOut(const std::wstring& file, const std::wstring& target) const {
+  return !file.empty() && copyBlob(file, target.empty() ? m_sourcePath : target);
 }
 }

@@ -29,7 +29,11 @@ public:
   static bool copyAllFiles(const std::wstring& base, const std::wstring& copy);
   static std::wstring blobsFolder(const std::wstring& base);
 
+  ExternalRecord numbered(unsigned number) const;  // "ASSET-PART (2).png" for "ASSET-PART.png"
+  ExternalRecord withSuffix(const std::wstring&) const;
+
   const std::wstring& sourcePath() const { return m_sourcePath; }
+  void sourcePath(const std::wstring& path) { m_sourcePath = path; }
   bool isBeside(const std::wstring& base) const;       // in the folder of blobs that has the base's name
   std::wstring place(const std::wstring& base) const;  // the full path
   // The same when a file is there, else empty. Empty too when a symbolic link leads out of the base's folder.
@@ -37,7 +41,7 @@ public:
 
   // Both replace their target whole or not at all. An empty target is the path that the file was stored from.
   bool copyIn(const std::wstring& source, const std::wstring& base) const;
-  bool copyOut(const std::wstring& base, const std::wstring& target) const;
+  bool copyOut(const std::wstring& file, const std::wstring& target) const;
 
 private:
   ExternalRecord() = default;
@@ -49,7 +53,6 @@ struct ExternalCopy {  // of an external file, to its place beside another docum
   std::wstring source;
   ExternalRecord record;
   std::wstring base;
-  bool make(Status&) const;
 };
 using ExternalCopies = std::vector<ExternalCopy>;
 }

@@ -27,6 +27,8 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "Platform/Events/Delivery.h"
 
 #include <boost/filesystem/path.hpp>
 
@@ -39,7 +41,8 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
       m_identifier(UuidGenerator::generateRandomUuid()),
       m_currentVersion(UuidGenerator::generateRandomUuid()),
       m_bOnDisk(!path.empty()),
-      m_nPersistedVersion(Document::latestPersistedVersion()) {
+      m_nPersistedVersion(Document::latestPersistedVersion()),
+      m_pExternalFiles(std::make_unique<ExternalFiles>(document)) {
   if (path.empty()) {
     m_documentName = StringTable::getLocalizedString("QvDataModel", "lclzDefaultDocumentName", "Untitled");
     m_description = Document::defaultDescription();
@@ -110,6 +113,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   const EChangeType before = m_eChangeType;
   if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
   const Busy busy(this);
+  const Irrevocable irrevocable;  // The change has been made; without its mark no save would write it.
   if (type != EChangeType::eSmudge) m_changeStamp = ++m_lastChangeStamp;
   DocumentEventSource* const source = DocumentEventSource::get();
   const bool told = source->hasSubscriptions();

@@ -19,6 +19,7 @@ class ArchiveFolder;
 class DataModelTransactor;
 class DocTransactorEntity;
 class DocumentSaveContext;
+class ExternalFiles;
 class IROInspector;
 class LinkMgr;
 class MigratorTable;
@@ -140,12 +141,14 @@ public:
   bool addCloseDelay();  // false: it is closing already
   void removeCloseDelay();
   bool isBusy() const;  // this thread is in the middle of work on it, or of one of its events
+  void enterBusy() { ++m_nBusy; }
+  void leaveBusy() { --m_nBusy; }
   // While one lives, a close is refused. It is for operations that call the application in other ways than by events
   // about this document, which guard themselves.
   class Busy {
   public:
-    explicit Busy(DocumentImpl* document) : m_pDocument(document) { ++document->m_nBusy; }
-    ~Busy() { --m_pDocument->m_nBusy; }
+    explicit Busy(DocumentImpl* document) : m_pDocument(document) { document->enterBusy(); }
+    ~Busy() { m_pDocument->leaveBusy(); }
     Busy(const Busy&) = delete;
     Busy& operator=(const Busy&) = delete;
 
@@ -185,6 +188,7 @@ public:
   Segment* docDataSegment();                         // as the provider of its type answers; null without one
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage>);
+  ExternalFiles& externalFiles() const { return *m_pExternalFiles; }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
 
   // What the readers of a package hand over
@@ -430,6 +434,7 @@ private:
   boost::uuids::uuid m_activeAssetGuid{};       // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
+  const std::unique_ptr<ExternalFiles> m_pExternalFiles;
 
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;

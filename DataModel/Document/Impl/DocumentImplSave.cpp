@@ -22,6 +22,7 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -97,7 +98,12 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
+    m_pExternalFiles->startSave();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] { context->beforeReplace(); });
+    if (!status.isError()) {
+      context->fileReplaced();
+      m_pExternalFiles->commit(m_absolutePath, status);
+    }
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));
   } catch (...) {
@@ -108,7 +114,6 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     context->setSaveState(DocumentSaveContext::eSaveFailed);
     AppLogMgr::appLogEx(AppLogMgr::eFailure, L"Document save failed: " + status.toString(), "Qv::DocumentImpl::save");
   } else {
-    context->fileReplaced();
     markSaved();
   }
   OperationContext::endOperation(
@@ -205,6 +210,8 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   });
   m_previousSavePath = m_path;
   AutoSaveController::get()->enable(m_pDocument);
+  for (const std::wstring& file : ExternalFiles::placesOfNeighbours(m_absolutePath))
+    DocumentStreamer::removePendingFileDeletion(m_pDocument, file);
   if (context->isSaveAs())
     DocumentStreamer::clearPendingFileDeletions(m_pDocument);
   else

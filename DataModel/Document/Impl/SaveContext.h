@@ -19,6 +19,7 @@ namespace Qv {
 class Asset;
 class BlobSerializerTrigger;
 class Document;
+class ExternalFiles;
 class IBinaryWriteStream;
 class ImageSerializer;
 class LinkMgr;
@@ -67,9 +68,9 @@ public:
 
   // The blobs and blob folders that are made while the context is attached to an asset belong to the context.
   BlobLists& blobLists() { return m_blobLists; }
-  virtual std::wstring externalBlobsBase() const {
-    return m_path;
-  }                                                           // the document file that external parts are stored beside
+  // The document file that external parts are stored beside, and the files that are stored for it.
+  virtual std::wstring externalBlobsBase() const { return m_path; }
+  virtual ExternalFiles& externalFiles() const = 0;
   virtual const std::wstring& assetName(const Asset*) const;  // under which the asset is written
   // The entity's part name is about to change; the end of the context puts the present one back. Any thread.
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);

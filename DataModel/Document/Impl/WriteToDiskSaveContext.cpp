@@ -253,7 +253,7 @@ void WriteToDiskSaveContext::read(Status& status) {
     if (!QV_CHECK(m_pSegmentSaver)) return own.addError(L"The save was not prepared.");
     const std::unique_ptr<SegmentSaver> saver = std::move(m_pSegmentSaver);
     for (const ExternalCopy& copy : m_externalCopies)
-      if (!(m_bAutoSaving && AutoSaveGate::isCancelling())) copy.make(own);
+      if (!(m_bAutoSaving && AutoSaveGate::isCancelling())) m_pExternalFiles->store(copy, own);
     if (!own.isError()) saver->write(own);
     if (own.isError()) return;
     if (!m_bAutoSaving && !m_bSkipPreviews) savePreviews();
@@ -283,13 +283,18 @@ void WriteToDiskSaveContext::saveDocumentManifest() {
 
 // Writing
 
-std::unique_ptr<ZipPackage> WriteToDiskSaveContext::takePackage() { return std::move(m_pPackage); }
+std::function<void(Status&)> WriteToDiskSaveContext::takePackageWriter() {
+  return [package = std::move(m_pPackage), files = m_pExternalFiles, path = m_path,
+          isWhole = m_saveState == eWritePending](Status& status) {
+    if (isWhole && package && package->save(status)) files->commit(path, status);
+  };
+}
 
 void WriteToDiskSaveContext::writePackage(Status& status) {
   runStep(status, [this](Status& own) {
     boost::system::error_code error;  // the save tells what is wrong with the place
     boost::filesystem::create_directories(boost::filesystem::path(m_path).parent_path(), error);
-    if (QV_CHECK(m_pPackage)) m_pPackage->save(own);
+    if (QV_CHECK(m_pPackage) && m_pPackage->save(own)) m_pExternalFiles->commit(m_path, own);
   });
 }
 }

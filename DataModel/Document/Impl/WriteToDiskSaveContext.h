@@ -4,7 +4,7 @@
 // Each asset goes one of two ways. A loaded one is written, its entities' hooks making its blobs anew. Any other is
 // copied: its folder is shared with the stored package, and only its manifest is brought up to date. The steps are
 // prepare, read and writePackage; after one that fails the others do nothing, and the target stays as it was.
-#include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/Impl/DocumentManifest.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 
@@ -32,8 +32,8 @@ public:
   // target. Of the documents it reads only entities and blobs, and it holds no entity afterwards.
   void read(Status&);
   void writePackage(Status&);
-  // The package outlives the context. It may be saved only when no step has failed.
-  std::unique_ptr<ZipPackage> takePackage();
+  // Instead of writePackage: a function that owns the package and writes it after the context's end. It writes nothing when a step has failed.
+  std::function<void(Status&)> takePackageWriter();
 
   // Whether the asset's stored folder would be wrong in this package, so that the asset has to be loaded.
   bool needsLoading(const Asset*) const;
@@ -42,6 +42,7 @@ public:
   const boost::uuids::uuid& documentIdentifier() const override { return m_documentIdentifier; }
   bool isCopyingAssetToDisk() const override { return true; }
   bool isWritten(const Asset* asset) const override { return m_written.contains(asset); }
+  ExternalFiles& externalFiles() const override { return *m_pExternalFiles; }
   ZipPackage* package() const { return m_pPackage.get(); }
   Document* document() const { return m_pDocument; }  // null for a new document
   boost::uuids::uuid activeAssetGuid() const;
@@ -71,7 +72,8 @@ private:
   Document* const m_pDocument = nullptr;
   const boost::uuids::uuid m_documentIdentifier;
   ESaveState m_saveState = eWritePending;
-  std::unique_ptr<ZipPackage> m_pPackage;
+  std::shared_ptr<ZipPackage> m_pPackage;
+  const std::shared_ptr<ExternalFiles> m_pExternalFiles = std::make_shared<ExternalFiles>();
   const Asset* m_pActiveAsset = nullptr;
   std::unordered_map<const Asset*, ZipFolder*> m_folders;
   std::unordered_set<const Asset*> m_written;

@@ -77,4 +77,5 @@ const boost::uuids::uuid& WriteToDocumentSaveContext::guid(const Asset* asset) {
 }
 
 std::wstring WriteToDocumentSaveContext::externalBlobsBase() const { return ExternalRecord::baseOf(m_pTargetDocument); }
+ExternalFiles& WriteToDocumentSaveContext::externalFiles() const { return m_pTargetDocument->impl()->externalFiles(); }
 }

@@ -25,6 +25,7 @@ public:
   bool isCopyingAssetToDocument() const override { return true; }
   const std::wstring& assetName(const Asset* asset) const override { return uniqueAssetName(asset); }
   std::wstring externalBlobsBase() const override;
+  ExternalFiles& externalFiles() const override;
 
 private:
   void _assignAssetGuids(Status&);
