@@ -1,5 +1,7 @@
 #pragma once
 // An asset: a named, typed unit of one document. It holds segments, blobs and references to other assets.
+// Its document owns it, and it belongs to the UI thread. An asset of an opened file is half open: it has its name,
+// references and empty segments, and gets its entities from fullyInitializeIfNeeded().
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "DataModel/Segment/SegmentType.h"
@@ -39,6 +41,7 @@ public:
   static Asset* create(Document*, const std::wstring& name, const AssetType*,
                        DataModelUuidGenerator*,  // owned by the asset
                        std::shared_ptr<const AssetSubType>);
+  // A hidden asset belongs to its parent, an asset of the same document. It becomes visible when the parent goes.
   static Asset* createHidden(Document*, Asset* parent, const std::wstring& name, AssetType*, DataModelUuidGenerator*);
   static Asset* load(Document*, const std::wstring& name, const AssetType*, std::shared_ptr<const AssetSubType>,
                      const boost::uuids::uuid& guid, bool hidden);  // for the package readers
@@ -48,6 +51,7 @@ public:
   AssetImpl* impl() const { return m_pImpl; }
   Document* document() const;
   const std::wstring& name() const;
+  // The guid stays for the asset's life; a copy in another document gets a new one. The revision changes with the content, so that referencing assets can tell.
   const boost::uuids::uuid& guid() const;
   const boost::uuids::uuid& revisionGuid() const;
   void revisionGuid(const boost::uuids::uuid&);
@@ -66,12 +70,14 @@ public:
   // A name stands for a folder of the package: it is not empty and doesn't end in the suffix of the active asset.
   static bool isValidName(const std::wstring& name);
   static const std::wstring& folderExtension();  // empty
+  // Null unless the add-in of the asset's type has made one.
   AssetAdapter* adapter() const;
   void adapter(AssetAdapter*);  // takes ownership and destroys the one before
 
   // Hidden assets
   bool isVisible() const;
   void makeVisible();
+  // The setter ignores null, and refuses a parent in another document or below this asset. It hides no visible asset.
   Asset* parentAsset() const;
   void parentAsset(Asset*);
   const std::vector<Asset*>& hiddenChildAssets() const;
@@ -79,20 +85,28 @@ public:
   // Life cycle
   void notifyOfHalfOpen();  // announces a loaded asset
   bool isOnDisk() const;
-  void fullyInitializeIfNeeded(Status&);  // loads the entities of this asset and of those it references
+  // Loads and migrates the entities of this asset and of those that it references. After a failure, which the status tells, it can be called again.
+  void fullyInitializeIfNeeded(Status&);
   bool fullyInitialized() const;
+  // Calls Entity::finalizeInitialization for the entities that were put off; one that answers false gets a second try.
   void finalizeInitialization();
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
+  // True when its type or a class of its entities is unknown here. A save keeps such an asset as it is stored.
   bool isAddInMissing() const;
-  bool close();         // true: the asset is deleted
-  void erase(Status&);  // closes the asset and drops its folder in the package
+  // True: the asset is deleted, and the document's history with it; the package keeps its folder. It refuses while the asset is locked, being loaded or saved, and from inside its own events and hooks. False too when it has leaked.
+  bool close();
+  // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal, which the active asset always gets.
+  void erase(Status&);
+  // Takes the asset out of its document but keeps it whole, so that an undo can bring it back. The active one refuses.
   void markForDelete(Status&);
   bool isMarkedForDelete() const;
+  // True while the transaction that made the asset is undone.
   bool undone() const;
   bool isClosing() const;
   bool isLeaked() const;
 
   // Change state and saving
+  // A save writes only assets with a mark, so whoever changes entities marks their asset; that marks the document too. A smudge has the asset saved without making the document dirty. `newRevision` gives it a new revisionGuid().
   EChangeType changeType();
   void clearChange();
   void markChange(EChangeType, bool newRevision);
@@ -101,9 +115,12 @@ public:
   void markHardSmudge();  // with a new revision
   bool isSmudge() const;
   bool isDirty(bool askAdapter) const;
+  // Asks the document-management handlers, unless the asset is dirty already.
   bool canMarkDirty();
   bool needsAutoSave() const;
+  // True when an asset that it references has changed since this one was saved.
   bool needAudit() const;
+  // These two tell the save hooks of entities where the asset is being written.
   bool isAutoSaving() const;
   bool isCopyingToDocument() const;
 
@@ -115,6 +132,7 @@ public:
   bool isTransacting() const;
 
   // Segments
+  // The lookups answer the first segment that fits, or null. Names are compared exactly.
   Segment* segment(const std::string& name) const;
   Segment* segment(unsigned index) const;
   Segment* segment(SegmentType*) const;
@@ -142,8 +160,10 @@ public:
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
 
   // References to other assets. They never form a cycle; each holds a lock on its target.
+  // Adds a use to the reference to the target, which is made first, with a link when the target is in another document. The asset owns the reference. Null when it would close a cycle.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
+  // Each takes one use away; the reference goes with the last, or at once with `force`. False when there is none.
   bool removeAssetRef(const std::wstring& linkName);
   bool removeAssetRef(const Asset* target);
   bool removeAssetRef(const XAssetRef*, bool force);
@@ -163,7 +183,9 @@ public:
   void addLock(const std::wstring& name);  // a locked asset refuses to close
   void releaseLock(const std::wstring& name);
   int lockCount() const;
+  // False, with the reason in the status, for a name that is not valid or is taken, in any letter case.
   bool rename(Status&, const std::wstring& name);
+  // The file holds the properties. Setting one doesn't mark the asset.
   std::unordered_map<std::string, std::wstring> properties() const;
   void properties(const std::unordered_map<std::string, std::wstring>&);
   std::optional<std::wstring> property(const std::string& key) const;

@@ -1,5 +1,6 @@
 #pragma once
 // A document: one open design file, or a new one that was never saved. It belongs to the UI thread.
+// DocumentMgr makes, opens and owns documents; close() deletes one. A document owns its assets, its history and its links.
 #include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Graph/Cloud.h"
@@ -37,28 +38,38 @@ public:
   DocumentImpl* impl() const { return m_pImpl; }
 
   // Identity and state
+  // Null when the file's type is not registered.
   DocumentType* documentType() const;
   void documentType(DocumentType*);
+  // The identifier stays through all saves. A save as gives a new one, and a copy gets one each time it is opened. Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
   const boost::uuids::uuid& identifier() const;
   void identifier(const boost::uuids::uuid&, bool updateRegistry);
+  // The version names one state of the content. Each save adds it to the previously saved ones.
   const boost::uuids::uuid& currentVersion() const;
   const std::vector<boost::uuids::uuid>& previouslySavedVersions() const;
   bool isDescendedFrom(const boost::uuids::uuid& version) const;
+  // The format of the file, and the software that wrote it; the latter is 0 before the first save.
   unsigned persistedVersion() const;
   std::uint64_t lastSavedSoftwareVersion() const;
   unsigned sessionWideID() const;  // its handle in text commands
+  // False for XML. A file keeps its form; a new document takes it from the option `binaryPersistence`.
   bool isBinary() const;
   bool isTipVersion() const;
+  // True after an open or a successful save.
   bool isOnDisk() const;
   void onDisk(bool);
+  // True from the open of a crash-recovery copy until the next save.
   bool isRecoveredFile() const;
   void clearRecoveryFlag();
+  // These four are true while an open, a close or a save of the document is running.
   bool documentOpening() const;
   bool documentClosing() const;
   bool isClosing() const;
   bool documentSaving() const;
+  // Set once the document-management handlers have allowed an edit, so that they are not asked again.
   bool allowEditsToReadOnly() const;
   void allowEditsToReadOnly(bool);
+  // The following flags are kept for the application. No file holds them.
   bool supportsMultiWindow() const;
   void supportsMultiWindow(bool);
   bool managedByCommand() const;
@@ -75,6 +86,7 @@ public:
   void isNoUI(bool);
   const std::wstring& description() const;
   void description(const std::wstring&);
+  // One line for logs. `trimmed` shortens paths in the cloud cache.
   std::wstring toString(bool trimmed) const;
 
   // Change state. Dirty: the user has changed it. Smudged: it differs from its file, but nobody need be asked to save.
@@ -82,7 +94,9 @@ public:
   EChangeType changeType() const;
   void markChange(EChangeType, bool newVersion);
   void markDirty(bool newVersion);
+  // Declares the document clean without a save. The next save that takes place still writes the changes.
   void clearChange(bool newVersion);
+  // Also true when an asset is dirty, or, with `askAdapters`, when an asset's adapter says so.
   bool isDirty(bool askAdapters) const;
   bool isSmudge() const;
   bool needsAutoSave() const;
@@ -95,16 +109,19 @@ public:
   unsigned lockCount() const;
 
   // Transactions. Each document has a history of its own.
+  // Null between stopTransacting() and the next start.
   TransactionMgr* transactionMgr() const;
   bool isTransacting() const;
+  // Making or loading an asset starts the history. Stopping deletes it, and answers false when there was none.
   bool startTransacting();
   bool stopTransacting();
 
   // Assets: visible ones that the user works on, and hidden ones that other assets own
   unsigned assets() const;
+  // An index must be below the count. The other lookups answer null when nothing fits, and ignore the letter case of names.
   Asset* asset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&) const;
-  Asset* asset(const std::wstring& name) const;  // any letter case, like all names here
+  Asset* asset(const std::wstring& name) const;
   unsigned hiddenAssets() const;
   Asset* hiddenAsset(unsigned index) const;
   Asset* hiddenAsset(const boost::uuids::uuid&) const;
@@ -112,7 +129,9 @@ public:
   unsigned allAssets() const;
   Asset* allAsset(unsigned index) const;  // the visible ones come first
   Asset* findInAllAsset(const boost::uuids::uuid&) const;
+  // The visible asset of that name, else the first asset whose name begins so.
   Asset* bestAsset(const std::wstring& startOfName) const;
+  // The searches by type look at the visible assets only.
   Asset* findAsset(const std::string& typeIdentifier) const;
   Asset* findAsset(AssetType*) const;
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const std::string& subTypeIdentifier) const;
@@ -120,11 +139,14 @@ public:
   std::vector<Asset*> findAssets(const std::vector<std::string>& typeIdentifiers, bool includeSubTypes) const;
   std::vector<Asset*> findAssets(const AssetType*, const std::shared_ptr<const AssetSubType>&) const;
   std::vector<Asset*> findAssets(const AssetType*, bool includeSubTypes) const;
+  // Looks in this document first, then in those that its assets reference.
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
+  // The asset that the user works on. The file remembers it, and it cannot be erased. Setting it fires no event.
   Asset* activeAsset() const;
   bool activeAsset(Asset*);
   bool hasDirtyAsset(bool askAdapters) const;
   bool hasSmudgeAsset() const;
+  // The name itself when it is free; else "Body_2", "Body_3" and so on.
   std::wstring uniqueAssetName(const std::wstring& name) const;
   std::wstring uniqueAssetName(const AssetType*) const;
 
@@ -166,10 +188,12 @@ public:
   bool nonOrvidaCADFile() const;
   NonOrvidaDocumentType nonOrvidaCADFileType() const;
   const std::string& nonOrvidaCADFileMimeType() const;
+  // Custom flags last until the document closes; a missing one reads as empty.
   const std::map<std::string, std::string>& customFlags() const;
   std::string getCustomFlag(const std::string& key) const;
   void setCustomFlag(const std::string& key, const std::string& value);
   void removeCustomFlag(const std::string& key);
+  // The file holds both JSON blocks. Setting one doesn't mark the document, and ends the life of the reference that its getter answered.
   const JSONNode& getPropertiesData() const;
   void setPropertiesData(const JSONNode&);
   void addPropertiesData(const JSONNode&);
@@ -177,9 +201,11 @@ public:
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();
   std::vector<std::string> getComponentReferencedUrns() const;
+  // Asks DocumentMetaDataMgr anew for the cloud identity of the file.
   void syncCloudDocProperties(const std::wstring& path);
 
   // Read-only status
+  // The answers come from the document's inspectors (IROInspector). They are kept until updateReadOnlyFlag().
   bool isReadOnly() const;
   bool isReadOnly(ROType) const;
   std::map<ROType, bool> getReadOnlyStatus() const;
@@ -191,18 +217,24 @@ public:
   bool openedForEdit() const;
 
   // Names and paths
+  // The name follows the file's name until one is set. The silent setter fires no documentRenamed.
   std::wstring documentName() const;
   void documentName(const std::wstring&);  // the name stops following the file's
   void setDocumentNameSilently(const std::wstring&);
+  // The name with the cloud version and the mark of a recovered file.
   std::wstring displayName() const;
   std::wstring displayNameWithoutVersion() const;
   std::wstring displayVersion() const;
-  std::wstring bestPath() const;  // else the display name
+  // The path, or the display name while there is none.
+  std::wstring bestPath() const;
   const std::wstring& path() const;
   const std::wstring& absolutePath() const;  // where path() led when it was given, whatever the working folder is now
-  bool path(const std::wstring&);            // false when another open document has that path
+  // Tells where the next save writes, and marks the document and its assets dirty; no file is touched. False, with nothing changed, when another open document has that path or a save of this one is running.
+  bool path(const std::wstring&);
   void clearPath();                          // the document is unsaved and dirty afterwards
+  // For a document opened for reference, the file that its copy stands for; else path().
   const std::wstring& originalPath() const;
+  // Empty until this object has been saved.
   const std::wstring& previousSavePath() const;
 
   // Opening and migration
@@ -221,8 +253,9 @@ public:
   // On the UI thread. Writes the marked assets to path(), and the changed documents that this one references to theirs;
   // a document without marks that has a file is left alone. A file is replaced whole or not at all: after a failure the
   // old one is as it was, and the document can be saved again. Look at the status after a success too: its warnings
-  // name what could not be stored.
+  // name what could not be stored. A save from inside a save or a copy of the same document is refused.
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});
+  // Saves an out-of-date cloud document as the newest version of its design. Any other document is left alone.
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
   // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
   // document keeps the new path, and a save tries again. The path of another open document is refused, and so is that
@@ -230,7 +263,9 @@ public:
   void saveAs(const std::wstring& path, Status&);
   // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is.
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);
+  // The application calls it when the cloud has taken the saved version; links and the active asset's adapter are told.
   void finaliseSave(const std::wstring& lineageUrn);
+  // Copies the active asset's preview to the active asset of the package at the path.
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
   // Saves nothing. True: the document is deleted with its assets, and so are those that were open only because it
   // referenced them. It refuses while it is locked, and to receivers of events inside a save, an undo and the like.

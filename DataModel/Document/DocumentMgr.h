@@ -35,13 +35,16 @@ public:
   // Lookups. The manager owns the open documents; a lookup that finds none answers null.
   unsigned documents() const;
   Document* document(unsigned index) const;
+  // Any path that leads to the file finds its document, also a relative one or one through a symbolic link.
   Document* document(const std::wstring& path) const;
+  // Copies of a file share its identifier. Answers how many documents have it, and the n-th of them.
   std::pair<unsigned, Document*> document(const boost::uuids::uuid&,
-                                          unsigned n) const;  // how many, and the n-th of them
+                                          unsigned n) const;
   // The open documents that the node stands for, with the same documents below them as it has.
   std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
+  // Appends to the vector and answers its size. Given null, it answers how many documents have the lineage.
   unsigned documentsByLineage(const std::wstring& lineageId, std::vector<Document*>*, bool includeOpening,
                               bool skipOpenedForReference) const;
   std::vector<Document*> documentsByUrl(const std::wstring& url, bool includeOpening,
@@ -59,12 +62,16 @@ public:
   std::set<std::string> lineageUrls() const;
 
   // Assets in memory and what could not be closed
+  // Without `onlyLive` the vector is replaced and includes deleted and undone assets; with it the others are appended.
   void getAssetsInMemory(std::vector<Asset*>&, bool onlyLive) const;
+  // Appends the assets that are deleted or undone, and those that nothing locks.
   void getUnreferencedAssets(std::vector<Asset*>&) const;
+  // An asset or a document leaks when it is closed while the application still holds one of its entities.
   void getLeakedAssetsInMemory(std::vector<Asset*>&) const;
   const std::vector<Document*>& getLeakedDocsInMemory() const;
 
   // Document types
+  // A DocumentType calls these two itself.
   void registerType(DocumentType*);
   void unregisterType(DocumentType*);
   unsigned documentTypes() const;
@@ -73,12 +80,16 @@ public:
   DocumentType* documentType(const std::wstring& extension) const;  // with its point
   DocumentType* documentType(const AssetType*) const;
   DocumentType* documentType(const AssetType*, const std::wstring& path) const;
+  // Reads the file unless its document is open. False when it is missing, damaged or in XML.
   bool getAllAssetTypeFromDoc(const std::wstring& path, std::set<std::string>& typeIdentifiers) const;
 
-  // Creation: the document is clean, not on disk and without a path
+  // Creation. The manager owns the new document, which has no path and is not on disk.
+  // Opens the file as a new, dirty document with an identifier of its own. Null on failure, with the reason in the status.
   Document* create(const std::wstring& templatePath, Status&);
+  // These two make a clean document with one asset, which is the active one. The extension chooses the document type; without it the asset type does. Null when a type is null.
   Document* create(AssetType*, Status&, std::wstring extension = {});
   Document* create(AssetType*, const AssetSubType*, Status&, std::wstring extension = {});
+  // Makes a document of the default type without assets. It cannot be saved until it has one.
   Document* create(std::optional<boost::uuids::uuid> = std::nullopt);
   // These three make a document that is edited in the context of the parent, or of the parent's context document. Null
   // on failure, with the reason in the status.
@@ -107,9 +118,11 @@ public:
   // The name of the document's context folder, a number. Empty when it has none and none is to be made.
   std::wstring contextForDoc(const Document*, bool create);
   std::wstring getContextFolderName(const Document*, bool create);
+  // Answers whether the binary file could be read, and its document's identifier.
   std::pair<bool, std::string> readDocumentGuidFromDisk(const std::wstring& path);
 
   // Saving and closing
+  // Saves as Document::save does, each referenced document once. When one fails, all keep their marks. The second form too returns when the files are written; it fires documentSavedInBackground in place of documentSaved.
   void save(const std::vector<Document*>&, Status&);
   void saveInBackground(const std::vector<Document*>&, Status&);
   // Writes a binary package with the assets, which may come from several documents; these stay as they are. The path of
@@ -161,6 +174,7 @@ public:
 
   // Maintenance
   void remap(const std::wstring& oldPath, const std::wstring& newPath);  // the file was moved
+  // Checks the registry and the links of the open documents; the report tells what is wrong.
   bool validate(std::wstring& report) const;
   void addRecoveredXRefPath(const std::wstring&);
   void removeRecoveredXRefPath(const std::wstring&);
