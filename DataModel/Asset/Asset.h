@@ -51,7 +51,8 @@ public:
   AssetImpl* impl() const { return m_pImpl; }
   Document* document() const;
   const std::wstring& name() const;
-  // The guid stays for the asset's life; a copy in another document gets a new one. The revision changes with the content, so that referencing assets can tell.
+  // The guid stays for the asset's life; a copy in another document gets a new one. The revision changes with the
+  // content, so that referencing assets can tell.
   const boost::uuids::uuid& guid() const;
   const boost::uuids::uuid& revisionGuid() const;
   void revisionGuid(const boost::uuids::uuid&);
@@ -85,7 +86,8 @@ public:
   // Life cycle
   void notifyOfHalfOpen();  // announces a loaded asset
   bool isOnDisk() const;
-  // Loads and migrates the entities of this asset and of those that it references. After a failure, which the status tells, it can be called again.
+  // Loads and migrates the entities of this asset and of those that it references. After a failure, which the status
+  // tells, it can be called again.
   void fullyInitializeIfNeeded(Status&);
   bool fullyInitialized() const;
   // Calls Entity::finalizeInitialization for the entities that were put off; one that answers false gets a second try.
@@ -93,9 +95,11 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   // True when its type or a class of its entities is unknown here. A save keeps such an asset as it is stored.
   bool isAddInMissing() const;
-  // True: the asset is deleted, and the document's history with it; the package keeps its folder. It refuses while the asset is locked, being loaded or saved, and from inside its own events and hooks. False too when it has leaked.
+  // True: the asset is deleted, and the document's history with it; the package keeps its folder. It refuses while the
+  // asset is locked, being loaded or saved, and from inside its own events and hooks. False too when it has leaked.
   bool close();
-  // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal, which the active asset always gets.
+  // Closes the asset and drops its folder from the package; no undo brings it back. The status tells of a refusal,
+  // which the active asset always gets.
   void erase(Status&);
   // Takes the asset out of its document but keeps it whole, so that an undo can bring it back. The active one refuses.
   void markForDelete(Status&);
@@ -106,7 +110,8 @@ public:
   bool isLeaked() const;
 
   // Change state and saving
-  // A save writes only assets with a mark, so whoever changes entities marks their asset; that marks the document too. A smudge has the asset saved without making the document dirty. `newRevision` gives it a new revisionGuid().
+  // A save writes only assets with a mark, so whoever changes entities marks their asset; that marks the document too.
+  // A smudge has the asset saved without making the document dirty. `newRevision` gives it a new revisionGuid().
   EChangeType changeType();
   void clearChange();
   void markChange(EChangeType, bool newRevision);
@@ -160,7 +165,8 @@ public:
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
 
   // References to other assets. They never form a cycle; each holds a lock on its target.
-  // Adds a use to the reference to the target, which is made first, with a link when the target is in another document. The asset owns the reference. Null when it would close a cycle.
+  // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
+  // The asset owns the reference. Null when it would close a cycle.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   // Each takes one use away; the reference goes with the last, or at once with `force`. False when there is none.

@@ -8,6 +8,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DMDocumentTransactor.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
 
 namespace Qv {
@@ -18,7 +19,7 @@ AssetAdapter::AssetAdapter(Asset* asset) : m_pAsset(asset) { asset->adapter(this
 AssetAdapter::~AssetAdapter() { onPreDeletion(); }
 
 void AssetAdapter::destroy() {
-  onPreDelete();
+  catchAndAlert([this] { onPreDelete(); });
   delete this;
 }
 

@@ -6,8 +6,10 @@
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/BlobSerializer.h"
 #include "DataModel/Blob/Impl/BlobSteps.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -16,8 +18,6 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipFolder.h"
-#include "DataModel/Blob/Impl/ExternalFiles.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 
 namespace Qv {
 BlobPart* BlobPart::make(BlobPartFolder* folder, const std::wstring& path) {
@@ -142,7 +142,8 @@ void BlobPart::releaseStorage() {
 // A record that has not followed the document to its new path names a file of the old document.
 void BlobPart::deleteExternalFileAfterSave() const {
   if (!hasExternalFile() || m_recordBase != asset()->document()->absolutePath()) return;
-  if (const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart); record && record->isBeside(m_recordBase))
+  if (const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
+      record && record->isBeside(m_recordBase))
     DocumentStreamer::addPendingFileDeletion(asset()->document(), record->place(m_recordBase));
 }
 

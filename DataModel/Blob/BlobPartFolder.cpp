@@ -1,18 +1,18 @@
 #include "DataModel/Blob/BlobPartFolder.h"
 
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/ZipFolder.h"
-#include "DataModel/Blob/Impl/ExternalFiles.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Document/Impl/SaveContext.h"
 
 namespace Qv {
 bool BlobPartFolder::LessCaseInsensCompare::operator()(const std::wstring& a, const std::wstring& b) const {

@@ -307,7 +307,7 @@ const std::wstring& Document::path() const { return m_pImpl->path(); }
 const std::wstring& Document::absolutePath() const { return m_pImpl->absolutePath(); }
 bool Document::path(const std::wstring& path) {
   const Document* const open = DocumentMgr::get()->document(path);
-  if (open && open != this) return false;
+  if ((open && open != this) || documentSaving()) return false;
   m_pImpl->path(path, /*dirtying*/ true);
   return true;
 }

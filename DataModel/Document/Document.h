@@ -1,6 +1,7 @@
 #pragma once
 // A document: one open design file, or a new one that was never saved. It belongs to the UI thread.
-// DocumentMgr makes, opens and owns documents; close() deletes one. A document owns its assets, its history and its links.
+// DocumentMgr makes, opens and owns documents; close() deletes one. A document owns its assets, its history and its
+// links.
 #include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Graph/Cloud.h"
@@ -41,7 +42,8 @@ public:
   // Null when the file's type is not registered.
   DocumentType* documentType() const;
   void documentType(DocumentType*);
-  // The identifier stays through all saves. A save as gives a new one, and a copy gets one each time it is opened. Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
+  // The identifier stays through all saves. A save as gives a new one, and a copy gets one each time it is opened.
+  // Without `updateRegistry` DocumentMgr goes on finding the document by the old one.
   const boost::uuids::uuid& identifier() const;
   void identifier(const boost::uuids::uuid&, bool updateRegistry);
   // The version names one state of the content. Each save adds it to the previously saved ones.
@@ -118,7 +120,8 @@ public:
 
   // Assets: visible ones that the user works on, and hidden ones that other assets own
   unsigned assets() const;
-  // An index must be below the count. The other lookups answer null when nothing fits, and ignore the letter case of names.
+  // An index must be below the count. The other lookups answer null when nothing fits, and ignore the letter case of
+  // names.
   Asset* asset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&) const;
   Asset* asset(const std::wstring& name) const;
@@ -193,7 +196,8 @@ public:
   std::string getCustomFlag(const std::string& key) const;
   void setCustomFlag(const std::string& key, const std::string& value);
   void removeCustomFlag(const std::string& key);
-  // The file holds both JSON blocks. Setting one doesn't mark the document, and ends the life of the reference that its getter answered.
+  // The file holds both JSON blocks. Setting one doesn't mark the document, and ends the life of the reference that its
+  // getter answered.
   const JSONNode& getPropertiesData() const;
   void setPropertiesData(const JSONNode&);
   void addPropertiesData(const JSONNode&);
@@ -229,9 +233,10 @@ public:
   std::wstring bestPath() const;
   const std::wstring& path() const;
   const std::wstring& absolutePath() const;  // where path() led when it was given, whatever the working folder is now
-  // Tells where the next save writes, and marks the document and its assets dirty; no file is touched. False, with nothing changed, when another open document has that path or a save of this one is running.
+  // Tells where the next save writes, and marks the document and its assets dirty; no file is touched. False, with
+  // nothing changed, when another open document has that path or a save of this one is running.
   bool path(const std::wstring&);
-  void clearPath();                          // the document is unsaved and dirty afterwards
+  void clearPath();  // the document is unsaved and dirty afterwards
   // For a document opened for reference, the file that its copy stands for; else path().
   const std::wstring& originalPath() const;
   // Empty until this object has been saved.

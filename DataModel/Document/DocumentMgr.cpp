@@ -72,7 +72,7 @@ std::vector<Document*> DocumentMgr::documents(const boost::uuids::uuid& identifi
 
 Document* DocumentMgr::documentByLineage(const std::wstring& lineageId, unsigned index) const {
   Document* const document = m_pImpl->documentByLineage(lineageId, index);
-  QV_CHECK(document);
+  QV_CHECK(document, "index < documentsByLineage(lineageId)");
   return document;
 }
 

@@ -38,8 +38,7 @@ public:
   // Any path that leads to the file finds its document, also a relative one or one through a symbolic link.
   Document* document(const std::wstring& path) const;
   // Copies of a file share its identifier. Answers how many documents have it, and the n-th of them.
-  std::pair<unsigned, Document*> document(const boost::uuids::uuid&,
-                                          unsigned n) const;
+  std::pair<unsigned, Document*> document(const boost::uuids::uuid&, unsigned n) const;
   // The open documents that the node stands for, with the same documents below them as it has.
   std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
@@ -84,9 +83,11 @@ public:
   bool getAllAssetTypeFromDoc(const std::wstring& path, std::set<std::string>& typeIdentifiers) const;
 
   // Creation. The manager owns the new document, which has no path and is not on disk.
-  // Opens the file as a new, dirty document with an identifier of its own. Null on failure, with the reason in the status.
+  // Opens the file as a new, dirty document with an identifier of its own. Null on failure, with the reason in the
+  // status.
   Document* create(const std::wstring& templatePath, Status&);
-  // These two make a clean document with one asset, which is the active one. The extension chooses the document type; without it the asset type does. Null when a type is null.
+  // These two make a clean document with one asset, which is the active one. The extension chooses the document type;
+  // without it the asset type does. Null when a type is null.
   Document* create(AssetType*, Status&, std::wstring extension = {});
   Document* create(AssetType*, const AssetSubType*, Status&, std::wstring extension = {});
   // Makes a document of the default type without assets. It cannot be saved until it has one.
@@ -122,7 +123,8 @@ public:
   std::pair<bool, std::string> readDocumentGuidFromDisk(const std::wstring& path);
 
   // Saving and closing
-  // Saves as Document::save does, each referenced document once. When one fails, all keep their marks. The second form too returns when the files are written; it fires documentSavedInBackground in place of documentSaved.
+  // Saves as Document::save does, each referenced document once. When one fails, all keep their marks. The second form
+  // too returns when the files are written; it fires documentSavedInBackground in place of documentSaved.
   void save(const std::vector<Document*>&, Status&);
   void saveInBackground(const std::vector<Document*>&, Status&);
   // Writes a binary package with the assets, which may come from several documents; these stay as they are. The path of

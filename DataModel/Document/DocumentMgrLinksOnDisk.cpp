@@ -206,8 +206,9 @@ bool DocumentMgr::updateLineageSnapshotOnDisk(const std::wstring& path, const st
   if (!QV_CHECK(!OS::platformIsReadOnly(path), "Cannot update lineage on read-only file")) return false;
   ClosedFileEditor editor(path);
   if (!QV_CHECK(editor.isOpen(), "Failed to open package for updating lineage")) return false;
+  if (!QV_CHECK(editor.hasManifestPart(), "Manifest part not found in package for updating lineage")) return false;
   DocumentManifest* const manifest = editor.manifest();
-  if (!QV_CHECK(manifest, "Manifest part not found in package for updating lineage")) return false;
+  if (!QV_CHECK(manifest, "Failed to load document manifest part")) return false;
   constexpr unsigned firstVersionWithSnapshot = 20;
   if (manifest->m_nPersistedVersion < firstVersionWithSnapshot || manifest->m_lineageSnapshot == snapshot) return true;
   manifest->m_lineageSnapshot = snapshot;

@@ -2,8 +2,8 @@
 // Files outside a document's package that lose their use with its next save. They stay when it closes without one.
 #include <map>
 #include <mutex>
-#include <string>
 #include <set>
+#include <string>
 
 namespace Qv {
 class Document;

@@ -17,6 +17,7 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
@@ -36,6 +37,18 @@ bool isBeingCopied(const Document* document) {
   const std::vector<Asset*> assets = document->impl()->collectAllAssets();
   return std::any_of(assets.begin(), assets.end(),
                      [](const Asset* asset) { return asset->impl()->saveContext() && !asset->isAutoSaving(); });
+}
+
+// Why a receiver or a hook can't have the document saved now; empty when it can. The segments of a closing asset would
+// be written half empty.
+std::wstring busyText(const Document* document) {
+  if (document->documentSaving()) return formatText(L"%1% is being saved.", document->displayName());
+  if (isBeingCopied(document))
+    return formatText(L"%1% cannot be saved while it is being copied.", document->displayName());
+  for (const Asset* const asset : document->impl()->collectAllAssets())
+    if (asset->isClosing())
+      return formatText(L"%1% cannot be saved while its asset %2% is closing.", document->displayName(), asset->name());
+  return {};
 }
 }
 
@@ -78,7 +91,7 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
 // An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
 bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->document(path);
-  if (path.empty() || (open && open != document) || isBeingCopied(document) ||
+  if (path.empty() || (open && open != document) || !busyText(document).empty() ||
       LinkUtility::referencesFile(document->impl()->collectAllAssets(), path))
     return false;
   std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
@@ -92,6 +105,7 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
                                       asset->name(), loading.toString()));
   }
   if (document->isOnDisk() && !LinkUtility::isReferencedFilePath(path)) document->impl()->ceaseToBeCopy();
+  const Irrevocable irrevocable;  // The new path and the new identifier come together.
   if (!document->path(path)) return false;
   document->markDirty(/*newVersion*/ true);
   document->onDisk(false);
@@ -142,8 +156,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   QV_CHECK(OS::platformIsUIThread());
   if (reqInfo) reqInfo->isSaveAsLatest(m_bSaveAsLatest);
   for (const Document* const document : m_documents)
-    if (isBeingCopied(document))
-      m_unsavable.addError(formatText(L"%1% cannot be saved while it is being copied.", document->displayName()));
+    if (const std::wstring refusal = busyText(document); !refusal.empty()) m_unsavable.addError(refusal);
   status += m_unsavable;
   if (m_unsavable.isError()) return;
   Status initialized;

@@ -7,6 +7,7 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 
 #include <algorithm>
+#include <boost/filesystem/operations.hpp>
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
@@ -14,7 +15,6 @@
 #include <system_error>
 #include <unistd.h>
 #include <vector>
-#include <boost/filesystem/operations.hpp>
 
 namespace Qv {
 // Both kinds of stream on one buffered file. Without an open file every write answers false.

@@ -16,12 +16,27 @@
 
 namespace Qv {
 namespace {
+bool tell(const char* hook) {
+  if (g_onAddInHook) g_onAddInHook(hook);
+  return true;
+}
+
 class Adapter : public AssetAdapter {
 public:
   explicit Adapter(Asset* asset) : AssetAdapter(asset) {}
 
 protected:
-  void onSavePreview() override {}
+  void onCreateSpecialSerializers() override { tell("onCreateSpecialSerializers"); }
+  void onReleaseSpecialSerializers() override { tell("onReleaseSpecialSerializers"); }
+  void onPostStartTransacting(TransactionMgr* mgr) override {
+    AssetAdapter::onPostStartTransacting(mgr);
+    tell("onPostStartTransacting");
+  }
+  void onPreDelete() override { tell("onPreDelete"); }
+  void onPostAssetSave() const override { tell("onPostAssetSave"); }
+  bool onCanDirtyAsset() const override { return tell("onCanDirtyAsset"); }
+  void onMarkChange(EChangeType, bool) override { tell("onMarkChange"); }
+  void onSavePreview() override { tell("onSavePreview"); }
   bool onSaveThumbnail(const std::wstring&, bool) override { return false; }
 };
 
@@ -32,11 +47,16 @@ public:
   void postCreateAsset(Asset* asset, Status&) override {
     new Adapter(asset);
     asset->initDefaultSegments();
+    tell("postCreateAsset");
   }
-  void postLoadAsset(Asset* asset, Status&) override { new Adapter(asset); }
+  void postLoadAsset(Asset* asset, Status&) override {
+    new Adapter(asset);
+    tell("postLoadAsset");
+  }
   void postFullyInitializeAsset(Asset* asset, Status&) override {
     asset->initDefaultSegments();
     asset->adapter()->fullyInitializeLoadedAsset();
+    tell("postFullyInitializeAsset");
   }
 };
 QV_IMPLEMENT_INTERFACE(TestAddIn, "Test::AddIn", Object, IAddInInitializeAsset)

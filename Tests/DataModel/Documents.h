@@ -7,10 +7,14 @@
 #include "Platform/Base/Status.h"
 #include "Tests/Alerts.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 #include <map>
 
 namespace Qv {
+// Is told the name of each hook that the library calls of the add-in and the adapters of these documents.
+inline std::function<void(const std::string& hook)> g_onAddInHook;
+
 class DocumentsTest : public testing::Test {
 protected:
   DocumentsTest();

@@ -18,6 +18,7 @@
 #include "DataModel/Utility/EIPMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/AddIn.h"
@@ -58,6 +59,7 @@ AssetImpl::~AssetImpl() {
   DocumentImpl* const document = m_pDocument->impl();
   for (Asset* const child : std::vector<Asset*>(m_hiddenChildAssets)) {
     child->makeVisible();
+    _removeHiddenChild(child);                                            // It may have been visible all along.
     if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // the file holds it as hidden
   }
   document->removeAsset(m_pAsset);
@@ -72,6 +74,16 @@ AssetImpl::~AssetImpl() {
   delete m_pDetachedFolder;
 }
 
+AssetImpl::Busy::Busy(AssetImpl* asset) : m_pAsset(asset) {
+  ++asset->m_nBusy;
+  asset->m_pDocument->impl()->enterBusy();
+}
+
+AssetImpl::Busy::~Busy() {
+  m_pAsset->m_pDocument->impl()->leaveBusy();
+  --m_pAsset->m_nBusy;
+}
+
 boost::uuids::uuid AssetImpl::newRevision() {
   return m_pUuidGenerator ? m_pUuidGenerator->newRevisionIdentifier() : UuidGenerator::generateRandomUuid();
 }
@@ -82,7 +94,7 @@ AddIn* AssetImpl::addIn() const {
 }
 
 namespace {
-// The add-in's part in the life of an asset; what it reports is its own affair.
+// The asset comes into being whatever its add-in reports or throws.
 template <class Step>
 void callAddIn(AddIn* addIn, Object* (AddIn::*loaded)() const, Step step) {
   if (!addIn) return;
@@ -90,18 +102,19 @@ void callAddIn(AddIn* addIn, Object* (AddIn::*loaded)() const, Step step) {
   if (!(addIn->*loaded)()) addIn->loadInterface(status, /*server*/ true);
   Object* const object = addIn->addInInterface();
   if (void* const answer = object ? object->isSameOrDerivedFrom(IAddInInitializeAsset::interfaceId()) : nullptr)
-    step(static_cast<IAddInInitializeAsset*>(answer), status);
+    catchAndAlert([&] { step(static_cast<IAddInInitializeAsset*>(answer), status); });
 }
 }
 
 void AssetImpl::postCreate() {
+  const Busy busy(this);
   if (!m_bSilent) {
     callAddIn(addIn(), &AddIn::addInInterface,
               [&](IAddInInitializeAsset* hook, Status& status) { hook->postCreateAsset(m_pAsset, status); });
-    if (m_pAdapter) m_pAdapter->createSpecialSerializers();
+    if (m_pAdapter) catchAndAlert([this] { m_pAdapter->createSpecialSerializers(); });
     m_bInitialized = true;
     m_pDocument->startTransacting();
-    if (m_pAdapter) m_pAdapter->postStartTransacting(m_pDocument->transactionMgr());
+    if (m_pAdapter) catchAndAlert([this] { m_pAdapter->postStartTransacting(m_pDocument->transactionMgr()); });
     const Irrevocable irrevocable;
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetCreated(&event);
@@ -118,6 +131,7 @@ void AssetImpl::loaded() {
 
 void AssetImpl::notifyOfHalfOpen() {
   if (m_bSilent) return;
+  const Busy busy(this);
   if (m_bHidden && !m_pParentAsset)
     if (Asset* const parent = m_pDocument->findInAllAsset(fromString(m_parentAssetGuid)))
       parent->impl()->_addHiddenChild(m_pAsset);
@@ -147,13 +161,16 @@ std::wstring AssetImpl::toString() const {
 void AssetImpl::markChange(EChangeType type, bool newRevision) {
   AutoSaveGate::pass(m_pDocument);
   if (type == EChangeType::eClean) return clearChange();
+  const Busy busy(this);
   if (type == EChangeType::eSmudge) {
     markNeedsAutoSave();
     if (m_changeType == EChangeType::eDirty) return;
     newRevision = false;
   } else {
     if (m_pSaveContext) return;  // the change comes from writing the asset
-    if (canMarkDirty() && m_pAdapter && !m_pAdapter->canDirtyAsset()) {
+    bool onlySmudges = false;    // The change has been made, so it gets its mark whatever the application throws.
+    catchAndAlert([&] { onlySmudges = canMarkDirty() && m_pAdapter && !m_pAdapter->canDirtyAsset(); });
+    if (onlySmudges) {
       type = EChangeType::eSmudge;
       newRevision = false;
     }
@@ -161,7 +178,7 @@ void AssetImpl::markChange(EChangeType type, bool newRevision) {
   m_changeType = type;
   markNeedsAutoSave();
   if (newRevision) m_revisionGuid = this->newRevision();
-  if (m_pAdapter) m_pAdapter->markChange(type, newRevision);
+  if (m_pAdapter) catchAndAlert([&] { m_pAdapter->markChange(type, newRevision); });
   m_pDocument->markChange(type, newRevision);
 }
 
@@ -231,10 +248,8 @@ void AssetImpl::hidden(bool hidden) {
 void AssetImpl::parentAsset(Asset* parent) {
   AutoSaveGate::pass(m_pDocument);
   if (!parent || parent == m_pParentAsset || !QV_CHECK(!parent->impl()->isBelow(m_pAsset))) return;
-  if (m_pParentAsset) {
-    m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
-    hidden(true);
-  }
+  if (!QV_CHECK(parent->document() == m_pDocument)) return;
+  if (m_pParentAsset) std::erase(m_pParentAsset->impl()->m_hiddenChildAssets, m_pAsset);
   parent->impl()->_addHiddenChild(m_pAsset);
   pendingSave(true);  // the stored manifest names the parent
 }

@@ -223,6 +223,18 @@ public:
   std::unordered_map<std::string, std::wstring>& properties() { return m_properties; }
 
 private:
+  // While one lives the asset and its document refuse to close. It is for calls of the add-in, the adapter and the
+  // handlers; events about the asset guard themselves.
+  class Busy {
+  public:
+    explicit Busy(AssetImpl*);
+    ~Busy();
+    Busy(const Busy&) = delete;
+    Busy& operator=(const Busy&) = delete;
+
+  private:
+    AssetImpl* const m_pAsset;
+  };
   class Initializing;
   struct DeferredEntities;
   enum class EMigrationStage { eNone, eLoading, eLoaded, eRunningDelayed, eFailed };
@@ -273,6 +285,7 @@ private:
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
   int m_nLockCount = 0;
+  std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
   bool m_bMarkedForDelete = false;
   bool m_bOnDisk = false;

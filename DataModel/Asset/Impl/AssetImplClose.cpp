@@ -22,6 +22,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
@@ -51,7 +52,7 @@ std::wstring AssetImpl::lockedText() const {
 // Why the asset can't leave its document now; empty when it can.
 std::wstring AssetImpl::busyText() const {
   if (isLoadingOrMigrating()) return formatText(L"Asset %1% cannot be closed or deleted while it is loaded", m_name);
-  if (!m_pDocument->impl()->documentSaving() && !Delivery::concerns(m_pAsset)) return {};
+  if (m_nBusy == 0 && !m_pDocument->impl()->documentSaving() && !Delivery::concerns(m_pAsset)) return {};
   return formatText(L"Asset %1% cannot be closed or deleted during a save or from inside an event of its own", m_name);
 }
 
@@ -75,6 +76,7 @@ bool AssetImpl::close() {
     return true;
   }
   m_bClosing = true;
+  const DocumentImpl::Busy busy(m_pDocument->impl());
   const Irrevocable irrevocable;
   if (hasItsName() && packageAssetFolder()) m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name
   if (m_bInitialized && !m_bMarkedForDelete && !m_bUndone && !m_bLeaked) {
@@ -84,7 +86,7 @@ bool AssetImpl::close() {
   CloneManager::forgetAsset(m_pAsset);
   leaveHistory();
   TextCommandsContext::get().unregisterPointer(m_sessionWideID);
-  if (m_pAdapter) m_pAdapter->releaseSpecialSerializers();
+  if (m_pAdapter) catchAndAlert([this] { m_pAdapter->releaseSpecialSerializers(); });
   dropMigrators();
   {
     std::optional<SuppressTransactions> unrecorded;  // No abort or undo can move the entity back.
@@ -176,6 +178,7 @@ void AssetImpl::erase(Status& status) {
   AutoSaveGate::pass(nullptr);
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
+  if (m_bClosing) return;
   if (const std::wstring refusal = closeRefusal(); !refusal.empty()) return status.addError(refusal);
   makeVisible();
   if (hasItsName()) detachFolder();

@@ -14,12 +14,15 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Objects/AddIn.h"
 
 #include <algorithm>
+#include <list>
 
 namespace Qv {
 void AssetImpl::fullyInitializeIfNeeded(Status& status) {
@@ -35,10 +38,13 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   std::vector<Asset*> assets{m_pAsset};
   collectRefdAssetsToLoad(assets, /*skipAuxiliary*/ true);
   std::reverse(assets.begin(), assets.end());
+  std::list<Busy> busyAssets;
+  for (const Asset* const asset : assets) busyAssets.emplace_back(asset->impl());
   if (!loadWithAddIns(assets, status)) return;
   for (Asset* const asset : assets) {
+    const Irrevocable irrevocable;  // The assets count as initialised: there would be no second try.
     asset->startTransacting();
-    if (asset->adapter()) asset->adapter()->postStartTransacting(asset->transactionMgr());
+    if (asset->adapter()) catchAndAlert([&] { asset->adapter()->postStartTransacting(asset->transactionMgr()); });
     AssetEvent event(asset, Event::eAfter);
     AssetEventSource::get()->fireAssetFullyInitialized(&event);
   }
@@ -48,6 +54,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     asset->impl()->notifyOutOfContextChange();
     documents.push_back(asset->document());
   }
+  busyAssets.clear();                                                  // The migrators of a document may erase assets.
   DocumentImpl::migrateDocuments(documents, /*force*/ false, status);  // those that are first used by a reference
 }
 
@@ -84,7 +91,8 @@ bool AssetImpl::loadWithAddIns(const std::vector<Asset*>& assets, Status& status
     return false;
   }
   for (auto asset = assets.begin(); asset != assets.end() && !loading.isError(); ++asset) {
-    (*asset)->impl()->completeByAddIn(loading);
+    catchInto(loading, L"Got an unknown exception when loading document.",
+              [&] { (*asset)->impl()->completeByAddIn(loading); });
     (*asset)->impl()->m_bFullyInitialized = true;
   }
   if (!loading.isError()) return true;

@@ -6,8 +6,8 @@
 #include "DataModel/Document/DelayDocumentClosing.h"
 
 #include <atomic>
-#include <memory>
 #include <functional>
+#include <memory>
 
 namespace Qv {
 class AutoSaveContext;

@@ -48,7 +48,7 @@ private:
   const Document* const m_pDocument;
   mutable std::mutex m_mutex;
   Survey m_survey;
-  Places m_reserved;                                 // Since the last commit.
+  Places m_reserved;                                  // Since the last commit.
   std::map<std::wstring, std::wstring> m_waitingFor;  // The place of each waiting file, with its base.
 };
 }

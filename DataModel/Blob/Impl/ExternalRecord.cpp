@@ -156,7 +156,8 @@ std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {
 
 ExternalRecord ExternalRecord::numbered(unsigned number) const {
   ExternalRecord record = *this;
-  record.m_place.insert(m_place.size() - bfs::path(m_place).extension().wstring().size(), formatText(L" (%1%)", number));
+  record.m_place.insert(m_place.size() - bfs::path(m_place).extension().wstring().size(),
+                        formatText(L" (%1%)", number));
   return record;
 }
 

@@ -22,6 +22,10 @@ bool ClosedFileEditor::isWritable(const std::wstring& path) {
   return boost::filesystem::exists(path, error) && !OS::platformIsReadOnly(path);
 }
 
+bool ClosedFileEditor::hasManifestPart() const {
+  return m_pPackage && m_pPackage->getRoot()->getPart(IManifestStreamCreator::manifestFileName());
+}
+
 DocumentManifest* ClosedFileEditor::manifest() {
   if (m_pManifest || !m_pPackage) return m_pManifest.get();
   const IBinaryReadStream* const stream = DocManifestStreamCreator(m_pPackage->getRoot()).openManifestStream();

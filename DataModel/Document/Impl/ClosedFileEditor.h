@@ -20,6 +20,7 @@ public:
   static bool isWritable(const std::wstring& path);  // it exists and is not read-only
 
   bool isOpen() const { return m_pPackage != nullptr; }
+  bool hasManifestPart() const;
   const Status& status() const { return m_status; }  // why the file could not be opened or saved
 
   // Read at the first call. Null when the file has no binary manifest, or one of a layout that can't be written back.

@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
@@ -25,10 +26,9 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/Blob/Impl/ExternalFiles.h"
-#include "Platform/Events/Delivery.h"
 
 #include <boost/filesystem/path.hpp>
 

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -22,7 +23,6 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
-#include "DataModel/Blob/Impl/ExternalFiles.h"
 
 #include <boost/filesystem/operations.hpp>
 

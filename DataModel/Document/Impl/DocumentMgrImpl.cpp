@@ -438,7 +438,7 @@ void DocumentMgrImpl::unregisterType(DocumentType* type) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto erased = std::erase(m_documentTypes, type);
   lock.release();
-  QV_CHECK(erased != 0);
+  QV_CHECK(erased != 0, "it != m_documentTypes.end()");
 }
 
 std::vector<DocumentType*> DocumentMgrImpl::documentTypes() const {

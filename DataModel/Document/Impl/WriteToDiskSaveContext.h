@@ -32,7 +32,8 @@ public:
   // target. Of the documents it reads only entities and blobs, and it holds no entity afterwards.
   void read(Status&);
   void writePackage(Status&);
-  // Instead of writePackage: a function that owns the package and writes it after the context's end. It writes nothing when a step has failed.
+  // Instead of writePackage: a function that owns the package and writes it after the context's end. It writes nothing
+  // when a step has failed.
   std::function<void(Status&)> takePackageWriter();
 
   // Whether the asset's stored folder would be wrong in this package, so that the asset has to be loaded.

@@ -12,7 +12,7 @@ class Note : public BlobSerializerTrigger {
 
 public:
   static StrongRefCreator<Note> make(Segment*, const std::string& text, bool external);
-  std::string storedText() const;  // from its part; "?" when that fails
+  std::string storedText() const;                        // from its part; "?" when that fails
   void text(const std::string& text) { m_text = text; }  // the next save stores it in the same part
   BlobPart* part() const;
   void prepare(IBlobFolder*);

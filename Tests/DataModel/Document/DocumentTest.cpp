@@ -253,6 +253,18 @@ TEST_F(DocumentTest, AssetNamesAreUnique) {
   EXPECT_EQ(document->uniqueAssetName(L"Body"), L"Body_2");
 }
 
+TEST_F(DocumentTest, AVisibleAssetOutlivesTheParentsThatItWasGiven) {
+  Document* const document = createDocument();
+  Asset* const child = createAsset(document, L"Child");
+  Status status;
+  for (const wchar_t* const name : {L"First", L"Second"}) child->parentAsset(createAsset(document, name));
+  EXPECT_TRUE(child->isVisible());
+  document->asset(L"Second")->erase(status);
+  EXPECT_EQ(child->parentAsset(), nullptr);
+  child->erase(status);
+  EXPECT_EQ(document->allAssets(), 2u);
+}
+
 TEST_F(DocumentTest, HiddenAssetsMayBeActive) {
   Document* const document = createDocument();
   Asset* const visible = document->activeAsset();

@@ -121,8 +121,12 @@ public:
   Receiver(std::string event, std::function<void()> action) : m_event(std::move(event)), m_action(std::move(action)) {
     DocumentEventSource::get()->subscribe(this);
     AssetEventSource::get()->subscribe(this);
+    g_onAddInHook = [this](const std::string& hook) {
+      if (m_event == hook) m_action();
+    };
   }
   ~Receiver() override {
+    g_onAddInHook = nullptr;
     DocumentEventSource::get()->unsubscribe(this);
     AssetEventSource::get()->unsubscribe(this);
   }
@@ -609,10 +613,13 @@ TEST_F(SaveTest, NothingGoesInsideItsOwnEvents) {
 }
 
 // The receiver of one event after the other closes the document, or throws, at some point of a document's life.
-TEST_F(SaveTest, EveryReceiverMayCloseOrThrow) {
+TEST_F(SaveTest, EveryReceiverAndHookMayThrowCloseEraseOrSave) {
 #define X(handler, ...) #handler,
-  const char* const events[] = { QV_DOCUMENT_EVENTS(X, X) QV_ASSET_EVENTS(X, X) };
+  std::vector<const char*> events { QV_DOCUMENT_EVENTS(X, X) QV_ASSET_EVENTS(X, X) };
 #undef X
+  events.insert(events.end(), {"postCreateAsset", "postLoadAsset", "postFullyInitializeAsset",
+                               "onCreateSpecialSerializers", "onReleaseSpecialSerializers", "onPostStartTransacting",
+                               "onPreDelete", "onPostAssetSave", "onCanDirtyAsset", "onMarkChange", "onSavePreview"});
   const Alerts alerts;
   DocumentMgr* const mgr = DocumentMgr::get();
   const auto document = [&] { return mgr->document(0u); };
@@ -621,7 +628,12 @@ TEST_F(SaveTest, EveryReceiverMayCloseOrThrow) {
   };
   Status status;
   const std::function<void()> steps[] = {
-      [&] { setAge(document(), 0, 2); },
+      [&] { withAsset(L"B", [&](Asset* asset) { asset->fullyInitializeIfNeeded(status); }); },
+      [&] { withAsset(L"Design", [&](Asset* asset) { asset->fullyInitializeIfNeeded(status); }); },
+      [&] { withAsset(L"B", [&](Asset* asset) { asset->markDirty(/*newRevision*/ true); }); },
+      [&] {
+        if (document()->asset(0u)->fullyInitialized()) setAge(document(), 0, 2);
+      },
       [&] { document()->transactionMgr()->undo(nullptr); },
       [&] { document()->transactionMgr()->redo(nullptr); },
       [&] { createAsset(document(), L"New"); },
@@ -633,16 +645,36 @@ TEST_F(SaveTest, EveryReceiverMayCloseOrThrow) {
       [&] { document()->path(path("b.design")); },
       [&] { document()->markDirty(/*newVersion*/ true); },
       [&] { document()->save(status, nullptr); },
+      [&] { document()->saveAs(path("c.design"), status); },
+      [&] { document()->saveCopyAs(path("d.design"), status, false, false); },
       [&] { document()->close(); },
   };
+  const std::map<std::string, std::function<void()>> actions = {
+      {"throws", [] { throw std::runtime_error("no"); }},
+      {"closes", [&] { document()->close(); }},
+      {"erases",
+       [&] {
+         Status refused;
+         for (const wchar_t* const name : {L"B", L"New", L"Renamed", L"Hidden"})
+           if (Asset* const asset = document()->bestAsset(name)) asset->erase(refused);
+       }},
+      {"saves", [&] {
+         Status refused;
+         document()->save(refused, nullptr);
+       }}};
   for (const char* const event : events)
-    for (const bool throws : {false, true}) {
-      SCOPED_TRACE(std::string(event) + (throws ? " throws" : " closes"));
-      ASSERT_TRUE(save(createPeople()) && document()->close());
+    for (const auto& [what, action] : actions) {
+      SCOPED_TRACE(std::string(event) + " " + what);
+      createPeople();
+      Asset::createHidden(document(), document()->asset(1u), L"Hidden", assetType(), nullptr);
+      ASSERT_TRUE(save(document()) && document()->close());
       {
-        const Receiver receiver(event, [&] {
-          if (throws) throw std::runtime_error("no");
-          if (mgr->documents() != 0) document()->close();
+        bool isActing = false;
+        const Receiver receiver(event, [&, &action = action, &what = what] {
+          if (what == "throws") action();
+          if (mgr->documents() == 0 || std::exchange(isActing, true)) return;
+          action();
+          isActing = false;
         });
         const auto attempt = [](const std::function<void()>& step) {
           try {
@@ -652,7 +684,6 @@ TEST_F(SaveTest, EveryReceiverMayCloseOrThrow) {
         Document* opened = nullptr;
         attempt([&] { opened = open(path()); });
         ASSERT_EQ(mgr->documents(), opened ? 1u : 0u);
-        if (opened) attempt([&] { ages(opened); });
         for (const auto& step : steps)
           if (mgr->documents() != 0) attempt(step);
       }
@@ -660,9 +691,36 @@ TEST_F(SaveTest, EveryReceiverMayCloseOrThrow) {
       if (mgr->documents() != 0) document()->close();
       ASSERT_EQ(mgr->documents(), 0u);
       EXPECT_GT(stored().at(0), 0);
-      std::filesystem::remove(path());
-      std::filesystem::remove(path("b.design"));
+      for (const char* name : {"a.design", "b.design", "c.design", "d.design"}) std::filesystem::remove(path(name));
     }
+}
+
+TEST_F(SaveTest, ASaveFromInsideASaveIsRefused) {
+  Document* const document = createPeople();
+  const Receiver receiver("assetSaving", [&] {
+    Status again, elsewhere;
+    EXPECT_FALSE(document->save(again, nullptr));
+    document->saveAs(path("b.design"), elsewhere);
+    EXPECT_TRUE(again.isError() && elsewhere.isError());
+    EXPECT_FALSE(document->path(path("b.design")));
+  });
+  EXPECT_TRUE(save(document));
+  EXPECT_EQ(stored(), (std::vector{1, 1}));
+}
+
+TEST_F(SaveTest, AChangeIsSavedThoughItsReceiversThrew) {
+  for (const char* const event : {"onDocumentChange", "documentDirtyFlagChanging", "onMarkChange"}) {
+    Document* const document = createPeople();
+    ASSERT_TRUE(save(document));
+    EXPECT_FALSE(document->isDirty(/*askAdapters*/ false));
+    {
+      const Alerts alerts;
+      const Receiver receiver(event, [] { throw std::runtime_error("no"); });
+      EXPECT_NO_THROW(setAge(document, 0, 2)) << event;
+    }
+    EXPECT_TRUE(save(document) && document->close());
+    EXPECT_EQ(stored(), (std::vector{2, 1})) << event;
+  }
 }
 
 // The newest handler is asked first, and the first that decides is the last to be asked.
