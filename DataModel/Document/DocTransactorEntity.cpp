@@ -81,13 +81,13 @@ void DocTransactorEntity::refdRWDocChains(const Chains& chains) {
 }
 
 void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* parent) {
-  if (!QV_CHECK(joinsChains(document)) || isReplaying(document)) return;
+  if (!QV_CHECK(joinsChains(document), "false") || isReplaying(document)) return;
   for (const Chain& chain : m_refdRWDocChains)
     if (findLink(chain, document, parent) != chain.end()) return;
   Document* const context = asset()->document();
-  QV_CHECK(context->contextDocumentForRWOpen() == nullptr);
-  QV_CHECK(document->contextDocumentForRWOpen() == context);
-  QV_CHECK(parent->contextDocumentForRWOpen() == context || !parent->contextDocumentForRWOpen());
+  QV_CHECK(!context->contextDocumentForRWOpen(), "pContextDoc->contextDocumentForRWOpen() == nullptr");
+  QV_CHECK(document->contextDocumentForRWOpen() == context, "pDoc->contextDocumentForRWOpen() == pContextDoc");
+  QV_CHECK(parent->contextDocumentForRWOpen() == context || !parent->contextDocumentForRWOpen(), "pParentDoc->contextDocumentForRWOpen() == pContextDoc || !pParentDoc->contextDocumentForRWOpen()");
 
   const EntityChange change(this);
   Chains toParent, fromDocument;
@@ -98,7 +98,7 @@ void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* pare
       fromDocument.emplace(at, chain.end());
   }
   if (toParent.empty()) {
-    QV_CHECK(parent == context);
+    QV_CHECK(parent == context, "pParentDoc == pContextDoc");
     QV_CHECK(m_refdRWDocChains.empty());
     const Chain chain{context, document};
     m_refdRWDocChains.insert(chain);
@@ -118,7 +118,7 @@ void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* pare
 
 void DocTransactorEntity::removeFromRefdRWDocChain(Document* document, Document* parent) {
   if ((!joinsChains(document) && !document->contextDocumentForRWOpen()) || isReplaying(document)) return;
-  QV_CHECK(asset()->document()->contextDocumentForRWOpen() == nullptr);
+  QV_CHECK(!asset()->document()->contextDocumentForRWOpen(), "pContextDoc->contextDocumentForRWOpen() == nullptr");
   const EntityChange change(this);
   Chains cut;
   std::erase_if(m_refdRWDocChains, [&](const Chain& chain) {
@@ -131,7 +131,7 @@ void DocTransactorEntity::removeFromRefdRWDocChain(Document* document, Document*
 }
 
 void DocTransactorEntity::addRefdRWDocChain(const Chain& chain) {
-  if (!QV_CHECK(chain.size() >= 2)) return;
+  if (!QV_CHECK(chain.size() >= 2, "false")) return;
   if (!isPartOfAny(chain, m_refdRWDocChains)) {
     const EntityChange change(this);
     m_refdRWDocChains.insert(chain);

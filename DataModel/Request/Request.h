@@ -19,9 +19,11 @@ class Request : public Object {
 public:
   Request(const Request&) = delete;
   Request& operator=(const Request&) = delete;
-  void destroy();  // with the follow-ups that it still owns
+  // Deletes the request with the follow-ups that it still owns. It must not be called while the request runs.
+  void destroy();
 
   // The entries. The assets are not owned. An entry of the type eClean marks nothing.
+  // asset() is that of the first entry, and an index past the end throws std::out_of_range.
   Asset* asset() const { return m_entries.empty() ? nullptr : assetAt(0); }
   unsigned int assets() const { return static_cast<unsigned int>(m_entries.size()); }
   Asset* assetAt(unsigned int index) const { return m_entries.at(index).asset.address(); }
@@ -31,10 +33,10 @@ public:
   // A request whose first entry smudges runs without any question to the document-management handlers.
   bool smudges() const { return !m_entries.empty() && smudgesAt(0); }
   void smudges(bool smudge) { updateChangeType(smudge ? EChangeType::eSmudge : EChangeType::eDirty); }
-  void updateChangeType(EChangeType type);        // of all entries
-  void smudgeAsset(Asset* asset);                 // when it has an entry
-  void addAsset(Asset* asset);                    // with the type of the CurrentChangeBehavior
-  void addAsset(Asset* asset, EChangeType type);  // an asset that has an entry only gets the new type
+  void updateChangeType(EChangeType type);        // Sets the type of all entries.
+  void smudgeAsset(Asset* asset);                 // Nothing happens when it has no entry.
+  void addAsset(Asset* asset);                    // The type is that of the CurrentChangeBehavior.
+  void addAsset(Asset* asset, EChangeType type);  // An asset that has an entry only gets the new type.
   void removeAsset(Asset* asset);
   // Whether the first asset is being edited in place in the document of the second.
   bool isEIPRequest() const;
@@ -45,6 +47,7 @@ public:
   const std::list<Request*>& queuedRequests() const { return m_queuedRequests; }
   void clearQueuedRequests();
 
+  // The TransactedRequestProcessor asks this before each run, and false fails the run.
   bool validateInput(Status& status) { return onValidateInput(status); }
   // Stops nothing by itself: the subclass and the receivers of the event decide what it means.
   void cancel();
@@ -81,7 +84,7 @@ protected:
 
   // A warning or an error from the first step skips the other two. The third runs also when the second has failed.
   virtual void onPreExecute(Status&) {}
-  virtual void onExecute(Status& status) = 0;  // the base has a body
+  virtual void onExecute(Status& status) = 0;  // The edit itself. Errors go into the status.
   virtual void onPostExecute(Status&) {}
   virtual void onCancel() {}
   virtual void onPreDelete() {}

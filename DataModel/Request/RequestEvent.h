@@ -28,8 +28,9 @@ private:
 class RequestEventSite : public EventSite {
 protected:
   RequestEventSite() = default;
-  virtual void newDocumentAdded(DocumentEvent*) {}  // fired by the application only
-  // These come after the request's own hook of the same name.
+  virtual void newDocumentAdded(DocumentEvent*) {}  // Only the application fires this.
+  // These come on the UI thread, after the request's own hook of the same name. What a receiver of the first two throws
+  // fails the request, like an exception of that step. A receiver must not destroy the request.
   virtual void onPreExecute(RequestEvent*) {}
   virtual void onPostExecute(RequestEvent*) {}
   virtual void onCancel(RequestEvent*) {}
@@ -41,6 +42,7 @@ private:
 class RequestEventSource : public EventSource {
 public:
   static RequestEventSource* get();
+  // The source does not own the site.
   void subscribe(RequestEventSite* site) { EventSource::subscribe(site, nullptr); }
   void unsubscribe(RequestEventSite* site) { EventSource::unsubscribe(site, nullptr); }
   void firePreExecute(RequestEvent* event);

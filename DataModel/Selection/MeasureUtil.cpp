@@ -79,11 +79,11 @@ bool MeasureUtil::getCurveCurveAngle(const TqGeCurve3d& curve1, const TqGePoint3
   const TqGePoint3d vertex1 = line1.closestPointTo(line2, vertex2);
   const Arm arm1 = armOnLine(line1, vertex1, pick1);
   const Arm arm2 = armOnLine(line2, vertex2, pick2);
-  const TqGeVector3d gap = vertex2 - vertex1;
   result.value = arm1.direction.angleTo(arm2.direction);
   result.firstPoint = arm1.end;
   result.secondPoint = vertex1;
-  result.thirdPoint = vertex1 == vertex2 ? arm2.end : arm2.end.project(TqGePlane(vertex1, gap), gap);
+  // The gap between skew lines is normal to both. A short one has no exact direction, so nothing is projected along it.
+  result.thirdPoint = vertex1 == vertex2 ? arm2.end : arm2.end - (vertex2 - vertex1);
   return true;
 }
 

@@ -15,7 +15,8 @@ public:
   // The kind; the same string object for all transactors of it.
   virtual const std::string& identifier() const = 0;
 
-  // Hooks must not start, end, undo or redo a transaction of the same manager.
+  // Hooks must not start, end, undo or redo a transaction of the same manager. What a hook of an abort, undo or redo
+  // throws becomes an alert; from the hooks of a start or a commit it reaches the caller.
   virtual void preStart() = 0;
   virtual void postStart() = 0;  // the new transaction is current
   virtual void preCommit() = 0;

@@ -10,58 +10,81 @@ class ITempStream;
 class ITransactor;
 class TransactionMgrImpl;
 
+// Each document owns one. The history is a tree: its root is the session transaction, and each transaction holds what
+// was recorded in it and the transactions that were started inside it. Changes outside any transaction are recorded
+// too. They are undone with the transaction before them, and when they follow an undo or redo, the next one drops them.
+//
 // A commit makes an edit undoable, not saved: the caller marks the asset that it has changed (Asset::markDirty).
+// TransactedRequestProcessor does both. A call that is not possible now raises an alert and changes nothing: so it is
+// with every change of the history from inside a hook, or from a receiver that an abort, undo or redo has called.
 class TransactionMgr {
 public:
-  static TransactionMgr* make(Document* document);  // null: a manager without a document
-  void destroy();                                   // with its history and its transactors
+  // The caller owns the result. The document may be null.
+  static TransactionMgr* make(Document* document);
+  void destroy();  // The history and the transactors go with it.
   TransactionMgr(const TransactionMgr&) = delete;
   TransactionMgr& operator=(const TransactionMgr&) = delete;
   ~TransactionMgr();
 
+  // Recording begins once in a manager's life, and a stop is final. Applications call the document's or the asset's
+  // functions of these names. Neither does anything while the options disable transactions.
   void startTransacting();
   void stopTransacting();
-  // Changes are recorded: transacting, enabled by the options, and not suppressed for the document.
+  // Whether changes are recorded now: it has started, the options allow it, and no SuppressTransactions forbids it.
   bool isTransacting() const;
 
-  // Transactions nest. None of these may be called from the hooks of a transactor or bulletin.
+  // Opens a transaction inside the current one. The names are only stored, for the application's display.
   void start(const std::wstring& userName, const std::wstring& cmdKey = {},
              Change::EChangeType type = Change::eIdentified, const std::wstring& clientEnvironementID = {},
              const std::wstring& clientAssetName = {});
-  // True: the children of a top-level transaction that recorded nothing itself take its place.
+  // Ends the current transaction, also an empty one, and forgets what could be redone. When a transactor's preCommit
+  // throws, the transaction stays open. With handOverChildren, a top-level transaction that has recorded nothing itself
+  // dissolves, and each of its children becomes a step of the history.
   void commit(bool handOverChildren = false);
+  // Takes the current transaction back and destroys it; what could be redone stays. It clears no mark of an asset.
+  // With handOverChildren, a transaction that can dissolve as in commit does so, and nothing is taken back.
   void abort(bool handOverChildren = false);
-  void abortAndRestart();  // of a nested transaction
+  // Aborts a nested transaction and starts one of the same name, as a preview does at each move of the mouse.
+  void abortAndRestart();
 
-  // Up to and with the target; null: the next one. Nothing happens when it is not in the current transaction's list.
+  // These work on the children of the current transaction, up to and with the target; null means the next step.
+  // Unidentified transactions go with the identified one before them, and a part of a GlobalTransaction takes the other
+  // documents along. Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
+  // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
   void undo(Transaction* target = nullptr);
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;
   bool canRedo(Transaction* target = nullptr) const;
-  void trimUndo();  // forget the done, the undone changes of the current transaction
-  void trimRedo();
+  // Forgets what the current transaction could undo. Inside an open transaction, its abort then keeps those changes.
+  void trimUndo();
+  void trimRedo();  // Forgets what it could redo.
+  // Makes each of the transactions unidentified, so that it forms one step with the one before it.
   void setUnidentifiedForMerge(std::vector<Transaction*> transactions);
 
-  Transaction* currentTransaction() const;  // the session transaction when none is open
-  Transaction* sessionTransaction() const;  // null before startTransacting
+  // The manager owns its transactions. Both are null before startTransacting.
+  Transaction* currentTransaction() const;  // The innermost open one, or the session transaction when none is open.
+  Transaction* sessionTransaction() const;
   bool hasActiveTransaction() const;
-  bool isChanged() const;
-  bool isRedoSick() const;
-  void setCurrentTransactionUserName(const std::wstring& name);
-  GlobalTransaction* getActiveGlobalTransaction();
+  bool isChanged() const;   // Whether the current transaction has recorded anything.
+  bool isRedoSick() const;  // Whether a packet of the next transaction to redo calls itself sick.
+  void setCurrentTransactionUserName(const std::wstring& name);  // The session transaction cannot be renamed.
+  GlobalTransaction* getActiveGlobalTransaction();  // The one that encloses the current transaction, or null.
 
-  // History is replayed: changes must not be recorded or reacted to.
+  // While this is true, entities only get former states back: a receiver must not answer with changes of its own.
   bool isDoingUndoRedoOrAbort() const;
   void isDoingUndoRedoOrAbort(bool replaying);
 
-  bool isOwningThread() const;  // the UI thread, until another takes the manager
+  // The UI thread owns the manager, until another thread takes it (TransactionUtil::TxnMgrThreadScope).
+  bool isOwningThread() const;
   void setOwningThread();
   void resetThreadId();
 
+  // The first transactor of that kind that is bound to the asset or to none; null when there is none.
   ITransactor* findTransactor(const std::string& identifier, Asset* asset) const;
+  // Forgets the asset's changes in the whole history, and destroys its packets and transactors. Always true.
   bool handleAssetDelete(Asset* asset);
-  ITempStream* txnState() const;       // entity states of the history
-  void txnState(ITempStream* stream);  // takes it over
+  ITempStream* txnState() const;       // The stream that holds the entities' states of the history.
+  void txnState(ITempStream* stream);  // The manager owns the stream from now on.
   Document* document() const;
   TransactionMgrImpl* impl() const { return m_pImpl; }
 

@@ -26,10 +26,12 @@ bool isSameDesign(const Document& a, const Document& b) {
          (a.isConfigMember() && b.isConfigMember() && isSameLineage(a.factoryLineageUrl(), b.factoryLineageUrl()));
 }
 
+// A link to a local file knows neither an identifier nor a lineage, so it fits every document without a lineage. The
+// guid of the asset then decides alone.
 bool recordNamesDocument(const XSegEntityRef& record, const Document& document) {
   const std::shared_ptr<LinkInfo> link = record.linkInfo();
   return record.targetDocUuid() == document.identifier() ||
-         (link && isSameLineage(link->lineageUrn(), document.lineageUrl()));
+         (link && link->lineageUrn() == document.lineageUrl());
 }
 
 bool recordNamesAsset(const XSegEntityRef& record, const Asset& asset) {

@@ -3,6 +3,7 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Commands/Scripting.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Platform/Objects/InterfaceOf.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
 #include "Tests/DataModel/entity/Node.h"
 
@@ -65,6 +66,46 @@ TEST_F(PInterfacesTest, TheCommandsReadAndChangeNamesThatAreSaved) {
   }
   saveAndReopen();
   EXPECT_EQ(tree(), "root(Bracket Bracket (1))");
+}
+
+// Shows another name than the one that is edited, and takes copies of what can be copied.
+class Tray : public Shape, public DataModel::IUserName, public DataModel::IPasteSink, public DataModel::IPasteSource {
+public:
+  QV_INTERFACE_STATICS
+  QV_INTERFACE_VIRTUALS
+  using Shape::Shape;
+
+private:
+  std::wstring onGetUserName() const override { return L"Tray " + renameText(); }
+  bool onCanPaste(const Paths& sources, const ObjectPath&, bool, bool) const override {
+    const auto* const source = interfaceOf<IPasteSource>(sources.at(0).leaf());
+    return source && source->canCopy(sources[0]);
+  }
+  Request* onProvidePasteRequest(const Paths& sources, const ObjectPath& sink, bool, bool, bool) const override {
+    return new GenericRequest(asset(), [=, this](Status&) {
+      Shape::add(segment(), interfaceOf<Shape>(sink.leaf()), interfaceOf<IUserName>(sources[0].leaf())->getUserName(),
+                 eGroup, {});
+    });
+  }
+};
+QV_IMPLEMENT_INTERFACE(Tray, "Shapes::Tray", Shape, DataModel::IUserName, DataModel::IPasteSink,
+                       DataModel::IPasteSource)
+
+TEST_F(PInterfacesTest, CapabilitiesAreFoundOnAnEntityByTheirIds) {
+  Shape* const plain = add(nullptr, L"plain");
+  const StrongRef<Tray> tray = StrongRefCreator<Tray>(new Tray(segment, 1000));
+  segment->addRoot(tray, "tray");
+  tray->rename(L"one");
+  const std::wstring line = L"PInterfaces.GetUserName " + EntityRefConvertor::EntityRefToString(tray.target());
+  EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(line).message, L"Tray one");
+
+  const ObjectPath path = tray->path();
+  const auto* const sink = interfaceOf<DataModel::IPasteSink>(path.leaf());
+  ASSERT_TRUE(sink);
+  EXPECT_FALSE(sink->canPaste({plain->path()}, path, false, false));
+  ASSERT_TRUE(sink->canPaste({path}, path, false, false));
+  EXPECT_TRUE(run(RequestPtr(sink->providePasteRequest({path}, path, false, false, false))));
+  EXPECT_EQ(tree(), "plain one(Tray one)");
 }
 
 TEST_F(PInterfacesTest, AScriptRenames) {

@@ -75,6 +75,37 @@ TEST_F(MeasureMgrTest, ShapesInTurnedGroupsAreMeasuredRenamedDeletedUndoneAndReo
   expectNumbers();
 }
 
+// The figures stand in the inner group, but for the floor. Their numbers follow from plain trigonometry there.
+TEST_F(MeasureMgrTest, FlatAnglesKeepTheirNumbersInScaledAndMirroredGroupsFarAway) {
+  constexpr double pi = std::numbers::pi;
+  for (const double scale : {1.0, -1.0, 0.01, -25.4})
+    for (const double angle : {3e-6, 1e-3, 0.3, 1.5, pi - 1e-3, pi - 3e-6}) {
+      SCOPED_TRACE(testing::Message() << "scale " << scale << ", angle " << angle);
+      const double c = std::cos(angle), s = std::sin(angle), size = 2 * std::abs(scale);
+      Shape* const outer = add(nullptr, L"outer", Shape::eGroup, {10000, -10000, 10000, 37, scale});
+      Shape* const inner = add(outer, L"inner", Shape::eGroup, {3, 4, 5, 110, 2});
+      const auto figure = [&](Shape::EKind kind, const std::vector<double>& numbers) {
+        return select(add(inner, L"figure", kind, numbers));
+      };
+      const auto floor = select(add(outer, L"floor", Shape::ePlane, {3, 4, 5, 0, 0, 1}));
+      const auto level = figure(Shape::ePlane, {80, 7, 0, 0, 0, 1});
+      const auto ramp = figure(Shape::ePlane, {60 * c, -2, 60 * s, -s, 0, c});
+      const auto rail = figure(Shape::eSegment, {10, 3, 0, 90, 3, 0});
+      const auto rising = figure(Shape::eSegment, {100 * c, 0, 100 * s, 20 * c, 0, 20 * s});
+      const auto crossing = figure(Shape::eSegment, {-30 * c, 0, -30 * s, 70 * c, 0, 70 * s});
+      const auto ring = figure(Shape::eCircle, {0, 0, 9, -s, 0, c, 8});
+
+      EXPECT_NEAR(measure(rising, floor, distanceType), 20 * s * size, 1e-9);
+      EXPECT_NEAR(measure(crossing, floor, distanceType), 0, 1e-9);
+      EXPECT_NEAR(measure(ring, floor, distanceType), (9 - 8 * s) * size, 1e-9);
+      EXPECT_NEAR(measure(rising, level, angleType), angle, 1e-10);
+      EXPECT_NEAR(measure(level, ramp, angleType), angle, 1e-10);
+      EXPECT_NEAR(measure(rail, rising, angleType), angle, 1e-10);
+      const TqGeVector3d arm1 = result.firstPoint - result.secondPoint, arm2 = result.thirdPoint - result.secondPoint;
+      EXPECT_NEAR(arm1.angleTo(arm2), angle, 1e-9);  // the lines are skew, and yet the three points show their angle
+    }
+}
+
 TEST_F(MeasureMgrTest, ComponentsOfADistanceFormAChainInEachSystem) {
   Shape* const turned = add(nullptr, L"turned", Shape::eGroup, {0, 0, 0, 90});
   const auto a = select(add(nullptr, L"a", Shape::ePoint, {0, 0, 0}));

@@ -54,7 +54,8 @@ public:
       return std::make_shared<TqGeLineSeg3d>(m_point, transform() * m_shape.pointAt(3));
     if (m_shape.kind() != Shape::eCircle) return nullptr;
     const TqGeVector3d reference = std::abs(normal().normal().x) < 0.5 ? TqGeVector3d::kXAxis : TqGeVector3d::kYAxis;
-    return std::make_shared<TqGeCircArc3d>(m_point, normal(), reference, m_shape.number(6), 0, 2 * std::numbers::pi);
+    const double radius = m_shape.number(6) * (transform() * TqGeVector3d::kXAxis).length();
+    return std::make_shared<TqGeCircArc3d>(m_point, normal(), reference, radius, 0, 2 * std::numbers::pi);
   }
 
 private:
@@ -151,8 +152,9 @@ bool Shape::onProvideNominalHitInfo(StrongRef<LogicalSelection>, const TqGeMatri
 bool Shape::onExtractTransform(const ObjectPath& path, TqGeMatrix3d& transform, ObjectPath& remainingPath) const {
   if (kind() != eGroup) return false;
   const double turn = number(3) * std::numbers::pi / 180;
-  transform.setCoordSystem(pointAt(0), {std::cos(turn), std::sin(turn), 0}, {-std::sin(turn), std::cos(turn), 0},
-                           TqGeVector3d::kZAxis);
+  const double scale = m_numbers.size() > 4 ? number(4) : 1;
+  const TqGeVector3d x{std::cos(turn), std::sin(turn), 0}, y{-std::sin(turn), std::cos(turn), 0};
+  transform.setCoordSystem(pointAt(0), x * scale, y * scale, TqGeVector3d::kZAxis * scale);
   remainingPath = path;
   remainingPath.pop_front();
   return true;

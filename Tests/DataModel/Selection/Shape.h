@@ -26,7 +26,7 @@ class Shape : public Entity,
 public:
   // The numbers of each kind:
   enum EKind {
-    eGroup,    // x y z, and the degrees by which it first turns about z
+    eGroup,    // x y z, the degrees by which it first turns about z, and perhaps a scale; a negative one mirrors
     ePoint,    // x y z
     eSegment,  // two points
     eCircle,   // centre, normal, radius

@@ -1,4 +1,6 @@
+#include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Utility/EntityAcrossVersions.h"
+#include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
 
 namespace Qv::Shapes {
@@ -52,6 +54,36 @@ TEST_F(EntityAcrossVersionsTest, AnEntityIsMatchedInAnotherVersionOfItsDocument)
   EXPECT_TRUE(match && match->asset() == olderAsset && match->id() == shared->id());
   EXPECT_TRUE(Utility::matchEntityInAsset(shared, asset, match, sameAsset));
   EXPECT_TRUE(sameAsset && match.target() == shared);
+}
+
+using LinkedVersionsTest = LinkedDocumentsTest;
+
+TEST_F(LinkedVersionsTest, AReferenceThroughALinkFindsItsSegmentInEachVersion) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const top = open("top");
+  const StrongRef<Node> bolt = root(top, "bolt")->child();
+  PassiveRef<Entity> pending(bolt.target());
+  Utility::passivatePassiveRef(pending, root(top)->segment());
+  ASSERT_TRUE(pending.isXSeg());
+  EXPECT_EQ(pending.xSegRef()->linkInfo(), onlyLink(top));
+  EXPECT_EQ(Utility::getAssetGuid(pending), bolt->asset()->guid());
+  EXPECT_EQ(Utility::findNewSegment(pending, bolt->asset()), bolt->segment());
+  EXPECT_FALSE(Utility::findNewSegment(pending, top->asset(0u)));
+
+  std::filesystem::copy_file(file("bolt"), file("other"));
+  Document* const other = open("other");
+  other->lineageUrl(L"urn:lineage:bolt");
+  EXPECT_FALSE(Utility::findNewSegment(pending, other->asset(0u)));
+  onlyLink(top)->lineageUrn(other->lineageUrl());
+  EXPECT_EQ(Utility::findNewSegment(pending, other->asset(0u)), root(other)->segment());
+  StrongRef<Entity> match;
+  bool sameAsset = true;
+  EXPECT_TRUE(Utility::matchEntityInAsset(pending, other->asset(0u), match, sameAsset));
+  EXPECT_TRUE(match == root(other) && !sameAsset);
+  Status status;
+  pending.loadTarget(status);
+  EXPECT_EQ(pending.getTarget(), bolt.target());
 }
 }
 }
