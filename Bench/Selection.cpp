@@ -23,12 +23,7 @@ public:
   }
 
   std::map<std::string, double> run() {
-    timeEdit("yardstickCreate", [&] { SampleEntity::makeMany(m_pSegment, m_count, 16); });
-    timeYardstickModify();
-    timeEdit("yardstickDelete", [&] { removeOthers(); });
-    edit([&] { SampleEntity::makeMany(m_pSegment, m_count, 16); });
-    edit([&] { addShapes(); });
-
+    prepare();
     const std::size_t bytesBefore = mallinfo2().uordblks;
     time("select", [&] { select(m_paths); });
     m_figures["bytes"] = double(mallinfo2().uordblks - bytesBefore) / m_count;
@@ -42,7 +37,21 @@ public:
     return m_figures;
   }
 
+  // The step "deleteOthers" after the same history, but with nothing selected.
+  double deleteOthersWithoutSelection() {
+    prepare();
+    timeRenames();
+    return seconds([&] { edit([&] { removeOthers(); }); });
+  }
+
 private:
+  void prepare() {
+    timeEdit("yardstickCreate", [&] { SampleEntity::makeMany(m_pSegment, m_count, 16); });
+    timeYardstickModify();
+    timeEdit("yardstickDelete", [&] { removeOthers(); });
+    edit([&] { SampleEntity::makeMany(m_pSegment, m_count, 16); });
+    edit([&] { addShapes(); });
+  }
   template <class Work>
   void time(const std::string& step, Work work) {
     m_figures[step] = seconds(work);
@@ -135,8 +144,10 @@ private:
 QV_BENCH(selection, 100000) {
   constexpr int runs = 5;
   std::map<std::string, std::vector<double>> figures;
-  for (int run = 0; run < runs; ++run)
+  for (int run = 0; run < runs; ++run) {
     for (const auto& [step, figure] : Qv::Bench::SelectionRun(n).run()) figures[step].push_back(figure);
+    figures["deleteOthersWithoutSelection"].push_back(Qv::Bench::SelectionRun(n).deleteOthersWithoutSelection());
+  }
   for (auto& [step, all] : figures) {
     std::ranges::sort(all);
     Qv::Bench::report(step, all[runs / 2]);

@@ -87,7 +87,8 @@ void DocTransactorEntity::addToRefdRWDocChain(Document* document, Document* pare
   Document* const context = asset()->document();
   QV_CHECK(!context->contextDocumentForRWOpen(), "pContextDoc->contextDocumentForRWOpen() == nullptr");
   QV_CHECK(document->contextDocumentForRWOpen() == context, "pDoc->contextDocumentForRWOpen() == pContextDoc");
-  QV_CHECK(parent->contextDocumentForRWOpen() == context || !parent->contextDocumentForRWOpen(), "pParentDoc->contextDocumentForRWOpen() == pContextDoc || !pParentDoc->contextDocumentForRWOpen()");
+  QV_CHECK(parent->contextDocumentForRWOpen() == context || !parent->contextDocumentForRWOpen(),
+           "pParentDoc->contextDocumentForRWOpen() == pContextDoc || !pParentDoc->contextDocumentForRWOpen()");
 
   const EntityChange change(this);
   Chains toParent, fromDocument;

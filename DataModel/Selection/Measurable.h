@@ -39,8 +39,9 @@ protected:
   // The component of a distance that the type asks for, in the manager's delta coordinate system. For a type that asks
   // for none, the distance itself.
   MeasureResult deltaXYZResult(const Measurable* other, EMeasureType type, const MeasureResult& result) const;
-  // Splits a distance along the axes of the transform, which are not normalised: a scale multiplies the values. The components form a chain from the
-  // first point to the second: from short to long in eOwnSystem, from long to short in eOtherSystem, else z, x, y.
+  // Splits a distance along the axes of the transform, which are not normalised: a scale multiplies the values. The
+  // components form a chain from the first point to the second: from short to long in eOwnSystem, from long to short in
+  // eOtherSystem, else z, x, y.
   static void splitResultByTransform(const MeasureResult& result, const TqGeMatrix3d& transform, MeasureResult& x,
                                      MeasureResult& y, MeasureResult& z);
 

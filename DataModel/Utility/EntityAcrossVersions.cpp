@@ -30,8 +30,7 @@ bool isSameDesign(const Document& a, const Document& b) {
 // guid of the asset then decides alone.
 bool recordNamesDocument(const XSegEntityRef& record, const Document& document) {
   const std::shared_ptr<LinkInfo> link = record.linkInfo();
-  return record.targetDocUuid() == document.identifier() ||
-         (link && link->lineageUrn() == document.lineageUrl());
+  return record.targetDocUuid() == document.identifier() || (link && link->lineageUrn() == document.lineageUrl());
 }
 
 bool recordNamesAsset(const XSegEntityRef& record, const Asset& asset) {
