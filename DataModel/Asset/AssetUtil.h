@@ -34,6 +34,7 @@ bool isValidAsset(const Asset*, bool inUseOnly);  // it is in memory; any addres
 Asset* sourceAsset(const Asset*);
 std::vector<Asset*> assetsInMemoryWithGuid(const boost::uuids::uuid&, bool inUseOnly);
 
+// The first is Asset::addAssetRef. The second adds a reference whose target is not open, with its link.
 XAssetRef* addAssetRef(Asset*, Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
 XAssetRef* addAssetRef(Asset*, const std::wstring& targetDocumentPath, const std::wstring& linkName,
                        const boost::uuids::uuid& targetAsset, const boost::uuids::uuid& savedTargetRevision,

@@ -264,7 +264,7 @@ public:
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);
   // The document becomes the file at the path, with a new identifier. After a failure both old files are whole; the
   // document keeps the new path, and a save tries again. The path of another open document is refused, and so is that
-  // of a file that this one references.
+  // of a file that this one references. A copy that was opened for reference ceases to be one.
   void saveAs(const std::wstring& path, Status&);
   // Writes all assets as a new document, as DocumentMgr::writeToDiskAsANewDocument does. This one stays as it is.
   void saveCopyAs(const std::wstring& path, Status&, bool omitLinks, bool dropXAssetRefsOutsideSave);

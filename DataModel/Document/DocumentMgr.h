@@ -104,14 +104,15 @@ public:
   Document* open(const std::wstring& path, bool noUI, bool noGraphics, Status&, std::shared_ptr<RelationshipGraph>);
   Document* open(const std::wstring& path, Status&, std::shared_ptr<RelationshipGraph> = {});
   // Opens a file that is to be referenced, from its copy while the option `referenceSpecificVersion` is on. Once an
-  // asset references it, it closes with the last reference.
+  // asset references it, it closes with the last reference. No save writes the changes of such a copy.
   Document* openForReference(const std::wstring& path, bool noUI, bool noGraphics, Status&,
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
   // Opens a private, editable copy of the file in the context of the parent, or answers the one that is open there. A
   // shared copy that only the parent uses is moved into the context instead. A save writes the private copy: the
-  // application publishes it. The context document's close removes the copies; saved work that the original lacks then
-  // is kept beside it as another version. Null on failure, with the reason in the status.
+  // application publishes it, with the folder of its external blobs. The context document's close removes the copies;
+  // saved work that the original lacks then is kept beside it as another version. Null on failure, with the reason in
+  // the status.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;

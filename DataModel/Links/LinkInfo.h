@@ -102,8 +102,10 @@ public:
   bool isLatestVersion();
   void isLatestVersion(bool latest);
   void isLatestVersionReady(bool ready);
-  bool linkedFileModified();         // Whether the original was written after the time stamp was taken.
-  void updateLinkToLatestVersion();  // Takes the time stamp anew.
+  bool linkedFileModified();  // Whether the original was written after the time stamp was taken.
+  // Takes the time stamp anew. A link whose original has changed is out of date at each open until the application has
+  // called this and saved the document.
+  void updateLinkToLatestVersion();
 
   // Attributes, in the order of their insertion. A key or an index that the link lacks reads as empty.
   Attributes attributes() const { return read(m_attributeVec); }

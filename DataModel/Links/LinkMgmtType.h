@@ -3,7 +3,14 @@
 #include <cstdint>
 
 namespace Qv::LinkMgmtType {
-enum class ELinkType : std::uint32_t { eUnknown, eAuxiliary, eAssociative, eRequired, eDerived };  // weakest first
+// A later type counts as stronger: a link that gets a second use takes the stronger type of the two.
+enum class ELinkType : std::uint32_t {
+  eUnknown,
+  eAuxiliary,    // The open does not follow it. It only tells references which document they mean.
+  eAssociative,  // Its target opens with the document, and may be missing.
+  eRequired,     // Its target opens with the document, which fails to open without it.
+  eDerived       // Its target opens when a reference is first loaded through it.
+};
 
 enum class EPathType : std::uint32_t {
   eUnknown,

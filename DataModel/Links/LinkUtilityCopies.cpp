@@ -194,6 +194,12 @@ bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& c
   return copyFileKeepingTime(original, copy, error);
 }
 
+// The document goes on reading the file that it has opened.
+void LinkUtility::repairCopyForNextOpen(const Document* document) {
+  const std::wstring original = originalPathOf(document), copy = filePathOf(document);
+  if (hasSizeAndTimeOf(copy, original)) repairCopy(original, copy);
+}
+
 std::wstring LinkUtility::xRefFilePath(const std::wstring& path) {
   if (isOpenedInPlace(path)) return path;
   const CopyPath original(path), folder = original.parent_path() / xRefFolderName;

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactor/DMDocumentTransactor.h"
@@ -86,6 +87,7 @@ void AssetDataLoader::load(Status& status) {
   }
   loader.releaseLoadedData();
   for (std::size_t i = 0; i < assets.size(); ++i) assets[i]->impl()->discardSegmentsFrom(segmentCounts[i]);
+  for (const Asset* const asset : assets) LinkUtility::repairCopyForNextOpen(asset->document());
 }
 
 void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, bool multiThreaded, Status& status) {

@@ -26,7 +26,7 @@ public:
   bool isNull() const { return !m_pTarget; }
   bool isNotNull() const { return m_pTarget; }
   explicit operator bool() const { return m_pTarget; }
-  bool isTargetLoaded() const { return m_linkName.empty(); }
+  bool isTargetLoaded() const { return m_linkName.empty(); }  // True only inside one document: see isNull().
 
   // What the target was like when the reference was last resolved or saved.
   boost::uuids::uuid toBeSavedTargetRevisionGuid() const { return m_savedTargetRevisionGuid; }

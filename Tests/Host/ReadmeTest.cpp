@@ -51,22 +51,25 @@ std::string typed(const std::string& text) {
 }
 }
 
-TEST(Readme, ItsSessionRunsAsShown) {
+TEST(Readme, ItsSessionsRunAsShown) {
   const std::vector<std::string> lines = readme();
-  auto line = std::find(lines.begin(), lines.end(), "    $ ./run");
+  const std::string start = "    $ ./run";
+  auto line = std::find(lines.begin(), lines.end(), start);
   ASSERT_NE(line, lines.end());
-  std::string commands, shown;
-  for (++line; line != lines.end() && (line->empty() || line->starts_with("    ")); ++line) {
-    const std::string text = line->empty() ? "" : line->substr(4);
-    if (text.starts_with("> ")) {
-      commands += text.substr(2) + '\n';
-      shown += "> ";
-    } else {
-      shown += text + '\n';
+  for (; line != lines.end(); line = std::find(line, lines.end(), start)) {
+    std::string commands, shown;
+    for (++line; line != lines.end() && (line->empty() || line->starts_with("    ")); ++line) {
+      const std::string text = line->empty() ? "" : line->substr(4);
+      if (text.starts_with("> ")) {
+        commands += text.substr(2) + '\n';
+        shown += "> ";
+      } else {
+        shown += text + '\n';
+      }
     }
+    while (shown.ends_with('\n')) shown.pop_back();  // the blank line after the session
+    EXPECT_EQ(typed(commands), shown);
   }
-  while (shown.ends_with('\n')) shown.pop_back();  // the blank line after the session
-  EXPECT_EQ(typed(commands), shown);
 }
 
 TEST(Readme, ItsScriptLeavesItsStateToASecondProcess) {

@@ -24,7 +24,7 @@ bool isSkipped(const XAssetRef* ref) {
   return ref->linkType() == LinkMgmtType::ELinkType::eAuxiliary || ref->linkType() == LinkMgmtType::ELinkType::eDerived;
 }
 
-// The last one comes first: the collected assets are turned round in the end.
+// The hidden children and the targets of an asset, counted from the last, since the caller reverses its result.
 std::optional<Asset*> nextBelow(const AssetImpl* asset, std::size_t index, bool skipAuxiliary) {
   const auto& children = asset->hiddenChildAssets();
   if (index < children.size()) return children[children.size() - 1 - index];

@@ -2,6 +2,8 @@
 // without, in both forms.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Cloning/CloneManager.h"
+#include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -341,6 +343,33 @@ TEST_P(AssemblyTest, linksFollowTheDocumentThatReplacesTheirTarget) {
   const Document* const successor = open("new");
   const Document* const target = onlyLink(partOf(successor))->toDocument();
   EXPECT_EQ(target, GetParam().copies ? nullptr : successor);  // With copies the link means that of the old file.
+}
+
+TEST_P(AssemblyTest, aPastedInstanceLeadsToItsPartAlsoWhileThatIsMissing) {
+  make("bolt");
+  make("top", {"bolt"}, ELinkType::eAssociative);
+  const auto pasteAs = [&](const std::string& name) {
+    Document* const top = open("top");
+    Segment* const design = root(top)->segment();
+    CloningContext context;
+    CloneManager::EntityMap clones;
+    top->transactionMgr()->start(L"Paste", L"", Change::eIdentified, L"", L"");
+    ASSERT_TRUE(CloneManager::get()->copy({root(top, "bolt")}, context) &&
+                CloneManager::get()->paste({{design, design}}, clones, context));
+    design->addRoot(clones.at(root(top, "bolt")), name);
+    top->transactionMgr()->commit(/*handOverChildren*/ false);
+    clones.clear();
+    top->transactionMgr()->undo(nullptr);
+    top->transactionMgr()->redo(nullptr);
+    save(top);
+    top->close();
+  };
+  pasteAs("second");
+  std::filesystem::rename(file("bolt"), file("away"));
+  pasteAs("third");
+  std::filesystem::rename(file("away"), file("bolt"));
+  CloneManager::get()->clear();
+  EXPECT_EQ(tree(open("top")), "top(bolt bolt bolt)");
 }
 
 // Receivers

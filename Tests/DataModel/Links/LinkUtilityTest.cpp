@@ -120,6 +120,24 @@ TEST_F(XRefCopyTest, readOnlyOriginalsOfOneNameGetTheirOwn) {
   EXPECT_FALSE(OS::platformIsReadOnly(b.wstring()));
 }
 
+TEST_F(XRefCopyTest, whoseEntitiesAreDamagedIsMadeAgainForTheNextOpen) {
+  make("bolt");
+  make("top", {"bolt"});
+  const std::filesystem::path copy = copyOf("bolt");
+  std::fstream stream(copy, std::ios::in | std::ios::out | std::ios::binary);
+  const std::string bytes(std::istreambuf_iterator<char>(stream), {}), name = "BulkStream.dat";
+  stream.seekp(static_cast<std::streamoff>(bytes.find(name, bytes.find("DesignSegmentType")) + name.size() + 8));
+  stream << "damage" << std::flush;
+  std::filesystem::last_write_time(copy, std::filesystem::last_write_time(file("bolt")));
+  {
+    Alerts alerts;
+    EXPECT_THROW(open("top"), std::runtime_error);
+    ASSERT_EQ(openFiles(), "_XRef_/bolt top");
+    DocumentMgr::get()->impl()->closeAll();
+  }
+  EXPECT_EQ(tree(open("top")), "top(bolt)");
+}
+
 TEST_F(XRefCopyTest, staysWhileItIsOpenAndIsMadeAgainWhenDamaged) {
   make("bolt");
   make("top", {"bolt"});

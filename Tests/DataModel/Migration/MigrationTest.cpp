@@ -326,6 +326,28 @@ TEST_F(MigrationTest, EachMigratorRunsOnceHoweverTheFileIsLoaded) {
   EXPECT_FALSE(status.isError()) << ToHString(status.toString());
 }
 
+TEST_F(MigrationTest, AnOldPartIsMigratedInEachSessionAndNeverWritten) {
+  writeOldGauges();
+  declareMigrators(/*ofDocument*/ 0);
+  const std::string before = bytes();
+  const std::wstring assembly = (m_folder.path() / "assembly.gauges").wstring();
+  Status status;
+  Document* top = DocumentMgr::get()->create(&m_assetType, status, L"");
+  top->path(assembly);
+  const Document* part = DocumentMgr::get()->openForReference(path(), status, nullptr);
+  top->asset(0u)->addAssetRef(part->asset(0u), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
+  part->asset(0u)->fullyInitializeIfNeeded(status);
+  for (int session = 0; session < 2; ++session) {
+    EXPECT_EQ(gauge(part)->value(), 11111);
+    ASSERT_TRUE(save(top) && top->close());
+    top = open(assembly);
+    top->asset(0u)->fullyInitializeIfNeeded(status);
+    part = top->asset(0u)->refdAsset(0)->document();
+  }
+  EXPECT_TRUE(top->close() && status.isOk());
+  EXPECT_EQ(bytes(), before);
+}
+
 TEST_F(MigrationTest, NoUndoOrAbortTakesAMigrationBack) {
   writeOldGauges();
   declareMigrators(/*ofDocument*/ 0);
