@@ -81,6 +81,7 @@ bool runScript(const std::vector<std::string>& arguments) {
   python->afterCommand(Host::Session::pump);
   const bool succeeded = python->start(status) && python->runFile(wide[0], status, {wide.begin() + 1, wide.end()});
   if (!succeeded) std::cerr << Qv::ToHString(status.toString()) << std::endl;
+  python->runExitHandlers();
   return succeeded;
 }
 

@@ -3,7 +3,7 @@
 #include "Platform/Commands/PythonFunctions.h"
 
 #include <atomic>
-#include <boost/filesystem/path.hpp>
+#include <boost/filesystem/operations.hpp>
 #include <fstream>
 #include <iterator>
 
@@ -104,11 +104,11 @@ bool PythonManager::start(Status& status) {
 bool PythonManager::runFile(const std::wstring& path, Status& status, const std::vector<std::wstring>& arguments) {
   const std::string narrow = ToHString(path);
   std::ifstream file(narrow, std::ios::binary);
-  const std::string source(std::istreambuf_iterator<char>(file), {});
-  if (!file) {
+  if (!file || boost::filesystem::is_directory(narrow)) {
     status.addError(L"Cannot read " + path);
     return false;
   }
+  const std::string source(std::istreambuf_iterator<char>(file), {});
   const Acquire_Python_GLI_Wrapper lock;
   ++runningScripts;
   PyObject* const globals = PyModule_GetDict(PyImport_AddModule("__main__"));
@@ -122,6 +122,18 @@ bool PythonManager::runFile(const std::wstring& path, Status& status, const std:
   --runningScripts;
   return succeeded;
 }
+
+void PythonManager::runExitHandlers() {
+  if (!interpreterRuns) return;
+  const Acquire_Python_GLI_Wrapper lock;
+  ++runningScripts;
+  const Ref module = PyImport_ImportModule("atexit");
+  const Ref done = module ? PyObject_CallMethod(module.get(), "_run_exitfuncs", nullptr) : nullptr;
+  flushOutput();
+  --runningScripts;
+}
+
+bool Python::isRunning() { return interpreterRuns; }
 
 void PythonManager::stop() {
   if (!interpreterRuns.exchange(false)) return;

@@ -100,6 +100,7 @@ void letApplicationWork() {
 
 // A worker that tells a scripted observer something waits for the lock, and this thread may wait for the worker.
 PyObject* run(TextCommand& command, const TextCommandParameters& parameters, char resultKind, bool keepLock) {
+  if (!isRunning()) return fail(PyExc_RuntimeError, "The application has ended"), nullptr;
   TextCommandResult result;
   if (keepLock) result = TextCommandMgr::get()->execute(command, parameters);
   PyThreadState* const state = PyEval_SaveThread();

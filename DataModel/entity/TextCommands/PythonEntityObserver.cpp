@@ -65,6 +65,7 @@ std::vector<PythonEntityObserver*> PythonEntityObserver::observersOf(const Entit
 // A method of an object is a new object at each mention, so functions are compared, not their addresses. Comparing and
 // releasing them may run the script's code, which may detach too: no observer is kept across either.
 unsigned int PythonEntityObserver::detach(Entity& entity, EEvent event, PyObject* function) {
+  const ScriptedCall running(entity);
   const Acquire_Python_GLI_Wrapper lock;
   std::vector<Python::Ref> functions;
   for (const PythonEntityObserver* const observer : observersOf(entity, event))
@@ -98,6 +99,7 @@ void PythonEntityObserver::onObservedEntityPostChange(StrongRef<Entity> entity, 
 void PythonEntityObserver::onObservedEntityPreDeletion(StrongRef<Entity> entity, DataChange::ETransact transact) {
   if (m_event == ePreDelete && !DataChange::test(transact, DataChange::ePreview))
     call("preDeletion", transactMember(transact), entity);
+  const ScriptedCall running(*entity);  // the function may have a finalizer
   delete this;
 }
 

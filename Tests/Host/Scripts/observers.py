@@ -1,4 +1,5 @@
 """Functions that hear of entities, and do their worst meanwhile."""
+import atexit
 import sys
 import weakref
 
@@ -85,6 +86,25 @@ undo_transaction()
 during("PostChange", george, lambda: fails("during an undo", put, "nick", {"age": 9}))  # nothing would record it
 redo_transaction()
 
+
+class Finalized:
+    """Comparing and releasing a function run the script's code too."""
+    def __call__(self, event):
+        pass
+
+    def __eq__(self, other):
+        attack()
+        return False
+
+    def __del__(self):
+        attack()
+
+
+start_transaction("Release")
+execute("PEntity.AddPostChange", "student", Finalized())
+assert execute("PEntity.RemovePostChange", "student", print) == "0" and remove_root("student") == 1
+abort_transaction()
+
 # The value that is being set goes; the array and its count change together; the owner is half destroyed.
 execute("PEntity.AddEntityCustomProperties", "nick", {"list": [1], "next": 1})
 during("PreChange", "nick", lambda: execute("PEntity.RemoveEntityCustomProperties", "nick", ["list"]))
@@ -107,3 +127,14 @@ document = reopen(document)
 assert get(george["rootId"])["salary"] == 7
 execute("PEntity.AddPreDelete", "nick", lambda event: done.append(get_documents()))
 assert close_document(document) == 1 and done[-1] == [] and not raised
+
+
+# Exit handlers can still use commands. What runs later is refused.
+class Last:
+    def __del__(self, fails=fails, new_document=new_document):
+        fails("has ended", new_document, "OrvidaAssetType")
+
+
+last = Last()
+sys.unraisablehook = sys.__unraisablehook__
+atexit.register(lambda: execute("PEntity.AddPreDelete", new_sample()[1], id))
