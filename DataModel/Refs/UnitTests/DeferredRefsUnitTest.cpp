@@ -14,6 +14,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/Files.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {
@@ -106,6 +108,8 @@ void createIntraDocData(UnitTestUtils& utils, const std::wstring& path) {
 void createInterDocData(UnitTestUtils& utils, const std::vector<std::wstring>& paths) {
   std::vector<Asset*> assets;
   for (const std::wstring& path : paths) {
+    Status status;
+    QV_ASSERT(writeFileAside(path, ToHString(path), status));  // the first save replaces a file that is no package
     assets.push_back(createSampleDocument(utils, path, 1)->asset(0u));
     saveChanged(utils, assets.back());
   }

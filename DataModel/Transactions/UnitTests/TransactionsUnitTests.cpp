@@ -505,7 +505,7 @@ void TesttransactionUnitTests::run() {
   QV_ASSERT_AS("pT0->userName() == strT0", t0->userName() == strT0);
   QV_ASSERT_AS("pT0->parent() == pSession", t0->parent() == session);
   QV_ASSERT_AS("pSession->totalDoneChanges() == 1", session->totalDoneChanges() == 1);
-  QV_ASSERT_AS("pSession->doneChange(0).transaction() == pT0", session->doneChange(0).transaction() == t0);
+  QV_ASSERT_AS("pSession->doneChange(0).transaction() == pT0", session->totalDoneChanges() != 0 && session->doneChange(0).transaction() == t0);
   QV_ASSERT_AS("pSession->transactionToUndo(c_bAllowUncommitted) == pT0",
                session->transactionToUndo(c_bAllowUncommitted) == t0);
   QV_ASSERT_AS("pSession->transactionToUndo() == NULL", session->transactionToUndo() == NULL);
@@ -520,7 +520,7 @@ void TesttransactionUnitTests::run() {
   const TransactedString* tString0 = newString("TString0");
   QV_ASSERT_AS("pT00->totalDoneChanges() == 1", t00->totalDoneChanges() == 1);
   QV_ASSERT_AS("pT00->doneChange(0).bulletin() == pTString0->bulletin()",
-               t00->doneChange(0).bulletin() == tString0->bulletin());
+               t00->totalDoneChanges() != 0 && t00->doneChange(0).bulletin() == tString0->bulletin());
   QV_ASSERT_AS("pT00->transactionToUndo() == NULL", t00->transactionToUndo() == NULL);
   commit();
   QV_ASSERT_AS("pTransMgr->currentTransaction() == pT0", transactionMgr->currentTransaction() == t0);
@@ -528,12 +528,12 @@ void TesttransactionUnitTests::run() {
   undo();
   QV_ASSERT_AS("pT0->totalDoneChanges() == 0", t0->totalDoneChanges() == 0);
   QV_ASSERT_AS("pT0->totalUndoneChanges() == 1", t0->totalUndoneChanges() == 1);
-  QV_ASSERT_AS("pT0->undoneChange(0) == pT00", t0->undoneChange(0) == t00);
+  QV_ASSERT_AS("pT0->undoneChange(0) == pT00", t0->totalUndoneChanges() != 0 && t0->undoneChange(0) == t00);
   QV_ASSERT_AS("pT0->transactionToRedo() == pT00", t0->transactionToRedo() == t00);
   redo();
   QV_ASSERT_AS("pT0->totalUndoneChanges() == 0", t0->totalUndoneChanges() == 0);
   QV_ASSERT_AS("pT0->totalDoneChanges() == 1", t0->totalDoneChanges() == 1);
-  QV_ASSERT_AS("pT0->doneChange(0) == pT00", t0->doneChange(0) == t00);
+  QV_ASSERT_AS("pT0->doneChange(0) == pT00", t0->totalDoneChanges() != 0 && t0->doneChange(0) == t00);
   QV_ASSERT_AS("pT0->transactionToUndo() == pT00", t0->transactionToUndo() == t00);
 
   start(L"T01");

@@ -99,16 +99,15 @@ void TestentityEventsUnitTest::run() {
 
 namespace {
 struct People {  // of an asset with sample data: the top manager, the second one, and the three workers
-  StrongRef<Manager> T, S;
-  StrongRef<Worker> X
-  , Y, Z;
+  StrongRef<Manager> top, second;
+  StrongRef<Worker> x, y, z;
 };
 
 People peopleOf(UnitTestUtils& utils, const Document* document, unsigned asset) {
   People people;
   if (document && asset < document->assets())
-    utils.getDataInAsset(document->asset(asset), people.T, people.S, people.X, people.Y, people.Z);
-  QV_ASSERT_AS("the sample is complete", people.T && people.S && people.X && people.Y && people.Z);
+    utils.getDataInAsset(document->asset(asset), people.top, people.second, people.x, people.y, people.z);
+  QV_ASSERT_AS("the sample is complete", people.top && people.second && people.x && people.y && people.z);
   return people;
 }
 
@@ -128,15 +127,15 @@ void TestcrossDocEntityObserverUnitTest::run() {
   {
     const People a1 = peopleOf(utils, documentA, 0), a2 = peopleOf(utils, documentA, 1);
     peopleOf(utils, documentB, 0);
-    a1.S->subscribe(a1.Y.target());
-    a2.S->subscribe(a2.Y.target());
-    a1.S->subscribe(a1.Z.target());
-    a2.S->subscribe(a2.Z.target());
-    a1.T->subscribe(a1.X.target());
-    a2.T->subscribe(a2.X.target());
-    a2.T->subscribe(a1.X.target());
-    a1.S->subscribe(a1.X.target());
-    a2.S->subscribe(a1.X.target());
+    a1.second->subscribe(a1.y.target());
+    a2.second->subscribe(a2.y.target());
+    a1.second->subscribe(a1.z.target());
+    a2.second->subscribe(a2.z.target());
+    a1.top->subscribe(a1.x.target());
+    a2.top->subscribe(a2.x.target());
+    a2.top->subscribe(a1.x.target());
+    a1.second->subscribe(a1.x.target());
+    a2.second->subscribe(a1.x.target());
 
     // Told by each, and by nobody else
     const auto change = [](const StrongRef<Manager>& manager, const std::vector<StrongRef<Worker>>& observers) {
@@ -146,19 +145,16 @@ void TestcrossDocEntityObserverUnitTest::run() {
         observer->resetChangeEntity();
       }
     };
-    change(a1.T, { a1.X });
-    change(a1.S, { a1.Y, a1.Z, a1.X });
-    change(a2.T, {
-      a1.X
-      , a2.X
-    });
-    change(a2.S, { a2.Y, a2.Z, a1.X });
+    change(a1.top, { a1.x });
+    change(a1.second, { a1.y, a1.z, a1.x });
+    change(a2.top, {a1.x, a2.x});
+    change(a2.second, { a2.y, a2.z, a1.x });
 
     std::vector<IEntityObserver*> observers;
-    a2.T->entityObservers(observers);
+    a2.top->entityObservers(observers);
     QV_ASSERT(observers.size() == 2);
-    a2.T->unsubscribe(a2.X.target());
-    QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.T, { a1.X }));
+    a2.top->unsubscribe(a2.x.target());
+    QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.top, { a1.x }));
   }
   utils.saveDocument(documentA, /*binary*/ true, /*waitForUpload*/ false);
   utils.saveDocument(documentB, /*binary*/ true, /*waitForUpload*/ false);
@@ -170,14 +166,14 @@ void TestcrossDocEntityObserverUnitTest::run() {
   People a1 = peopleOf(utils, documentA, 0);
   const People a2 = peopleOf(utils, documentA, 1);
   peopleOf(utils, documentB, 0);
-  if (!a1.T || !a2.T) return;
-  QV_ASSERT_AS("the observers of S1 are Y1, Z1, X1", isObservedBy(a1.S, { a1.Y, a1.Z, a1.X }));
-  QV_ASSERT_AS("the observer of T1 is X1", isObservedBy(a1.T, { a1.X }));
-  QV_ASSERT_AS("the observers of S2 are Y2, Z2, X1", isObservedBy(a2.S, { a2.Y, a2.Z, a1.X }));
-  QV_ASSERT_AS("the observer of T2 is X1", isObservedBy(a2.T, { a1.X }));
+  if (!a1.top || !a2.top) return;
+  QV_ASSERT_AS("the observers of S1 are Y1, Z1, X1", isObservedBy(a1.second, { a1.y, a1.z, a1.x }));
+  QV_ASSERT_AS("the observer of T1 is X1", isObservedBy(a1.top, { a1.x }));
+  QV_ASSERT_AS("the observers of S2 are Y2, Z2, X1", isObservedBy(a2.second, { a2.y, a2.z, a1.x }));
+  QV_ASSERT_AS("the observer of T2 is X1", isObservedBy(a2.top, { a1.x }));
   documentA->asset(0u)->segment(SegmentType::eDesign)->removeRoot(PeopleSamples::topManagerRoot);
-  a1.T = nullptr;
-  a1.S->resetManagedBy();
-  QV_ASSERT(!a1.X->changeEntity());
+  a1.top = nullptr;
+  a1.second->resetManagedBy();
+  QV_ASSERT(!a1.x->changeEntity());
 }
 }
