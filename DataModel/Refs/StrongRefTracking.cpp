@@ -41,7 +41,7 @@ void StrongRefTracking::start(long long entityId, const std::string& metaTypeNam
 void StrongRefTracking::stop() { s_bTracking = false; }
 void StrongRefTracking::removeAll() { trackedTargets().clear(); }
 void StrongRefTracking::remove(long long entityId, const std::string& metaTypeName) {
-  std::erase(trackedTargets(), TrackedTarget{entityId, metaTypeName});
+  std::erase_if(trackedTargets(), [&](const TrackedTarget& target) { return target.matches(entityId, metaTypeName); });
 }
 
 void StrongRefTracking::checkTarget(const RefCounted* targetEntity) {

@@ -29,6 +29,6 @@ bool addFunctions(PyObject* module,
 bool addExecute(PyObject* module);
 Ref fromJson(const std::string& json);
 bool toJson(PyObject* object, std::string& json);
-bool isRunning();  // false from the beginning of the interpreter's end
+bool isRunning();             // false from the beginning of the interpreter's end
 void releaseJsonFunctions();  // before the interpreter stops
 }

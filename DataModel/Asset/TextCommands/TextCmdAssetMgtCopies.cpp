@@ -21,7 +21,7 @@ bool copyInto(Document* target, Asset* asset, Status& status) {
 }
 
 TextCmdAssetMgtCopy::TextCmdAssetMgtCopy()
-    : TextCommand(L"AssetMgt", L"Copy", L"<AssetName> <DocumentPath-From> [DocumentPath-To] Copy an asset") {}
+    : TextCommand(L"AssetMgt", L"Copy", L"<AssetName> <DocumentPath-From> [DocumentPath-To] Copy an asset", "%s%s") {}
 
 TextCommandResult TextCmdAssetMgtCopy::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() != 2 && parameters.parameters() != 3)
@@ -36,7 +36,7 @@ TextCommandResult TextCmdAssetMgtCopy::onExecute(const TextCommandParameters& pa
 }
 
 TextCmdAssetMgtMove::TextCmdAssetMgtMove()
-    : TextCommand(L"AssetMgt", L"Move", L"<AssetName> <DocumentPath-From> <DocumentPath-To> Move an asset") {}
+    : TextCommand(L"AssetMgt", L"Move", L"<AssetName> <DocumentPath-From> <DocumentPath-To> Move an asset", "%s%s%s") {}
 
 TextCommandResult TextCmdAssetMgtMove::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() != 3) return {1, L"No asset name, document from/to paths specified on command line"};

@@ -9,6 +9,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Utility/ScriptedCall.h"
+#include "DataModel/Utility/TextCommandUtility.h"
 
 #include <map>
 #include <optional>
@@ -64,6 +65,7 @@ Document* create(const TextCommandParameters& parameters) {
 }
 
 TextCommandResult save(Document* document, const std::wstring& path, const TextCommandParameters& parameters) {
+  Utility::requireChangeable(document);
   const Document* const samePath = DocumentMgr::get()->document(path.empty() ? document->absolutePath() : path);
   if (samePath && samePath != document) return {1, L"A document has same path, you need to modify the path."};
   std::optional<Move> move;

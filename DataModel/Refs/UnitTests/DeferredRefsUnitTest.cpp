@@ -12,10 +12,10 @@
 #include "DataModel/Utility/TestSupport/UnitTestUtils.h"
 #include "DataModel/entity/IEntityObserver.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/Files.h"
-#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {

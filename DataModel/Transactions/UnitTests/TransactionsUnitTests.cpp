@@ -505,7 +505,8 @@ void TesttransactionUnitTests::run() {
   QV_ASSERT_AS("pT0->userName() == strT0", t0->userName() == strT0);
   QV_ASSERT_AS("pT0->parent() == pSession", t0->parent() == session);
   QV_ASSERT_AS("pSession->totalDoneChanges() == 1", session->totalDoneChanges() == 1);
-  QV_ASSERT_AS("pSession->doneChange(0).transaction() == pT0", session->totalDoneChanges() != 0 && session->doneChange(0).transaction() == t0);
+  QV_ASSERT_AS("pSession->doneChange(0).transaction() == pT0",
+               session->totalDoneChanges() != 0 && session->doneChange(0).transaction() == t0);
   QV_ASSERT_AS("pSession->transactionToUndo(c_bAllowUncommitted) == pT0",
                session->transactionToUndo(c_bAllowUncommitted) == t0);
   QV_ASSERT_AS("pSession->transactionToUndo() == NULL", session->transactionToUndo() == NULL);

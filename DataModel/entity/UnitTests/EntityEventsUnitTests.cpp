@@ -145,16 +145,16 @@ void TestcrossDocEntityObserverUnitTest::run() {
         observer->resetChangeEntity();
       }
     };
-    change(a1.top, { a1.x });
-    change(a1.second, { a1.y, a1.z, a1.x });
+    change(a1.top, {a1.x});
+    change(a1.second, {a1.y, a1.z, a1.x});
     change(a2.top, {a1.x, a2.x});
-    change(a2.second, { a2.y, a2.z, a1.x });
+    change(a2.second, {a2.y, a2.z, a1.x});
 
     std::vector<IEntityObserver*> observers;
     a2.top->entityObservers(observers);
     QV_ASSERT(observers.size() == 2);
     a2.top->unsubscribe(a2.x.target());
-    QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.top, { a1.x }));
+    QV_ASSERT_AS("observers.size() == 1", isObservedBy(a2.top, {a1.x}));
   }
   utils.saveDocument(documentA, /*binary*/ true, /*waitForUpload*/ false);
   utils.saveDocument(documentB, /*binary*/ true, /*waitForUpload*/ false);
@@ -167,10 +167,10 @@ void TestcrossDocEntityObserverUnitTest::run() {
   const People a2 = peopleOf(utils, documentA, 1);
   peopleOf(utils, documentB, 0);
   if (!a1.top || !a2.top) return;
-  QV_ASSERT_AS("the observers of S1 are Y1, Z1, X1", isObservedBy(a1.second, { a1.y, a1.z, a1.x }));
-  QV_ASSERT_AS("the observer of T1 is X1", isObservedBy(a1.top, { a1.x }));
-  QV_ASSERT_AS("the observers of S2 are Y2, Z2, X1", isObservedBy(a2.second, { a2.y, a2.z, a1.x }));
-  QV_ASSERT_AS("the observer of T2 is X1", isObservedBy(a2.top, { a1.x }));
+  QV_ASSERT_AS("the observers of S1 are Y1, Z1, X1", isObservedBy(a1.second, {a1.y, a1.z, a1.x}));
+  QV_ASSERT_AS("the observer of T1 is X1", isObservedBy(a1.top, {a1.x}));
+  QV_ASSERT_AS("the observers of S2 are Y2, Z2, X1", isObservedBy(a2.second, {a2.y, a2.z, a1.x}));
+  QV_ASSERT_AS("the observer of T2 is X1", isObservedBy(a2.top, {a1.x}));
   documentA->asset(0u)->segment(SegmentType::eDesign)->removeRoot(PeopleSamples::topManagerRoot);
   a1.top = nullptr;
   a1.second->resetManagedBy();

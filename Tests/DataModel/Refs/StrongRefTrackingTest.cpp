@@ -18,9 +18,9 @@ TEST(StrongRefTracking, AlertsAtEachCountOfTheNamedEntities) {
       int code;
       std::size_t alerts;  // of a copy of each reference
     } cases[] = {
-        {L"StartTracking", 1, 0},   {L"StartTracking -1", 1, 0},      {L"StartTracking 0 NoSuchType", 1, 0},
-        {L"StartTracking 1", 0, 2}, {L"StartTracking -1 Node", 0, 4}, {L"StopTracking 1", 0, 0},
-        {L"StartTracking 0", 0, 4}, {L"StopTracking", 0, 0},
+        {L"StartTracking", 1, 0},        {L"StartTracking -1", 1, 0},      {L"StartTracking 0 NoSuchType", 1, 0},
+        {L"StartTracking 1 Node", 0, 2}, {L"StartTracking -1 Node", 0, 4}, {L"StopTracking 1", 0, 0},
+        {L"StartTracking 0", 0, 4},      {L"StopTracking", 0, 0},
     };
     for (const auto& c : cases) {
       Alerts alerts;

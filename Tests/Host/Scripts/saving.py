@@ -88,7 +88,8 @@ assert "nick" in ask("PAsset.RootIds")
 assert "Nick" in execute("DocumentMgt.TraverseDocumentData") and "George" not in execute("Segment.AnalyzeEntities")
 select(copy)
 for line in (("PEntity.SetProperties", "nick", {"age": 1}), ("Segment.RemoveRoot", "nick"), ("PAsset.Create", "Orvida"),
-             ("PAsset.SetProperties", {"name": "N"}), ("PDocument.SetProperties", {"displayName": "N"}, copy)):
+             ("PAsset.SetProperties", {"name": "N"}), ("PDocument.SetProperties", {"displayName": "N"}, copy),
+             ("PDocument.Save", "c.ovx", copy)):
     fails("only as a copy", execute, *line)
 
 # Nor does one change an asset whose creation is undone.
