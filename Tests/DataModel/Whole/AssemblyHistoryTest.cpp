@@ -68,7 +68,18 @@ struct Open {
     for (const auto& [partRole, part] : parts) file.parts[partRole] = part->path;
     return file;
   }
+  std::map<Role, Open*> partsAtAnyDepth() const {  // the nearest and first of each role
+    std::map<Role, Open*> all = parts;
+    for (const auto& [partRole, part] : parts) all.merge(part->partsAtAnyDepth());
+    return all;
+  }
 };
+
+Items addRootNode(Segment* segment, const std::string& text) {
+  const StrongRef<Node> root = Node::make(segment, ToIString(text));
+  segment->addRoot(root, "root");
+  return {{"root", {Item::eNode, root->id(), text}}};
+}
 
 class SavesMigratedFiles : public IDocMgmtHandler {
   EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
@@ -116,8 +127,11 @@ private:
   void log(const std::string& step, const Open* = nullptr);
   static Segment* design(const Open&, unsigned asset);  // loads it
 
+  std::map<Role, Open*> targets(const Open& open) const { return m_bIndirect ? open.partsAtAnyDepth() : open.parts; }
+
   // Making and changing
   Document* create();
+  void derive(Open&);
   void makeFile(const Role&, const std::vector<Role>& parts);
   void change(Open&, unsigned asset, const std::string& name);
   void changeNode(Open&, const StrongRef<Node>&, Item&);
@@ -132,11 +146,13 @@ private:
   void findDocuments(Open&, Document*);
   Open& open(const std::wstring& path, const File&);
   void close(Open&);
+  void closeAll();
   void forgetUnused();
   void save(Open&);
   void saveAs(Open&);
   void saveCopy(Open&);
   void checkBackup(Open&);
+  void crashAndRecover();
   void step();
 
   // Comparing
@@ -160,6 +176,8 @@ private:
 
   std::mt19937 m_random;
   unsigned m_nTexts = 0;
+  // Entities also refer to the parts of parts. These then keep their files, so that each role means one document.
+  bool m_bIndirect = false;
   std::filesystem::path m_project;
   std::map<std::wstring, File> m_files;
   std::map<Role, std::wstring> m_firstFiles;
@@ -175,14 +193,12 @@ AssemblyHistoryTest::AssemblyHistoryTest() {
     Open file;
     file.document = create();
     for (const unsigned asset : {0, 1}) {
-      const StrongRef<Node> root = Node::make(design(file, asset), L"old");
+      m_oldState[asset] = addRootNode(design(file, asset), "old");
       const StrongRef<StudentM> student = StudentM::make(design(file, asset), L"Bob", 1, 2, 3, 4, 5, 6, 7, 8, 9, 10);
       student->doInitializeMigrationHelpers();
       student->migrationHelper()->lastPromoted.reason(L"migrated");
-      design(file, asset)->addRoot(root, "root");
       design(file, asset)->addRoot(student, "a");
-      m_oldState[asset] = {{"root", {Item::eNode, root->id(), "old"}},
-                           {"a", {Item::eStudent, student->id(), "migrated"}}};
+      m_oldState[asset]["a"] = {Item::eStudent, student->id(), "migrated"};
     }
     file.document->path(m_oldFile.wstring());
     BackupsTest::save(file.document);
@@ -193,8 +209,7 @@ AssemblyHistoryTest::AssemblyHistoryTest() {
 
 void AssemblyHistoryTest::TearDown() {
   BackupsTest::TearDown();
-  while (!m_open.empty() && std::ranges::any_of(m_open, &Open::hasWindow))
-    close(*std::ranges::find_if(m_open, &Open::hasWindow));
+  closeAll();
 }
 
 std::wstring AssemblyHistoryTest::newPath(const std::string& name) {
@@ -233,9 +248,7 @@ void AssemblyHistoryTest::makeFile(const Role& role, const std::vector<Role>& pa
   File& file = m_files[m_firstFiles[role]];
   file.role = role;
   for (const unsigned asset : {0, 1}) {
-    const StrongRef<Node> root = Node::make(design(made, asset), ToIString(role));
-    design(made, asset)->addRoot(root, "root");
-    file.state[asset]["root"] = {Item::eNode, root->id(), role};
+    file.state[asset] = addRootNode(design(made, asset), role);
     for (const Role& part : parts) {
       Status status;
       const Document* const target = DocumentMgr::get()->openForReference(m_firstFiles[part], status, nullptr);
@@ -247,6 +260,31 @@ void AssemblyHistoryTest::makeFile(const Role& role, const std::vector<Role>& pa
   }
   BackupsTest::save(made.document);
   EXPECT_TRUE(made.document->close());
+}
+
+// A new design, not saved yet, whose second asset is a copy of the source's.
+void AssemblyHistoryTest::derive(Open& source) {
+  Status status;
+  Open made;
+  made.document = DocumentMgr::get()->create(&m_assetType, status, L"");
+  made.role = source.role;
+  made.path = newPath(source.role + newText() + ".whole");
+  made.hasWindow = true;
+  made.parts = source.parts;
+  log("copy an asset of", &source);
+  log("  into", &made);
+  made.document->addLock(L"window");
+  made.document->path(made.path);
+  for (const auto& [role, part] : made.parts)
+    made.document->asset(0u)->addAssetRef(part->document->asset(0u), LinkMgmtType::ELinkType::eRequired,
+                                          LinkMgmtType::EPathType::eRelative);
+  made.state = {addRootNode(design(made, 0), made.role), source.state[1]};
+  DocumentMgr::get()->copyAssetsToDocument({design(source, 1)->asset()}, made.document, status, /*includeHidden*/ false,
+                                           /*dropXAssetRefsOutsideCopy*/ false, /*copyBackReferenceLinks*/ false,
+                                           nullptr);
+  EXPECT_OK(status);
+  const std::lock_guard lock(m_mutex);
+  m_open.push_back(std::move(made));
 }
 
 void AssemblyHistoryTest::change(Open& open, unsigned asset, const std::string& name) {
@@ -279,8 +317,9 @@ void AssemblyHistoryTest::changeNode(Open& open, const StrongRef<Node>& node, It
     item.childId = node->child() ? node->child()->id() : 0;
     item.heldPart.clear();
   }
-  if (open.parts.empty()) return;
-  const auto& [role, part] = any(open.parts);
+  const std::map<Role, Open*> parts = targets(open);
+  if (parts.empty()) return;
+  const auto& [role, part] = any(parts);
   if (node->child() && next(2) == 0) {
     node->child()->child(design(*part, 0)->rootEntity("root"));
     item.heldPart = role;
@@ -309,7 +348,7 @@ bool AssemblyHistoryTest::paste(Open& open, unsigned asset, const std::string& n
   if (!m_clipboard) return false;
   Item item = m_clipboard->item;
   for (const Role& role : {item.heldPart, item.watchedPart})
-    if (!role.empty() && (!open.parts.contains(role) || open.parts[role] != m_clipboard->parts[role])) return false;
+    if (!role.empty() && targets(open)[role] != m_clipboard->parts[role]) return false;
   const PassiveRef<Entity> original = manager->entitiesToBeCloned().at(0);
   CloneManager::EntityMap clones;
   EXPECT_TRUE(manager->paste({{m_clipboard->segment, design(open, asset)}}, clones, m_clipboard->context));
@@ -343,6 +382,7 @@ void AssemblyHistoryTest::transaction(Open& open) {
     }
     open.document->asset(asset)->markDirty(/*newRevision*/ true);
     if (next(4) == 0) DelayedEventMgr::get()->fireEvents();
+    if (next(32) == 0) controller().forceCrashRecoveryBackup(open.document);
   }
   if (next(5) == 0) {
     m_log += " aborted";
@@ -368,7 +408,7 @@ void AssemblyHistoryTest::copy(Open& open) {
   const unsigned asset = next(3) / 2;
   const auto& [name, item] = any(open.state[asset]);
   log("copy " + std::to_string(asset) + name + " of", &open);
-  m_clipboard = {item, open.parts, {}, design(open, asset)};
+  m_clipboard = {item, targets(open), {}, design(open, asset)};
   CloneManager::get()->clear();
   EXPECT_TRUE(CloneManager::get()->copy({m_clipboard->segment->rootEntity(name).target()}, m_clipboard->context));
 }
@@ -420,12 +460,19 @@ void AssemblyHistoryTest::close(Open& open) {
   forgetUnused();
 }
 
+void AssemblyHistoryTest::closeAll() {
+  while (std::ranges::any_of(m_open, &Open::hasWindow)) close(*std::ranges::find_if(m_open, &Open::hasWindow));
+}
+
 void AssemblyHistoryTest::forgetUnused() {
   const std::lock_guard lock(m_mutex);
   const auto isUnused = [&](const Open& open) {
-    return !open.hasWindow && std::ranges::none_of(m_open, [&](const Open& user) {
+    const auto usesIt = [&](const Open& user) {
       return user.parts.contains(open.role) && user.parts.at(open.role) == &open;
-    });
+    };
+    if (open.hasWindow || std::ranges::any_of(m_open, usesIt)) return false;
+    for (const std::wstring& file : open.imageFiles) std::filesystem::remove(file);
+    return true;
   };
   while (m_open.remove_if(isUnused) != 0) {}
 }
@@ -452,6 +499,7 @@ void AssemblyHistoryTest::save(Open& open) {
 }
 
 void AssemblyHistoryTest::saveAs(Open& open) {
+  if (m_bIndirect && open.parts.empty()) return;
   log("save as", &open);
   open.path = newPath(open.role + newText() + ".whole");
   log("  is now", &open);
@@ -505,11 +553,38 @@ void AssemblyHistoryTest::checkBackup(Open& edited) {
   ++m_nCheckedBackups;
 }
 
+// All documents close as in a crash, and those with a backup come back from it, the parts first.
+void AssemblyHistoryTest::crashAndRecover() {
+  log("crash");
+  const AutoSaveDisabler noMoreBackups(nullptr);
+  deliverUntil([] { return !controller().isInAutoSavingProcess(); });
+  std::vector<std::tuple<std::wstring, std::wstring, File>> backups;
+  for (const std::lock_guard lock(m_mutex); const Open& open : m_open)
+    if (const std::wstring backup = controller().getAutoSavedFile(open.document); !backup.empty())
+      backups.emplace_back(backup, open.path, open.finishedBackup.value());
+  controller().remoteTermination(true);
+  closeAll();
+  controller().remoteTermination(false);
+
+  for (const auto& [backup, path, file] : backups) {
+    if (DocumentMgr::get()->document(path)) {  // as the part of an older backup
+      controller().deleteARecoveryFile(backup);
+      continue;
+    }
+    Open& recovered = open(backup, file);
+    design(recovered, 0);
+    EXPECT_TRUE(controller().autoSavedFileOpened(recovered.document, backup));
+    EXPECT_TRUE(recovered.document->path(recovered.path = path));
+    recovered.finishedBackup = file;
+    log("  as", &recovered);
+  }
+}
+
 // Comparing
 
 std::string AssemblyHistoryTest::expected(const Open& open, const Item& item) const {
   const auto nameIn = [&](const Role& role, uint64 id) -> std::string {
-    const Open& part = *open.parts.at(role);
+    const Open& part = *targets(open).at(role);
     for (const auto& [name, other] : part.state[0])
       if (other.id == id || other.childId == id) return ToHString(part.path) + "#" + std::to_string(id);
     return "nothing";
@@ -517,7 +592,7 @@ std::string AssemblyHistoryTest::expected(const Open& open, const Item& item) co
   std::string text = "#" + std::to_string(item.id) + " " + item.text;
   if (item.childId != 0) text += " owns #" + std::to_string(item.childId);
   if (!item.heldPart.empty())
-    text += " holds " + nameIn(item.heldPart, open.parts.at(item.heldPart)->state[0].at("root").id);
+    text += " holds " + nameIn(item.heldPart, targets(open).at(item.heldPart)->state[0].at("root").id);
   if (!item.watchedPart.empty()) text += " watches " + nameIn(item.watchedPart, item.watchedId);
   return text;
 }
@@ -577,7 +652,7 @@ void AssemblyHistoryTest::step() {
     return;
   }
   Open& open = *any(windows);
-  const unsigned choice = next(30);
+  const unsigned choice = next(32);
   if (choice < 10) return transaction(open);
   if (choice < 16) return replay(open, /*undoing*/ choice < 14);
   if (choice < 19) return copy(open);
@@ -585,7 +660,9 @@ void AssemblyHistoryTest::step() {
   if (choice < 22) return saveAs(open);
   if (choice < 23) return saveCopy(open);
   if (choice < 25) return checkBackup(open);
-  if (choice < 27) save(open);
+  if (choice < 26) return derive(open);
+  if (choice < 27) return crashAndRecover();
+  if (choice < 29) save(open);
   close(open);
 }
 
@@ -593,6 +670,7 @@ void AssemblyHistoryTest::run(unsigned seed) {
   m_random.seed(seed);
   m_project = m_folder.path() / std::to_string(seed);
   m_nTexts = 0;
+  m_bIndirect = seed % 2 != 0;
   m_files.clear();
   m_log = "seed " + std::to_string(seed);
   m_firstFiles["old"] = newPath("old.whole");
@@ -613,7 +691,8 @@ void AssemblyHistoryTest::run(unsigned seed) {
     if (CloneManager::get()->entitiesToBeCloned().empty()) m_clipboard.reset();
     compare(/*all*/ next(3) == 0);
   }
-  while (!m_open.empty() && !HasFailure()) close(*std::ranges::find_if(m_open, &Open::hasWindow));
+  if (HasFailure()) return;
+  closeAll();
   m_clipboard.reset();
   for (const auto& [path, file] : m_files) {
     if (HasFailure()) return;
