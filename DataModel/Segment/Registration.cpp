@@ -55,5 +55,6 @@ void registerSegment() {
   registerSegmentCommands();
   static TestSegmentationUnitTest segmentation;
   static TestXSegRefTableUnitTest xSegRefTable;
+  registerTestMetaTypes();
 }
 }

@@ -18,7 +18,7 @@ public:
 
   const DateC& hireDate() const { return m_hireDate; }
   const PassiveRef<ManagerC>& managedBy() const { return m_rManagedBy; }
-  void clearManagedBy() { m_rManagedBy.setNull(); }  // for a manager that dies; no change is recorded
+  void clearManagedBy() { m_rManagedBy.setNull(); }  // records no change
   const StrongRef<EmployeeNodeC>& graphicsNode() const { return m_rGraphicsNode; }
   void graphicsNode(const StrongRef<EmployeeNodeC>& node);
   const PromotionDates& promotionDates() const { return m_promotionDates; }

@@ -28,14 +28,11 @@ ManagerC::ManagerC(Segment* segment, uint64 id) : EmployeeC(segment, id), m_pDat
   initializeMemberSetIfNeeded();
 }
 
-// A clone may share employees with its original; they keep their own manager.
-ManagerC::~ManagerC() {
-  for (const StrongRef<EmployeeC>& employee : m_pData->manages)
-    if (employee && employee->managedBy() == static_cast<const Entity*>(this)) employee->clearManagedBy();
-}
+// The employees keep their passive references: these read as null now, and work again after an undo.
+ManagerC::~ManagerC() = default;
 
 void ManagerC::initializeMemberSet(std::uint32_t, MemberSet* set) {
-  set->addNewMember("manages", &m_pData->manages, {}, reinterpret_cast<void**>(&m_pData));
+  addImplMember(set, "manages", &m_pData->manages, m_pData);
 }
 
 const std::vector<StrongRef<EmployeeC>>& ManagerC::manages() const { return m_pData->manages; }

@@ -105,7 +105,7 @@ void Manager::removeManages(StrongRef<Employee> employee) {
   auto& manages = m_pData->manages;
   const auto found = std::find(manages.begin(), manages.end(), employee);
   if (found != manages.end()) manages.erase(found);
-  employee->resetManagedBy();
+  employee->managedBy({});
   if (IEntityObserver* const observer = asObserver(employee)) unsubscribe(observer);
 }
 
@@ -123,7 +123,7 @@ void Manager::getAngry() {
   const StrongRef<Manager> self(this);
   const auto tell = [&](void (IManagerObserver::*handler)(StrongRef<Manager>)) {
     for (IEntityObserver* observer : observers)
-      if (observer && observer->isSameOrDerivedFrom(IManagerObserver::interfaceId()))
+      if (observer && hasEntityObserver(observer) && observer->isSameOrDerivedFrom(IManagerObserver::interfaceId()))
         (static_cast<IManagerObserver*>(observer)->*handler)(self);
   };
   tell(&IManagerObserver::onManagerAngry);

@@ -28,7 +28,6 @@ StrongRefCreator<Student> Student::make(Segment* segment, const std::wstring& na
                                         int64 noOfStudent, unsigned char rank, unsigned short noOfLab,
                                         unsigned int noOfRoom, uint64 noOfBuilding, float scores, double allowance) {
   auto* const student = new Student(segment, name, std::move(ssn), isMale, age);
-  StrongRefCreator<Student> studentRef(student);
   student->m_grade = grade;
   student->m_classes = classes;
   student->m_noOfCourses = noOfCourses;
@@ -40,8 +39,7 @@ StrongRefCreator<Student> Student::make(Segment* segment, const std::wstring& na
   student->m_scores = scores;
   student->m_allowance = allowance;
   student->m_studentInfo = StudentInfo(classes, age);
-  student->postCreation(DataChange::eTransacted);
-  return studentRef;
+  return created(student);
 }
 
 Student::Student(Segment* segment, const std::wstring& name, std::string ssn, bool isMale, unsigned short age)

@@ -21,10 +21,9 @@ ManagerM::ManagerM(Segment* segment, const std::wstring& name, const DateM& hire
 }
 
 ManagerM::ManagerM(Segment* segment, uint64 id) : EmployeeM(segment, id) { initializeMemberSetIfNeeded(); }
-ManagerM::~ManagerM() { delete m_pData; }
 
 void ManagerM::initializeMemberSet(std::uint32_t version, MemberSet* set) {
-  if (version >= 1) set->addNewMember("stock", &m_pData->stock, {}, reinterpret_cast<void**>(&m_pData));
+  if (version >= 1) addImplMember(set, "stock", &m_pData->stock, m_pData);
   if (version == 2) migrationHelper().addNewMember(set, "share", &ManagerMMigrationHelper::share);
 }
 

@@ -3,6 +3,8 @@
 #include "DataModel/Migration/DocumentMigrator.h"
 #include "DataModel/Migration/Samples/EmployeeM.h"
 
+#include <memory>
+
 namespace Qv {
 struct ManagerMMigrationHelper : MigrationHelper {
   using MigrationHelper::MigrationHelper;
@@ -22,7 +24,6 @@ public:
 protected:
   ManagerM(Segment* segment, const std::wstring& name, const DateM& hireDate);
   ManagerM(Segment* segment, uint64 id);
-  ~ManagerM() override;
   QV_ENTITY_CLASS(ManagerM)
   QV_MIGRATION_HELPER(ManagerMMigrationHelper)
 
@@ -32,7 +33,7 @@ private:
   };
   EMigrationStatus postMigrate(std::uint32_t storedVersion);
 
-  Data* m_pData = new Data;
+  std::unique_ptr<Data> m_pData = std::make_unique<Data>();
 };
 
 // Adds the old share to the stock of the managers that it was given, once more.

@@ -9,6 +9,7 @@
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/MetaType.h"
 
 namespace Qv {
 namespace {
@@ -28,6 +29,7 @@ void testSegmentationOnSample(UnitTest* test, const TestSampleFile& sample, bool
 
   document = utils.openDocument(savedAs.toQuotedString(), /*fullyInitialize*/ true);
   if (!QV_ASSERT(document)) return;
+  QV_ASSERT(document->activeAsset()->segment(SegmentType::eBrowser));  // or nothing would be checked
   for (unsigned i = 0; i < document->assets(); ++i) {
     const Segment* const browser = document->asset(i)->segment(SegmentType::eBrowser);
     if (!browser) continue;
@@ -67,6 +69,15 @@ void checkLookups(XSegRefTable& table) {
     QV_ASSERT(xSegRefItems2.size() == table.xSegRefItems().size());
   }
 }
+}
+
+void registerTestMetaTypes() {
+  struct TestMetaType : MetaType {
+    explicit TestMetaType(const char* name, const MetaType* base = nullptr)
+        : MetaType(UniqueString::find(name, true), name, 0, base ? base->identifier() : nullptr) {}
+  };
+  static TestMetaType base2("TestBase2"), base5("TestBase5"), derived3("TestDer3", &base2), derived4("TestDer4", &base5),
+      type0("TestType0"), type1("TestType1");
 }
 
 void TestSegmentationUnitTest::run() {

@@ -5,4 +5,6 @@
 namespace Qv {
 QV_UNIT_TEST(SegmentationUnitTest, UnitTest);
 QV_UNIT_TEST(XSegRefTableUnitTest, UnitTest);
+
+void registerTestMetaTypes();  // six without a class, for tests that look meta types up by name
 }

@@ -12,15 +12,15 @@ StrongRefCreator<MockComponent> MockComponent::make(Segment* segment) { return c
 MockComponent::MockComponent(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
 MockComponent::MockComponent(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
 
-void MockComponent::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("isVisible", &isVisible); }
+void MockComponent::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("isVisible", &m_bVisible); }
 
 void MockComponent::visible(bool visible) {
   const EntityChange change(this);
-  isVisible = visible;
+  m_bVisible = visible;
 }
 
 void MockComponent::onPreDeletion(DataChange::ETransact transact) {
-  isVisible = true;
+  m_bVisible = true;
   Entity::onPreDeletion(transact);
 }
 }

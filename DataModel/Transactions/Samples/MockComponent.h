@@ -9,7 +9,7 @@ public:
   QV_INTERFACE_VIRTUALS
 
   static StrongRefCreator<MockComponent> make(Segment* segment);
-  bool visible() const { return isVisible; }
+  bool visible() const { return m_bVisible; }
   void visible(bool visible);
 
 protected:
@@ -21,6 +21,6 @@ protected:
   QV_ENTITY_CLASS(MockComponent)
 
 private:
-  bool isVisible = true;
+  bool m_bVisible = true;
 };
 }

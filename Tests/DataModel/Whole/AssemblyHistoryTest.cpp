@@ -176,7 +176,7 @@ private:
 
   std::mt19937 m_random;
   unsigned m_nTexts = 0;
-  // Entities also refer to the parts of parts. These then keep their files, so that each role means one document.
+  // Entities also watch the parts of parts. These then keep their files, so that each role means one document.
   bool m_bIndirect = false;
   std::filesystem::path m_project;
   std::map<std::wstring, File> m_files;
@@ -317,13 +317,15 @@ void AssemblyHistoryTest::changeNode(Open& open, const StrongRef<Node>& node, It
     item.childId = node->child() ? node->child()->id() : 0;
     item.heldPart.clear();
   }
-  const std::map<Role, Open*> parts = targets(open);
-  if (parts.empty()) return;
-  const auto& [role, part] = any(parts);
-  if (node->child() && next(2) == 0) {
+  if (open.parts.empty()) return;
+  if (node->child() && next(3) != 0) {
+    const auto& [role, part] = any(open.parts);
     node->child()->child(design(*part, 0)->rootEntity("root"));
     item.heldPart = role;
-  } else if (next(2) == 0) {
+  }
+  if (next(2) == 0) {
+    const std::map<Role, Open*> parts = targets(open);
+    const auto& [role, part] = any(parts);
     const auto& [name, watched] = any(part->state[0]);
     node->setValue("watched", new PassiveRef<Entity>(design(*part, 0)->rootEntity(name).target()));
     item.watchedPart = role;
@@ -347,6 +349,7 @@ bool AssemblyHistoryTest::paste(Open& open, unsigned asset, const std::string& n
   CloneManager* const manager = CloneManager::get();
   if (!m_clipboard) return false;
   Item item = m_clipboard->item;
+  if (!item.heldPart.empty() && !open.parts.contains(item.heldPart)) return false;
   for (const Role& role : {item.heldPart, item.watchedPart})
     if (!role.empty() && targets(open)[role] != m_clipboard->parts[role]) return false;
   const PassiveRef<Entity> original = manager->entitiesToBeCloned().at(0);
