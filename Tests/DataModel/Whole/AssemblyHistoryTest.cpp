@@ -20,12 +20,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <list>
 #include <optional>
 #include <random>
-#include <set>
 #include <thread>
+#include <tuple>
 
 namespace Qv::WholeTests {
 namespace {
@@ -45,17 +47,19 @@ struct Item {
 using Items = std::map<std::string, Item>;  // by root name
 using State = std::array<Items, 2>;         // by asset
 
+// What a file holds.
 struct File {
   Role role;
   State state;
   std::map<Role, std::wstring> parts;
 };
 
+// What a document in memory holds. It stays while it has a window or is the part of another.
 struct Open {
   Document* document = nullptr;
   Role role;
   std::wstring path;  // of the original
-  bool isCopy = false;
+  bool isCopy = false;  // opened from "_XRef_"
   bool hasWindow = false;
   State state;
   std::map<Role, Open*> parts;
@@ -105,7 +109,6 @@ protected:
   void TearDown() override;
   void run(unsigned seed);
 
-  std::atomic<int> m_nStartedBackups = 0, m_nFinishedBackups = 0;
   int m_nCheckedBackups = 0;
   std::string m_log;  // the steps of the running history
 
@@ -220,7 +223,6 @@ std::wstring AssemblyHistoryTest::newPath(const std::string& name) {
 
 void AssemblyHistoryTest::log(const std::string& step, const Open* open) {
   m_log += "\n" + step + (open ? " " + std::filesystem::path(open->path).stem().string() : "");
-  if (std::getenv("QV_LOG")) std::cerr << m_log.substr(m_log.rfind('\n'));
 }
 
 Segment* AssemblyHistoryTest::design(const Open& open, unsigned asset) {
@@ -525,14 +527,12 @@ void AssemblyHistoryTest::saveCopy(Open& open) {
 
 // The UI thread stands still, so the model is that of the document.
 void AssemblyHistoryTest::documentAutoSaveStartedInBackground(AutoSaveEventBase* event) {
-  ++m_nStartedBackups;
   const std::lock_guard lock(m_mutex);
   for (Open& open : m_open)
     if (open.document == event->document()) open.startedBackup = open.asFile();
 }
 
 void AssemblyHistoryTest::documentAutoSavedInBackground(AutoSaveEvent* event) {
-  ++m_nFinishedBackups;
   const std::lock_guard lock(m_mutex);
   for (Open& open : m_open)
     if (open.document == event->document()) open.finishedBackup = open.startedBackup;
@@ -710,11 +710,15 @@ void AssemblyHistoryTest::run(unsigned seed) {
 INSTANTIATE_TEST_SUITE_P(, AssemblyHistoryTest, testing::Bool(),
                          [](const testing::TestParamInfo<bool>& test) { return test.param ? "copies" : "inPlace"; });
 
+// QV_FIRST_SEED repeats a history that failed; the moments of its backups differ from run to run.
 TEST_P(AssemblyHistoryTest, DocumentsFilesAndBackupsHoldWhatWasDone) {
-  const unsigned first = std::getenv("QV_FIRST") ? std::atoi(std::getenv("QV_FIRST")) : 0;
-  for (unsigned seed = first; seed < first + seeds(10) && !HasFailure(); ++seed) EXPECT_NO_THROW(run(seed));
-  if (HasFailure()) FAIL() << m_log;
-  std::cerr << m_nStartedBackups << " " << m_nFinishedBackups << " " << m_nCheckedBackups << "\n";
+  const char* const wanted = std::getenv("QV_FIRST_SEED");
+  const unsigned first = wanted ? static_cast<unsigned>(std::stoul(wanted)) : 0;
+  for (unsigned seed = first; seed < first + seeds(10); ++seed) {
+    EXPECT_NO_THROW(run(seed));
+    ASSERT_FALSE(HasFailure()) << m_log;
+  }
+  EXPECT_TRUE(wanted || m_nCheckedBackups > 0);
 }
 }
 }
