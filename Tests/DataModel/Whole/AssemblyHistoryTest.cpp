@@ -8,6 +8,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Migration/Samples/StudentM.h"
 #include "DataModel/Migration/UnitTests/MigrationDebugHelper.h"
+#include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/NamedValues.h"
@@ -16,6 +17,7 @@
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Whole/Mesh.h"
 #include "Tests/DataModel/entity/Node.h"
+#include "Tests/FailingCall.h"
 #include "Tests/Seeds.h"
 
 #include <algorithm>
@@ -113,6 +115,11 @@ protected:
   std::string m_log;  // the steps of the running history
 
 private:
+  struct NoBackups : AutoSaveDisabler {  // waits for one that is being written
+    NoBackups() : AutoSaveDisabler(nullptr) {
+      deliverUntil([] { return !controller().isInAutoSavingProcess(); });
+    }
+  };
   struct Clipboard {
     Item item;
     std::map<Role, Open*> parts;
@@ -151,6 +158,7 @@ private:
   void close(Open&);
   void closeAll();
   void forgetUnused();
+  void withFailingDisk(const std::function<void(Status&)>&);
   void save(Open&);
   void saveAs(Open&);
   void saveCopy(Open&);
@@ -244,6 +252,7 @@ Document* AssemblyHistoryTest::create() {
 // Both assets reference the first asset of each part, in the order of the roles.
 void AssemblyHistoryTest::makeFile(const Role& role, const std::vector<Role>& parts) {
   const BinaryPersistenceSwitch binary(next(4) != 0);
+  const auto linkType = next(3) == 0 ? LinkMgmtType::ELinkType::eAssociative : LinkMgmtType::ELinkType::eRequired;
   Open made;
   made.document = create();
   made.document->path(m_firstFiles[role] = newPath(role + ".whole"));
@@ -256,7 +265,7 @@ void AssemblyHistoryTest::makeFile(const Role& role, const std::vector<Role>& pa
       const Document* const target = DocumentMgr::get()->openForReference(m_firstFiles[part], status, nullptr);
       if (!target) throw std::runtime_error(ToHString(status.toString()));
       const auto pathType = next(2) == 0 ? LinkMgmtType::EPathType::eRelative : LinkMgmtType::EPathType::eAbsolute;
-      made.document->asset(asset)->addAssetRef(target->asset(0u), LinkMgmtType::ELinkType::eRequired, pathType);
+      made.document->asset(asset)->addAssetRef(target->asset(0u), linkType, pathType);
       file.parts[part] = m_firstFiles[part];
     }
   }
@@ -277,9 +286,10 @@ void AssemblyHistoryTest::derive(Open& source) {
   log("  into", &made);
   made.document->addLock(L"window");
   made.document->path(made.path);
-  for (const auto& [role, part] : made.parts)
-    made.document->asset(0u)->addAssetRef(part->document->asset(0u), LinkMgmtType::ELinkType::eRequired,
-                                          LinkMgmtType::EPathType::eRelative);
+  for (const auto& [role, part] : made.parts) {
+    const XAssetRef* const reference = source.document->asset(0u)->xAssetRef(part->document->asset(0u));
+    made.document->asset(0u)->addAssetRef(reference->target(), reference->linkType(), LinkMgmtType::EPathType::eRelative);
+  }
   made.state = {addRootNode(design(made, 0), made.role), source.state[1]};
   DocumentMgr::get()->copyAssetsToDocument({design(source, 1)->asset()}, made.document, status, /*includeHidden*/ false,
                                            /*dropXAssetRefsOutsideCopy*/ false, /*copyBackReferenceLinks*/ false,
@@ -490,9 +500,19 @@ void AssemblyHistoryTest::saved(const Document* document) {
   }
 }
 
+void AssemblyHistoryTest::withFailingDisk(const std::function<void(Status&)>& work) {
+  m_log += ", first with a failing disk";
+  const NoBackups noBackups;
+  Alerts alerts;
+  Status status;
+  const FailingCall call(1 + next(12));
+  work(status);
+}
+
 // The model expects every edit in the files, also when the library has seen no need to write one.
 void AssemblyHistoryTest::save(Open& open) {
   log("save", &open);
+  if (next(4) == 0) withFailingDisk([&](Status& status) { open.document->save(status); });
   Status status;
   EXPECT_TRUE(open.document->save(status));
   EXPECT_OK(status);
@@ -510,7 +530,12 @@ void AssemblyHistoryTest::saveAs(Open& open) {
   log("  is now", &open);
   const BinaryPersistenceSwitch binary(next(4) != 0);
   Status status;
-  open.document->saveAs(open.path, status);
+  if (next(4) == 0) {
+    withFailingDisk([&](Status& failure) { open.document->saveAs(open.path, failure); });
+    open.document->save(status);
+  } else {
+    open.document->saveAs(open.path, status);
+  }
   EXPECT_OK(status);
   m_files[open.path] = open.asFile();
 }
@@ -541,8 +566,7 @@ void AssemblyHistoryTest::documentAutoSavedInBackground(AutoSaveEvent* event) {
 // The backup holds the document as it was when the last one that finished began.
 void AssemblyHistoryTest::checkBackup(Open& edited) {
   if (next(2) == 0 && edited.document->needsAutoSave()) backUp(edited.document);
-  const AutoSaveDisabler noMoreBackups(nullptr);
-  deliverUntil([] { return !controller().isInAutoSavingProcess(); });
+  const NoBackups noBackups;
   const std::wstring path = controller().getAutoSavedFile(edited.document);
   if (path.empty()) return;
   log("look into the backup of", &edited);
@@ -559,8 +583,7 @@ void AssemblyHistoryTest::checkBackup(Open& edited) {
 // All documents close as in a crash, and those with a backup come back from it, the parts first.
 void AssemblyHistoryTest::crashAndRecover() {
   log("crash");
-  const AutoSaveDisabler noMoreBackups(nullptr);
-  deliverUntil([] { return !controller().isInAutoSavingProcess(); });
+  const NoBackups noBackups;
   std::vector<std::tuple<std::wstring, std::wstring, File>> backups;
   for (const std::lock_guard lock(m_mutex); const Open& open : m_open)
     if (const std::wstring backup = controller().getAutoSavedFile(open.document); !backup.empty())
@@ -652,6 +675,12 @@ void AssemblyHistoryTest::step() {
   if (next(2 + 3 * windows.size()) < 2) {
     const auto& [path, file] = any(m_files);
     open(path, file);
+    return;
+  }
+  if (next(16) == 0) {
+    const Open& lookedAt = any(m_open);
+    log("load", &lookedAt);
+    design(lookedAt, next(2));
     return;
   }
   Open& open = *any(windows);
