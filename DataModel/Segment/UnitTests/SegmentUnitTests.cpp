@@ -76,8 +76,8 @@ void registerTestMetaTypes() {
     explicit TestMetaType(const char* name, const MetaType* base = nullptr)
         : MetaType(UniqueString::find(name, true), name, 0, base ? base->identifier() : nullptr) {}
   };
-  static TestMetaType base2("TestBase2"), base5("TestBase5"), derived3("TestDer3", &base2), derived4("TestDer4", &base5),
-      type0("TestType0"), type1("TestType1");
+  static TestMetaType base2("TestBase2"), base5("TestBase5"), derived3("TestDer3", &base2),
+      derived4("TestDer4", &base5), type0("TestType0"), type1("TestType1");
 }
 
 void TestSegmentationUnitTest::run() {

@@ -60,7 +60,7 @@ struct File {
 struct Open {
   Document* document = nullptr;
   Role role;
-  std::wstring path;  // of the original
+  std::wstring path;    // of the original
   bool isCopy = false;  // opened from "_XRef_"
   bool hasWindow = false;
   State state;
@@ -176,7 +176,8 @@ private:
   void documentAutoSaveStartedInBackground(AutoSaveEventBase*) override;
   void documentAutoSavedInBackground(AutoSaveEvent*) override;
 
-  DocumentType m_documentType{"WholeDocType", L".whole", L"Whole", L"", "TestAddIn", "WholeAssetType", nullptr, nullptr};
+  DocumentType m_documentType{"WholeDocType", L".whole",        L"Whole", L"",
+                              "TestAddIn",    "WholeAssetType", nullptr,  nullptr};
   AssetType m_assetType{L"Whole", "WholeAssetType", "VelkornAsset", "TestAddIn", "WholeDocType", {SegmentType::eDesign},
                         false,    nullptr,          false};
   SegmentType m_design{&m_assetType, SegmentType::eDesign, true};
@@ -288,7 +289,8 @@ void AssemblyHistoryTest::derive(Open& source) {
   made.document->path(made.path);
   for (const auto& [role, part] : made.parts) {
     const XAssetRef* const reference = source.document->asset(0u)->xAssetRef(part->document->asset(0u));
-    made.document->asset(0u)->addAssetRef(reference->target(), reference->linkType(), LinkMgmtType::EPathType::eRelative);
+    made.document->asset(0u)->addAssetRef(reference->target(), reference->linkType(),
+                                          LinkMgmtType::EPathType::eRelative);
   }
   made.state = {addRootNode(design(made, 0), made.role), source.state[1]};
   DocumentMgr::get()->copyAssetsToDocument({design(source, 1)->asset()}, made.document, status, /*includeHidden*/ false,
@@ -348,9 +350,10 @@ void AssemblyHistoryTest::changeNode(Open& open, const StrongRef<Node>& node, It
 void AssemblyHistoryTest::add(Open& open, unsigned asset, const std::string& name) {
   Segment* const segment = design(open, asset);
   const auto kind = next(3) == 0 ? Item::eNode : static_cast<Item::EKind>(next(Item::eStudent));
-  const StrongRef<Entity> entity = kind == Item::eNode    ? StrongRef<Entity>(Node::make(segment))
-                                   : kind == Item::eImage ? StrongRef<Entity>(ImageSerializer::make(segment))
-                                                          : StrongRef<Entity>(Mesh::make(segment, kind == Item::eMeshOutside));
+  const StrongRef<Entity> entity = kind == Item::eNode ? StrongRef<Entity>(Node::make(segment))
+                                   : kind == Item::eImage
+                                       ? StrongRef<Entity>(ImageSerializer::make(segment))
+                                       : StrongRef<Entity>(Mesh::make(segment, kind == Item::eMeshOutside));
   segment->addRoot(entity, name);
   open.state[asset][name] = {kind, entity->id()};
   change(open, asset, name);

@@ -30,7 +30,8 @@ struct MeshSerializer : BlobSerializer {
   Blob* doLoad(Asset* asset, BlobPart* part, Status&) const override {
     auto* const blob = new MeshBlob(asset, part);
     const TemporaryFile file(L"mesh");
-    blob->bytes = part->extractZipPartToFile(file) ? readFile(file) : "?";
+    // A save may load, and one of its writes may be made to fail.
+    blob->bytes = part->extractZipPartToFile(file) || part->extractZipPartToFile(file) ? readFile(file) : "?";
     return blob;
   }
   void doSave(Blob* blob, Status& status) const override {
