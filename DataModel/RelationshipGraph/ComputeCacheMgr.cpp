@@ -4,7 +4,6 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
-#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
@@ -14,9 +13,11 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 
+#include <deque>
 #include <filesystem>
 #include <thread>
 
@@ -38,19 +39,48 @@ std::optional<std::wstring> hashToSave(const Document& document) {
   return Utility::documentReferencesOthers(document.absolutePath()) ? hash : std::nullopt;
 }
 
-// The file is replaced whole or not at all, so it needs no backup. It keeps its time, which is that of the original
-// that it was copied from: an original that has changed since then is still found to be newer.
-Status writeComputedCopy(Document* document) {
+// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup.
+struct ComputedCopy {
+  ComputedCopy(Document* document, std::wstring hash)
+      : hash(std::move(hash)), context(document, document->absolutePath(), /*skipPreviews*/ true) {
+    context.prepare(status);
+    context.read(status);
+  }
+
+  // Any thread. The file keeps its time, which is that of the original that it was copied from: an original that has
+  // changed since then is still found to be newer.
+  void write() {
+    catchInto(status, L"Got an unknown exception when saving document.", [this] {
+      const std::filesystem::path file = ToHString(context.path());
+      const auto time = std::filesystem::last_write_time(file);
+      context.writePackage(status);
+      std::error_code ignored;
+      std::filesystem::last_write_time(file, time, ignored);
+    });
+  }
+
+  const std::wstring hash;
+  ComputeCacheSaveContext context;
   Status status;
-  catchInto(status, L"Got an unknown exception when saving document.", [&] {
-    const std::filesystem::path file = ToHString(document->absolutePath());
-    const auto time = std::filesystem::last_write_time(file);
-    ComputeCacheSaveContext context(document, document->absolutePath(), /*skipPreviews*/ true);
-    DocumentMgr::get()->impl()->saveToDocument(&context, status);
-    std::error_code ignored;
-    std::filesystem::last_write_time(file, time, ignored);
+};
+
+// So many packages wait in memory to be written side by side.
+constexpr std::size_t kCopiesAtOnce = 16;
+
+void writeAll(std::deque<ComputedCopy>& copies, std::vector<std::wstring>& savedHashes, std::vector<Status>& failures) {
+  parallelFor(IndexRange(0, copies.size()), "XRefBUComputeCache: Save", [&](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i) copies[i].write();
   });
-  return status;
+  for (ComputedCopy& copy : copies) {
+    if (copy.status.isOk()) {
+      savedHashes.push_back(copy.hash);
+      continue;
+    }
+    copy.status.addError(L"[XRefBUComputeCache] Failed to save computed results for document: " +
+                         copy.context.document()->displayName());
+    failures.push_back(copy.status);
+  }
+  copies.clear();
 }
 }
 
@@ -84,17 +114,13 @@ void ComputeCacheMgr::_saveToDocument(Document* top, std::vector<Status>& failur
   std::vector<Document*> documents;
   Utility::getTopologicallySortedChildren(top, documents);
   std::vector<std::wstring> savedHashes;
+  std::deque<ComputedCopy> copies;
   for (Document* const document : documents) {
     const std::optional<std::wstring> hash = document == top ? std::nullopt : hashToSave(*document);
-    if (!hash) continue;
-    Status status = writeComputedCopy(document);
-    if (status.isOk()) {
-      savedHashes.push_back(*hash);
-      continue;
-    }
-    status.addError(L"[XRefBUComputeCache] Failed to save computed results for document: " + document->displayName());
-    failures.push_back(status);
+    if (hash) copies.emplace_back(document, *hash);
+    if (copies.size() == kCopiesAtOnce) writeAll(copies, savedHashes, failures);
   }
+  writeAll(copies, savedHashes, failures);
   if (!savedHashes.empty()) ComputeCacheDBHandler::get()->updateDatabase(savedHashes);
 }
 }
