@@ -216,8 +216,8 @@ std::wstring OfflineFileCache::getFeatureFlagJson() const {
   try {
     return ToIString(boost::algorithm::unhex(m_flags));
   } catch (const std::exception&) {
-    return {};
-  }  // somebody did
+    return {};  // the file was edited all the same
+  }
 }
 
 void OfflineFileCache::setFeatureFlagJson(const std::wstring& json) {

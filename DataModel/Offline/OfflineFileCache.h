@@ -23,8 +23,8 @@ protected:
   virtual ~IOfflineFileStatus();
 };
 
-// The application derives its cache and makes one object. What it is told reaches its two files with the next change
-// of the status, on request, and at the shutdown.
+// The application derives its cache and makes one object. The values that are set here are written to the cache's two
+// files at the next change of the status, by saveCurrentOfflineCache() and by shutdown().
 class OfflineFileCache : public CloudStatusEventSite, public IOfflineFileStatus {
 public:
   using path = boost::filesystem::path;
@@ -33,6 +33,8 @@ public:
 
   EOfflineStatus offlineStatus() const override { return m_status; }
   void offlineStatus(EOfflineStatus status) { m_status = status; }
+  // Both set the status, save the files and fire the online status event. They return false when a file could not be
+  // saved, though the status has changed. goOnline also returns false, and changes nothing, while there is no user.
   virtual bool goOffline(const OnlineStatusController::ReasonInfo&, const OnlineStatusController::ResultInfo&);
   virtual bool goOnline(const OnlineStatusController::ReasonInfo&);
 

@@ -18,16 +18,18 @@ public:
   virtual void refresh() = 0;  // looks again at what it caches
 };
 
+// The application derives a factory for reasons of its own. Each new document is offered to the registered factories,
+// on the thread that makes it and before it has any content; documents that exist already are not.
 class IReadOnlyStatusInspectorFactory {
 public:
-  virtual bool createROInspectors(Document*) = 0;
+  virtual bool createROInspectors(Document*) = 0;  // adds to getROInspectors(); called only if isApplicable()
   virtual bool isApplicable(Document*) = 0;
   virtual void registerToFactoryManager();
-  virtual void unRegisterFromFactoryManager();
+  virtual void unRegisterFromFactoryManager();  // the destructor does not do this
   virtual ~IReadOnlyStatusInspectorFactory();
 
 protected:
-  std::list<std::unique_ptr<IROInspector>>& getROInspectors(Document*);
+  std::list<std::unique_ptr<IROInspector>>& getROInspectors(Document*);  // they are deleted with the document
 };
 
 class FSBasedDocROStatusEvalFactory : public IReadOnlyStatusInspectorFactory {  // the library's own inspectors
@@ -43,7 +45,8 @@ public:
   virtual void registerFactory(IReadOnlyStatusInspectorFactory*);  // not owned
   virtual void unRegisterFactory(IReadOnlyStatusInspectorFactory*);
   virtual ~ROInspectorFactoryManager();
-  void createROInspectorsForDocument(Document*);  // factories must not register others meanwhile
+  // Holds a lock while it calls the factories: they must not register or unregister any.
+  void createROInspectorsForDocument(Document*);
 
 private:
   ROInspectorFactoryManager() = default;
