@@ -23,20 +23,40 @@
 
 namespace Qv {
 namespace {
-// The hash of a document that has results to keep. Plain copies and those of a context are shared with other uses, and
-// a document that references no others has nothing to compute.
-std::optional<std::wstring> hashToSave(const Document& document) {
-  const std::optional<std::wstring> hash = RelationshipGraphUtility::getRGHashFromFilePath(document.path());
-  if (!hash) return std::nullopt;
-  if (ComputeCacheDBHandler::get()->isBUComputeSaved(*hash)) {
+constexpr const char* threadName = "XRefBUComputeCache: Save";
+constexpr std::size_t copiesAtOnce = 16;  // packages that wait in memory to be written side by side
+
+struct Candidate {
+  Document* document;
+  std::wstring hash;
+  bool referencesOthers = false;
+};
+
+// The documents that have results to keep. Plain copies and those of a context are shared with other uses, and a
+// document that references no others has nothing to compute.
+std::vector<Candidate> documentsToSave(Document* top) {
+  std::vector<Document*> documents;
+  Utility::getTopologicallySortedChildren(top, documents);
+  std::vector<Candidate> candidates;
+  for (Document* const document : documents) {
+    const std::optional<std::wstring> hash = RelationshipGraphUtility::getRGHashFromFilePath(document->path());
+    if (document == top || !hash) continue;
+    if (!ComputeCacheDBHandler::get()->isBUComputeSaved(*hash)) {
+      candidates.push_back({document, *hash});
+      continue;
+    }
     AppLogMgr::appLog(
         AppLogMgr::eTrace,
         formatText(L"[XRefBUComputeCache] Document: %1%is getting skipped from XRefBUCompute operation as "
                    L"hash folder: %2%already has the cached computed results",
-                   document.displayName(), *hash));
-    return std::nullopt;
+                   document->displayName(), *hash));
   }
-  return Utility::documentReferencesOthers(document.absolutePath()) ? hash : std::nullopt;
+  parallelFor(IndexRange(0, candidates.size()), threadName, [&](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i)
+      candidates[i].referencesOthers = Utility::documentReferencesOthers(candidates[i].document->absolutePath());
+  });
+  std::erase_if(candidates, [](const Candidate& candidate) { return !candidate.referencesOthers; });
+  return candidates;
 }
 
 // The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup.
@@ -64,11 +84,8 @@ struct ComputedCopy {
   Status status;
 };
 
-// So many packages wait in memory to be written side by side.
-constexpr std::size_t kCopiesAtOnce = 16;
-
 void writeAll(std::deque<ComputedCopy>& copies, std::vector<std::wstring>& savedHashes, std::vector<Status>& failures) {
-  parallelFor(IndexRange(0, copies.size()), "XRefBUComputeCache: Save", [&](const IndexRange& range) {
+  parallelFor(IndexRange(0, copies.size()), threadName, [&](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i) copies[i].write();
   });
   for (ComputedCopy& copy : copies) {
@@ -96,7 +113,7 @@ void ComputeCacheMgr::saveBUComputeResults(Document* document) {
     return;
   if (ComputeCacheDBHandler::databasePath().empty()) return;
   const AutoSaveDisabler noAutoSave(nullptr);  // an asset takes part in one save at a time
-  std::thread(OS::runNamedThread, "XRefBUComputeCache: Save", [document] {
+  std::thread(OS::runNamedThread, threadName, [document] {
     const Utility::timer timer;
     std::vector<Status> failures;
     RelationshipGraphLogger::log(L"\nCompute Cache Save started ...");
@@ -111,14 +128,11 @@ void ComputeCacheMgr::saveBUComputeResults(Document* document) {
 }
 
 void ComputeCacheMgr::_saveToDocument(Document* top, std::vector<Status>& failures) {
-  std::vector<Document*> documents;
-  Utility::getTopologicallySortedChildren(top, documents);
   std::vector<std::wstring> savedHashes;
   std::deque<ComputedCopy> copies;
-  for (Document* const document : documents) {
-    const std::optional<std::wstring> hash = document == top ? std::nullopt : hashToSave(*document);
-    if (hash) copies.emplace_back(document, *hash);
-    if (copies.size() == kCopiesAtOnce) writeAll(copies, savedHashes, failures);
+  for (const Candidate& candidate : documentsToSave(top)) {
+    copies.emplace_back(candidate.document, candidate.hash);
+    if (copies.size() == copiesAtOnce) writeAll(copies, savedHashes, failures);
   }
   writeAll(copies, savedHashes, failures);
   if (!savedHashes.empty()) ComputeCacheDBHandler::get()->updateDatabase(savedHashes);
