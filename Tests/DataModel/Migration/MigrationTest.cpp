@@ -380,8 +380,11 @@ TEST_F(MigrationTest, AnAssetThatLoadsInsideATransactionStaysMigrated) {
     }
     const auto addProperty = [&](const std::string& key) {
       JSONNode properties = document->getPropertiesData();
-      properties[key] = true;
+      properties[key] = key;
       document->setPropertiesData(properties);
+      JSONNode references = document->getComponentReferenceData();
+      references.push_back(key);
+      document->setComponentReferenceData(references);
     };
     Status status;
     document->asset(0u)->fullyInitializeIfNeeded(status);
@@ -403,8 +406,8 @@ TEST_F(MigrationTest, AnAssetThatLoadsInsideATransactionStaysMigrated) {
       transactions->abort(/*handOverChildren*/ false);
     }
     const JSONNode properties = document->getPropertiesData();
-    EXPECT_FALSE(properties.exists("user"));
-    EXPECT_TRUE(properties.exists("segment") && properties.exists("asset") && properties.exists("delayed"));
+    EXPECT_TRUE(properties == JSONNode(R"({"segment":"segment","asset":"asset","delayed":"delayed"})"));
+    EXPECT_EQ(document->getComponentReferenceData().stringify(false), R"(["segment","asset","delayed"])");
     EXPECT_EQ(design(document, 1)->entities(), 100u);  // the document migrator that didn't run holds none
     ASSERT_TRUE(save(document));
     closeAll();
