@@ -65,8 +65,9 @@ AssetImpl::~AssetImpl() {
   document->removeAsset(m_pAsset);
   document->forgetDetachedAsset(m_pAsset);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
-  for (const Asset* const asset : document->detachedAssets())  // they remember their parents
-    if (asset->parentAsset() == m_pAsset) asset->impl()->m_pParentAsset = nullptr;
+  for (Asset* const child : m_formerChildAssets)  // they remember their parent for the way back
+    if (document->detachedAssets().contains(child) && child->parentAsset() == m_pAsset)
+      child->impl()->m_pParentAsset = nullptr;
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
   if (m_pDetachedFolder && !document->isClosing() && !document->hasAssetNamed(m_name)) deleteExternalFilesAfterSave();

@@ -315,6 +315,7 @@ private:
   Asset* m_pParentAsset = nullptr;
   std::wstring m_parentAssetGuid;
   std::vector<Asset*> m_hiddenChildAssets;
+  std::set<Asset*> m_formerChildAssets;  // deleted or undone as its children; they may have ended since
   SaveContext* m_pSaveContext = nullptr;
   mutable LockWord m_lock;
   unsigned m_sessionWideID;

@@ -193,7 +193,10 @@ void AssetImpl::unlinkFromDocument() {
   document->detachAsset(m_pAsset);
   if (m_bHidden) {
     Asset* const parent = m_pParentAsset;
-    if (parent) parent->impl()->_removeHiddenChild(m_pAsset);
+    if (parent) {
+      parent->impl()->_removeHiddenChild(m_pAsset);
+      parent->impl()->m_formerChildAssets.insert(m_pAsset);
+    }
     m_bHidden = true;  // remembered for the way back
     m_pParentAsset = parent;
   }

@@ -18,6 +18,15 @@ bool isIn(const std::vector<Asset*>& assets, const Asset* asset) {
   return std::find(assets.begin(), assets.end(), asset) != assets.end();
 }
 
+// Many assets go in their order, or against it as in an undo, so the last one is tried first.
+bool takeOut(std::vector<Asset*>& assets, const Asset* asset) {
+  const auto found =
+      !assets.empty() && assets.back() == asset ? assets.end() - 1 : std::find(assets.begin(), assets.end(), asset);
+  if (found == assets.end()) return false;
+  assets.erase(found);
+  return true;
+}
+
 template <class Key, class Fits>
 void putInOrder(std::vector<Asset*>& assets, const std::vector<Key>& order, Fits fits) {
   auto next = assets.begin();
@@ -81,7 +90,7 @@ void DocumentImpl::removeAsset(Asset* asset) {
   const bool isHidden = asset->impl()->isHidden();
   const bool needsOther = asset == m_pActiveAsset || (!isHidden && !m_pActiveAsset);
   if (needsOther) activeAsset(nullptr);
-  const bool wasListed = std::erase(isHidden ? m_hiddenAssets : m_assets, asset) != 0;
+  const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
   if (wasListed && !asset->impl()->isLeaving()) m_assetNames.remove(asset->name());
   m_hasDirtyAsset.reset();
