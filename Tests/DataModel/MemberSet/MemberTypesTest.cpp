@@ -351,6 +351,30 @@ TEST_F(MemberTypesTest, NestedStructsTakeNeitherTheStackNorTheMemory) {
   EXPECT_EQ(counted.size, 0u);
 }
 
+// A reader would meet this array before the count that it must agree with.
+struct LateCount {
+  int* points = nullptr;
+  unsigned int size = 0;
+  static ConcreteValueMetaType<LateCount>* s_metaType() {
+    static ConcreteValueMetaType<LateCount> type("MemberTypesTest.LateCount", 0, "LateCount");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* set) {
+    addVariableArray(set, "points", &points, "size");
+    set->addNewMember("size", &size);
+  }
+};
+
+TEST_F(MemberTypesTest, ACountNeverPromisesElementsThatAreNotThere) {
+  One<int*> empty;
+  EXPECT_TRUE(read(empty, u32({3, 0}), eDirect).isOk());
+  EXPECT_EQ(empty.size, 0u);
+  Alerts alerts;
+  LateCount late;
+  read(late, u32({0}), eDirect);
+  EXPECT_EQ(alerts.take().size(), 1u);
+}
+
 TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
   constexpr unsigned int tooMany = CollectionMetaTypeBase::someRidiculousSizeOfCollection + 1;
   const auto errorOf = [this](auto value, const std::string& bytes, EForm form) {

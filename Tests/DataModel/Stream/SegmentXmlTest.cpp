@@ -35,6 +35,27 @@ TEST_F(SegmentXmlTest, BothFormsHoldTheSame) {
   }
 }
 
+// The stored place only orders the observers of a subject.
+TEST_F(SegmentXmlTest, AnObserversPlaceIsNoSize) {
+  using namespace EntityTests;
+  {
+    const StrongRef<Node> subject = Node::make(segment);
+    const StrongRef<Watcher> watcher = Watcher::make(segment);
+    subject->subscribe(watcher.target());
+    segment->addRoot(subject, "subject");
+    segment->addRoot(watcher, "watcher");
+  }
+  ASSERT_TRUE(save().isOk());
+  std::string bulk = bytes(bulkName);
+  const std::string place = "IndexInObserverVec0=\"";
+  bytes(bulkName, bulk.replace(bulk.find(place), place.size() + 1, place + "2000000000"));
+  ASSERT_TRUE(load().isOk());
+  StrongRef<Node>(segment->rootEntity("subject"))->number(1);
+  EXPECT_EQ(StrongRef<Watcher>(segment->rootEntity("watcher"))->heard, 1);
+  ASSERT_TRUE(save().isOk());
+  EXPECT_NE(bytes(bulkName).find(place + "0\""), std::string::npos);
+}
+
 TEST_F(SegmentXmlTest, DamagedStreams) {
   using EntityTests::Node;
   {
@@ -89,6 +110,8 @@ TEST_F(SegmentXmlTest, DamagedStreams) {
       {metaName, "PersistedVersion=\"1\"", "PersistedVersion=\"0\""},
       {metaName, "PersistedVersion=\"1\"", "PersistedVersion=\"2\""},
       {metaName, "HighestId=\"2\"", ""},
+      {metaName, "HighestId=\"2\"", "HighestId=\"18446744073709551614\""},
+      {bulkName, "EntityId=\"1\" Has", "EntityId=\"9223372036854775808\" Has"},
       {metaName, "Version=\"0\"", "Version=\"1\""},
       {metaName, "EntityIds=\"0-1-\"", "EntityIds=\"0-x-\""},
       {metaName, "<PersistedMetaTypeRecord ", "<!--"},

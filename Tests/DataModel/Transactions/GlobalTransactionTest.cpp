@@ -1,3 +1,4 @@
+#include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "Tests/DataModel/Transactions/Cells.h"
 #include "Tests/Seeds.h"
@@ -129,6 +130,21 @@ private:
   int m_edits = 0;
   int m_value = 0;
 };
+}
+
+TEST(GlobalTransactionTest, AnUndoForgetsWhatIsToBeCopied) {
+  TransactionMgr* const mgr = TransactionMgr::make(nullptr);
+  mgr->startTransacting();
+  {
+    const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+    mgr->start(L"", L"", Change::eIdentified, L"", L"");
+    global->addDocumentTransaction(mgr->currentTransaction());
+    global->commit(/*handOverChildren*/ false);
+    CloneManager::get()->setCutOff({});
+    global->undo();
+    EXPECT_TRUE(CloneManager::get()->cutOffs().empty());
+  }
+  mgr->destroy();
 }
 
 TEST(GlobalTransactionTest, RandomHistories) {
