@@ -15,11 +15,13 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
+#include <atomic>
 #include <fstream>
 #include <functional>
 #include <map>
@@ -154,8 +156,13 @@ TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
 
   for (int round = 0; round < 2; ++round) {
     Status status;
+    std::atomic<bool> isSaidToBeMissing = false;
+    AppLogMgr::receiver([&](const AppLogMgr::Entry& entry) {
+      if (entry.text.find(L"Could not find") != std::wstring::npos) isSaidToBeMissing = true;
+    });
     a = DocumentMgr::get()->open(path("a"), status, nullptr);
-    ASSERT_TRUE(a);
+    AppLogMgr::receiver({});
+    ASSERT_TRUE(a && !isSaidToBeMissing);
     EXPECT_EQ(status.toString(), L"The document links to itself, which is incorrect, the document: b.design\n");
     EXPECT_EQ(openFiles(), files("*b a"));
     a->asset(0u)->fullyInitializeIfNeeded(status);
