@@ -5,6 +5,7 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
