@@ -17,7 +17,8 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t entitiesInBatch = 512, batchesInRound = 32;
+constexpr std::size_t entitiesInBatch = 512, batchesInRound = 24;
+constexpr std::size_t smallRecord = 40;  // bytes
 
 const StatusCode& autoSaveCancelled() {
   static const StatusCode code =
@@ -36,9 +37,9 @@ struct BinaryBulkSaveVisitor::Batch {
 
 BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Segment* segment, IWriteStreamBase* output) : BulkSaveVisitor(segment) {
   stream(output);
+  collectEntities();
   if (!output) initializeStream();
   writesDirectlyTo(binary(stream()));
-  collectEntities();
 }
 
 BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Entity* entity, IWriteStreamBase* output)
@@ -64,7 +65,8 @@ const std::wstring& BinaryBulkSaveVisitor::bulkStreamPartName() {
 void BinaryBulkSaveVisitor::initializeStream() {
   m_pFolder = segment()->impl()->streamFolder();
   if (!m_pFolder) return addStatus(StatusCode::makeError(L"Initializing segment bulk stream failed!"));
-  m_pPartWriter = std::make_unique<ZipContentWriter>(segment()->impl()->bulkSize());
+  const uint64 expectedSize = std::max<uint64>(segment()->impl()->bulkSize(), collectedEntities().size() * smallRecord);
+  m_pPartWriter = std::make_unique<ZipContentWriter>(expectedSize);
   stream(m_pPartWriter.get());
 }
 

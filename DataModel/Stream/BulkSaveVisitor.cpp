@@ -53,7 +53,7 @@ void BulkSaveVisitor::collectEntities() {
     m_entities = walk.takeReachableEntities();
     valueTypes = walk.reachableValueTypes();
   }
-  std::erase_if(m_entities, [this](const StrongRef<Entity>& entity) { return entity->segment() != segment(); });
+  while (!m_entities.empty() && m_entities.back()->segment() != segment()) m_entities.pop_back();
   segment()->impl()->buildMetaTypeRecords(m_entities, valueTypes);
   segment()->impl()->clearEntityPositions(m_entities.size());
 }

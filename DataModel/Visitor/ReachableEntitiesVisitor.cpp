@@ -20,8 +20,6 @@ namespace {
 constexpr uint64 idsInPage = 4096;
 constexpr std::size_t grain = 128;  // entities that one thread takes at least
 
-bool isBefore(const StrongRef<Entity>& a, const StrongRef<Entity>& b) { return a->id() < b->id(); }
-
 std::wstring lines(const std::vector<StrongRef<Entity>>& entities) {
   std::wstring text;
   for (const auto& entity : entities) text += entity->toString() + L"\r\n";
@@ -66,7 +64,10 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   findsStrongRefs();
   walk();
   if (visitorContext().isAutoSaving() && visitorStatus().isError()) return;
-  std::sort(m_reachableEntities.begin(), m_reachableEntities.end(), isBefore);  // those that have no bit
+  // Those that have no bit.
+  std::ranges::sort(m_reachableEntities, {}, [this](const StrongRef<Entity>& entity) {
+    return std::pair(!isOwn(entity.target()), entity->id());
+  });
   if (segment()) collect(withLeaked);
 }
 
@@ -99,12 +100,25 @@ void ReachableEntitiesVisitor::join(const ReachableEntitiesVisitor& scout) {
 // Sorting all by id would take longer than the walk; the bits are in order already.
 void ReachableEntitiesVisitor::collect(bool withLeaked) {
   const SegmentImpl& segment = *this->segment()->impl();
+  std::vector<std::size_t> firstOfPage{0};
+  for (const std::vector<std::uint64_t>& page : m_reached.pages) {
+    firstOfPage.push_back(firstOfPage.back());
+    for (const std::uint64_t bits : page) firstOfPage.back() += std::popcount(bits);
+  }
   std::vector<StrongRef<Entity>> reached;
-  reached.reserve(m_reached.bits + m_reachableEntities.size());
-  for (std::size_t page = 0; page < m_reached.pages.size(); ++page)
-    for (std::size_t i = 0; i < m_reached.pages[page].size(); ++i)
-      for (std::uint64_t bits = m_reached.pages[page][i]; bits != 0; bits &= bits - 1)
-        reached.emplace_back(segment._entity(page * idsInPage + i * 64 + std::countr_zero(bits)));
+  reached.reserve(firstOfPage.back() + m_reachableEntities.size());
+  reached.resize(firstOfPage.back());
+  const auto fill = [&](const IndexRange& pages) {
+    for (std::size_t page = pages.begin(), next = firstOfPage[page]; page != pages.end(); ++page)
+      for (std::size_t i = 0; i < m_reached.pages[page].size(); ++i)
+        for (std::uint64_t bits = m_reached.pages[page][i]; bits != 0; bits &= bits - 1)
+          reached[next++].reset(segment._entity(page * idsInPage + i * 64 + std::countr_zero(bits)));
+  };
+  const IndexRange pages(0, m_reached.pages.size());
+  if (m_bMultiThreaded && reached.size() > idsInPage)
+    parallelFor(pages, /*workerName*/ nullptr, fill);
+  else
+    fill(pages);
   std::move(m_reachableEntities.begin(), m_reachableEntities.end(), std::back_inserter(reached));
   m_reachableEntities = std::move(reached);
   if (!withLeaked) return;
@@ -127,10 +141,7 @@ bool ReachableEntitiesVisitor::enter(IdSet& set, const Entity* entity) {
   if (page.empty()) page.resize(idsInPage / 64);
   std::uint64_t& word = page[id % idsInPage / 64];
   const std::uint64_t bit = 1ull << (id % 64);
-  if (word & bit) return false;
-  word |= bit;
-  ++set.bits;
-  return true;
+  return !(std::exchange(word, word | bit) & bit);
 }
 
 void ReachableEntitiesVisitor::record(Entity* entity) {

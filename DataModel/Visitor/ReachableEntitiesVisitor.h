@@ -50,7 +50,6 @@ private:
   // A bit for each entity of the segment, in pages that are made at their first use: a walk may find few of many.
   struct IdSet {
     std::vector<std::vector<std::uint64_t>> pages;
-    std::size_t bits = 0;  // that are set
     std::set<const Entity*> withoutBit;
   };
   bool hasBit(const Entity* entity) const;

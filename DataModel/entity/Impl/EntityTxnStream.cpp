@@ -47,10 +47,10 @@ private:
 EntityTxnStream::EntityTxnStream() : ITempStream(L"DummyTxnState.dat", L"TxnState") {}
 EntityTxnStream::~EntityTxnStream() = default;
 
-std::shared_ptr<const IBinaryReadStream> EntityTxnStream::streamAt(uint64 position) {
+const IBinaryReadStream* EntityTxnStream::streamAt(uint64 position) {
   if (position >= partStart()) {
     seek(static_cast<int64>(position));
-    return {std::shared_ptr<void>(), part()};  // not owned
+    return part();
   }
   try {
     return m_olderStates.streamAt(position);
@@ -62,7 +62,7 @@ std::shared_ptr<const IBinaryReadStream> EntityTxnStream::streamAt(uint64 positi
 
 bool EntityTxnStream::standsAt(const RecordStream& record, uint64 position) {
   if (position == noPosition || position + record.length() > m_end) return false;
-  const std::shared_ptr<const IBinaryReadStream> stream = streamAt(position);
+  const IBinaryReadStream* const stream = streamAt(position);
   if (!stream || stream->position() + record.length() > stream->size()) return false;
   char stored[256];
   for (unsigned int at = 0, count = 0; at < record.length(); at += count) {
@@ -97,11 +97,11 @@ bool EntityTxnStream::onCache(const Object* object) {
 }
 
 bool EntityTxnStream::load(Entity* entity, uint64 position) {
-  const std::shared_ptr<const IBinaryReadStream> stream = streamAt(position);
+  const IBinaryReadStream* const stream = streamAt(position);
   if (!QV_CHECK(stream)) return false;
   if (!m_pLoader) m_pLoader = std::make_unique<BinaryBulkLoadVisitor>(entity, part());
   m_bLoading = true;
-  const bool isLoaded = m_pLoader->loadAnother(entity, stream.get());
+  const bool isLoaded = m_pLoader->loadAnother(entity, stream);
   m_bLoading = false;
   entity->owningTransactor()->noteExpecting(entity);
   if (isLoaded) return true;

@@ -68,7 +68,7 @@ private:
   bool onRestore(Segment*, uint64) override { return false; }
   bool onRestore(Object* object, uint64 position) override;
   bool load(Entity* entity, uint64 position);
-  std::shared_ptr<const IBinaryReadStream> streamAt(uint64 position);  // null: the state can't be read
+  const IBinaryReadStream* streamAt(uint64 position);  // null: the state can't be read
   void cutAt(uint64 end);
   bool standsAt(const RecordStream& record, uint64 position);
 

@@ -12,6 +12,7 @@ constexpr std::size_t openBlocks = 3;  // a replay reads states of before and af
 
 void OlderStates::add(uint64 start, ZipContent states) {
   m_blocks.push_back({start, std::move(states)});
+  for (OpenBlock& block : m_open) block.end = std::min(block.end, start);  // an abort may have cut the last one
   if (m_blocks.size() <= blocksInMemory) return;
   ZipContent& old = m_blocks[m_blocks.size() - 1 - blocksInMemory].states;
   old = old.spooled();
@@ -19,20 +20,27 @@ void OlderStates::add(uint64 start, ZipContent states) {
 
 void OlderStates::dropFrom(uint64 position) {
   while (!m_blocks.empty() && m_blocks.back().start >= position) m_blocks.pop_back();
-  std::erase_if(m_open, [&](const OpenBlock& block) { return block.start >= position; });
+  m_open.clear();
 }
 
-std::shared_ptr<const ZipSubStream> OlderStates::streamAt(uint64 position) {
-  const Block& block = *std::prev(std::ranges::upper_bound(m_blocks, position, {}, &Block::start));
-  auto open = std::ranges::find(m_open, block.start, &OpenBlock::start);
-  if (open == m_open.end()) {
+const ZipSubStream* OlderStates::streamAt(uint64 position) {
+  if (m_open.empty() || position < m_open.front().start || position >= m_open.front().end) open(position);
+  const OpenBlock& block = m_open.front();
+  block.stream->seek(position - block.start);
+  return block.stream.get();
+}
+
+void OlderStates::open(uint64 position) {
+  const auto next = std::ranges::upper_bound(m_blocks, position, {}, &Block::start);
+  const Block& block = *std::prev(next);
+  auto found = std::ranges::find(m_open, block.start, &OpenBlock::start);
+  if (found == m_open.end()) {
     if (m_open.size() == openBlocks) m_open.pop_back();
     const std::shared_ptr<ZipBlock> bytes = block.states.bytes();
-    m_open.push_back({block.start, std::make_shared<ZipSubStream>(bytes, bytes->bytes(), block.states.size)});
-    open = std::prev(m_open.end());
+    const uint64 end = next == m_blocks.end() ? block.start + block.states.size : next->start;
+    m_open.push_back({block.start, end, std::make_unique<ZipSubStream>(bytes, bytes->bytes(), block.states.size)});
+    found = std::prev(m_open.end());
   }
-  std::rotate(m_open.begin(), open, std::next(open));
-  m_open.front().stream->seek(position - block.start);
-  return m_open.front().stream;
+  std::rotate(m_open.begin(), found, std::next(found));
 }
 }

@@ -15,8 +15,8 @@ public:
 
   void add(uint64 start, ZipContent states);  // they follow all that were added before
   void dropFrom(uint64 position);             // the blocks that start there or later
-  // Stands at the position and ends with its block. Throws when the block can't be read.
-  std::shared_ptr<const ZipSubStream> streamAt(uint64 position);
+  // Stands at the position, ends with its block, and lives until the next call. Throws when the block can't be read.
+  const ZipSubStream* streamAt(uint64 position);
 
 private:
   struct Block {
@@ -24,9 +24,11 @@ private:
     ZipContent states;
   };
   struct OpenBlock {
-    uint64 start;
-    std::shared_ptr<const ZipSubStream> stream;
+    uint64 start, end;  // of the positions that lead into it
+    std::unique_ptr<const ZipSubStream> stream;
   };
+
+  void open(uint64 position);  // makes its block the first of the open ones
 
   std::vector<Block> m_blocks;
   std::vector<OpenBlock> m_open;  // the last few that were read, the latest first
