@@ -17,15 +17,20 @@
 
 namespace Qv {
 namespace {
-constexpr const wchar_t* noActiveDocument = L"No active document found!";
 constexpr const wchar_t* noSuchFile = L"The file does not exists!";
 constexpr const wchar_t* noSuchLink = L"The name provided does not exist!";
 
-// These two fail the command with their exception.
+// These three fail the command with their exception.
 Document* documentOfLinkCommand(const wchar_t* failure) {
   std::wstring error;
   Document* const document = Utility::getDefaultDocument(error);
   if (!document) throw Exception(failure);
+  return document;
+}
+
+Document* documentToRelink() {
+  Document* const document = documentOfLinkCommand(L"No active document found!");
+  Utility::requireChangeable(document);
   return document;
 }
 
@@ -87,7 +92,7 @@ TextCommandResult TextCmdLinkMgrCreate::onExecute(const TextCommandParameters& p
   const EPathType pathType = parameters.hasFlag(L"relative")   ? EPathType::eRelative
                              : parameters.hasFlag(L"absolute") ? EPathType::eAbsolute
                                                                : EPathType::eNoPath;
-  Document* const document = documentOfLinkCommand(noActiveDocument);
+  Document* const document = documentToRelink();
   if (parameters.parameters() < 2) return {1, L"Please specify a link name and path to external file!"};
   const std::wstring path = typedLinkPath(parameters[1], pathType);
   const std::shared_ptr<LinkInfo> link =
@@ -150,7 +155,7 @@ TextCmdLinkMgrRemove::TextCmdLinkMgrRemove()
 
 // A reference gives up its use of the link when it goes.
 TextCommandResult TextCmdLinkMgrRemove::onExecute(const TextCommandParameters& parameters) {
-  Document* const document = documentOfLinkCommand(noActiveDocument);
+  Document* const document = documentToRelink();
   if (parameters.parameters() == 0) return {1, L"Please specify a link name!"};
   LinkMgr* const links = existingLinks(document);
   Asset* const design = document->assets() != 0 ? document->asset(0u) : nullptr;
@@ -169,7 +174,7 @@ TextCmdLinkMgrRemoveAll::TextCmdLinkMgrRemoveAll()
     : TextCommand(L"LinkMgr", L"RemoveAll", L"Remove all links in current document") {}
 
 TextCommandResult TextCmdLinkMgrRemoveAll::onExecute(const TextCommandParameters&) {
-  Document* const document = documentOfLinkCommand(noActiveDocument);
+  Document* const document = documentToRelink();
   LinkMgr* const links = existingLinks(document);
   if (links->hasLinks()) document->markDirty(/*newVersion*/ true);
   for (const auto& [name, link] : links->allLinkInfos()) links->removeLink(name, /*removeAll*/ false);
@@ -187,7 +192,7 @@ TextCommandResult TextCmdLinkMgrUpdate::onExecute(const TextCommandParameters& p
   const auto flags = {L"Name", L"AlternateName", L"Path", L"LineageURN", L"VersionURN"};
   if (std::count_if(flags.begin(), flags.end(), [&](const wchar_t* flag) { return parameters.hasFlag(flag); }) != 1)
     return {1, L"We can update one property at a time for a link!"};
-  Document* const document = documentOfLinkCommand(noActiveDocument);
+  Document* const document = documentToRelink();
   if (parameters.parameters() != 2) return {1, L"Please specify only the link name and one new property!"};
   LinkMgr* const links = existingLinks(document);
   if (!PersistenceOptionGroup::repairModeOn())

@@ -89,7 +89,7 @@ assert "Nick" in execute("DocumentMgt.TraverseDocumentData") and "George" not in
 select(copy)
 for line in (("PEntity.SetProperties", "nick", {"age": 1}), ("Segment.RemoveRoot", "nick"), ("PAsset.Create", "Orvida"),
              ("PAsset.SetProperties", {"name": "N"}), ("PDocument.SetProperties", {"displayName": "N"}, copy),
-             ("PDocument.Save", "c.ovx", copy)):
+             ("PDocument.Save", "c.ovx", copy), ("LinkMgr.Create", "link", "a.ovx")):
     fails("only as a copy", execute, *line)
 
 # Nor does one change an asset whose creation is undone.
