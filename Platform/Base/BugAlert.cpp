@@ -21,12 +21,17 @@ Alerts& alerts() {
 // The qualified name in a function's signature: "int Qv::A::f(int) const [with T = int]" gives "Qv::A::f".
 std::string qualifiedName(std::string_view signature) {
   signature = signature.substr(0, signature.find(" [with "));
+  constexpr std::string_view unnamed = "(anonymous namespace)";
   std::size_t begin = 0, depth = 0;
   for (std::size_t i = 0; i < signature.size(); ++i) {
     const char c = signature[i];
     if (c == '<') ++depth;
     if (c == '>' && depth) --depth;
     if (depth) continue;
+    if (signature.substr(i).starts_with(unnamed)) {
+      i += unnamed.size() - 1;
+      continue;
+    }
     if (c == ' ' || c == '*' || c == '&') begin = i + 1;
     if (c == '(') return std::string(signature.substr(begin, i - begin));
   }

@@ -62,6 +62,11 @@ struct Alerts : testing::Test {
   }
 };
 
+TEST_F(Alerts, nameFunctionsOfAnonymousNamespaces) {
+  bugAlertInternal(L"text", "void Qv::(anonymous namespace)::report(int)", "f", 1);
+  EXPECT_EQ(alerts.at(0).function, "Qv::(anonymous namespace)::report");
+}
+
 TEST_F(Alerts, reportAndGoOn) {
   EXPECT_TRUE(check(2));
   EXPECT_TRUE(alerts.empty());
