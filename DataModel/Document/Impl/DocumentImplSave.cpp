@@ -186,10 +186,8 @@ Asset* DocumentImpl::toBeSavedActiveAsset() const {
 void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo,
                             bool inBackground) {
   context->postSave(status);
-  catchInto(status, unknownException, [this] {
-    for (Asset* const asset : collectAllAssets())
-      if (asset->adapter()) asset->adapter()->postAssetSave();
-  });
+  for (Asset* const asset : collectAllAssets())
+    if (asset->adapter()) catchInto(status, unknownException, [&] { asset->adapter()->postAssetSave(); });
   if (m_eChangeType == EChangeType::eClean)
     clearNeedsAutoSave();
   else

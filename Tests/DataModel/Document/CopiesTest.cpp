@@ -17,6 +17,7 @@
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/FailingCall.h"
 
+#include <fstream>
 #include <signal.h>
 #include <sys/wait.h>
 #include <thread>
@@ -290,6 +291,9 @@ TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
   copy({document->asset(1u)}, target, status);
   document = reopened(document, /*initialize*/ false);
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
+  std::ofstream(fs::directory_iterator(path("unloaded/copy.Blobs"))->path()) << "of the copy that is replaced";
+  document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
+  EXPECT_EQ(std::distance(fs::directory_iterator(path("unloaded/copy.Blobs")), {}), 1);
   document->saveAs(path("moved/b.design"), status);
   fs::remove_all(path("a.Blobs"));
   document->asset(1u)->markDirty(/*newRevision*/ true);
