@@ -160,6 +160,7 @@ private:
   void forgetUnused();
   void withFailingDisk(const std::function<void(Status&)>&);
   void save(Open&);
+  void saveAndUndo(Open&);
   void saveAs(Open&);
   void saveCopy(Open&);
   void checkBackup(Open&);
@@ -526,6 +527,17 @@ void AssemblyHistoryTest::save(Open& open) {
   expectSaved(open);
 }
 
+// The undo needs what the save has swept from the package.
+void AssemblyHistoryTest::saveAndUndo(Open& open) {
+  const unsigned edits = next(4);
+  for (unsigned i = 0; i < edits; ++i) transaction(open);
+  save(open);
+  for (unsigned i = 0; i < edits; ++i) {
+    replay(open, /*undoing*/ true);
+    compare(/*all*/ true);
+  }
+}
+
 void AssemblyHistoryTest::saveAs(Open& open) {
   if (m_bIndirect && open.parts.empty()) return;
   log("save as", &open);
@@ -691,7 +703,7 @@ void AssemblyHistoryTest::step() {
   if (choice < 10) return transaction(open);
   if (choice < 16) return replay(open, /*undoing*/ choice < 14);
   if (choice < 19) return copy(open);
-  if (choice < 21) return save(open);
+  if (choice < 21) return saveAndUndo(open);
   if (choice < 22) return saveAs(open);
   if (choice < 23) return saveCopy(open);
   if (choice < 25) return checkBackup(open);
