@@ -62,13 +62,15 @@ struct Open {
   Role role;
   std::wstring path;    // of the original
   bool isCopy = false;  // opened from "_XRef_"
+  bool isInContext = false;  // a copy that only one document has, and edits
   bool hasWindow = false;
   State state;
   std::map<Role, Open*> parts;
   std::vector<State> done, undone;
   std::vector<std::wstring> imageFiles;  // that must stay until its next save
-  std::optional<File> startedBackup, finishedBackup;
+  std::optional<File> startedBackup, finishedBackup, savedInContext;
 
+  bool uses(const Open& part) const { return parts.contains(part.role) && parts.at(part.role) == &part; }
   File asFile() const {
     File file{role, state, {}};
     for (const auto& [partRole, part] : parts) file.parts[partRole] = part->path;
@@ -158,6 +160,8 @@ private:
   void close(Open&);
   void closeAll();
   void forgetUnused();
+  std::wstring nextOtherVersion(const std::filesystem::path&) const;
+  void editInContext(Open& parent);
   void withFailingDisk(const std::function<void(Status&)>&);
   void save(Open&);
   void saveAndUndo(Open&);
@@ -438,7 +442,7 @@ void AssemblyHistoryTest::copy(Open& open) {
 Open& AssemblyHistoryTest::modelOpen(const std::wstring& path, const File& file, bool forReference) {
   const bool isCopy = forReference && GetParam();
   for (Open& open : m_open)
-    if (open.path == path && open.isCopy == isCopy) return open;
+    if (open.path == path && open.isCopy == isCopy && !open.isInContext) return open;
   Open open;
   open.role = file.role;
   open.path = path;
@@ -486,20 +490,42 @@ void AssemblyHistoryTest::closeAll() {
 void AssemblyHistoryTest::forgetUnused() {
   const std::lock_guard lock(m_mutex);
   const auto isUnused = [&](const Open& open) {
-    const auto usesIt = [&](const Open& user) {
-      return user.parts.contains(open.role) && user.parts.at(open.role) == &open;
-    };
+    const auto usesIt = [&](const Open& user) { return user.uses(open); };
     if (open.hasWindow || std::ranges::any_of(m_open, usesIt)) return false;
     for (const std::wstring& file : open.imageFiles) std::filesystem::remove(file);
+    if (open.savedInContext) m_files[nextOtherVersion(open.path)] = *open.savedInContext;
     return true;
   };
   while (m_open.remove_if(isUnused) != 0) {}
 }
 
+// Where work is kept that was saved in a context and never published.
+std::wstring AssemblyHistoryTest::nextOtherVersion(const std::filesystem::path& path) const {
+  for (unsigned number = 1;; ++number) {
+    const std::string name = path.stem().string() + " (other version " + std::to_string(number) + ").whole";
+    if (const std::wstring other = (path.parent_path() / name).wstring(); !m_files.contains(other)) return other;
+  }
+}
+
+void AssemblyHistoryTest::editInContext(Open& parent) {
+  if (!GetParam() || parent.parts.empty()) return;
+  Open& part = *any(parent.parts).second;
+  if (!part.isInContext) {
+    if (std::ranges::count_if(m_open, [&](const Open& user) { return user.uses(part); }) != 1) return;
+    log("take into the context", &part);
+    Status status;
+    EXPECT_EQ(DocumentMgr::get()->openForReferenceXA(part.path, parent.document, status, nullptr), part.document);
+    EXPECT_OK(status);
+    part.isInContext = true;
+  }
+  next(2) == 0 ? transaction(part) : saveAndUndo(part);
+}
+
 void AssemblyHistoryTest::saved(const Document* document) {
   for (Open& open : m_open) {
-    if (open.document != document || open.isCopy) continue;
-    m_files[open.path] = open.asFile();
+    if (open.document != document) continue;
+    if (open.isInContext) open.savedInContext = open.asFile();
+    if (!open.isCopy) m_files[open.path] = open.asFile();
     for (const std::wstring& file : std::exchange(open.imageFiles, {})) std::filesystem::remove(file);
   }
 }
@@ -699,11 +725,14 @@ void AssemblyHistoryTest::step() {
     return;
   }
   Open& open = *any(windows);
-  const unsigned choice = next(32);
+  const unsigned choice = next(35);
   if (choice < 10) return transaction(open);
   if (choice < 16) return replay(open, /*undoing*/ choice < 14);
   if (choice < 19) return copy(open);
   if (choice < 21) return saveAndUndo(open);
+  if (choice >= 32) return editInContext(open);
+  // The model doesn't know what becomes of a context in other files and after a crash.
+  if (choice < 27 && std::ranges::any_of(m_open, &Open::isInContext)) return;
   if (choice < 22) return saveAs(open);
   if (choice < 23) return saveCopy(open);
   if (choice < 25) return checkBackup(open);
