@@ -60,8 +60,8 @@ struct File {
 struct Open {
   Document* document = nullptr;
   Role role;
-  std::wstring path;    // of the original
-  bool isCopy = false;  // opened from "_XRef_"
+  std::wstring path;         // of the original
+  bool isCopy = false;       // opened from "_XRef_"
   bool isInContext = false;  // a copy that only one document has, and edits
   bool hasWindow = false;
   State state;
@@ -149,6 +149,7 @@ private:
   void changeNode(Open&, const StrongRef<Node>&, Item&);
   void add(Open&, unsigned asset, const std::string& name);
   bool paste(Open&, unsigned asset, const std::string& name);
+  void skipLostIds(const Open&);
   void transaction(Open&);
   void replay(Open&, bool undoing);
   void copy(Open&);
@@ -198,6 +199,7 @@ private:
   std::filesystem::path m_project;
   std::map<std::wstring, File> m_files;
   std::map<Role, std::wstring> m_firstFiles;
+  std::map<Role, uint64> m_highestIds;
   std::list<Open> m_open;  // m_mutex guards the list and the records of backups
   std::optional<Clipboard> m_clipboard;
   const SaveListener m_saves{[this](const Document* document) { saved(document); }};
@@ -384,10 +386,19 @@ bool AssemblyHistoryTest::paste(Open& open, unsigned asset, const std::string& n
   return true;
 }
 
+// A file may watch an entity that its part has never saved. The library would give that id to the next new entity.
+void AssemblyHistoryTest::skipLostIds(const Open& open) {
+  Segment* const segment = design(open, 0);
+  while (segment->getHighestId() < m_highestIds[open.role]) {
+    AutoSaveGate::pass(open.document);
+    CloneManager::incrementHighestTargetEntityId(segment);
+  }
+}
+
 void AssemblyHistoryTest::transaction(Open& open) {
   log("edit", &open);
   const State before = open.state;
-  design(open, 0);
+  skipLostIds(open);
   TransactionMgr* const manager = open.document->transactionMgr();
   manager->start(L"Edit");
   for (unsigned n = 1 + next(3); n > 0; --n) {
@@ -407,6 +418,7 @@ void AssemblyHistoryTest::transaction(Open& open) {
     if (next(4) == 0) DelayedEventMgr::get()->fireEvents();
     if (next(32) == 0) controller().forceCrashRecoveryBackup(open.document);
   }
+  m_highestIds[open.role] = design(open, 0)->getHighestId();
   if (next(5) == 0) {
     m_log += " aborted";
     manager->abort();
@@ -731,8 +743,8 @@ void AssemblyHistoryTest::step() {
   if (choice < 19) return copy(open);
   if (choice < 21) return saveAndUndo(open);
   if (choice >= 32) return editInContext(open);
-  // The model doesn't know what becomes of a context in other files and after a crash.
-  if (choice < 27 && std::ranges::any_of(m_open, &Open::isInContext)) return;
+  // The model doesn't know what a crash leaves of a context, nor a context that two documents share.
+  if ((choice == 25 || choice == 26) && std::ranges::any_of(m_open, &Open::isInContext)) return;
   if (choice < 22) return saveAs(open);
   if (choice < 23) return saveCopy(open);
   if (choice < 25) return checkBackup(open);
@@ -748,6 +760,7 @@ void AssemblyHistoryTest::run(unsigned seed) {
   m_nTexts = 0;
   m_bIndirect = seed % 2 != 0;
   m_files.clear();
+  m_highestIds.clear();
   m_log = "seed " + std::to_string(seed);
   m_firstFiles["old"] = newPath("old.whole");
   copy_file(m_oldFile, m_firstFiles["old"]);
