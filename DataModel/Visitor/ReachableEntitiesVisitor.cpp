@@ -9,9 +9,11 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/ValueHolder.h"
 #include "Platform/Base/Parallel.h"
+#include "Platform/Base/Prefetch.h"
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <iterator>
 #include <utility>
 
@@ -85,7 +87,7 @@ void ReachableEntitiesVisitor::sendScouts() {
   ReachableEntitiesVisitor scout(*this, tbb::split());
   parallelReduce(IndexRange(0, getVisitables().size(), grain), scout);
   Visitor::join(scout);
-  for (Entity* const entity : scout.m_toFollow) follow(entity);
+  forEachPrefetched(scout.m_toFollow, std::identity(), [this](Entity* entity) { follow(entity); });
   for (Entity* const entity : scout.m_toRecord) record(entity);
   m_reachableValueTypes.merge(scout.m_reachableValueTypes);
 }

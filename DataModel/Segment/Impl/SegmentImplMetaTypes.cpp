@@ -5,6 +5,7 @@
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Prefetch.h"
 #include "Platform/Objects/AddIn.h"
 
 #include <algorithm>
@@ -50,12 +51,13 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& ent
   clearPersistedMetaTypes();
   const EntityMetaType* last = nullptr;  // neighbours are mostly of one class
   unsigned int index = 0;
-  for (const StrongRef<Entity>& entity : entities) {
+  const auto target = [](const StrongRef<Entity>& entity) { return entity.target(); };
+  forEachPrefetched(entities, target, [&](const StrongRef<Entity>& entity) {
     EntityMetaType* const type = entity->metaType();
     if (std::exchange(last, type) != type) index = persistedMetaTypeIndex(type);
     if (index == 0) index = addMetaTypeWithBases(type);
     m_persistedMetaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX].entityIds.push_back(entity->id());
-  }
+  });
 
   std::vector<ValueMetaType*> values(valueTypes.begin(), valueTypes.end());
   std::sort(values.begin(), values.end(),

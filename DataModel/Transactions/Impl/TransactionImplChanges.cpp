@@ -1,4 +1,5 @@
 // The lists of a transaction and the moves between them.
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
@@ -286,5 +287,10 @@ void TransactionImpl::tellOthers(void (Bulletin::*hook)(Transaction*), Transacti
     else if (!change.bulletin()->isEntityBulletin())
       (change.bulletin()->*hook)(transaction);
   }
+}
+
+void TransactionImpl::prefetchEntity(const Bulletin* bulletin) {
+  if (bulletin && SegmentImpl::isLiveSegment(bulletin->segment()))
+    bulletin->segment()->impl()->prefetchEntity(bulletin->entityId());
 }
 }
