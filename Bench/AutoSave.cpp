@@ -65,11 +65,6 @@ double ranked(unsigned int runs, unsigned int above, Measure measure) {
   return figures[runs - 1 - above];
 }
 
-template <class Measure>
-double medianOfFive(Measure measure) {
-  return ranked(5, 2, measure);
-}
-
 void forceBackup(Document* document) {
   if (!AutoSaveController::get()->forceCrashRecoveryBackup(document)) throw std::runtime_error("A backup has failed");
 }
@@ -107,7 +102,7 @@ void backUpLargeDocument(unsigned int entities, const Folder& folder) {
   Document* const document = create(entities, folder.file(0));
   Asset* const asset = document->activeAsset();
   const auto changed = [&](auto measure) {
-    return medianOfFive([&] {
+    return median(5, [&] {
       asset->markDirty(/*newRevision*/ true);
       return measure();
     });
@@ -120,13 +115,13 @@ void backUpLargeDocument(unsigned int entities, const Folder& folder) {
 
   Asset* const small = Asset::create(document, L"Small", asset->assetType(), nullptr, asset->assetSubType());
   forceBackup(document);
-  report("again", medianOfFive([&] {
+  report("again", median(5, [&] {
            small->markDirty(/*newRevision*/ true);
            watch.sweep(1);
            return watch.lastDuration();
          }));
-  report("recover", medianOfFive([&] { return recoverOnce(entities); }));
-  report("open", medianOfFive([&] {
+  report("recover", median(5, [&] { return recoverOnce(entities); }));
+  report("open", median(5, [&] {
            closeAll();
            return seconds([&] { open(folder.file(0), entities); });
          }));

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <string>
+#include <vector>
 
 namespace Qv::Bench {
 struct Road {
@@ -27,12 +28,18 @@ double seconds(Work work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// The best of a few runs: on a shared machine the others only add to it.
+// The median of the figures that `measure` answers in so many runs.
+template <class Measure>
+double median(int runs, Measure measure) {
+  std::vector<double> figures;
+  while (runs-- > 0) figures.push_back(measure());
+  std::sort(figures.begin(), figures.end());
+  return figures[figures.size() / 2];
+}
+
 template <class Work>
-double best(int runs, Work work) {
-  double least = seconds(work);
-  while (--runs > 0) least = std::min(least, seconds(work));
-  return least;
+double medianSeconds(int runs, Work work) {
+  return median(runs, [&] { return seconds(work); });
 }
 }
 

@@ -85,13 +85,11 @@ void askAllQueries(const Graphs::Graph& graph, const Graphs::Graph& twin) {
 
 template <class Prepare, class Work>
 void reportMedian(const char* step, Prepare prepare, Work work) {
-  std::array<double, 5> times{};
-  for (double& time : times) {
+  const auto measure = [&] {
     prepare();
-    time = seconds(work);
-  }
-  std::sort(times.begin(), times.end());
-  report(step, times[times.size() / 2]);
+    return seconds(work);
+  };
+  report(step, median(5, measure));
 }
 }
 

@@ -87,12 +87,12 @@ QV_BENCH(members, 200000) {
   const auto package = ZipPackage::create({}, status);
   ZipPart* const part = package->getRoot()->createPart(L"Members", 0, 0x20000);
 
-  Bench::report("reach", Bench::best(3, [&] {
+  Bench::report("reach", Bench::medianSeconds(3, [&] {
                   ReachableEntitiesVisitor visitor(source);
                   visitor.calculateResults(false);
                   if (visitor.reachableEntities().size() != n) throw std::logic_error("entities are missing");
                 }));
-  Bench::report("write", Bench::best(3, [&] {
+  Bench::report("write", Bench::medianSeconds(3, [&] {
                   part->seek(0);
                   StreamVisitor(source, entities, nullptr, part).visit();
                 }));
@@ -100,7 +100,7 @@ QV_BENCH(members, 200000) {
                   for (const auto& entity : entities)
                     copies.push_back(StrongRefCreator<Small>(new Small(target, entity->id())));
                 }));
-  Bench::report("read", Bench::best(3, [&] {
+  Bench::report("read", Bench::medianSeconds(3, [&] {
                   part->seek(0);
                   StreamVisitor(target, copies, part, nullptr).visit();
                 }));

@@ -76,13 +76,13 @@ QV_BENCH(packages, 400) {
     }
     Bench::report("write" + suffix, write);
     Bench::report("save" + suffix, save);
-    Bench::report("read" + suffix, Bench::best(5, [] {
+    Bench::report("read" + suffix, Bench::medianSeconds(5, [] {
                     Status status;
                     const auto package = ZipPackage::open(path, status);
                     check(status);
                     readAll(*package->getRoot());
                   }));
-    Bench::report("replaceOne" + suffix, Bench::best(5, [&] { replaceOne(data[5]); }));
+    Bench::report("replaceOne" + suffix, Bench::medianSeconds(5, [&] { replaceOne(data[5]); }));
   }
   std::filesystem::remove(ToHString(path));
 }

@@ -40,35 +40,32 @@ struct StoredSegment : SampleSegment {
   }
 };
 
-double bestLoad(StoredSegment& segment, bool multiThreaded) {
+double medianLoad(StoredSegment& segment, bool multiThreaded) {
   MultiThreadOptionGroup::multiThreadLoad(multiThreaded);
-  double least = segment.load();
-  for (int i = 0; i < 4; ++i) least = std::min(least, segment.load());
+  const double time = median(5, [&] { return segment.load(); });
   MultiThreadOptionGroup::multiThreadLoad(true);
-  return least;
+  return time;
 }
 }
 
-// One segment is written by one thread, so eight threads get eight segments.
+// "write8" writes the same entities as eight segments, side by side.
 QV_BENCH(streams, 200000) {
   const tbb::global_control threads(tbb::global_control::max_allowed_parallelism, 8);
   StoredSegment segment(n);
-  report("write", best(5, [&] { segment.save(); }));
-  report("read", bestLoad(segment, false));
-  report("read8", bestLoad(segment, true));
+  report("write", medianSeconds(5, [&] { segment.save(); }));
+  report("read", medianLoad(segment, false));
+  report("read8", medianLoad(segment, true));
   report("bytesPerEntity", segment.bytes() / n);
   std::deque<StoredSegment> parts;
   for (int i = 0; i < 8; ++i) parts.emplace_back(n / 8);
-  report("write8", best(5, [&] { tbb::parallel_for(0, 8, [&](int i) { parts[i].save(); }); }));
+  report("write8", medianSeconds(5, [&] { tbb::parallel_for(0, 8, [&](int i) { parts[i].save(); }); }));
 }
 
 QV_BENCH(xml, 200000) {
   StoredSegment segment(n);
   PersistenceOptionGroup::binaryPersistence(false);
-  report("write", best(3, [&] { segment.save(); }));
-  double read = segment.load();
-  for (int i = 0; i < 2; ++i) read = std::min(read, segment.load());
-  report("read", read);
+  report("write", medianSeconds(3, [&] { segment.save(); }));
+  report("read", median(3, [&] { return segment.load(); }));
   PersistenceOptionGroup::binaryPersistence(true);
 }
 }

@@ -68,7 +68,7 @@ QV_BENCH(transactions, 200000) {
   };
 
   edits(1000);
-  report("small", best(5, [&] { edits(1000); }));
+  report("small", medianSeconds(5, [&] { edits(1000); }));
 
   start();
   report("record", seconds([&] {
@@ -80,6 +80,6 @@ QV_BENCH(transactions, 200000) {
 
   // A thousand small ones cost the same whatever lies behind them.
   edits(n);
-  report("smallAfterMany", best(5, [&] { edits(1000); }));
+  report("smallAfterMany", medianSeconds(5, [&] { edits(1000); }));
   mgr->destroy();
 }

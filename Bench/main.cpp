@@ -42,6 +42,7 @@ int runAll(const char* name, unsigned int size) {
     running = road;
     road->run(size ? size : road->size);
   }
+  if (roads.empty()) std::fprintf(stderr, "There is no benchmark of that name.\n");
   return roads.empty();
 }
 }
