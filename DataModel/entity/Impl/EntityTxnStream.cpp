@@ -30,12 +30,11 @@ void reportFailure(const wchar_t* what, const Visitor& visitor) {
 class EntityTxnStream::Record {
 public:
   const RecordStream& stream() const { return m_stream; }
-  bool write(Entity* entity) {
+  bool write(Entity* entity) {  // after a failure the record is of no more use
     m_stream.clear();
     if (!m_pVisitor) m_pVisitor = std::make_unique<BinaryBulkSaveVisitor>(entity, &m_stream);
     if (m_pVisitor->saveAnother(entity)) return true;
     reportFailure(L"The state of an entity can't be kept for undo: ", *m_pVisitor);
-    m_pVisitor.reset();
     return false;
   }
 
@@ -72,13 +71,19 @@ bool EntityTxnStream::standsAt(const RecordStream& record, uint64 position) {
   return true;
 }
 
-uint64 EntityTxnStream::append(Entity* entity, uint64 former) {
-  if (m_records.size() == m_nWriting) m_records.push_back(std::make_unique<Record>());
-  Record& record = *m_records[m_nWriting++];
-  const bool isWritten = record.write(entity);
-  --m_nWriting;
-  if (!isWritten) return noPosition;
+std::unique_ptr<EntityTxnStream::Record> EntityTxnStream::takeRecord() {
   const ScopedSpinLock lock(m_mutex, 0, 0);
+  if (m_spareRecords.empty()) return std::make_unique<Record>();
+  std::unique_ptr<Record> record = std::move(m_spareRecords.back());
+  m_spareRecords.pop_back();
+  return record;
+}
+
+uint64 EntityTxnStream::append(Entity* entity, uint64 former) {
+  std::unique_ptr<Record> taken = takeRecord();
+  if (!taken->write(entity)) return noPosition;
+  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const Record& record = *m_spareRecords.emplace_back(std::move(taken));
   if (standsAt(record.stream(), former)) return former;
   const uint64 position = m_end;
   if (position > partStart() && position - partStart() + record.stream().length() > OlderStates::blockSize &&

@@ -3,6 +3,7 @@
 #include "DataModel/Stream/ITempStream.h"
 #include "DataModel/entity/Impl/OlderStates.h"
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <tbb/spin_mutex.h>
@@ -25,7 +26,7 @@ public:
   ~EntityTxnStream() override;
 
   // Where the entity's state stands now; noPosition: it could not be written. A state that equals the one at `former`
-  // is not written again.
+  // is not written again. Several threads may append at once, as the hooks of a save do when they change their entities.
   uint64 append(Entity* entity, uint64 former = noPosition);
   uint64 end() const { return m_end; }
   void shorten(uint64 end);  // unless a state that is still needed stands behind
@@ -67,6 +68,7 @@ private:
   bool onCache(const Object* object) override;
   bool onRestore(Segment*, uint64) override { return false; }
   bool onRestore(Object* object, uint64 position) override;
+  std::unique_ptr<Record> takeRecord();
   bool load(Entity* entity, uint64 position);
   const IBinaryReadStream* streamAt(uint64 position);  // null: the state can't be read
   void cutAt(uint64 end);
@@ -75,9 +77,8 @@ private:
   tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state
   uint64 m_end = 0;
   OlderStates m_olderStates;  // all before the part
-  std::size_t m_bulletins = 0;
-  std::vector<std::unique_ptr<Record>> m_records;  // being written; they can nest
-  std::size_t m_nWriting = 0;
+  std::atomic<std::size_t> m_bulletins = 0;
+  std::vector<std::unique_ptr<Record>> m_spareRecords;  // an append takes one, and gives it back
   std::unique_ptr<BinaryBulkLoadVisitor> m_pLoader;  // reading a state never leads to reading another
   bool m_bLoading = false;
   std::unordered_map<Key, Lost, Hash> m_lostEntities;

@@ -7,11 +7,15 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentEvents.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Visitor/VisitorContext.h"
+#include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/TemporaryFolder.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace Qv::BatchTests {
@@ -48,6 +52,34 @@ void Calendar::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("plain", &plain);
   set->addNewMember("row", &row);
   set->addNewMember("mixed", &mixed);
+}
+
+// Changes itself in both hooks of a save.
+class Stamp : public Entity {
+  QV_ENTITY_CLASS(Stamp)
+public:
+  explicit Stamp(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }
+  Stamp(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return {}; }
+  void raise() {
+    const EntityChange change(this);
+    ++number;
+  }
+  uint64 number = id();
+};
+QV_IMPLEMENT_ENTITY_CLASS(Stamp, Entity, "", "SegmentBatchTest.Stamp", 0)
+void Stamp::initializeMemberSet(std::uint32_t, MemberSet* set) {
+  set->addNewMember("number", &number);
+  static struct Raiser : DataModelCallback {
+    void onPreSegmentSave(Entity* entity) override {
+      if (entity->id() % 2 == 0) static_cast<Stamp*>(entity)->raise();
+    }
+    void onPreSave(Entity* entity, IWriteStreamBase*, Context context) override {
+      if (entity->id() % 2 != 0 && !context.isUndoRedoOrAbort()) static_cast<Stamp*>(entity)->raise();
+    }
+  } raiser;
+  raiser.performPreSegmentSave();
+  staticMetaType()->dataModelCallback(&raiser);
 }
 
 class SegmentBatchTest : public DocumentsTest {
@@ -194,5 +226,21 @@ TEST_F(SegmentBatchTest, EachValueGetsItsHookOnce) {
   for (const Span& span : {calendar->plain, calendar->row.at(0), calendar->mixed.first, calendar->mixed.second.at(1),
                            *calendar->getValue<Span>("named")})
     EXPECT_EQ(std::pair(span.loads, span.from.postAssetLoadCount()), std::pair(1, 1));
+}
+
+TEST_F(SegmentBatchTest, WhatHooksChangeOnTheThreadsOfASaveIsRecorded) {
+  std::vector<StrongRef<Stamp>> stamps;
+  Segment* const design = segment(SegmentType::eDesign);
+  for (int i = 0; i < 10000; ++i) design->addRoot(stamps.emplace_back(created(new Stamp(design))), std::to_string(i));
+  const auto raisedBy = [&](uint64 step) {
+    return std::ranges::all_of(stamps, [&](const auto& stamp) { return stamp->number == stamp->id() + step; });
+  };
+  m_document->path((m_folder.path() / "a.design").wstring());
+  m_document->transactionMgr()->start(L"Save");
+  Status status;
+  EXPECT_TRUE(m_document->save(status));
+  EXPECT_TRUE(raisedBy(1));
+  m_document->transactionMgr()->abort();
+  EXPECT_TRUE(raisedBy(0));
 }
 }
