@@ -57,7 +57,10 @@ bool write(IBinaryWriteStream* stream, const std::string& text) {
     return out.write(stream, text.size());
   }
   if (text.size() > std::numeric_limits<unsigned int>::max()) {
-    if (auto* part = dynamic_cast<ZipPart*>(stream)) part->fail();
+    // Hardly any caller looks at the answer, and only a part remembers the failure.
+    auto* const part = dynamic_cast<ZipPart*>(stream);
+    if (!part) throw Exception(L"A text is too long to be stored.");
+    part->fail();
     return false;
   }
   const auto count = static_cast<unsigned int>(text.size());
