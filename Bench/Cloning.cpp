@@ -3,7 +3,6 @@
 #include "Bench/Bench.h"
 #include "Bench/SampleEntity.h"
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/Document.h"
@@ -70,8 +69,7 @@ double timePaste(Segment* source, Segment* target, CloningContext& context, std:
 void timeCopyAndPaste(unsigned int entities) {
   const SampleSegment sample;
   Segment* const source = sample.primarySegment();
-  Asset* const other = Asset::create(sample.document(), L"Other", sample.asset()->assetType(), nullptr,
-                                     AssetSubTypeMgr::get().defaultSubType());
+  Asset* const other = Asset::create(sample.document(), L"Other", sample.asset()->assetType());
   Segment* const target = Segment::create(other, source->segmentType());
   const std::vector<PassiveRef<Entity>> tops = makeChains(source, entities);
   source->addRoot(created(new PastedEntity(source, nullptr)), "one");

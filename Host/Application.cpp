@@ -73,6 +73,7 @@ void startApplication() {
       {L"MetaTypes", L"The classes of entities and values", true},
       {L"OfflineFileCache", L"Files of closed documents", true},
       {L"Options", L"Settings of the library", true},
+      {L"Orvida", L"Inserting one design into another", true},
       {L"Test", L"Comparisons with stored results", true},
       {L"TestHelper", L"Objects for tests of scripts", true},
       {L"VeClientCommands", L"What a window's menu offers", true}};

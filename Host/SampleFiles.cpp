@@ -1,7 +1,6 @@
 #include "Host/SampleFiles.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -19,8 +18,7 @@ void makeDesign(const std::wstring& path, bool withForeignAsset, Status& status)
   if (!document) return;
   if (withForeignAsset) {  // its browser segment belongs to another add-in
     AssetType* const type = AssetType::unitTestAssetType();
-    Asset::create(document, document->uniqueAssetName(type), type, nullptr, AssetSubTypeMgr::get().defaultSubType())
-        ->initDefaultSegments();
+    Asset::create(document, document->uniqueAssetName(type), type)->initDefaultSegments();
   }
   document->path(path);
   document->save(status, nullptr);

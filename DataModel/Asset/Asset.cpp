@@ -45,6 +45,7 @@ bool Asset::isValidName(const std::wstring& name) {
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
   if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !mayEdit(document)) return nullptr;
+  if (!subType) subType = AssetSubTypeMgr::get().defaultSubType();
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
                                  /*hidden*/ false, generator, std::move(subType));
   asset->impl()->postCreate();

@@ -37,10 +37,9 @@ class ZipFolder;
 class Asset : public VelkornObjectsCounter<Asset> {
 public:
   // Creation. Null when the document-management handlers refuse editing the document. A name that another asset of the
-  // document has gets a number.
-  static Asset* create(Document*, const std::wstring& name, const AssetType*,
-                       DataModelUuidGenerator*,  // owned by the asset
-                       std::shared_ptr<const AssetSubType>);
+  // document has gets a number. The asset owns the generator. A null sub-type stands for the default one.
+  static Asset* create(Document*, const std::wstring& name, const AssetType*, DataModelUuidGenerator* = nullptr,
+                       std::shared_ptr<const AssetSubType> = {});
   // A hidden asset belongs to its parent, an asset of the same document. It becomes visible when the parent goes.
   static Asset* createHidden(Document*, Asset* parent, const std::wstring& name, AssetType*, DataModelUuidGenerator*);
   static Asset* load(Document*, const std::wstring& name, const AssetType*, std::shared_ptr<const AssetSubType>,
@@ -164,7 +163,10 @@ public:
   IBlobFolder* blobFolder(const std::wstring& name, bool isBlobFolder, bool create) const;
   ZipFolder* blobZipFolder(const std::wstring& name, bool addSuffix, bool isBlobFolder, bool create);
 
-  // References to other assets. They never form a cycle; each holds a lock on its target.
+  // References to other assets. They never form a cycle; each holds a lock on its target. An entity may own
+  // one of another asset only when its asset references that one.
+  // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
+  // using it takes a lock of its own (Document::addLock).
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
   // The asset owns the reference. Null when it would close a cycle.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);

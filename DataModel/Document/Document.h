@@ -272,8 +272,9 @@ public:
   void finaliseSave(const std::wstring& lineageUrn);
   // Copies the active asset's preview to the active asset of the package at the path.
   bool saveThumbnailToAutoVersionFile(const std::wstring& path);
-  // Saves nothing. True: the document is deleted with its assets, and so are those that were open only because it
-  // referenced them. It refuses while it is locked, and to receivers of events inside a save, an undo and the like.
+  // Saves nothing. True: the document is deleted with its assets, and so are those that it referenced and that
+  // nothing else locks, also ones that the application has opened. It refuses while it is locked, and to receivers of
+  // events inside a save, an undo and the like.
   bool close();
 
   // Contexts and read-write chains

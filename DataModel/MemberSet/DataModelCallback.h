@@ -17,9 +17,9 @@ class VisitorContext;
 
 // One static object per class, which initializeMemberSet attaches: staticMetaType()->dataModelCallback(&callback).
 // Hooks of values get the value's address. The hooks of a load and a save may run on several threads at once, each for
-// another entity. The streams that they write to only grow. preSave and postSave also run when a state is kept for undo.
-// postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so the
-// hook of an entity must not move or delete a value that is still to get its own.
+// another entity. The streams that they write to only grow. preSave and postSave also run when a state is kept for
+// undo. postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so the hook
+// of an entity must not move or delete a value that is still to get its own.
 class DataModelCallback {
 public:
   DataModelCallback() = default;

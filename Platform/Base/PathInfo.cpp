@@ -190,11 +190,6 @@ void PathInfo::useCloudCacheDirectory(const path& folder) {
   folders().cloudCache = folder;
 }
 
-const std::locale& utf8Locale() {
-  static const std::locale& locale = *new std::locale(std::locale::classic(), new boost::nowide::utf8_codecvt<wchar_t>);
-  return locale;
-}
-
 std::wstring absolutePathOf(const std::wstring& path) {
   if (path.empty() || path.front() == L'/') return path;
   boost::system::error_code error;

@@ -1,7 +1,6 @@
 #include "Tests/DataModel/Documents.h"
 
 #include "DataModel/Asset/AssetAdapter.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Blob/Blob.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -115,6 +114,6 @@ Document* DocumentsTest::createDocument() {
 }
 
 Asset* DocumentsTest::createAsset(Document* document, const std::wstring& name) {
-  return Asset::create(document, name, assetType(), nullptr, AssetSubTypeMgr::get().defaultSubType());
+  return Asset::create(document, name, assetType());
 }
 }

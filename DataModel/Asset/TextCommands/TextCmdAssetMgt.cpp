@@ -1,7 +1,6 @@
 #include "DataModel/Asset/TextCommands/TextCmdAssetMgt.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -74,7 +73,7 @@ TextCommandResult TextCmdAssetMgtCreate::onExecute(const TextCommandParameters& 
     asset = Asset::createHidden(document, parent, name, type, nullptr);
     if (asset) markDirty(parent);
   } else {
-    asset = Asset::create(document, name, type, nullptr, AssetSubTypeMgr::get().defaultSubType());
+    asset = Asset::create(document, name, type);
   }
   if (!asset) return {1, L"Failed to create asset"};
   markDirty(asset);

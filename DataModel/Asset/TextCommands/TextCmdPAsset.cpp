@@ -2,7 +2,6 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Segment/Segment.h"
@@ -113,8 +112,7 @@ TextCommandResult TextCmdPAssetCreate::onExecute(const TextCommandParameters& pa
   Document* const document = CommandHandles<Document>::current();
   if (!document) return {1, L"No document is Open"};
   Utility::requireChangeable(document);
-  const Asset* const asset = Asset::create(document, document->uniqueAssetName(type->name()), type, nullptr,
-                                           AssetSubTypeMgr::get().defaultSubType());
+  const Asset* const asset = Asset::create(document, document->uniqueAssetName(type->name()), type);
   if (!asset) return {1, L"Failed in creating Asset!"};
   document->markDirty(/*newVersion*/ true);
   return {0, std::to_wstring(asset->sessionWideID())};

@@ -1,7 +1,6 @@
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/SilentAssetScope.h"
@@ -35,8 +34,7 @@ SegmentFinder::~SegmentFinder() {
 Segment* SegmentFinder::makeSegment() {
   Document* const document = DocumentMgr::get()->create();
   const SilentAssetScope silent;
-  Asset* const asset = Asset::create(document, L"VelkornAssetTesting", AssetType::unitTestAssetType(), nullptr,
-                                     AssetSubTypeMgr::get().defaultSubType());
+  Asset* const asset = Asset::create(document, L"VelkornAssetTesting", AssetType::unitTestAssetType());
   if (!asset) return nullptr;
   if (!asset->isDirty(/*askAdapter*/ false)) asset->markDirty(/*newRevision*/ true);
   return Segment::create(asset, SegmentType::eDesign, false);

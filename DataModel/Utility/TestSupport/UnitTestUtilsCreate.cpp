@@ -1,6 +1,5 @@
 // New documents, assets and their sample data.
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/Document.h"
@@ -93,7 +92,7 @@ Asset* UnitTestUtils::createNewAsset(Document* document, const std::string& asse
     QV_ASSERT_AS("pDocument->hiddenAssets() == numHiddenAssetsOrig + 1",
                  document->hiddenAssets() == numHiddenAssetsOrig + 1);
   } else {
-    asset = Asset::create(document, name, type, nullptr, AssetSubTypeMgr::get().defaultSubType());
+    asset = Asset::create(document, name, type);
     QV_ASSERT_AS("pDocument->assets() == numAssetsOrig + 1", document->assets() == numAssetsOrig + 1);
   }
   if (!asset) return nullptr;

@@ -26,7 +26,8 @@ public:
   ~EntityTxnStream() override;
 
   // Where the entity's state stands now; noPosition: it could not be written. A state that equals the one at `former`
-  // is not written again. Several threads may append at once, as the hooks of a save do when they change their entities.
+  // is not written again. Several threads may append at once, as the hooks of a save do when they change their
+  // entities.
   uint64 append(Entity* entity, uint64 former = noPosition);
   uint64 end() const { return m_end; }
   void shorten(uint64 end);  // unless a state that is still needed stands behind
@@ -79,7 +80,7 @@ private:
   OlderStates m_olderStates;  // all before the part
   std::atomic<std::size_t> m_bulletins = 0;
   std::vector<std::unique_ptr<Record>> m_spareRecords;  // an append takes one, and gives it back
-  std::unique_ptr<BinaryBulkLoadVisitor> m_pLoader;  // reading a state never leads to reading another
+  std::unique_ptr<BinaryBulkLoadVisitor> m_pLoader;     // reading a state never leads to reading another
   bool m_bLoading = false;
   std::unordered_map<Key, Lost, Hash> m_lostEntities;
   uint64 m_lastLostPosition = 0;

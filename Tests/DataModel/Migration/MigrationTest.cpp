@@ -1,5 +1,4 @@
 // An old file is converted once, completely, and never half.
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Cloning/CloneManager.h"
@@ -161,7 +160,7 @@ protected:
   void writeFile(const std::function<void(Segment*)>& fill) {
     Status status;
     Document* const document = DocumentMgr::get()->create(&m_assetType, status, L"");
-    Asset::create(document, L"Second", &m_assetType, nullptr, AssetSubTypeMgr::get().defaultSubType());
+    Asset::create(document, L"Second", &m_assetType);
     for (const unsigned i : {0, 1}) fill(design(document, i));
     document->path(path());
     ASSERT_TRUE(document->save(status, nullptr)) << ToHString(status.toString());
@@ -394,8 +393,7 @@ TEST_F(MigrationTest, AnAssetThatLoadsInsideATransactionStaysMigrated) {
     addProperty("user");
     g_afterWork = [&](Migrator& migrator) {
       addProperty(migrator.name());
-      if (migrator.name() == "delayed")
-        Asset::create(document, L"Made", &m_assetType, nullptr, AssetSubTypeMgr::get().defaultSubType());
+      if (migrator.name() == "delayed") Asset::create(document, L"Made", &m_assetType);
     };
     document->asset(1u)->fullyInitializeIfNeeded(status);
     g_afterWork = nullptr;

@@ -1,5 +1,4 @@
 #include "DataModel/Asset/AssetEventSource.h"
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/AutoSave/EIPAssociativeOption.h"
 #include "DataModel/MemberSet/Samples/MockEntity.h"
 #include "DataModel/Request/GenericRequest.h"
@@ -95,7 +94,7 @@ TEST_F(EIPMgrTest, ARequestForTheEditedAssetSmudgesItsContext) {
   AssetType designType(L"Assembly", "OrvidaAssetType", "VelkornAsset", "TestAddIn", "DesignDocType", {}, false, nullptr,
                        false);
   Document *const top = createDocument(), *const middle = createDocument(), *const part = createDocument();
-  Asset* const design = Asset::create(top, L"Assembly", &designType, nullptr, AssetSubTypeMgr::get().defaultSubType());
+  Asset* const design = Asset::create(top, L"Assembly", &designType);
   top->clearChange(false);
   design->clearChange();
   edit(top, middle);

@@ -1,6 +1,5 @@
 // One random history over all subsystems: a linked assembly with images, meshes and a part from an older version is
 // edited, pasted, undone, saved, closed and opened while backups run. The documents always show what a model says.
-#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
@@ -253,7 +252,7 @@ Segment* AssemblyHistoryTest::design(const Open& open, unsigned asset) {
 Document* AssemblyHistoryTest::create() {
   Status status;
   Document* const document = DocumentMgr::get()->create(&m_assetType, status, L"");
-  Asset::create(document, L"Second", &m_assetType, nullptr, AssetSubTypeMgr::get().defaultSubType());
+  Asset::create(document, L"Second", &m_assetType);
   return document;
 }
 
