@@ -10,6 +10,8 @@
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Utility/EIPMgr.h"
 #include "Platform/Base/Analytics.h"
@@ -22,6 +24,7 @@
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipPackage.h"
 
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 
 namespace Qv {
@@ -37,6 +40,16 @@ void logAndDisplayMessage(const std::wstring& title, const std::wstring& message
 void addBackupCancelled(Status& status) {
   status.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled", "Document save was canceled ..."),
                   "DocSaveCancel");
+}
+
+// References into the parts of parts make links while they are written, and those of a backup stay in that backup. Its
+// assets would lose them in the next one. The links of an XML file can't be read alone, so it may have some.
+bool hasLinksOfItsOwn(const std::wstring& backup, const Document* document) {
+  const LinkMgr* const links = LinkMgr::find(document);
+  if (!links || !links->hasLinks()) return false;
+  std::vector<std::shared_ptr<LinkInfo>> stored;
+  if (!LinkMgr::readLinksFromDisk(backup, stored)) return true;
+  return std::any_of(stored.begin(), stored.end(), [&](const auto& link) { return !links->linkInfo(link->name()); });
 }
 
 // Deletes the external files that earlier backups have left beside the copy. A recovered document goes on reading its
@@ -136,7 +149,7 @@ void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
   m_pContext->forced(m_chain.isForced);
   removeBlobsOfEarlierBackups(m_pDocument, m_pContext->path());
-  if (m_place.previous.empty() || m_chain.isForced) return;
+  if (m_place.previous.empty() || m_chain.isForced || hasLinksOfItsOwn(m_place.previous, m_pDocument)) return;
   Status ignored;
   m_pPrevious = ZipPackage::open(m_place.previous, ignored);
   m_pContext->previousBackup(m_pPrevious);

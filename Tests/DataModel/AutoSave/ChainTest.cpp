@@ -4,6 +4,7 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
@@ -174,6 +175,27 @@ TEST_F(ChainTest, ADependentWithACopyOfItsOwnKeepsThatPlace) {
   }
   EXPECT_EQ(controller().getAutoSavedFiles({}).size(), 2u);
   EXPECT_EQ(copies(), 2);
+}
+
+TEST_F(ChainTest, AnUnchangedAssetKeepsItsIndirectLinkInTheNextBackup) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  m_top = open("top");
+  const auto bolt = [&] { return root(DocumentMgr::get()->document(path("bolt"))).target(); };
+  Segment* segment = createAsset(m_top, L"Second")->segment(SegmentType::eDesign);
+  segment->addRoot(Node::make(segment), "watcher");
+  segment->rootEntity("watcher")->setValue("bolt", new PassiveRef<Entity>(bolt()));
+  for (const unsigned asset : {1, 0}) {
+    m_top->asset(asset)->markDirty(/*newRevision*/ true);
+    backUp(m_top);
+  }
+  m_top = recover(crash());
+  EXPECT_EQ(LinkMgr::get(m_top)->numLinks(), 2u);
+  Status status;
+  m_top->asset(1u)->fullyInitializeIfNeeded(status);
+  segment = m_top->asset(1u)->segment(SegmentType::eDesign);
+  EXPECT_EQ(segment->rootEntity("watcher")->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
 }
 
 TEST_F(ChainTest, ARecoveredAssemblyFindsItsPartsAndStillMovesWithThem) {
