@@ -258,6 +258,25 @@ TEST_P(AssemblyTest, anIndirectLinkLivesAsLongAsItsReference) {
   DocumentMgr::get()->document(path("new/bolt"))->releaseLock(L"test");
 }
 
+TEST_P(AssemblyTest, aCopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document* top = open("top");
+  const auto bolt = [] { return root(DocumentMgr::get()->document(0u)).target(); };
+  root(top)->setValue("bolt", new PassiveRef<Entity>(bolt()));
+  save(top);
+  top->close();
+
+  Status status;
+  top = DocumentMgr::get()->open(path("top"), status, nullptr);
+  top->saveCopyAs(path("copy"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+  top->close();
+  top = open("copy");
+  EXPECT_EQ(LinkMgr::get(top)->numLinks(), 2u);
+  EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+}
+
 TEST_P(AssemblyTest, aDerivedPartOpensAtItsFirstUse) {
   make("old/bolt");
   make("old/top", {"old/bolt"}, ELinkType::eDerived);
