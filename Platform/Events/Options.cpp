@@ -8,6 +8,7 @@
 #include "Platform/Events/Options.h"
 
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/FolderLock.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -170,6 +171,12 @@ bool OptionGroup::save(Status& status) {
   if (changed.empty()) return true;
   std::vector<std::wstring> olderFiles;
   if (file.empty()) file = onPersistFile(olderFiles);
+
+  // Savers take turns, or one would undo what another has just written. One that is stuck is not waited for.
+  const boost::filesystem::path folder = boost::filesystem::absolute(file).parent_path();
+  boost::system::error_code error;  // Writing the file tells what is wrong with the place.
+  boost::filesystem::create_directories(folder, error);
+  const FolderLock turn(folder, std::chrono::seconds(5));
 
   XMLDocument document;  // the file as other processes left it
   Status reading;

@@ -1,10 +1,12 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/Options.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace Qv;
 namespace {
@@ -57,6 +59,24 @@ TEST_F(Options, StoredValuesComeBackAndStrangersStay) {
   EXPECT_EQ(second.changes, 0);
   Option<int> late("Count", 1, &second);  // made after its owner was loaded
   EXPECT_EQ(late.value(), -7);
+}
+
+TEST_F(Options, GroupsThatAreSavedAtOnceKeepEachOthersValues) {
+  constexpr int rounds = 10;
+  const auto countUp = [](const std::string& name) {
+    for (int round = 0; round < rounds; ++round) {
+      OptionGroup group(name, L"", L"");
+      Option<int> count("Count", 0, &group);
+      Status status;
+      ASSERT_TRUE(group.load(status, false));
+      ASSERT_EQ(count.value(), round);
+      count.value(round + 1);
+      ASSERT_TRUE(OptionMgr::get()->save({ToIString(name)}, status, false, false, false));
+    }
+  };
+  std::thread other(countUp, "First");
+  countUp("Second");
+  other.join();
 }
 
 TEST_F(Options, OlderFilesAndUnreadableValues) {
