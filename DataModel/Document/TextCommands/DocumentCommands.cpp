@@ -22,6 +22,8 @@ public:
   Move(Document* document, const std::wstring& path)
       : m_pDocument(document),
         m_formerPath(document->absolutePath()),
+        m_formerName(document->impl()->documentName()),
+        m_formerDescription(document->impl()->description()),
         m_formerVersion(document->impl()->currentVersion()),
         m_bWasClean(!document->isDirty(/*askAdapters*/ true) && !document->isSmudge()) {
     for (unsigned i = 0; i < document->allAssets(); ++i)
@@ -32,7 +34,7 @@ public:
 
   // The marks stay when a receiver of the save's events has changed the document meanwhile.
   void takeBack() const {
-    if (m_formerPath.empty()) return m_pDocument->clearPath();
+    if (m_formerPath.empty()) return takePathAway();
     DocumentImpl* const document = m_pDocument->impl();
     const bool isClean = m_bWasClean && document->changeStamp() == m_changeStamp;
     document->path(m_formerPath, /*dirtying*/ !isClean);
@@ -45,8 +47,19 @@ public:
   }
 
 private:
+  void takePathAway() const {
+    DocumentImpl* const document = m_pDocument->impl();
+    m_pDocument->clearPath();
+    document->description(m_formerDescription);
+    if (!document->nameFromPath()) return;
+    document->documentName(m_formerName);
+    document->nameFromPath(true);  // Setting a name turns that off.
+  }
+
   Document* const m_pDocument;
   const std::wstring m_formerPath;
+  const std::wstring m_formerName;
+  const std::wstring m_formerDescription;
   const boost::uuids::uuid m_formerVersion;
   const bool m_bWasClean;
   std::map<Asset*, boost::uuids::uuid> m_formerRevisions;

@@ -56,7 +56,9 @@ fails("You need to specify a path", save_document)
 fails("A document has same path", save_document, "a.ovx", unsaved)
 save_document(documentId=document)
 for handle in (document, unsaved):
+    name = get_document_properties(handle, "displayName")
     fails("", save_document, "/proc/none/b.ovx", handle)
+    assert get_document_properties(handle, "displayName") == name
 assert get_document_properties(unsaved, "path") == {"path": ""} and get_documents() == [document, unsaved]
 assert get_document_properties(document, "isDirty") == {"isDirty": False}
 fails("", execute, "Document.Save", "/proc/none/b.ovx", unsaved)
