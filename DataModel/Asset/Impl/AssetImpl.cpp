@@ -123,6 +123,7 @@ void AssetImpl::postCreate() {
   for (const auto& [module, number] : m_pAssetType->maxMigratorNumbers()) m_maxMigratorNumbers[module] = number;
   m_bFullyInitialized = true;
   m_bSegmentsLoaded = true;
+  if (m_pAsset->isTransacting()) m_pDocument->startTransacting();  // The document may lack its transactor entity.
 }
 
 void AssetImpl::loaded() {

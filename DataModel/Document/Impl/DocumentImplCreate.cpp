@@ -72,8 +72,14 @@ void DocumentImpl::createTransactionMgr() {
 
 bool DocumentImpl::isTransacting() const { return m_pTxnMgr && m_pTxnMgr->isTransacting(); }
 
+// Each asset that is made or loaded calls this. The transactor entity is missing when all earlier assets were closed.
+// The new one waits until its asset is transacting: a redo can only bring back an entity whose creation was recorded.
 bool DocumentImpl::startTransacting() {
-  if (isTransacting()) return true;
+  if (isTransacting()) {
+    const Asset* const first = m_assets.empty() ? nullptr : m_assets.front();
+    if (!m_docTransactorEntity && first && first->isTransacting() && first->segments() != 0) resetDocTransactorEntity();
+    return true;
+  }
   const bool isStartedAgain = !m_pTxnMgr;
   if (isStartedAgain) createTransactionMgr();
   m_pTxnMgr->startTransacting();

@@ -1,5 +1,7 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/Text.h"
@@ -101,8 +103,18 @@ TEST_F(AssetTest, ADocumentOutlivesItsLastAsset) {
   document->transactionMgr()->start(L"New asset", L"", Change::eIdentified, L"", L"");
   createAsset(document, L"third");
   document->transactionMgr()->commit(/*handOverChildren*/ false);
+  const auto& entity = document->impl()->docTransactorEntity();
+  EXPECT_TRUE(entity && entity->asset() == document->asset(0u));
   document->transactionMgr()->undo(nullptr);
   EXPECT_EQ(document->assets(), 0u);
+  EXPECT_FALSE(entity);
+  document->transactionMgr()->redo(nullptr);
+  EXPECT_TRUE(entity && entity->asset() == document->asset(0u));
+  document->transactionMgr()->undo(nullptr);
+  Document* const source = createDocument();
+  Status status;
+  DocumentMgr::get()->copyAssetsToDocument({source->asset(0u)}, document, status, false, false, false, nullptr);
+  EXPECT_TRUE(entity && entity->asset() == document->asset(0u));
   EXPECT_TRUE(document->close());
 }
 }
