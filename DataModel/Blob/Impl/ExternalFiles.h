@@ -1,6 +1,8 @@
 #pragma once
 // The external files of a package that is going to be saved. The package file that is on disk keeps its own until it
 // has been replaced: a file that would overwrite one waits beside it, and takes its place at the commit.
+// A process that is killed between the two leaves the new package with the old file, and the new bytes in "NAME%new".
+// No open takes them: nothing in a record tells them from those of a save that was killed before its package was whole.
 //
 // Documents whose names differ only in the extension share one folder of blobs, and the names of two assets and their
 // parts can add up to the same file name. A file whose place belongs to another record therefore gets a number.
