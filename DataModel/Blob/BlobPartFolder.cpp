@@ -12,7 +12,10 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipFolder.h"
+
+#include <boost/filesystem/operations.hpp>
 
 namespace Qv {
 bool BlobPartFolder::LessCaseInsensCompare::operator()(const std::wstring& a, const std::wstring& b) const {
@@ -176,6 +179,17 @@ void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status&
     if (!files.store(*copy, status)) return;
     copy->record.write(*zipFolder(), part->zipPartName());
     part->m_recordBase = documentPath;
+  }
+}
+
+void BlobPartFolder::useEqualExternalFiles(const std::wstring& documentPath) {
+  for (const auto& [path, part] : m_blobParts) {
+    const std::wstring file = part->hasExternalFile() ? part->storedExternalFile() : std::wstring();
+    if (file.empty()) continue;
+    const std::wstring other = ExternalRecord::read(part->m_pZipPart)->file(documentPath);
+    boost::system::error_code error;
+    if (boost::filesystem::equivalent(file, other, error) || haveSameBytes(file, other))
+      part->m_recordBase = documentPath;
   }
 }
 

@@ -1,5 +1,6 @@
 // The copies that references are opened from. A received project may bring "_XRef_", or anything in it, as a symbolic
 // link that leads anywhere, so only real folders are written into, and a link at a copy's name is replaced.
+#include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -121,9 +122,12 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
   const std::wstring copy = inCopyFolder(makeCopyFolder(base, L""), nameOfCopy(original, cloud));
   if (copy.empty()) return copy;
   if (!isCopyUpToDate(original, copy, cloud)) {
-    if (ownFileType(copy) == boost::filesystem::regular_file && DocumentMgr::get()->document(copy)) return copy;
+    if (ownFileType(copy) == boost::filesystem::regular_file) {
+      if (DocumentMgr::get()->document(copy)) return copy;
+      FilesOfCopy::remove(copy);
+    }
     boost::system::error_code error;
-    if (!copyFileKeepingTime(original, copy, error)) return {};
+    if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
   }
   refreshMetaDataCopy(original.wstring(), copy);
   return copy;
@@ -191,7 +195,7 @@ std::wstring LinkUtility::expectedFileForReference(const std::wstring& path) {
 bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& copy) {
   if (copy == original || copy != expectedFileForReference(original) || haveSameBytes(copy, original)) return false;
   boost::system::error_code error;
-  return copyFileKeepingTime(original, copy, error);
+  return FilesOfCopy::copyDocumentFile(original, copy, original, error);
 }
 
 // The document goes on reading the file that it has opened.
@@ -261,7 +265,7 @@ std::optional<std::wstring> LinkUtility::redirectFileToComputedHashFolder(const 
   if (!needsComputedCopy(original, copy)) return copy;
   if (!ComputeCacheDBHandler::get()->forgetResults(std::to_wstring(node->hash()))) return std::nullopt;
   boost::system::error_code error;
-  if (fileExists(original) && !copyFileKeepingTime(original, copy, error))
+  if (fileExists(original) && !FilesOfCopy::copyDocumentFile(original, copy, original, error))
     AppLogMgr::appLog(AppLogMgr::eFailure,
                       formatText(L"XRefBUCompute: Failed to copy files for: %1% %2%", copy, error.message()));
   DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();

@@ -1,6 +1,7 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 
 #include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
@@ -124,10 +125,8 @@ std::wstring ExternalRecord::baseOf(const Document* document) {
 std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
   const std::wstring own = baseOf(document);
   if (document->path().empty() || !document->openedForReference()) return own;
-  const std::wstring original = LinkUtility::originalPathOf(document);
-  if (hasSizeAndTimeOf(own, original)) return original;  // What lies beside the copy is that of an earlier one.
   const std::optional<ExternalRecord> stored = read(record);
-  return stored && stored->file(own).empty() ? original : own;
+  return stored ? FilesOfCopy::baseOf(*stored, own, LinkUtility::originalPathOf(document)) : own;
 }
 
 bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& copy) {
@@ -141,7 +140,7 @@ bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& 
     for (unsigned i = 0; i < folder.folders(); ++i) folders.push_back(folder.folder(i));
     for (const std::wstring& name : namesOfRecords(folder)) {
       std::optional<ExternalRecord> record = read(folder.getPart(name));
-      const std::wstring source = record ? record->file(base) : std::wstring();
+      const std::wstring source = record ? record->file(FilesOfCopy::baseOf(*record, base, base)) : std::wstring();
       if (source.empty()) continue;
       record->m_place = (bfs::path(blobsFolder(copy)).filename() / bfs::path(source).filename()).generic_wstring();
       if (!record->copyIn(source, copy) || !record->write(folder, name)) return false;

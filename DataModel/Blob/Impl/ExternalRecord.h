@@ -22,8 +22,7 @@ public:
   ZipPart* write(ZipFolder&, const std::wstring& name) const;
 
   static std::wstring baseOf(const Document*);  // in the temporary folder while the document has no path
-  // The base of a record that the document has read from its file. Only the package is copied for a reference, so the
-  // files of a copy stay beside its original until the copy is saved.
+  // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h.
   static std::wstring storedBaseOf(const Document*, const ZipPart* record);
   // Gives `copy`, a plain copy of the closed document file `base`, the files of that one under its own name.
   static bool copyAllFiles(const std::wstring& base, const std::wstring& copy);

@@ -1,6 +1,7 @@
 #include "DataModel/Document/Impl/XRefContext.h"
 
 #include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
@@ -84,7 +85,7 @@ bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status
 bool XRefContext::copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                        Status& status) {
   boost::system::error_code error;
-  if ((mayHoldSavedWork(copy, source) && !keepSavedWork(copy, original)) || !copyFileKeepingTime(source, copy, error))
+  if ((mayHoldSavedWork(copy, source) && !keepSavedWork(copy, original)) || !FilesOfCopy::copyDocumentFile(source, copy, original, error))
     return failToCopy(status, original);
   m_copies[copy] = {stateOf(copy), original};
   copyNeighbours(source, Path(copy).parent_path());
@@ -125,10 +126,12 @@ void XRefContext::removeFiles() {
   std::set<Path> spared;
   boost::system::error_code error;
   for (const auto& [file, copy] : m_copies) {
-    if (!wasSavedSinceCopied(file.wstring()) || keepSavedWork(file.wstring(), copy.original))
+    if (!wasSavedSinceCopied(file.wstring()) || keepSavedWork(file.wstring(), copy.original)) {
       boost::filesystem::remove(file, error);
-    else
+      FilesOfCopy::remove(file.wstring());
+    } else {
       spared.insert(file.parent_path());
+    }
   }
   for (const auto& [path, folder] : m_folders) {
     if (!folder.isMadeHere || spared.contains(path)) continue;

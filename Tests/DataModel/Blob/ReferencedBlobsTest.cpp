@@ -3,6 +3,8 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 
+#include <filesystem>
+
 namespace Qv {
 namespace {
 // The parameter says whether references open from shared copies.
@@ -23,6 +25,14 @@ protected:
     return document;
   }
 
+  // Replaces the file of the original, as a save does, and makes its copies stale.
+  void changeOriginal(const std::string& text) {
+    for (const auto& file : std::filesystem::directory_iterator(path("part.Blobs")))
+      std::filesystem::rename(writeFile("next", text), file.path());
+    std::filesystem::last_write_time(path("part.design"),
+                                     std::filesystem::last_write_time(path("part.design")) + std::chrono::seconds(1));
+  }
+
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
   const Images m_stored{{"in", "inside"}, {"out", "outside"}};
   DocumentMgr* const m_pMgr = DocumentMgr::get();
@@ -32,6 +42,30 @@ INSTANTIATE_TEST_SUITE_P(WithCopies, ReferencedBlobsTest, testing::Bool());
 
 TEST_P(ReferencedBlobsTest, ExternalFilesAreReadThroughAReference) {
   EXPECT_EQ(contents(loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr))), m_stored);
+}
+
+TEST_P(ReferencedBlobsTest, OpenCopiesKeepTheirExternalFilesWhenTheOriginalChanges) {
+  Document* const top = createDocument();
+  top->saveAs(path("top.design"), m_status);
+  Document* const inContext = loaded(m_pMgr->openForReferenceXA(path("part.design"), top, m_status, nullptr));
+  changeOriginal("second");
+  Document* const shared = loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr));
+  std::filesystem::remove_all(path("part.Blobs"));
+  EXPECT_EQ(contents(inContext), m_stored);
+  if (GetParam()) {
+    EXPECT_EQ(contents(shared), (Images{{"in", "inside"}, {"out", "second"}}));
+  }
+
+  addNote(inContext->asset(0u), "new", "added", /*external*/ false);
+  save(inContext);
+  m_pMgr->impl()->closeAll();
+  EXPECT_EQ(contents(path("part (other version 1).design")),
+            (Images{{"in", "inside"}, {"new", "added"}, {"out", "outside"}}));
+  if (GetParam()) {  // The files of the stale copy go when it is made anew.
+    std::filesystem::last_write_time(path("part.design"), std::filesystem::file_time_type::clock::now());
+    m_pMgr->openForReference(path("part.design"), m_status, nullptr);
+    EXPECT_FALSE(std::filesystem::exists(path("_XRef_/part.design.Files")));
+  }
 }
 
 TEST_P(ReferencedBlobsTest, WorkInAContextKeepsItsExternalFilesAndLeavesThoseOfTheOriginal) {

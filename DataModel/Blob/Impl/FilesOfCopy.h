@@ -1,0 +1,29 @@
+#pragma once
+// The external files of a copy in "_XRef_". A save of the original replaces and deletes its files, so a copy keeps
+// hard links to them, or plain copies where no link can be made. Each copy has a folder of its own for them, since the
+// copies of several versions of a design name the same places.
+//
+//   COPY.Files/package              the copy as it was made; it tells whether the files are still those of the copy
+//   COPY.Files/DOCUMENT.Blobs/...   the files, at the places that the records name
+//
+// A save of the copy puts its files beside it, as that of any document does.
+#include <boost/system/error_code.hpp>
+#include <string>
+
+namespace Qv {
+class Document;
+class ExternalRecord;
+
+namespace FilesOfCopy {
+// As copyFileKeepingTime(), and the copy gets its files. The source is the original or another copy of it. A file that
+// can't be kept is no failure: it is read beside the original.
+bool copyDocumentFile(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
+                      boost::system::error_code&);
+void remove(const std::wstring& copy);
+
+// The path that a record of the copy's package is relative to.
+std::wstring baseOf(const ExternalRecord&, const std::wstring& copy, const std::wstring& original);
+// For an open document that has just been given the path of a copy: it reads the files of that copy from now on.
+void useIn(const Document*);
+}
+}
