@@ -85,7 +85,8 @@ bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status
 bool XRefContext::copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                        Status& status) {
   boost::system::error_code error;
-  if ((mayHoldSavedWork(copy, source) && !keepSavedWork(copy, original)) || !FilesOfCopy::copyDocumentFile(source, copy, original, error))
+  if ((mayHoldSavedWork(copy, source) && !keepSavedWork(copy, original)) ||
+      !FilesOfCopy::copyDocumentFile(source, copy, original, error))
     return failToCopy(status, original);
   m_copies[copy] = {stateOf(copy), original};
   copyNeighbours(source, Path(copy).parent_path());
