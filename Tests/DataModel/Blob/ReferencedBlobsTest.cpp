@@ -68,6 +68,16 @@ TEST_P(ReferencedBlobsTest, OpenCopiesKeepTheirExternalFilesWhenTheOriginalChang
   }
 }
 
+TEST_P(ReferencedBlobsTest, AnOpenDocumentTakesItsExternalFilesIntoAContext) {
+  Document* const top = createDocument();
+  top->saveAs(path("top.design"), m_status);
+  Document* const part = loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr));
+  m_pMgr->updateRefDocForXA(part, top, /*addToChain*/ true);
+  changeOriginal("second");
+  ASSERT_NE(m_pMgr->openForReference(path("part.design"), m_status, nullptr), part);  // renews the shared copy
+  EXPECT_EQ(contents(part), m_stored);
+}
+
 TEST_P(ReferencedBlobsTest, WorkInAContextKeepsItsExternalFilesAndLeavesThoseOfTheOriginal) {
   Document* const top = createDocument();
   top->saveAs(path("top.design"), m_status);
