@@ -24,6 +24,10 @@ void BackupsTest::enableAutoSave() {
     deliverUntil([&] { return !std::filesystem::exists(leftover); });
     RecoveryFolder().cleanUp();  // waits for the other one's lock
   });
+  // Tests without the controller leave copies that no list names, and it spares those while another instance runs.
+  std::error_code noFolder;
+  for (const auto& file : std::filesystem::directory_iterator(recoveryFolder(), noFolder))
+    if (file.path().extension() == ".backup") RecoveryFolder::deleteCopy(file.path().wstring());
 }
 
 BackupsTest::BackupsTest() {
