@@ -52,8 +52,8 @@ bool hasLinksOfItsOwn(const std::wstring& backup, const Document* document) {
   return std::any_of(stored.begin(), stored.end(), [&](const auto& link) { return !links->linkInfo(link->name()); });
 }
 
-// Deletes the external files that earlier backups have left beside the copy. A recovered document goes on reading its
-// own from there until it is saved, so those stay too; only while the document is lent can one ask which they are.
+// Deletes the external files that earlier backups have left beside the copy. A recovered document that could not take
+// its own from there still reads them, so those stay too; only while the document is lent can one ask which they are.
 void removeBlobsOfEarlierBackups(const Document* document, const std::wstring& path) {
   boost::system::error_code error;
   if (!boost::filesystem::exists(RecoveryFolder::blobsFolderOf(path), error)) return;
@@ -185,6 +185,10 @@ bool Backup::write() {
         !m_documentPath.empty() && boost::filesystem::exists(m_documentPath + metaFileEnding, error);
     if (!m_place.subFolder.empty() && hasMetaFile) copyMetaFile(m_documentPath, path, m_status);
   });
+  if (m_status.isError() && !path.empty() && m_controller.m_pOwnCopies->isBackupWithdrawn()) {
+    m_status = Status();  // no failure: a save or a close may have deleted the place under it
+    addBackupCancelled(m_status);
+  }
   if (m_status.isError() && m_place.name.empty() && !path.empty()) RecoveryFolder::deleteCopy(path);
   guarded([&] {
     if (!m_controller.m_pOwnCopies->finishBackup(m_place, m_entry)) addBackupCancelled(m_status);

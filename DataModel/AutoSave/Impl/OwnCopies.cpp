@@ -49,6 +49,11 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
   return place;
 }
 
+bool OwnCopies::isBackupWithdrawn() const {
+  const std::lock_guard lock(m_mutex);
+  return !m_pBackedUp;
+}
+
 bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   const std::wstring path = entry.autoSavedFile();
   const bool isDependent = !place.subFolder.empty();

@@ -26,6 +26,7 @@ public:
   // the new copy. It answers whether the copy is recorded.
   Place beginBackup(Document*, const Document* topLevel, const std::vector<Document*>& sortedBelow);
   bool finishBackup(const Place&, AutoSavedFileInfo entry);
+  bool isBackupWithdrawn() const;  // between the two: the document, or that of its context, was saved or closed
 
   // Records a copy that somebody else has written; `entry` is null when it belongs to a context folder.
   void add(Document*, const std::wstring& recoveryPath, const AutoSavedFileInfo* entry);

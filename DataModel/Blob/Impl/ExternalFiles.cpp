@@ -5,6 +5,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/TestFiles.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -35,6 +36,8 @@ bool isNeighbour(const bfs::path& file, const bfs::path& base) {
 }
 }
 
+ExternalFiles::ExternalFiles(const Document* document) : m_pDocument(document) {}
+
 ExternalFiles::~ExternalFiles() {
   boost::system::error_code error;
   for (const auto& [place, base] : m_waitingFor) bfs::remove(place + waitingSuffix, error);
@@ -63,6 +66,12 @@ const ExternalFiles::Survey& ExternalFiles::survey(const std::wstring& base) {
   else if (own && own->readsFileAt(base))
     addPlacesOfPackage(base, base, m_survey.ofOwnFile);
   return m_survey;
+}
+
+std::wstring ExternalFiles::temporaryBase() {
+  const std::lock_guard lock(m_mutex);
+  if (!m_pTemporaryFolder) m_pTemporaryFolder = std::make_unique<TemporaryFile>(L"files");
+  return m_pTemporaryFolder->toString() + L"/Document";
 }
 
 void ExternalFiles::startSave() {

@@ -10,16 +10,19 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 
 namespace Qv {
+class TemporaryFile;
+
 class ExternalFiles {
 public:
   using Places = std::set<std::wstring>;  // Full paths.
 
   // The document is the one whose own package is saved; a copy or a backup has none.
-  explicit ExternalFiles(const Document* document = nullptr) : m_pDocument(document) {}
+  explicit ExternalFiles(const Document* document = nullptr);
   ~ExternalFiles();  // Deletes the files that still wait.
   ExternalFiles(const ExternalFiles&) = delete;
   ExternalFiles& operator=(const ExternalFiles&) = delete;
@@ -32,6 +35,9 @@ public:
   bool store(const ExternalCopy&, Status&);
   // The file that holds the record's newest bytes; empty when there is none.
   std::wstring file(const ExternalRecord&, const std::wstring& base) const;
+
+  // A base in a temporary folder, which goes with this object.
+  std::wstring temporaryBase();
 
   void startSave();  // Other programs may have written files since the folder was last looked at.
   void commit(const std::wstring& base, Status&);  // Called when the package has replaced the file at the base.
@@ -52,5 +58,6 @@ private:
   Survey m_survey;
   Places m_reserved;                                  // Since the last commit.
   std::map<std::wstring, std::wstring> m_waitingFor;  // The place of each waiting file, with its base.
+  std::unique_ptr<TemporaryFile> m_pTemporaryFolder;
 };
 }

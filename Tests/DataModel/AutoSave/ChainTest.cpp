@@ -1,7 +1,9 @@
 // Backups of a document together with what lies outside its file: the documents that it references, and its blobs.
+#include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/NamedValues.h"
@@ -67,8 +69,7 @@ protected:
 
 class ChainTest : public WithBackups<LinkedDocumentsTest> {
 protected:
-  long copies() const { return allCopies() - m_nCopiesOfEarlierTests; }
-  static long allCopies() {
+  static long copies() {
     using Files = std::filesystem::recursive_directory_iterator;
     std::error_code noFolderYet;
     return std::count_if(Files(AutoSaveOptionsGroup::get()->crashRecoveryLocation(), noFolderYet), {},
@@ -89,7 +90,6 @@ protected:
   }
 
   const ReferenceSpecificVersionSwitch m_partsAreEditedInPlace{false};
-  const long m_nCopiesOfEarlierTests = allCopies();
   Document* m_part = nullptr;
   Document* m_top = nullptr;
 };
@@ -165,6 +165,24 @@ TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveOrWithTheFolder) {
   ASSERT_TRUE(DocumentMgr::get()->isValid(m_part, /*acceptOpening*/ false));
   EXPECT_TRUE(m_part->needsAutoSave());
   m_part->releaseLock(L"test");
+}
+
+TEST_F(ChainTest, ADependentsBackupIsCancelledWhenItsFolderGoes) {
+  struct Receiver : AssetEventSite, AutoSaveEventSite {
+    void assetSaving(AssetEvent*) override { controller().removeSavedFile(top); }
+    void autoSaveAnalytics(AutoSaveEvent* event) override { status = event->status(); }
+    Document* top = nullptr;
+    Status status;
+  } receiver;
+  editBoth();
+  receiver.top = m_top;
+  AssetEventSource::get()->subscribe(&receiver);
+  AutoSaveEventSource::get()->subscribe(&receiver);
+  EXPECT_FALSE(controller().forceCrashRecoveryBackup(m_top));
+  AutoSaveEventSource::get()->unsubscribe(&receiver);
+  AssetEventSource::get()->unsubscribe(&receiver);
+  EXPECT_TRUE(AutoSaveWorkflowTracker::isCancel(receiver.status)) << receiver.status.toString();
+  EXPECT_TRUE(m_part->needsAutoSave());
 }
 
 TEST_F(ChainTest, ADependentWithACopyOfItsOwnKeepsThatPlace) {
@@ -325,6 +343,33 @@ TEST_F(BlobRecoveryTest, ImagesAndExternalFilesGetIntoTheSavedFile) {
       document->close();
       EXPECT_EQ(contents(path(name + ".design")), expected);
     }
+}
+
+TEST_F(BlobRecoveryTest, ARecoveredDependentKeepsItsExternalFilesWhenItsCopyGoes) {
+  const ReferenceSpecificVersionSwitch partsAreEditedInPlace(false);
+  for (const std::string reason : {"ownBackup", "closeOfTop"}) {
+    SCOPED_TRACE(reason);
+    Document *part = createDocument(), *top = createDocument();
+    part->path(path(reason + ".design"));
+    top->path(path(reason + "Top.design"));
+    save(part);
+    top->asset(0u)->addAssetRef(part->asset(0u), LinkMgmtType::ELinkType::eRequired,
+                                LinkMgmtType::EPathType::eRelative);
+    addNote(createAsset(part, L"B"), "note", "text", /*external*/ true);
+    part->asset(1u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(top));
+    const AutoSavedFileInfo record = crash();
+    const AutoSavedFileInfo dependent = controller().dependentsOf(record).at(0);
+    part = recover(dependent);
+    part->addLock(L"test");
+    top = recover(record);
+    EXPECT_TRUE(reason == "ownBackup" ? controller().forceCrashRecoveryBackup(part) : top->close());
+    EXPECT_FALSE(std::filesystem::exists(dependent.autoSavedFile()));
+    save(part);
+    part->releaseLock(L"test");
+    DocumentMgr::get()->impl()->closeAll();
+    EXPECT_EQ(contents(path(reason + ".design")), (Images{{"B/note", "text"}}));
+  }
 }
 }
 }
