@@ -656,6 +656,12 @@ void AssemblyHistoryTest::crashAndRecover() {
     recovered.finishedBackup = file;
     log("  as", &recovered);
   }
+  // Unlike an application, this takes parts from the staging folder. The recovery of their assembly deletes the copies
+  // there that no backup of its own has followed.
+  for (const Open& open : m_open)
+    if (const std::filesystem::path copy = controller().getAutoSavedFile(open.document);
+        copy.parent_path().string().ends_with('_') && !exists(copy))
+      controller().removeSavedFile(open.document);
 }
 
 // Comparing
