@@ -12,8 +12,10 @@
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentationFFManager.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
@@ -45,6 +47,12 @@ void checkFolderNames(const Asset* asset) {
       throw Exception(
           formatText(L"Two segments of asset %1% would be saved in the folder %2%", asset->name(), *folder));
   }
+}
+
+EntityTxnStream* historyToSpool(const Document* document) {
+  const TransactionMgr* const manager = document ? document->transactionMgr() : nullptr;
+  auto* const history = manager ? static_cast<EntityTxnStream*>(manager->txnState()) : nullptr;
+  return history && history->hasStatesToSpool() ? history : nullptr;
 }
 
 // Each index once, on workers of that name or on this thread.
@@ -115,14 +123,17 @@ void SegmentSaver::prepare(Status& status) {
   });
 }
 
-// Segments and blobs share one loop, which balances both.
+// Segments and blobs share one loop, which balances both. Meanwhile the history gives up the memory of its states: the
+// save needs some, and few undo to before a save.
 void SegmentSaver::write(Status& status) {
   runPass(status, [this](Status& written) {
     const std::vector<Blob*> blobs = blobsToWrite();
     std::vector<Status> statuses(m_segments.size() + blobs.size());
     std::atomic<bool> isStopped = false;
-    forEachIndex(statuses.size(), m_bMultiThread, "_segmentSaver", [&](std::size_t i) {
+    EntityTxnStream* const history = historyToSpool(m_pDocument);
+    forEachIndex(statuses.size() + (history ? 1 : 0), m_bMultiThread, "_segmentSaver", [&](std::size_t i) {
       if (isStopped || isCancelled()) return;
+      if (i == statuses.size()) return history->spool();
       Segment* const segment = i < m_segments.size() ? m_segments[i] : nullptr;
       Blob* const blob = segment ? nullptr : blobs[i - m_segments.size()];
       catchInto(statuses[i], unknownException, [&] { segment ? segment->save(statuses[i]) : blob->save(statuses[i]); });

@@ -17,7 +17,8 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t entitiesInBatch = 512, batchesInRound = 24;
+constexpr std::size_t entitiesInBatch = 512, batchesInRound = 10;
+enum EAppendJob : std::size_t { eRecords, ePositions, eCommonDataPositions, appendJobs };
 constexpr std::size_t smallRecord = 40;  // bytes
 
 const StatusCode& autoSaveCancelled() {
@@ -33,6 +34,17 @@ const StatusCode& autoSaveCancelled() {
 struct BinaryBulkSaveVisitor::Batch {
   RecordStream records;
   SegmentImpl::Positions positions, commonDataPositions;
+
+  void clear() {
+    records.clear();
+    positions.clear();
+    commonDataPositions.clear();
+  }
+  void writeTo(IWriteStreamBase* output) const {
+    constexpr uint64 mostInOneWrite = 1 << 30;
+    for (uint64 at = 0; at < records.size(); at += mostInOneWrite)
+      output->write(records.bytes() + at, static_cast<unsigned int>(std::min(records.size() - at, mostInOneWrite)));
+  }
 };
 
 BinaryBulkSaveVisitor::BinaryBulkSaveVisitor(Segment* segment, IWriteStreamBase* output) : BulkSaveVisitor(segment) {
@@ -79,42 +91,49 @@ void BinaryBulkSaveVisitor::save(Status& status) {
   status += visitorStatus();
 }
 
-// The batches of a round are written side by side and then appended in order: the bytes are those of a single thread.
+// The batches of a round are written side by side, while those of the round before are appended in order: the bytes are
+// those of a single thread.
 void BinaryBulkSaveVisitor::saveCollectedEntities() {
-  const std::span<const StrongRef<Entity>> entities = collectedEntities();
-  if (entities.size() < 4 * entitiesInBatch || !isMultiThreaded()) return visitEach(entities);
+  std::span<const StrongRef<Entity>> left = collectedEntities();
+  if (left.size() < 4 * entitiesInBatch || !isMultiThreaded()) return visitEach(left);
   std::vector<std::unique_ptr<BinaryBulkSaveVisitor>> writers;
-  while (writers.size() < batchesInRound) writers.emplace_back(new BinaryBulkSaveVisitor(*this, tbb::split()));
-  for (std::size_t first = 0; first < entities.size() && !visitorStatus().isError();
-       first += batchesInRound * entitiesInBatch) {
-    const auto start = [&](std::size_t batch) { return std::min(entities.size(), first + batch * entitiesInBatch); };
-    parallelFor(IndexRange(0, batchesInRound), /*workerName*/ nullptr, [&](const IndexRange& batches) {
-      for (std::size_t i = batches.begin(); i != batches.end(); ++i)
-        writers[i]->visitEach(entities.subspan(start(i), start(i + 1) - start(i)));
+  while (writers.size() < 2 * batchesInRound) writers.emplace_back(new BinaryBulkSaveVisitor(*this, tbb::split()));
+  Round writing = Round(writers).first(batchesInRound), written = Round(writers).last(batchesInRound);
+  const auto hasFailed = [](const auto& writer) { return writer->visitorStatus().isError(); };
+  for (bool isLast = false; !isLast; std::swap(writing, written)) {
+    isLast = left.empty();
+    const uint64 start = binary(stream())->position();
+    const auto first = [&](std::size_t batch) { return std::min(left.size(), batch * entitiesInBatch); };
+    const auto run = [&](std::size_t job) {
+      if (job < appendJobs) return append(written, job, start);
+      const std::size_t batch = job - appendJobs;
+      BinaryBulkSaveVisitor& writer = *writing[batch];
+      writer.m_pBatch->clear();
+      writer.visitEach(left.subspan(first(batch), first(batch + 1) - first(batch)));
+    };
+    parallelFor(IndexRange(0, appendJobs + batchesInRound), /*workerName*/ nullptr, [&](const IndexRange& jobs) {
+      for (std::size_t job = jobs.begin(); job != jobs.end(); ++job) run(job);
     });
-    for (const auto& writer : writers) {
-      if (visitorStatus().isError()) break;
-      if (writer->visitorStatus().isError()) join(*writer);
-      append(*writer->m_pBatch);
-    }
+    if (const auto failed = std::ranges::find_if(writing, hasFailed); failed != writing.end()) return join(**failed);
+    left = left.subspan(first(batchesInRound));
   }
-  if (visitorStatus().isError()) return;
   for (const auto& writer : writers) join(*writer);  // warnings
 }
 
-void BinaryBulkSaveVisitor::append(Batch& batch) {
-  IBinaryWriteStream* const output = binary(stream());
+// The three jobs touch nothing in common. `start` is the position of the round's first record.
+void BinaryBulkSaveVisitor::append(Round round, std::size_t job, uint64 start) {
   SegmentImpl& segment = *this->segment()->impl();
-  const uint64 start = output->position();
-  for (const auto& [id, position] : batch.positions) segment.setEntityPosition(id, start + position);
-  for (const auto& [id, position] : batch.commonDataPositions) segment.setCommonDataPosition(id, start + position);
-  constexpr uint64 mostInOneWrite = 1 << 30;
-  for (uint64 at = 0; at < batch.records.size(); at += mostInOneWrite)
-    output->write(batch.records.bytes() + at,
-                  static_cast<unsigned int>(std::min(batch.records.size() - at, mostInOneWrite)));
-  batch.records.clear();
-  batch.positions.clear();
-  batch.commonDataPositions.clear();
+  for (const auto& writer : round) {
+    const Batch& batch = *writer->m_pBatch;
+    if (job == eRecords) {
+      batch.writeTo(stream());
+    } else if (job == ePositions) {
+      for (const auto& [id, position] : batch.positions) segment.setEntityPosition(id, start + position);
+    } else {
+      for (const auto& [id, position] : batch.commonDataPositions) segment.setCommonDataPosition(id, start + position);
+    }
+    start += batch.records.size();
+  }
 }
 
 bool BinaryBulkSaveVisitor::saveAnother(Entity* entity) {

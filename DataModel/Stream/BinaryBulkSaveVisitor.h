@@ -28,7 +28,8 @@ public:
 
 private:
   struct Batch;
-  BinaryBulkSaveVisitor(BinaryBulkSaveVisitor& other, tbb::split);  // writes batches on another thread
+  using Round = std::span<const std::unique_ptr<BinaryBulkSaveVisitor>>;  // the writers of its batches
+  BinaryBulkSaveVisitor(BinaryBulkSaveVisitor& other, tbb::split);        // writes batches on another thread
 
   using BulkSaveVisitor::onVisit;
   VisitorResult onVisit(MemberSet* set, bool returnPass) override;
@@ -36,7 +37,7 @@ private:
 
   void initializeStream();
   void saveCollectedEntities();
-  void append(Batch& batch);
+  void append(Round round, std::size_t job, uint64 start);
   void startRecord(Entity* entity);
   const std::string& indexText(const MetaType* metaType);
 

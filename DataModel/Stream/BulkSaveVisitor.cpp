@@ -11,6 +11,7 @@
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/NameValueMap.h"
+#include "Platform/Base/Parallel.h"
 #include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
@@ -31,7 +32,16 @@ BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment, IVisitable* entity) : Visi
 
 BulkSaveVisitor::BulkSaveVisitor() { followStrongRefs(false); }
 BulkSaveVisitor::BulkSaveVisitor(BulkSaveVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
-BulkSaveVisitor::~BulkSaveVisitor() = default;
+
+// Each count that is given back waits for the memory. Only an entity that a hook has dropped ends here, on this thread.
+BulkSaveVisitor::~BulkSaveVisitor() {
+  constexpr std::size_t grain = 4096;
+  if (m_entities.size() <= grain || !isMultiThreaded()) return;
+  parallelFor(IndexRange(0, m_entities.size(), grain), /*workerName*/ nullptr, [this](const IndexRange& range) {
+    for (std::size_t i = range.begin(); i != range.end(); ++i)
+      if (m_entities[i]->refCount() > 1) m_entities[i].reset();
+  });
+}
 
 // A backup leaves the other cores to the user.
 bool BulkSaveVisitor::isMultiThreaded() const {

@@ -20,8 +20,8 @@ ITempStream::ITempStream(const std::wstring& packagePath, const std::wstring& pa
     : m_pPackage(createPackage(packagePath)), m_pPart(m_pPackage->getRoot()->createPart(partName, 0, growBy)) {}
 ITempStream::~ITempStream() = default;
 
-void ITempStream::restartPart(uint64 position) {
-  m_pPackage->getRoot()->createPart(m_pPart->getName(), position == 0 ? 0 : growBy, growBy);
+void ITempStream::restartPart(uint64 position, std::size_t expectedSize) {
+  m_pPackage->getRoot()->createPart(m_pPart->getName(), expectedSize, growBy);
   m_partStart = position;
 }
 

@@ -41,7 +41,7 @@ protected:
   ZipPart* part() const { return m_pPart; }
   // The position of the part's first byte. A subclass that empties the part keeps what lay before it.
   uint64 partStart() const { return m_partStart; }
-  void restartPart(uint64 position);
+  void restartPart(uint64 position, std::size_t expectedSize);
 
 private:
   std::unique_ptr<ZipPackage> m_pPackage;

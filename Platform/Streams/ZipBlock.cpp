@@ -10,7 +10,7 @@
 namespace Qv {
 namespace {
 // Large blocks are mapped in huge pages: values are written twice as fast, and growing moves no bytes.
-constexpr std::size_t hugePage = 2 << 20, mappedFrom = 2 * hugePage;
+constexpr std::size_t hugePage = 2 << 20, mappedFrom = hugePage;
 
 // Aligned, or the system would take the pages apart. Null when there is no memory.
 unsigned char* map(std::size_t size) {

@@ -86,11 +86,7 @@ uint64 EntityTxnStream::append(Entity* entity, uint64 former) {
   const Record& record = *m_spareRecords.emplace_back(std::move(taken));
   if (standsAt(record.stream(), former)) return former;
   const uint64 position = m_end;
-  if (position > partStart() && position - partStart() + record.stream().length() > OlderStates::blockSize &&
-      !m_bLoading) {
-    m_olderStates.add(partStart(), part()->content());
-    restartPart(position);
-  }
+  if (position - partStart() + record.stream().length() > OlderStates::blockSize) closeBlock(OlderStates::blockSize);
   seek(static_cast<int64>(position));
   if (!part()->write(record.stream().bytes(), record.stream().length())) return noPosition;
   m_end += record.stream().length();
@@ -127,11 +123,24 @@ bool EntityTxnStream::onRestore(Object* object, uint64 position) {
 
 // ---- length ----
 
+void EntityTxnStream::spool() {
+  const ScopedSpinLock lock(m_mutex, 0, 0);
+  closeBlock(/*expectedSize*/ 0);
+  if (!m_bLoading) m_olderStates.spool();
+}
+
+// The part's states become the last block of the older ones, unless one of them is being read.
+void EntityTxnStream::closeBlock(std::size_t expectedSize) {
+  if (m_end == partStart() || m_bLoading) return;
+  m_olderStates.add(partStart(), part()->content());
+  restartPart(m_end, expectedSize);
+}
+
 void EntityTxnStream::cutAt(uint64 end) {
   m_end = end;
   if (end >= partStart()) return;
   m_olderStates.dropFrom(end);
-  restartPart(end);
+  restartPart(end, /*expectedSize*/ 0);
 }
 
 void EntityTxnStream::shorten(uint64 end) {

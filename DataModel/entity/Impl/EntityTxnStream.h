@@ -32,6 +32,10 @@ public:
   uint64 end() const { return m_end; }
   void shorten(uint64 end);  // unless a state that is still needed stands behind
 
+  // Puts the states into the temporary folder. That is worth while only when they fill more than one block.
+  bool hasStatesToSpool() const { return m_olderStates.takesMemory(); }
+  void spool();
+
   // Bulletins say when they come and go.
   void addBulletin() { ++m_bulletins; }
   void removeBulletin();
@@ -72,6 +76,7 @@ private:
   std::unique_ptr<Record> takeRecord();
   bool load(Entity* entity, uint64 position);
   const IBinaryReadStream* streamAt(uint64 position);  // null: the state can't be read
+  void closeBlock(std::size_t expectedSize);           // of the next one
   void cutAt(uint64 end);
   bool standsAt(const RecordStream& record, uint64 position);
 

@@ -6,20 +6,25 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t blocksInMemory = 2;
+constexpr std::size_t blocksInMemory = 16;
 constexpr std::size_t openBlocks = 3;  // a replay reads states of before and after its transaction by turns
 }
 
 void OlderStates::add(uint64 start, ZipContent states) {
   m_blocks.push_back({start, std::move(states)});
   for (OpenBlock& block : m_open) block.end = std::min(block.end, start);  // an abort may have cut the last one
-  if (m_blocks.size() <= blocksInMemory) return;
-  ZipContent& old = m_blocks[m_blocks.size() - 1 - blocksInMemory].states;
-  old = old.spooled();
+  spool(blocksInMemory);
+}
+
+void OlderStates::spool(std::size_t blocksToKeep) {
+  for (; m_nSpooled + blocksToKeep < m_blocks.size(); ++m_nSpooled)
+    m_blocks[m_nSpooled].states = m_blocks[m_nSpooled].states.spooled();
+  if (blocksToKeep == 0) m_open.clear();
 }
 
 void OlderStates::dropFrom(uint64 position) {
   while (!m_blocks.empty() && m_blocks.back().start >= position) m_blocks.pop_back();
+  m_nSpooled = std::min(m_nSpooled, m_blocks.size());
   m_open.clear();
 }
 

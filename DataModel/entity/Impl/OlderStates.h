@@ -1,7 +1,7 @@
 #pragma once
-// The part of a history's entity states that is no longer appended to, in blocks of whole states. All but the newest
-// blocks lie in the temporary folder, so that a long history costs little memory; when the folder takes no more, they
-// stay in memory.
+// The part of a history's entity states that is no longer appended to, in blocks of whole states. Beyond 32 MB the
+// oldest blocks go to the temporary folder, so that a long history costs little memory; when the folder takes no more,
+// they stay.
 #include "Platform/Streams/ZipContent.h"
 #include "Platform/Streams/ZipSubStream.h"
 
@@ -11,10 +11,12 @@
 namespace Qv {
 class OlderStates {
 public:
-  static constexpr std::size_t blockSize = 1 << 19;  // but for one that holds a single, larger state
+  static constexpr std::size_t blockSize = 2 << 20;  // a huge page; but for one that holds a single, larger state
 
   void add(uint64 start, ZipContent states);  // they follow all that were added before
   void dropFrom(uint64 position);             // the blocks that start there or later
+  bool takesMemory() const { return m_nSpooled != m_blocks.size(); }
+  void spool(std::size_t blocksToKeep = 0);
   // Stands at the position, ends with its block, and lives until the next call. Throws when the block can't be read.
   const ZipSubStream* streamAt(uint64 position);
 
@@ -31,6 +33,7 @@ private:
   void open(uint64 position);  // makes its block the first of the open ones
 
   std::vector<Block> m_blocks;
+  std::size_t m_nSpooled = 0;     // the first blocks
   std::vector<OpenBlock> m_open;  // the last few that were read, the latest first
 };
 }

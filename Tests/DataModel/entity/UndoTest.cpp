@@ -245,13 +245,15 @@ TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
 
 // Some megabytes of states: the older ones leave the memory, and an abort cuts into them.
 TEST_F(UndoTest, ALongHistoryKeepsEveryState) {
-  const auto name = [](int step) { return std::wstring(step == 7 ? 800000 : 100000 + step, L'A' + step % 26); };
+  const auto name = [](int step) { return std::wstring(step == 7 ? 2200000 : 150000 + step, L'A' + step % 26); };
   const auto rename = [&](int first, int end) {
     for (int step = first; step < end; ++step) transact([&] { node->name(name(step)); });
   };
+  auto* const stream = static_cast<EntityTxnStream*>(mgr->txnState());
   rename(0, 33);
   mgr->start(L"", L"", Change::eIdentified, L"", L"");
   rename(100, 140);
+  stream->spool();
   mgr->abort(false);
   rename(33, 50);
   for (int round = 0; round < 2; ++round) {
@@ -259,6 +261,8 @@ TEST_F(UndoTest, ALongHistoryKeepsEveryState) {
       ASSERT_TRUE(node->name() == name(step)) << step;
       undo();
     }
+    stream->spool();
+    EXPECT_FALSE(stream->hasStatesToSpool());
     for (int step = 0; step < 49; ++step) {
       ASSERT_TRUE(node->name() == name(step)) << step;
       redo();
