@@ -3,12 +3,13 @@
 // overrides the handlers that it wants, subscribes itself, and unsubscribes before it is destroyed.
 //
 //   assetCreated             a new asset has its segments
-//   assetHalfOpened          an asset was read from a file, without its entities, or an undo or redo has brought it
-//   back assetFullyInitialized    its entities are loaded; referenced assets come first assetOutOfContextChange follows
-//   that when a referenced asset has changed since this one was saved assetSaving              it is about to be
-//   written by a save, a copy or a backup assetDeleting            before and after it is marked for delete or its
-//   creation is undone assetActivated           an undo or a redo has changed the active asset assetClosing it is about
-//   to be deleted; its entities are still there
+//   assetHalfOpened          an asset was read from a file, without its entities, or came back in an undo or redo
+//   assetFullyInitialized    its entities are loaded; referenced assets come first
+//   assetOutOfContextChange  follows that when a referenced asset has changed since this one was saved
+//   assetSaving              it is about to be written by a save, a copy or a backup
+//   assetDeleting            before and after it is marked for delete or its creation is undone
+//   assetActivated           an undo or a redo has changed the active asset
+//   assetClosing             it is about to be deleted; its entities are still there
 //
 // Receivers are called on the UI thread, but those of assetSaving, assetRefAdded and assetRefDeleted on the thread that
 // does the work. A receiver cannot close or erase the asset that its event is about, nor close its document.

@@ -83,6 +83,7 @@ public:
   bool getAllAssetTypeFromDoc(const std::wstring& path, std::set<std::string>& typeIdentifiers) const;
 
   // Creation. The manager owns the new document, which has no path and is not on disk.
+
   // Opens the file as a new, dirty document with an identifier of its own. Null on failure, with the reason in the
   // status.
   Document* create(const std::wstring& templatePath, Status&);

@@ -180,8 +180,8 @@ std::pair<bool, std::string> DocumentMgr::readDocumentGuidFromDisk(const std::ws
   try {
     if (!part || !DocumentManifestLoader::load(part, manifest)) return {false, ""};
   } catch (const std::exception&) {
-    return {false, ""};
-  }  // it is cut
+    return {false, ""};  // it is cut
+  }
   return {true, HStringfromUuid(manifest.m_docIdentifier)};
 }
 
@@ -207,7 +207,7 @@ bool DocumentMgr::getAllAssetTypeFromDoc(const std::wstring& path, std::set<std:
     }
     return true;
   } catch (const std::exception&) {
-    return false;
-  }  // a manifest is cut
+    return false;  // a manifest is cut
+  }
 }
 }

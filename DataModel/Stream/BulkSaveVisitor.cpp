@@ -33,7 +33,8 @@ BulkSaveVisitor::BulkSaveVisitor(Segment* ownSegment, IVisitable* entity) : Visi
 BulkSaveVisitor::BulkSaveVisitor() { followStrongRefs(false); }
 BulkSaveVisitor::BulkSaveVisitor(BulkSaveVisitor& other, tbb::split) : Visitor(other, tbb::split()) {}
 
-// Each count that is given back waits for the memory. Only an entity that a hook has dropped ends here, on this thread.
+// Letting go of many entities mostly waits for the memory, so it is done on all cores. An entity that a hook has
+// dropped meanwhile is left to this thread, since it ends with its reference.
 BulkSaveVisitor::~BulkSaveVisitor() {
   constexpr std::size_t grain = 4096;
   if (m_entities.size() <= grain || !isMultiThreaded()) return;
@@ -50,7 +51,7 @@ bool BulkSaveVisitor::isMultiThreaded() const {
          !visitorContext().isAutoSaving() && document && !document->needsManualAutoSave();
 }
 
-// Named values can refer to entities of other segments, which those segments write themselves.
+// Named values can refer to entities of other segments. Those come last, and their own segments write them.
 void BulkSaveVisitor::collectEntities() {
   std::set<ValueMetaType*> valueTypes;
   {

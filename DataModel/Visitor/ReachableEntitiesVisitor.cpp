@@ -66,7 +66,7 @@ void ReachableEntitiesVisitor::calculateResults(bool withLeaked) {
   findsStrongRefs();
   walk();
   if (visitorContext().isAutoSaving() && visitorStatus().isError()) return;
-  // Those that have no bit.
+  // So far the list holds only the entities that have no bit.
   std::ranges::sort(m_reachableEntities, {}, [this](const StrongRef<Entity>& entity) {
     return std::pair(!isOwn(entity.target()), entity->id());
   });

@@ -29,9 +29,10 @@ class TransactionMgr;
 
 // An entity is made by its meta type or by its class's factory, and lives until its last StrongRef is gone. A
 // PassiveRef names it without keeping it. ConcreteEntityMetaType.h tells what a derived class has to declare. Its
-// members change only inside an EntityChange, on the thread that owns the document's transactions. Two rules decide
-// what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And an entity is
-// saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
+// members change only inside an EntityChange, on the thread that owns the document's transactions.
+//
+// Two rules decide what a save writes. An edit marks nothing dirty: the caller marks the asset (Asset::markDirty). And
+// an entity is saved only when a root of its own segment reaches it; a strong reference from elsewhere doesn't keep it.
 class Entity : public RefCounted, public IVisitable, public VelkornObjectsCounter<Entity>, public ScalableAllocated {
 public:
   static constexpr std::uint32_t NOT_MIGRATING_VERSION = 0xffffffff;

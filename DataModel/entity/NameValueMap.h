@@ -35,7 +35,7 @@ public:
 private:
   std::map<std::string, std::unique_ptr<ValueHolder>> m_values;
   std::vector<std::unique_ptr<ValueHolder>> m_loading;
-  std::vector<std::unique_ptr<ValueHolder>>
-      m_shadowed;  // read under a name in use; the load may still call their hooks
+  // Values that were read under a name in use. The load may still call their hooks.
+  std::vector<std::unique_ptr<ValueHolder>> m_shadowed;
 };
 }

@@ -56,8 +56,8 @@ ZipContent ZipContent::detached() const {
     if (file && size > smallPart) return Zip::spoolEntry(*file, *entry);
     return {nullptr, nullptr, bytes(), size, failed};
   } catch (const std::exception&) {
-    return *this;
-  }  // better to keep the file than to lose the bytes
+    return *this;  // better to keep the file than to lose the bytes
+  }
 }
 
 ZipContent ZipContent::spooled() const {

@@ -7,10 +7,11 @@
 //            topLevelDocumentOpening (after); documentMigratorsCompleted after a migration. Only an OpenDocumentRequest
 //            adds documentFullyOpened. A failure ends with documentOpenFailed, after documentClosed if there was a
 //            document.
-//   change   onDocumentChange before and after each change of changeType(); documentDirtyFlagChanging at each dirty
-//   mark save     documentPreSave, documentLinksPresaved, documentSaved. A receiver of the first two may cancel through
-//   the
-//            event. A failure gives documentSaveCanceled for each document that was begun, then documentSaveFailed.
+//   change   onDocumentChange before and after each change of changeType(); documentDirtyFlagChanging at each
+//            dirty mark
+//   save     documentPreSave, documentLinksPresaved, documentSaved. A receiver of the first two may cancel through
+//            the event. A failure gives documentSaveCanceled for each document that was begun, then
+//            documentSaveFailed.
 //   close    documentClosed, when DocumentMgr has let go of the document and its assets are still there; then
 //            documentLeaked if it has to stay in memory
 //

@@ -76,8 +76,8 @@ void SegmentBinaryMetaStreamer::save(Status& status) {
   if (m_pWriteStream) return writeAll();
   ZipFolder* const folder = m_segment.streamFolder();
   if (!folder) return status.addError(noStream);
-  ZipContentWriter part(m_segment.entityPositions().size() * 5 *
-                        sizeof(uint64));  // an id and two positions with theirs
+  constexpr std::size_t bytesForEntity = 5 * sizeof(uint64);  // its id in three lists, and two positions
+  ZipContentWriter part(m_segment.entityPositions().size() * bytesForEntity);
   SegmentBinaryMetaStreamer(m_pSegment, &part).writeAll();
   folder->createPart(metaStreamPartName(), part.finish());
 }

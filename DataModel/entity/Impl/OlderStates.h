@@ -11,7 +11,8 @@
 namespace Qv {
 class OlderStates {
 public:
-  static constexpr std::size_t blockSize = 2 << 20;  // a huge page; but for one that holds a single, larger state
+  // The size of a huge page. Only a block that holds a single, larger state exceeds it.
+  static constexpr std::size_t blockSize = 2 << 20;
 
   void add(uint64 start, ZipContent states);  // they follow all that were added before
   void dropFrom(uint64 position);             // the blocks that start there or later

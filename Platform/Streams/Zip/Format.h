@@ -2,8 +2,9 @@
 // The zip file as the reader and the writer know it: little-endian numbers without gaps.
 //
 //   file      = { part } { entry } [ end64 locator64 ] end
-//   part      = 0x04034b50 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2 name extra
-//   bytes entry     = 0x02014b50 madeBy:2 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2
+//   part      = 0x04034b50 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2
+//               name extra bytes
+//   entry     = 0x02014b50 madeBy:2 version:2 flags:2 method:2 time:4 checksum:4 packed:4 size:4 name#:2 extra#:2
 //               comment#:2 disk:2 attributes:2+4 offset:4 name extra comment
 //   end64     = 0x06064b50 44:8 versions:2+2 disks:4+4 count:8+8 directory size:8 offset:8
 //   locator64 = 0x07064b50 disk:4 offset of end64:8 disks:4
