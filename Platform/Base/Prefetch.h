@@ -3,13 +3,12 @@
 #include <cstddef>
 
 namespace Qv {
-constexpr std::size_t prefetchDistance = 8;  // how many steps ahead a loop asks for what it will need
-
 // function(item) for each item, in order; address(item) tells what it is going to read.
 template <class Items, class Address, class Function>
 void forEachPrefetched(Items& items, Address address, Function function) {
+  constexpr std::size_t stepsAhead = 8;
   for (std::size_t i = 0; i < items.size(); ++i) {
-    if (i + prefetchDistance < items.size()) __builtin_prefetch(address(items[i + prefetchDistance]));
+    if (i + stepsAhead < items.size()) __builtin_prefetch(address(items[i + stepsAhead]));
     function(items[i]);
   }
 }

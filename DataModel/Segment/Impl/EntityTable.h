@@ -30,15 +30,6 @@ public:
     // An emptied page is used again for other ids, and a reader may still hold it.
     return entity && entity->id() == id ? entity : nullptr;
   }
-  void prefetch(uint64 id) const {  // for one that will be asked for soon
-    const Page* const found = id < firstFarId ? page(id / pageSize) : nullptr;
-    if (!found) return;
-    const auto* const entity =
-        reinterpret_cast<const char*>(found->entities[id % pageSize].load(std::memory_order_relaxed));
-    if (!entity) return;
-    __builtin_prefetch(entity);
-    __builtin_prefetch(entity + sizeof(Entity));  // where the members of its own class begin
-  }
   unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
 
   bool enter(Entity* entity);  // false: the id is taken

@@ -94,7 +94,6 @@ public:
   private:
     EntityTable& m_entities;
   };
-  void prefetchEntity(uint64 id) const { m_entities.prefetch(id); }
   Entity* _entity(uint64 id) const { return m_entities.find(id); }  // without a lock
   // Shows the entity, or null, while no other thread can free it; `use` must not make or release any.
   void withEntity(uint64 id, const std::function<void(Entity*)>& use) const;

@@ -4,7 +4,6 @@
 #include "DataModel/Transactions/Impl/StepCaches.h"
 #include "DataModel/Transactions/Impl/UndoneChanges.h"
 #include "DataModel/Transactions/Transaction.h"
-#include "Platform/Base/Prefetch.h"
 
 namespace Qv {
 class TransactionImpl {
@@ -101,9 +100,6 @@ public:
   void check() const;  // alerts when the lists and what they hold disagree
 
 private:
-  // A replay goes over its entities several times, and would mostly wait for the memory.
-  static void prefetchEntity(const Bulletin* bulletin);
-
   enum class EPlace : std::uint8_t { eNowhere, eDone, eUndone };  // the parent's list that holds a transaction
   void appendDone(Change change);
   void eraseDone(std::size_t first, std::size_t count = 1);
@@ -148,17 +144,15 @@ private:
 // By index, as hooks may record further bulletins.
 template <class Function>
 void TransactionImpl::forEachBulletin(bool reverse, Function&& function) const {
-  const auto visit = [&](std::size_t i) {
-    const std::size_t soon = reverse ? i - prefetchDistance : i + prefetchDistance;  // wraps around at the front
-    if (soon < m_doneChanges.size()) prefetchEntity(m_doneChanges[soon].bulletin());
-    if (const Change change = m_doneChanges[i]; change.bulletin())
+  const auto visit = [&](const Change change) {
+    if (change.bulletin())
       function(change.bulletin());
     else
       change.transaction()->impl()->forEachBulletin(reverse, function);
   };
   if (reverse)
-    for (std::size_t i = m_doneChanges.size(); i-- > 0;) visit(i);
+    for (std::size_t i = m_doneChanges.size(); i-- > 0;) visit(m_doneChanges[i]);
   else
-    for (std::size_t i = 0; i < m_doneChanges.size(); ++i) visit(i);
+    for (std::size_t i = 0; i < m_doneChanges.size(); ++i) visit(m_doneChanges[i]);
 }
 }

@@ -1,5 +1,4 @@
 // The lists of a transaction and the moves between them.
-#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
@@ -287,10 +286,5 @@ void TransactionImpl::tellOthers(void (Bulletin::*hook)(Transaction*), Transacti
     else if (!change.bulletin()->isEntityBulletin())
       (change.bulletin()->*hook)(transaction);
   }
-}
-
-void TransactionImpl::prefetchEntity(const Bulletin* bulletin) {
-  if (bulletin && SegmentImpl::isLiveSegment(bulletin->segment()))
-    bulletin->segment()->impl()->prefetchEntity(bulletin->entityId());
 }
 }
