@@ -176,9 +176,9 @@ void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorCon
     if (loader && context.currentEntity()) loader->addOwnerOfPendingRef(context.currentEntity());
     return ref.acceptsTarget(targetTest(context));
   }
-  Entity* target = segment->impl()->_entity(id);
-  if (!target && context.isUndoRedoOrAbort()) target = EntityTxnStream::findLostEntity(segment, id);
-  ref.setTarget(ofDeclaredClass(target, context));
+  Entity* const target = segment->impl()->_entity(id);
+  if (!context.isUndoRedoOrAbort()) return ref.setTarget(ofDeclaredClass(target, context));
+  ref.setTarget(target ? target : EntityTxnStream::findLostEntity(segment, id));
 }
 
 // An undo may bring the entity back later.

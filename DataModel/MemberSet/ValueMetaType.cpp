@@ -11,6 +11,8 @@
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/StreamEnd.h"
 
@@ -62,6 +64,7 @@ void ValueMetaType::migratingMemberSetIfNeeded(void* p, std::uint32_t ver, const
 }
 
 static void visitValueSet(MemberSet* set, void* value, Visitor* visitor) {
+  if (OS::platformStackNearlyFull()) throw Exception(L"The values of an entity are nested too deeply.");
   if (visitor->visitsDirectly())
     visitor->visitDirectly(set, set->realBaseAddress(value));
   else

@@ -131,7 +131,6 @@ void Visitor::visitDirectly(IVisitable* node, void* data, MemberMetaType* meta, 
 }
 
 void Visitor::visitDirectly(MemberSet* set, void* object) {
-  if (OS::platformStackNearlyFull()) throw Exception(L"The values of an entity are nested too deeply.");
   m_visitorContext.enter(set);
   set->visitDirectly(this, m_visitorContext, object);
   m_visitorContext.leave();

@@ -107,7 +107,7 @@ void VisitorContext::reinitializeIfRequired() {
   if (!m_bReinitializationRequired) return;
   initializeAt(0);
   m_pathsToRevisit.clear();
-  m_visitedSet.clear();
+  if (!m_visitedSet.empty()) m_visitedSet.clear();  // clearing an empty one isn't free
   m_bReinitializationRequired = false;
 }
 

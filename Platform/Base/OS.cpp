@@ -47,7 +47,7 @@ std::uint32_t platformThreadId() {
 namespace {
 std::uintptr_t lowestStackAddressToUse() {
   pthread_attr_t attributes;
-  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 1;
   void* lowest = nullptr;
   std::size_t size = 0;
   pthread_attr_getstack(&attributes, &lowest, &size);
@@ -61,7 +61,9 @@ std::uintptr_t lowestStackAddressToUse() {
 }
 
 bool platformStackNearlyFull() {
-  thread_local const std::uintptr_t lowest = lowestStackAddressToUse();
+  static constinit thread_local std::uintptr_t lowest = 0;  // a test of it is cheaper than a guarded initialisation
+  if (lowest == 0) [[unlikely]]
+    lowest = lowestStackAddressToUse();
   return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < lowest;
 }
 

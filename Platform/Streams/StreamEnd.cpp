@@ -18,12 +18,4 @@ bool missedRead(void* value, std::size_t count, unsigned long long left, bool& m
   std::memset(value, 0, count);
   return false;
 }
-
-void normalize(bool* values, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) {
-    unsigned char byte;
-    std::memcpy(&byte, values + i, 1);
-    values[i] = byte != 0;
-  }
-}
 }

@@ -1,6 +1,7 @@
 #pragma once
 // What binary streams do when a read finds too little.
 #include <cstddef>
+#include <cstring>
 #include <string>
 
 namespace Qv {
@@ -13,5 +14,11 @@ bool missedRead(void* value, std::size_t count, unsigned long long left, bool& m
 // A stored byte other than 0 and 1 is true as well, but no valid bool.
 template <class T>
 void normalize(T*, std::size_t) {}
-void normalize(bool* values, std::size_t count);
+inline void normalize(bool* values, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) {
+    unsigned char byte;
+    std::memcpy(&byte, values + i, 1);
+    values[i] = byte != 0;
+  }
+}
 }

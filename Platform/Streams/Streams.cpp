@@ -7,7 +7,6 @@
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPart.h"
 
-#include <algorithm>
 #include <cstring>
 #include <limits>
 
@@ -69,16 +68,19 @@ bool write(IBinaryWriteStream* stream, const std::string& text) {
 
 bool read(const IBinaryReadStream* stream, std::wstring& text) {
   unsigned int count = 0;
-  text.clear();
-  if (!readCount(stream, count)) return false;
-  char bytes[shortText];
+  if (!readCount(stream, count)) {
+    text.clear();
+    return false;
+  }
   if (count <= shortText) {
+    char bytes[shortText], all = 0;
     if (count) stream->read(bytes, count);
-    if (std::all_of(bytes, bytes + count, [](char c) { return c >= 0; })) {
-      text.assign(bytes, bytes + count);
-    } else {
-      text = ToIString(std::string(bytes, count));
+    text.resize(count);
+    for (unsigned int i = 0; i < count; ++i) {
+      text[i] = bytes[i];
+      all |= bytes[i];
     }
+    if (all < 0) text = ToIString(std::string(bytes, count));
     return true;
   }
   std::string narrow(count, '\0');

@@ -113,7 +113,9 @@ void TransactionImpl::markAsCommitted() {
 }
 
 bool TransactionImpl::isPreviewOrPreviewDescendant() const {
-  return m_bPreview || (m_pParent && m_pParent->isPreviewOrPreviewDescendant());
+  const TransactionImpl* transaction = this;
+  while (!transaction->m_bPreview && transaction->m_pParent) transaction = transaction->m_pParent->impl();
+  return transaction->m_bPreview;
 }
 
 void TransactionImpl::undoable(bool undoable) {

@@ -1,7 +1,5 @@
 #include "DataModel/entity/Impl/EntityBulletin.h"
 
-#include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -35,7 +33,9 @@ public:
     m_types.push_back(type);
     return m_numbers[{type, type.flag}] = static_cast<unsigned int>(m_types.size() - 1);
   }
-  const DataChange::EChangeType& operator[](unsigned int number) const { return m_types[number]; }
+  const DataChange::EChangeType& operator[](unsigned int number) const {
+    return number == 1 ? DataChange::eAll : m_types[number];  // nearly always 1, and the vector takes its time
+  }
 
 private:
   // Grows without moving what others read.
@@ -162,7 +162,7 @@ void EntityBulletin::scheduleDeletion(Entity* entity) {
 
 void EntityBulletin::markChanged() {
   if (SegmentImpl::isLiveSegment(segment()))
-    segment()->document()->impl()->dataModelTransactor()->markChanged(segment()->asset());
+    static_cast<DataModelTransactor*>(itransactor())->markChanged(segment()->asset());
 }
 
 void EntityBulletin::revert() {

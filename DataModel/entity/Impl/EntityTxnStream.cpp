@@ -104,7 +104,7 @@ bool EntityTxnStream::load(Entity* entity, uint64 position) {
   m_bLoading = true;
   const bool isLoaded = m_pLoader->loadAnother(entity, stream);
   m_bLoading = false;
-  entity->owningTransactor()->noteExpecting(entity);
+  if (entity->m_pSubscribedObservers) entity->owningTransactor()->noteExpecting(entity);
   if (isLoaded) return true;
   reportFailure(L"The state of an entity can't be restored: ", *m_pLoader);
   m_pLoader.reset();
