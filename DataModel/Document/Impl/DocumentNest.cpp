@@ -246,7 +246,8 @@ void DocumentNest::findTargets(File& file) {
   document->setIsConfigMember(metaData->isConfigMember(document->path()));
   if (document->isConfigMember() && document->openedForReferenceinXA())
     for (const auto& [name, link] : links->allLinkInfos())
-      if (const std::wstring path = link->resolvedToPath(); LinkUtility::isRecoveryCDLink(link))
+      if (const std::wstring path = link->resolvedToPath();
+          LinkUtility::isRecoveryCDLink(link) && opensItsTarget(*link))
         follow(file.references.emplace_back(Reference{{}, link}),
                {path, metaData->designFilePath(path), /*noUI*/ false, /*noGraphics*/ false, nullptr});
   if (file.status.isError()) file.state = File::eUnreadable;

@@ -4,8 +4,12 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/DocumentReferences.h"
+#include "DataModel/Utility/DocumentSavability.h"
+#include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
@@ -15,6 +19,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 namespace Qv {
 namespace {
@@ -291,6 +296,48 @@ TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
     EXPECT_EQ(root(top)->child(), root(partOf(top)));
     EXPECT_EQ(root(partOf(top))->name(), L"made");
     EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
+  }
+}
+
+// The application's configured designs: a file is generated from the design "table" beside it when it has a meta file.
+struct ConfiguredDesigns : DocumentMetaDataMgr, IConfigMemberUtil {
+  using IConfigMemberUtil::isConfigMemberOOD;
+  std::wstring metaDataFilePath(Path path) const override { return path + L"._xx"; }
+  void copyMetaDataFile(Path from, Path to) override { std::filesystem::copy_file(from, to); }
+  bool isConfigMember(Path path) const override { return std::filesystem::exists(metaDataFilePath(path)); }
+  std::wstring factoryLocalPath(Path path) const override {
+    return isConfigMember(path) ? std::filesystem::path(path).replace_filename("table.design").wstring() : L"";
+  }
+  bool isConfigurationDesign(const Document& document, bool) override {
+    return std::filesystem::path(document.path()).stem() == "table";
+  }
+};
+
+TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGeneratedFrom) {
+  const ConfiguredDesigns application;
+  for (const bool isTableSaved : {false, true}) {
+    SCOPED_TRACE(isTableSaved);
+    make("table");
+    make("row");
+    std::ofstream(ToHString(path("row") + L"._xx")) << "meta data";
+    make("top", {"row"});
+    Document* top = open("top");
+    change(editInContext("table", top), L"table2");
+    change(editInContext("row", top), L"row2");
+    EXPECT_EQ(namesOf(Utility::getSavableDocuments(top, /*saveAsLatest*/ false)), "table row");
+    for (int crashes = 0; crashes < 2; ++crashes) {
+      backUp(partOf(top));
+      if (isTableSaved) save(Utility::editedFactoryDocForSave(partOf(top)));  // and so it has no copy
+      top = recoverWithDependents(crash());
+      EXPECT_EQ(tree(top), "top(row2)");
+      EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
+      EXPECT_FALSE(LinkMgr::get(partOf(top))->hasLinks());
+      const Document* const table = Utility::editedFactoryDocForSave(partOf(top));
+      ASSERT_TRUE(table);
+      EXPECT_EQ(tree(table), isTableSaved ? "table" : "table2");
+      EXPECT_EQ(top->refdRWDocChains().size(), 2u);
+    }
+    DocumentMgr::get()->impl()->closeAll();
   }
 }
 
