@@ -303,8 +303,10 @@ Document* LinkUtility::openCrashRecoveredInPlaceXRefDoc(const std::wstring& path
   Document* const document = DocumentMgr::get()->open(path, status, /*graph*/ nullptr);
   if (!QV_CHECK(document, L"Failed to recover inplace XRef doc:" + status.toString())) return nullptr;
   if (!contextDocument) return document;
-  document->impl()->contextDocumentForRWOpen(contextDocument);
-  document->impl()->contextFolderName(DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true));
+  const std::wstring folderName = DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true);
+  enterContext(document, contextDocument, folderName);
+  Document* const factory = DocumentMgr::get()->document(document->factoryLocalPath());  // that it has brought along
+  if (factory && factory->impl()->awaitsRecoveredContext()) enterContext(factory, contextDocument, folderName);
   return document;
 }
 }

@@ -6,6 +6,7 @@
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "DataModel/Utility/DocumentSavability.h"
@@ -339,6 +340,37 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
     }
     DocumentMgr::get()->impl()->closeAll();
   }
+}
+
+// An application may also put the copies back into the context's folder itself.
+TEST_P(ContextRecoveryTest, ACopyInTheContextsFolderOpensWithTheDesignThatItIsGeneratedFrom) {
+  const ConfiguredDesigns application;
+  make("table");
+  make("row");
+  make("top", {"row"});
+  Document* top = open("top");
+  change(editInContext("table", top), L"table2");
+  Document* row = editInContext("row", top);
+  std::ofstream(ToHString(application.metaDataFilePath(row->path()))) << "meta data";
+  row->setIsConfigMember(true);
+  change(row, L"row2");
+  backUp(row);
+  const AutoSavedFileInfo record = crash();
+  top = open("top");
+  std::wstring copy;  // the row's comes last
+  for (const AutoSavedFileInfo& dependent : controller().dependentsOf(record)) {
+    copy = dependent.oriSourceFile();
+    std::filesystem::create_directories(std::filesystem::path(copy).parent_path());
+    std::filesystem::copy_file(dependent.autoSavedFile(), copy);
+  }
+  std::ofstream(ToHString(application.metaDataFilePath(copy))) << "meta data";
+  row = LinkUtility::openCrashRecoveredInPlaceXRefDoc(copy, top);
+  ASSERT_TRUE(row);
+  EXPECT_EQ(tree(row), "row2");
+  EXPECT_FALSE(LinkMgr::get(row)->hasLinks());
+  const Document* const table = Utility::editedFactoryDocForSave(row);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(tree(table), "table2");
 }
 
 using BlobRecoveryTest = WithBackups<BlobsTest>;
