@@ -117,7 +117,9 @@ void LinkInfo::init(LinkMgr* manager, const std::wstring& resolvedToPath) {
       DocumentMetaDataMgr::get()->initLinkInfoFromDisk(resolvedToPath, *this);
     if (!target && (toPath().empty() || m_pathType == EPathType::eCloudFileItem))
       target = DocumentMgr::get()->document(resolvedToPath);
-    if (target) designFilePath(LinkUtility::originalPathOf(target));
+    const std::wstring original = target ? LinkUtility::originalPathOf(target) : std::wstring();
+    // A document that is being recovered does not know yet of what file it was a copy.
+    if (target && (toPath().empty() || !LinkUtility::isReferencedFilePath(original))) designFilePath(original);
   }
   const Document* const source = manager ? manager->document() : nullptr;
   if (m_bPersistent && source && !source->impl()->flags().openedFromArchive)

@@ -167,7 +167,8 @@ void getTopologicallySortedChildren(Document* document, std::vector<Document*>& 
   const std::vector<Document*> found = walkDocuments(document, [](const Document* parent) {
     std::vector<Document*> children;
     for (Document* const child : linkedDocuments(parent)) {
-      const bool isEditedMember = child->isConfigMember() && child->openedForReferenceinXA();
+      const bool isEditedMember =
+          child->isConfigMember() && child->openedForReferenceinXA() && child->contextDocumentForRWOpen();
       if (Document* const factory = isEditedMember ? editedFactoryDocForSave(child) : nullptr)
         children.push_back(factory);
       children.push_back(child);

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
@@ -58,8 +59,9 @@ std::vector<Document*> documentsToLend(Document* document, bool forced) {
   return documents;
 }
 
-bool hasChangesInContext(const Document* context) {
-  const std::vector<Document*> below = walkLinks(context);
+bool hasChangesInContext(Document* context) {
+  std::vector<Document*> below;
+  Utility::getTopologicallySortedChildren(context, below);
   return std::any_of(below.begin(), below.end(), [&](const Document* document) {
     return document->contextDocumentForRWOpen() == context && document->needsAutoSave() &&
            !document->needsManualAutoSave();
@@ -155,9 +157,11 @@ bool AutoSaveSweep::isBackedUpWith(const Document* topLevel, const Document* dep
          (dependent->contextDocumentForRWOpen() == topLevel && m_controller.getAutoSavedFile(dependent).empty());
 }
 
-std::deque<Document*> AutoSaveSweep::sortedDirtyChildren(const Document* topLevel) const {
+std::deque<Document*> AutoSaveSweep::sortedDirtyChildren(Document* topLevel) const {
+  std::vector<Document*> below;
+  Utility::getTopologicallySortedChildren(topLevel, below);
   std::deque<Document*> children;
-  for (Document* const child : walkLinks(topLevel))
+  for (Document* const child : below)
     if (child != topLevel && isBackedUpWith(topLevel, child)) children.push_back(child);
   return children;
 }

@@ -26,7 +26,7 @@ private:
   void listCandidates();
   Turn consider(Document* candidate);
   bool isBackedUpWith(const Document* topLevel, const Document* dependent) const;
-  std::deque<Document*> sortedDirtyChildren(const Document* topLevel) const;  // each after those that it references
+  std::deque<Document*> sortedDirtyChildren(Document* topLevel) const;  // each after those that it references
   bool hasDependentsToGoOn(Document* blocked) const;
   Turn continueChain(const AutoSaveTask::Chain&, bool hasPermission);
   void reportFailures();

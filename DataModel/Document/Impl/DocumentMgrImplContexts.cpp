@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -244,16 +245,38 @@ std::pair<Document*, Status> DocumentMgr::createInContext(Document* parent, Docu
 
 // Recovering
 
+namespace {
+// A configured design that was edited together with one of its members. Only the member's backup links them.
+struct EditedFactory {
+  Document* document;  // null: it had no changes, and so no backup
+  std::wstring original;
+  Document* parent;  // of the member
+};
+
+void takeFactoriesOf(const Document* member, Document* parent, std::vector<EditedFactory>& factories) {
+  LinkMgr* const links = LinkMgr::find(member);
+  if (!links) return;
+  for (const auto& [name, link] : links->allLinkInfos()) {
+    if (!LinkUtility::isRecoveryCDLink(link)) continue;
+    factories.push_back({link->toDocument(), LinkMgrImpl::originalOf(*link), parent});
+    links->removeLink(name, /*removeAll*/ true);
+  }
+}
+}
+
 // The context may get another number than before the crash, so each document gets a new private copy to be saved in.
 void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) {
   AutoSaveGate::pass(nullptr);
   const DocumentImpl::Busy busy(contextDocument->impl());
   std::vector<std::pair<Document*, std::wstring>> waiting;  // each with its original
+  std::vector<EditedFactory> factories;
   std::unordered_set<const Document*> met;
-  for (const Document* const parent : walkLinks(contextDocument))
+  for (Document* const parent : walkLinks(contextDocument))
     for (Document* const child : linkedDocuments(parent))
-      if (child->impl()->awaitsRecoveredContext() && met.insert(child).second)
+      if (child->impl()->awaitsRecoveredContext() && met.insert(child).second) {
         waiting.emplace_back(child, LinkMgrImpl::originalOf(*LinkMgr::find(parent)->linkInfo(child)));
+        takeFactoriesOf(child, parent, factories);
+      }
   if (waiting.empty()) return;
   XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
   for (const auto& [document, original] : waiting) {
@@ -268,6 +291,11 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
     enterContext(document, contextDocument, context.name());
   }
   contextDocument->impl()->recalculateRWChains();
+  for (const auto& [document, original, parent] : factories)
+    if (document && document->contextDocumentForRWOpen() == contextDocument)
+      contextDocument->impl()->addToRefdRWDocChain(document, parent);
+    else
+      DocumentMgr::get()->openForReferenceXA(original, parent, status, /*node*/ {});
 }
 
 Document* LinkUtility::openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument) {
@@ -275,8 +303,10 @@ Document* LinkUtility::openCrashRecoveredInPlaceXRefDoc(const std::wstring& path
   Document* const document = DocumentMgr::get()->open(path, status, /*graph*/ nullptr);
   if (!QV_CHECK(document, L"Failed to recover inplace XRef doc:" + status.toString())) return nullptr;
   if (!contextDocument) return document;
-  document->impl()->contextDocumentForRWOpen(contextDocument);
-  document->impl()->contextFolderName(DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true));
+  const std::wstring folderName = DocumentMgr::get()->contextForDoc(contextDocument, /*create*/ true);
+  enterContext(document, contextDocument, folderName);
+  Document* const factory = DocumentMgr::get()->document(document->factoryLocalPath());  // that it has brought along
+  if (factory && factory->impl()->awaitsRecoveredContext()) enterContext(factory, contextDocument, folderName);
   return document;
 }
 }

@@ -92,16 +92,13 @@ DocumentNest::Request requestFor(LinkInfo& link, const std::shared_ptr<DocumentN
 }
 
 // The design has been brought back for a recovered configuration member, which needs no link to it afterwards.
-void recoverConfiguredDesign(Document* member, Document* design) {
+void recoverConfiguredDesign(Document* member, const std::wstring& linkName, Document* design) {
   if (!design->isConfiguredDesign(true) || design->assets() == 0) return;
   design->impl()->isRecoveredFile(true);
   Status status;
   design->asset(0u)->fullyInitializeIfNeeded(status);
-  if (!QV_CHECK(!status.isError(), "Failed to load design asset from Crash Recovered CD document")) return;
-  LinkMgr* const links = LinkMgr::get(member);
-  const std::shared_ptr<LinkInfo> link = links->linkInfo(design);
-  if (QV_CHECK(link, "No Link between Config Member and Configured Document while recovery."))
-    links->removeLink(link->name(), /*removeAll*/ false);
+  if (QV_CHECK(!status.isError(), "Failed to load design asset from Crash Recovered CD document"))
+    LinkMgr::get(member)->removeLink(linkName, /*removeAll*/ true);
 }
 
 void collectFailures(const DocumentNest::File& root, Status& status) {
@@ -246,7 +243,8 @@ void DocumentNest::findTargets(File& file) {
   document->setIsConfigMember(metaData->isConfigMember(document->path()));
   if (document->isConfigMember() && document->openedForReferenceinXA())
     for (const auto& [name, link] : links->allLinkInfos())
-      if (const std::wstring path = link->resolvedToPath(); LinkUtility::isRecoveryCDLink(link))
+      if (const std::wstring path = link->resolvedToPath();
+          LinkUtility::isRecoveryCDLink(link) && LinkUtility::fileExists(path))
         follow(file.references.emplace_back(Reference{{}, link}),
                {path, metaData->designFilePath(path), /*noUI*/ false, /*noGraphics*/ false, nullptr});
   if (file.status.isError()) file.state = File::eUnreadable;
@@ -322,7 +320,7 @@ void DocumentNest::bind(File& file) {
     auto& stored = reference.stored;
     if (!stored.source) {
       if (reference.target && reference.target->isRegistered)
-        recoverConfiguredDesign(document, reference.target->document);
+        recoverConfiguredDesign(document, reference.link->name(), reference.target->document);
       continue;
     }
     if (!DocumentMgr::get()->impl()->isAssetInMemory(stored.source)) continue;  // Receivers of events may erase assets.

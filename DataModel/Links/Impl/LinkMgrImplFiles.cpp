@@ -86,7 +86,8 @@ void resolveFollowedLink(const std::shared_ptr<LinkInfo>& link, Status& status) 
   const bool isResolved = (link->isLinkedToConfiguration() && Utility::openAsLatestEnabled()) ||
                           LinkResolverMgr::get()->canBeResolved(link, path);
   link->status(isResolved ? LinkMgmtType::ELinkStatus::eFullyResolved : LinkMgmtType::ELinkStatus::eUnresolved);
-  if (!isResolved) reportUnresolved(*link, status);
+  // A recovered member does without its configured design for now.
+  if (!isResolved && !LinkUtility::isRecoveryCDLink(link)) reportUnresolved(*link, status);
 }
 
 // What was edited or made in a context is recovered before the documents that use it. Null for any other target.

@@ -4,8 +4,13 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Utility/DocumentReferences.h"
+#include "DataModel/Utility/DocumentSavability.h"
+#include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
@@ -15,6 +20,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 namespace Qv {
 namespace {
@@ -292,6 +298,79 @@ TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
     EXPECT_EQ(root(partOf(top))->name(), L"made");
     EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
   }
+}
+
+// The application's configured designs: a file is generated from the design "table" beside it when it has a meta file.
+struct ConfiguredDesigns : DocumentMetaDataMgr, IConfigMemberUtil {
+  using IConfigMemberUtil::isConfigMemberOOD;
+  std::wstring metaDataFilePath(Path path) const override { return path + L"._xx"; }
+  void copyMetaDataFile(Path from, Path to) override { std::filesystem::copy_file(from, to); }
+  bool isConfigMember(Path path) const override { return std::filesystem::exists(metaDataFilePath(path)); }
+  std::wstring factoryLocalPath(Path path) const override {
+    return isConfigMember(path) ? std::filesystem::path(path).replace_filename("table.design").wstring() : L"";
+  }
+  bool isConfigurationDesign(const Document& document, bool) override {
+    return std::filesystem::path(document.path()).stem() == "table";
+  }
+};
+
+TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGeneratedFrom) {
+  const ConfiguredDesigns application;
+  for (const bool isTableSaved : {false, true}) {
+    SCOPED_TRACE(isTableSaved);
+    make("table");
+    make("row");
+    std::ofstream(ToHString(path("row") + L"._xx")) << "meta data";
+    make("top", {"row"});
+    Document* top = open("top");
+    change(editInContext("table", top), L"table2");
+    change(editInContext("row", top), L"row2");
+    EXPECT_EQ(namesOf(Utility::getSavableDocuments(top, /*saveAsLatest*/ false)), "table row");
+    for (int crashes = 0; crashes < 2; ++crashes) {
+      backUp(partOf(top));
+      if (isTableSaved) save(Utility::editedFactoryDocForSave(partOf(top)));  // and so it has no copy
+      top = recoverWithDependents(crash());
+      EXPECT_EQ(tree(top), "top(row2)");
+      EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
+      EXPECT_FALSE(LinkMgr::get(partOf(top))->hasLinks());
+      const Document* const table = Utility::editedFactoryDocForSave(partOf(top));
+      ASSERT_TRUE(table);
+      EXPECT_EQ(tree(table), isTableSaved ? "table" : "table2");
+      EXPECT_EQ(top->refdRWDocChains().size(), 2u);
+    }
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+// An application may also put the copies back into the context's folder itself.
+TEST_P(ContextRecoveryTest, ACopyInTheContextsFolderOpensWithTheDesignThatItIsGeneratedFrom) {
+  const ConfiguredDesigns application;
+  make("table");
+  make("row");
+  make("top", {"row"});
+  Document* top = open("top");
+  change(editInContext("table", top), L"table2");
+  Document* row = editInContext("row", top);
+  std::ofstream(ToHString(application.metaDataFilePath(row->path()))) << "meta data";
+  row->setIsConfigMember(true);
+  change(row, L"row2");
+  backUp(row);
+  const AutoSavedFileInfo record = crash();
+  top = open("top");
+  std::wstring copy;  // the row's comes last
+  for (const AutoSavedFileInfo& dependent : controller().dependentsOf(record)) {
+    copy = dependent.oriSourceFile();
+    std::filesystem::create_directories(std::filesystem::path(copy).parent_path());
+    std::filesystem::copy_file(dependent.autoSavedFile(), copy);
+  }
+  std::ofstream(ToHString(application.metaDataFilePath(copy))) << "meta data";
+  row = LinkUtility::openCrashRecoveredInPlaceXRefDoc(copy, top);
+  ASSERT_TRUE(row);
+  EXPECT_EQ(tree(row), "row2");
+  EXPECT_FALSE(LinkMgr::get(row)->hasLinks());
+  const Document* const table = Utility::editedFactoryDocForSave(row);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(tree(table), "table2");
 }
 
 using BlobRecoveryTest = WithBackups<BlobsTest>;
