@@ -1,6 +1,7 @@
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/ExternalLinkedFileMgr.h"
 #include "DataModel/Document/Impl/BinaryDocumentStreamer.h"
@@ -197,10 +198,14 @@ void DocumentStreamer::doSave(Status& status) {
     else
       return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
   }
-  for (Asset* const asset : assets) {
-    asset->impl()->preSave();
-    asset->impl()->renumberSegmentFolders();
-  }
+  const auto hasLeft = [](const Asset* asset) { return !AssetUtil::isValidAsset(asset, /*inUseOnly*/ true); };
+  for (Asset* const asset : assets)
+    if (!hasLeft(asset)) asset->impl()->preSave();
+  // Its receivers may have undone the creation of some assets, and made others.
+  std::erase_if(assets, hasLeft);
+  for (Asset* const asset : m_pDocument->impl()->collectAllAssets())
+    if (!asset->impl()->packageAssetFolder() && asset->segmentsLoaded()) assets.push_back(asset);
+  for (Asset* const asset : assets) asset->impl()->renumberSegmentFolders();
   SegmentSaver(m_pDocument).save(status);
   if (status.isError()) return;
   for (Asset* const asset : assets) {
