@@ -8,6 +8,7 @@
 #include "Platform/Commands/Transcripts.h"
 
 #include <boost/algorithm/string/join.hpp>
+#include <csignal>
 #include <iostream>
 
 namespace {
@@ -125,6 +126,7 @@ int main(int argc, char** argv) {
     std::cout << usage;
     return 0;
   }
+  std::signal(SIGXFSZ, SIG_IGN);  // At a limit on the size of files a save fails, and the program goes on.
   try {
     return run(call);
   } catch (const std::exception& e) {

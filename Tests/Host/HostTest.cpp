@@ -5,6 +5,7 @@
 #include <boost/filesystem.hpp>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <vector>
 
 namespace {
@@ -99,6 +100,19 @@ TEST(Host, designIsSavedAndOpened) {
   ASSERT_EQ(states.size(), 3u) << result.output;
   EXPECT_NE(states[0], states[1]);
   EXPECT_EQ(states[1], states[2]);
+}
+
+TEST(Host, goesOnAtALimitOnFiles) {
+  const TemporaryFolder folder;
+  rlimit before;
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{1024, before.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &small);  // the console inherits it
+  const HostResult result =
+      runHost("'Document.Create OrvidaAssetType' 'DocumentMgt.Save a.ovx' DocumentMgt.List", folder.path());
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_NE(result.output.find("Writing failed: File too large"), std::string::npos) << result.output;
+  EXPECT_NE(result.output.find("Number of documents open in memory: 1"), std::string::npos) << result.output;
 }
 
 // The conversion is no step of the undo history, and a file that was saved needs none.
