@@ -14,6 +14,7 @@
 #include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -144,7 +145,13 @@ unsigned Document::lockCount() const { return m_pImpl->lockCount(); }
 TransactionMgr* Document::transactionMgr() const { return m_pImpl->transactionMgr(); }
 bool Document::isTransacting() const { return m_pImpl->isTransacting(); }
 bool Document::startTransacting() { return m_pImpl->startTransacting(); }
-bool Document::stopTransacting() { return m_pImpl->stopTransacting(); }
+bool Document::stopTransacting() {
+  if (const TransactionMgr* const mgr = transactionMgr(); mgr && mgr->impl()->isInUse()) {
+    QV_ALERT(formatText(L"%1% cannot stop transacting while its history changes", displayName()));
+    return false;
+  }
+  return m_pImpl->stopTransacting();
+}
 
 // Assets
 

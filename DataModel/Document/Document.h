@@ -114,7 +114,7 @@ public:
   // Null between stopTransacting() and the next start.
   TransactionMgr* transactionMgr() const;
   bool isTransacting() const;
-  // Making or loading an asset starts the history. Stopping deletes it, and answers false when there was none.
+  // Making or loading an asset starts the history. Stopping deletes it. False: there is none, or it is in use.
   bool startTransacting();
   bool stopTransacting();
 

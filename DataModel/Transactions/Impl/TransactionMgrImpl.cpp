@@ -217,6 +217,7 @@ void TransactionMgrImpl::trimUndo() {
   if (!TransactionOptionGroup::transactionEnable()) return;
   if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks) || !m_pCurrentTransaction) return;
   if (m_pDocument) {
+    const FlagScope trimming(m_bTrimming);
     DocumentEvent event(m_pDocument, Event::eBefore);
     DocumentEventSource::get()->firePreDocumentUndoTrimmed(&event);
   }

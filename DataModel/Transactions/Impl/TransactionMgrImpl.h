@@ -41,6 +41,7 @@ public:
   GlobalTransaction* getActiveGlobalTransaction();
   bool isDoingUndoRedoOrAbort() const { return m_bDoingUndoRedoOrAbort; }
   bool isBusy() const { return m_bInHooks || m_bDoingUndoRedoOrAbort; }
+  bool isInUse() const { return isBusy() || m_bTrimming; }  // it goes on after the receivers that it calls
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
   bool isOwningThread() const;
@@ -127,6 +128,7 @@ private:
   bool m_bDestroying = false;
   bool m_bDoingUndoRedoOrAbort = false;
   bool m_bInHooks = false;
+  bool m_bTrimming = false;
   std::optional<std::uint32_t> m_threadId;
   std::atomic<bool> m_bHandedOver = false;
 };

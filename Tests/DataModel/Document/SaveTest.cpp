@@ -612,6 +612,36 @@ TEST_F(SaveTest, NothingGoesInsideItsOwnEvents) {
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
 }
 
+TEST_F(SaveTest, AssetsComeAndGoInItsEvents) {
+  Document* document = createPeople();
+  {
+    TransactionUtil::Transactor transaction(document->asset(0u), "");
+    createAsset(document, L"Undone");
+    transaction.commit();
+  }
+  {
+    const Receiver once("assetSaving", [&, isCalled = false]() mutable {
+      if (std::exchange(isCalled, true)) return;
+      document->transactionMgr()->undo(nullptr);
+      createAsset(document, L"Made");
+    });
+    EXPECT_TRUE(save(document));
+  }
+  document->close();
+  ASSERT_TRUE(document = open(path()));
+  EXPECT_EQ(document->assets(), 3u);
+  EXPECT_TRUE(document->asset(L"Made"));
+}
+
+TEST_F(SaveTest, AHistoryOutlivesItsOwnEvents) {
+  const Document* const document = createPeople();
+  const Alerts alerts;
+  const Receiver stopper("preDocumentUndoTrimmed",
+                         [&] { EXPECT_FALSE(DocumentMgr::get()->document(0u)->stopTransacting()); });
+  EXPECT_TRUE(document->asset(L"B")->close());
+  EXPECT_TRUE(document->isTransacting());
+}
+
 // The receiver of one event after the other closes the document, or throws, at some point of a document's life.
 TEST_F(SaveTest, EveryReceiverAndHookMayThrowCloseEraseOrSave) {
 #define X(handler, ...) #handler,
