@@ -1,21 +1,26 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <linux/limits.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 #include <utility>
+#include <vector>
 
 namespace Qv::Zip {
 namespace {
 namespace fs = std::filesystem;
 
 // The file is new and locked: that tells the others that somebody writes it. None when the name is taken.
-File createLocked(const std::string& path) {
+File createLocked(const std::string& path, mode_t mode) {
   for (;;) {
-    File file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    File file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!file && errno == EEXIST) return file;
     if (!file) throwSystemError("Creating a file failed");
     while (::flock(file.descriptor(), LOCK_EX) && errno == EINTR) {}
@@ -52,6 +57,20 @@ void keepOwners(const File& file, const struct stat& old) {
   if (::fchown(file.descriptor(), old.st_uid, old.st_gid) == 0) return;
   [[maybe_unused]] const int ignored = ::fchown(file.descriptor(), static_cast<uid_t>(-1), old.st_gid);
 }
+
+// With the access list, without which the mode would let others in.
+void keepAttributes(const File& file, const std::string& old) {
+  ::fremovexattr(file.descriptor(), "system.posix_acl_access");  // the folder's
+  const ssize_t size = ::listxattr(old.c_str(), nullptr, 0);
+  if (size <= 0) return;
+  std::vector<char> names(static_cast<std::size_t>(size)), value(XATTR_SIZE_MAX);
+  const char* const end = names.data() + std::max<ssize_t>(0, ::listxattr(old.c_str(), names.data(), names.size()));
+  for (const char* name = names.data(); name < end; name += std::strlen(name) + 1)
+    if (const ssize_t length = ::getxattr(old.c_str(), name, value.data(), value.size()); length >= 0) {
+      [[maybe_unused]] const int ignored =
+          ::fsetxattr(file.descriptor(), name, value.data(), static_cast<std::size_t>(length), 0);
+    }
+}
 }
 
 AsideFile::AsideFile(const std::string& path) {
@@ -65,14 +84,16 @@ AsideFile::AsideFile(const std::string& path) {
 
   // Every process tries the same names, so that what killed ones left is found without a look at the whole folder.
   const std::string stem = (target.parent_path() / target.filename().string().substr(0, 220)).string() + ".saving-";
+  const mode_t mode = exists ? 0600 : 0666;  // nobody can open it before it has the mode of the old file
   unsigned number = 0;
   while (!m_file) {
     m_temporaryPath = stem + std::to_string(++number);
-    m_file = createLocked(m_temporaryPath);
-    if (!m_file && removeAbandoned(m_temporaryPath)) m_file = createLocked(m_temporaryPath);
+    m_file = createLocked(m_temporaryPath, mode);
+    if (!m_file && removeAbandoned(m_temporaryPath)) m_file = createLocked(m_temporaryPath, mode);
   }
   while (removeAbandoned(stem + std::to_string(++number))) {}
   if (exists) keepOwners(m_file, old);
+  if (exists) keepAttributes(m_file, m_path);
   if (exists && ::fchmod(m_file.descriptor(), old.st_mode & 07777)) {
     ::unlink(m_temporaryPath.c_str());
     throwSystemError("Creating a file failed");

@@ -141,7 +141,8 @@ void Reader::checkSizes(const Entry& entry) const {
   const bool inFile = entry.offset < m_directoryStart && entry.packed <= m_directoryStart - entry.offset;
   // Deflate can't pack better than 1:1032. A larger claim is a lie, refused before it costs memory.
   const bool possible = entry.method == storedMethod ? entry.size == entry.packed : entry.size / 1032 <= entry.packed;
-  if (!inFile || !possible) throw Error("A part has a wrong size");
+  if (!inFile || !possible)
+    throw Error(entry.flags & encryptedFlag ? "A part is encrypted" : "A part has a wrong size");
 }
 
 // ---- parts ----

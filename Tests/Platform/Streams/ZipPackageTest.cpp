@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -49,12 +50,20 @@ TEST_F(ZipPackageTest, OtherToolsAndUsersGetWhatTheyExpect) {
   save();
   const std::string file = ToHString(path());
   const bool isShared = ::chown(file.c_str(), 1234, 4321) == 0;
+  // Version 2; the owner and user 1234 may read and write, the group and others nothing.
+  const std::uint16_t list[] = {2, 0,      1,      6,  0xffff, 0xffff, 2,      6,  1234, 0,      4,
+                                0, 0xffff, 0xffff, 16, 6,      0xffff, 0xffff, 32, 0,    0xffff, 0xffff};
+  const char* const accessList = "system.posix_acl_access";
+  const bool isListed = ::setxattr(file.c_str(), accessList, list, sizeof list, 0) == 0;
   save();
   const Zip::Reader reader(file);
   EXPECT_TRUE(std::ranges::is_sorted(reader.entries(), {}, &Zip::Entry::offset));
   struct stat info;
   ASSERT_EQ(::stat(file.c_str(), &info), 0);
   EXPECT_EQ(info.st_gid == 4321, isShared);
+  std::uint16_t kept[std::size(list)] = {};
+  EXPECT_EQ(::getxattr(file.c_str(), accessList, kept, sizeof kept) == sizeof kept, isListed);
+  EXPECT_EQ(std::ranges::equal(kept, list), isListed);
   EXPECT_EQ(Zip::cleanName("./a/b"), "a/b");
 }
 
