@@ -374,6 +374,7 @@ private:
   void leaveContexts();
   bool finalClose();
   bool closeAssets();
+  void stayInMemory(bool failed);
   void leaked();
 
   bool prepareParentFolder(Status&) const;

@@ -197,6 +197,10 @@ bool DocumentImpl::finalClose() {
     leaked();
     return false;
   }
+  if (!collectAllAssets().empty()) {  // The application ends. Its assets stay as they are, and need their document.
+    stayInMemory(/*failed*/ false);
+    return true;
+  }
   Document* const document = m_pDocument;  // this object goes with it
   delete document;
   return true;
@@ -213,15 +217,19 @@ bool DocumentImpl::closeAssets() {
   return closed;
 }
 
-// Some of its entities are still referenced: it stays in memory, out of the registry.
-void DocumentImpl::leaked() {
+void DocumentImpl::stayInMemory(bool failed) {
   AutoSaveController::get()->documentIsGone(m_pDocument);
-  DocumentMgr::get()->impl()->addLeakedDocument(m_pDocument);
   m_bDocumentClosing = false;
   OperationContext::endOperation(
       OperationContext::eDocumentClosing,
-      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."), /*failed*/ true,
+      StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."), failed,
       m_pDocument);
+}
+
+// Some of its entities are still referenced: it stays in memory, out of the registry.
+void DocumentImpl::leaked() {
+  DocumentMgr::get()->impl()->addLeakedDocument(m_pDocument);
+  stayInMemory(/*failed*/ true);
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);
   DocumentEventSource::get()->fireDocumentLeaked(&event);

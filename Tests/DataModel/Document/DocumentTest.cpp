@@ -5,11 +5,13 @@
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Objects/Operations.h"
 #include "Tests/DataModel/Documents.h"
 
 #include <atomic>
@@ -142,6 +144,23 @@ TEST_F(DocumentTest, LocksKeepDocumentsAndAssetsOpen) {
   EXPECT_TRUE(DocumentMgr::get()->isValid(document, false));
   document->releaseLock(L"");  // the last one closes it, the referencing asset first
   EXPECT_FALSE(DocumentMgr::get()->isValid(document, false));
+}
+
+// Nothing is taken apart then, and the application may let go of entities later.
+TEST_F(DocumentTest, AssetsOfAnEndingApplicationKeepTheirDocument) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(
+      {
+        Document* const document = createDocument();
+        Segment* const segment = document->activeAsset()->segment(SegmentType::eDesign);
+        StrongRef<SimplePerson> person = SimplePerson::make(segment, L"Ann", "1", false, 1);
+        OperationContext::startOperation(OperationContext::eApplicationClosing, L"", nullptr);
+        document->close();
+        person.reset();
+        DocumentMgr::get()->closeUnreferencedAssets();
+        std::_Exit(DocumentMgr::get()->documents() == 0 && Document::getObjectCount() == 1 ? 0 : 1);
+      },
+      testing::ExitedWithCode(0), "");
 }
 
 TEST_F(DocumentTest, ALockerClosesOnlyWhatItHeldBack) {
