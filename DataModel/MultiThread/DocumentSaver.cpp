@@ -32,11 +32,12 @@ void runStep(Status& status, Step step) {
 }
 
 // A copy has put its own blob folders in the place of the assets': a save from one of its events would lose their
-// blobs.
+// blobs. What the package holds of a new copy can only be read as such.
 bool isBeingCopied(const Document* document) {
   const std::vector<Asset*> assets = document->impl()->collectAllAssets();
-  return std::any_of(assets.begin(), assets.end(),
-                     [](const Asset* asset) { return asset->impl()->saveContext() && !asset->isAutoSaving(); });
+  return std::any_of(assets.begin(), assets.end(), [](const Asset* asset) {
+    return asset->isLoadingCopiedAsset() || (asset->impl()->saveContext() && !asset->isAutoSaving());
+  });
 }
 
 // Why a receiver or a hook can't have the document saved now; empty when it can. The segments of a closing asset would

@@ -98,6 +98,8 @@ void AssetCopier::load(Status& status) {
     manifest.references.clear();
     Asset* const copy = AssetManifestLoader::load(m_pTarget, std::move(manifest), /*newGuids*/ false, status);
     copy->addLock(L"AssetCopier");
+    copy->impl()->isLoadingCopiedAsset(true);  // for the first one who uses it, which may be a receiver
+    copy->impl()->sourceAsset(written.source);
     m_copies[written.source] = copy;
     if (status.isError()) return;
     copy->impl()->loadBlobFoldersAndParts();
@@ -149,11 +151,7 @@ void AssetCopier::copyBackAndIndirectLinks(bool copyBackReferenceLinks) const {
 }
 
 void AssetCopier::initializeCopies(Status& status) const {
-  for (Asset* const source : m_sources) {
-    copyOf(source)->notifyOfHalfOpen();
-    copyOf(source)->impl()->isLoadingCopiedAsset(true);
-    copyOf(source)->impl()->sourceAsset(source);
-  }
+  for (const Asset* const source : m_sources) copyOf(source)->notifyOfHalfOpen();
   for (const Asset* const source : m_sources) {
     Asset* const copy = copyOf(source);
     if (copy->impl()->isSilent())

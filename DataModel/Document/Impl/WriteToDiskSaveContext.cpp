@@ -166,7 +166,7 @@ bool WriteToDiskSaveContext::needsLoading(const Asset* asset) const {
 }
 
 const ZipFolder* WriteToDiskSaveContext::folderToCopy(const Asset* asset) const {
-  return canBeWritten(asset) ? nullptr : asset->impl()->packageAssetFolder();
+  return canBeWritten(asset) || asset->isLoadingCopiedAsset() ? nullptr : asset->impl()->packageAssetFolder();
 }
 
 // An asset that is written begins with its stored folder when some segments aren't loaded; in a backup, which makes no

@@ -446,6 +446,37 @@ TEST_F(CopiesTest, ReceiversOfACopyMayThrowCloseEraseAndSave) {
   }
 }
 
+// What the package holds of a copy that is being loaded can't be read as an asset of its own.
+TEST_F(CopiesTest, ANewCopyIsUsableButNotWrittenInItsOwnEvents) {
+  struct Receiver : AssetEventSite {
+    Receiver() { AssetEventSource::get()->subscribe(this); }
+    ~Receiver() override { AssetEventSource::get()->unsubscribe(this); }
+    void assetHalfOpened(AssetEvent* event) override {
+      if (isCopying) copyElsewhere(saved);
+      if (isCopying) event->asset()->fullyInitializeIfNeeded(loaded);
+    }
+    void assetFullyInitialized(AssetEvent* event) override {
+      if (isCopying) EXPECT_FALSE(event->asset()->document()->save(saved, nullptr));
+    }
+    std::function<void(Status&)> copyElsewhere;
+    bool isCopying = false;
+    Status saved, loaded;
+  } receiver;
+  Document* const document = createSaved();
+  receiver.copyElsewhere = [&](Status& status) { document->saveCopyAs(path("b.design"), status, false, false); };
+  document->markDirty(/*newVersion*/ true);
+  receiver.isCopying = true;
+  Status status;
+  EXPECT_EQ(copy({document->asset(1u)}, document, status).size(), 1u);
+  receiver.isCopying = false;
+  EXPECT_OK(status);
+  EXPECT_OK(receiver.loaded);
+  EXPECT_TRUE(receiver.saved.isError());
+  EXPECT_FALSE(fs::exists(path("b.design")));
+  save(document);
+  EXPECT_EQ(contents(document).size(), 3u);
+}
+
 TEST_F(CopiesTest, ACopiedImageIsNeverSavedWrongAfterItsSourceWasOverwritten) {
   Document* const source = reopened(createSaved(), /*initialize*/ true);
   Document* const target = createSaved("target.design");
