@@ -151,7 +151,7 @@ void loadSegments(Asset* asset, const AssetManifest& manifest, Status& status) {
     SegmentType* const type = SegmentTypeMgr::get()->segmentType(typeId);
     Segment* const segment = Segment::create(asset, stored.id, stored.name,
                                              QV_CHECK(type) ? type : SegmentTypeMgr::get()->getUnknownSegmentType());
-    if (!type) segment->impl()->unknownTypeId(typeId);
+    if (!type) segment->impl()->unknownType({typeId, {}});
     segment->loadMeta(status);
   }
 }

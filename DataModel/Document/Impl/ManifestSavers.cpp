@@ -148,7 +148,7 @@ AssetManifest AssetManifestSaver::manifest(Asset* of, SaveContext* context) {
   manifest.nextSegmentId = asset->nextAvailableSegmentId(/*increment*/ false);
   for (unsigned i = 0; i < of->segments(); ++i)
     if (const Segment* const segment = of->segment(i); SegmentSaver::isPersisted(segment))
-      manifest.segments.push_back({segment->id(), segment->userName(), segment->impl()->storedTypeId()});
+      manifest.segments.push_back({segment->id(), segment->userName(), segment->impl()->storedType().identifier});
   return manifest;
 }
 }

@@ -89,9 +89,10 @@ void SegmentBinaryMetaStreamer::writeAll() const {
   m_pWriteStream->write(1234u);
   m_pWriteStream->write(currentVersion());
   m_pWriteStream->write(m_segment.lastSavedSoftwareVersion().versionNumber());
-  write(m_pWriteStream, m_segment.storedTypeId());
-  write(m_pWriteStream, m_segment.segmentType()->addIn());
-  m_pWriteStream->write(static_cast<unsigned int>(m_segment.segmentType()->velkornType()));
+  const SegmentImpl::StoredType type = m_segment.storedType();
+  write(m_pWriteStream, type.identifier);
+  write(m_pWriteStream, type.addIn);
+  m_pWriteStream->write(type.kind);
   m_pWriteStream->write(static_cast<unsigned int>(m_segment.previousSavedVersions().size()));
   for (const auto& version : m_segment.previousSavedVersions()) write(m_pWriteStream, fromUuid(version));
   writeMetaTypes();
@@ -206,8 +207,10 @@ void SegmentBinaryMetaStreamer::readSegmentType() const {
       segTypeId = knownType->identifier();
     addIn = asset->assetType()->addIn();
   }
+  if (!m_segment.isTypeKnown())
+    return m_segment.unknownType({m_segment.storedType().identifier, std::move(addIn), velkornType});
   if (asset->isAddInMissing()) return;
-  QV_CHECK(m_pSegment->impl()->storedTypeId() == segTypeId, "m_pSegment->segmentType()->identifier() == segTypeId");
+  QV_CHECK(m_pSegment->segmentType()->identifier() == segTypeId);
   QV_CHECK(m_pSegment->segmentType()->addIn() == addIn);
   QV_CHECK(static_cast<unsigned int>(m_pSegment->segmentType()->velkornType()) == velkornType);
 }

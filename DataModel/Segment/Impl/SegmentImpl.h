@@ -46,9 +46,16 @@ public:
   Segment* interface() const { return m_pInterface; }
   Asset* asset() const { return m_pAsset; }
   SegmentType* segmentType() const { return m_pType; }
-  // What the manifest calls the type. A segment whose stored type is not registered here keeps that identifier.
-  const std::string& storedTypeId() const { return m_unknownTypeId.empty() ? m_pType->identifier() : m_unknownTypeId; }
-  void unknownTypeId(const std::string& identifier) { m_unknownTypeId = identifier; }
+  // How files name the type. One that is not registered here is written back as it was read.
+  struct StoredType {
+    std::string identifier, addIn;
+    std::uint32_t kind = SegmentType::eUnknown;
+  };
+  StoredType storedType() const {
+    return isTypeKnown() ? StoredType{m_pType->identifier(), m_pType->addIn(), m_pType->velkornType()} : m_unknownType;
+  }
+  bool isTypeKnown() const { return m_unknownType.identifier.empty(); }
+  void unknownType(StoredType type) { m_unknownType = std::move(type); }
   // Whether the segment is alive, and the object is the segment, its asset or its document.
   static bool isOrLiesIn(const Segment* segment, const void* object);
   unsigned int id() const { return m_id; }
@@ -264,7 +271,7 @@ private:
   Asset* const m_pAsset;
   std::string m_userName;
   SegmentType* const m_pType;
-  std::string m_unknownTypeId;
+  StoredType m_unknownType;
   unsigned int m_id = 0;
   bool m_bTransient;
   bool m_bTransactable = false;

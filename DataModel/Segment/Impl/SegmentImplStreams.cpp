@@ -239,6 +239,7 @@ void SegmentImpl::deleteParts(const std::vector<std::wstring>& names, const Stat
 void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Status& status) {
   const unsigned int id = m_id;
   const std::string userName = m_userName;
+  const StoredType unknownType = m_unknownType;
   const std::uint32_t version = m_nPersistedVersion;
   const bool existsOnDisk = m_bExistsOnDisk;
   const MaxMigratorNumbers migratorNumbers = m_persistedMaxMigratorNumbers;
@@ -255,6 +256,7 @@ void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Stat
   }
   m_id = id;
   m_userName = userName;
+  m_unknownType = unknownType;
   m_nPersistedVersion = version;
   m_bExistsOnDisk = existsOnDisk;
   if (status.isError() || !withEntities) m_persistedMaxMigratorNumbers = migratorNumbers;

@@ -57,9 +57,10 @@ void SegmentXmlMetaStreamer::save(Status& status) {
   root[Names::persistedVersionAttr()] = currentVersion();
 
   const XMLNode type = root.appendChild(Names::segmentTypeKey().narrow());
-  type[Names::segmentTypeIdAttr()] = m_segment.storedTypeId();
-  type[Names::addinAttr()] = m_segment.segmentType()->addIn();
-  type[Names::velkornTypeAttr()] = static_cast<unsigned int>(m_segment.segmentType()->velkornType());
+  const SegmentImpl::StoredType storedType = m_segment.storedType();
+  type[Names::segmentTypeIdAttr()] = storedType.identifier;
+  type[Names::addinAttr()] = storedType.addIn;
+  type[Names::velkornTypeAttr()] = storedType.kind;
 
   XMLNode versions = root.appendChild(Names::previousSavedVersionsKey().narrow());
   for (const auto& version : m_segment.previousSavedVersions())
@@ -96,6 +97,9 @@ void SegmentXmlMetaStreamer::load(Status& status) {
       SoftwareVersion::VersionInfo(get(node, Names::lastSavedSoftwareVerAttr()).asUint64()));
   m_segment.persistedVersion(get(node, Names::persistedVersionAttr()).asUint32());
   checkStreamVersion();
+  if (const XMLNode type = node.child(Names::segmentTypeKey()); !m_segment.isTypeKnown())
+    m_segment.unknownType({m_segment.storedType().identifier, get(type, Names::addinAttr()).asHStr(),
+                           get(type, Names::velkornTypeAttr()).asUint32()});
   for (const XMLNode& version : node.child(Names::previousSavedVersionsKey()).getChildren())
     m_segment.previousSavedVersions().push_back(fromString(version.narrowText()));
   readMetaTypes(node.child(Names::persistedMetaTypeRecordsKey()));
