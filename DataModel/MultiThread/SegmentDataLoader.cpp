@@ -182,11 +182,13 @@ void SegmentDataLoader::settleReferences() {
   StrongRefsVisitor visitor;
   for (const StrongRef<Entity>& owner : take(&Pending::ownersOfPendingRefs))
     for (const StrongRefBase* const ref : visitor.refsOf(owner.target())) ref->get();
+  std::unordered_set<Entity*> misled;
   for (Segment* const segment : m_segments)
     for (const SegmentImpl::UncheckedRef& ref : segment->impl()->takeUncheckedRefs())
       if (Entity* const target = segment->impl()->_entity(ref.targetId);
           target && ref.owner && !ref.acceptsTarget(target))
-        WrongTargetRemover(ref.owner.target()).visit();
+        misled.insert(ref.owner.target());
+  for (Entity* const owner : misled) WrongTargetRemover(owner).visit();
 }
 
 // What others refer to comes first: assets by their references, then segments against the order of the asset's type.

@@ -8,26 +8,38 @@
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {
-namespace {
-void clearIfWrong(const MemberMetaType* meta, void* data, TargetTest acceptsTarget) {
-  if (meta != PassiveRefMetaType::get() || !acceptsTarget) return;
-  auto& ref = *static_cast<PassiveRefBase*>(data);
-  if (ref && !QV_CHECK(acceptsTarget(ref.getTarget()), "isTargetFitting")) ref.setNull();
-}
-}
-
 WrongTargetRemover::WrongTargetRemover(Entity* owner) : Visitor(Entity::extractIVisitable(owner)) {
   segment(owner->segment());
   followStrongRefs(false);
 }
 
+void WrongTargetRemover::clearIfWrong(const MemberMetaType* meta, void* data, TargetTest acceptsTarget) {
+  if (meta != PassiveRefMetaType::get() || !acceptsTarget) return;
+  auto& ref = *static_cast<PassiveRefBase*>(data);
+  if (!ref || QV_CHECK(acceptsTarget(ref.getTarget()), "isTargetFitting")) return;
+  ref.setNull();
+  m_bCleared = true;
+}
+
+// A key that has become null is at the wrong place in its set or map.
+void WrongTargetRemover::sortAgain(MemberMetaType* meta, void* data) const {
+  if (m_bCleared && meta && meta->isCollection()) meta->postProcess(data, visitorContext());
+}
+
 VisitorResult WrongTargetRemover::onVisit(NestedMember* member, bool returnPass) {
-  if (!returnPass) clearIfWrong(member->meta(), member->data(), member->targetTest());
+  if (returnPass)
+    sortAgain(member->meta(), member->data());
+  else
+    clearIfWrong(member->meta(), member->data(), member->targetTest());
   return {};
 }
 
 VisitorResult WrongTargetRemover::onVisit(Member* member, bool returnPass) {
-  if (!returnPass) clearIfWrong(member->meta(), member->realAddress(visitorContext()), member->targetTest());
+  void* const data = member->realAddress(visitorContext());
+  if (returnPass)
+    sortAgain(member->meta(), data);
+  else
+    clearIfWrong(member->meta(), data, member->targetTest());
   return {};
 }
 }

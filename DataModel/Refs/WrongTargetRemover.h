@@ -1,6 +1,7 @@
 #pragma once
 // Clears the passive references of an entity that name an entity of another class than their members declare, with an
 // alert. Only a damaged file holds such references.
+#include "DataModel/MemberSet/TemplatizedFunctions.h"
 #include "DataModel/Visitor/Visitor.h"
 
 namespace Qv {
@@ -14,5 +15,9 @@ private:
   VisitorResult onVisit(Member* member, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity*, bool) override { return {}; }
+  void clearIfWrong(const MemberMetaType* meta, void* data, TargetTest acceptsTarget);
+  void sortAgain(MemberMetaType* meta, void* data) const;
+
+  bool m_bCleared = false;
 };
 }
