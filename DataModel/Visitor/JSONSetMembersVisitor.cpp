@@ -115,7 +115,7 @@ VisitorResult JSONSetMembersVisitor::onVisit(NestedMember* member, bool) {
 
 void JSONSetMembersVisitor::setMember(Member* member) {
   void* const data = member->realAddress(visitorContext());
-  if (!member->meta()->isCollection()) {
+  if (!member->meta()->isCollection() && !member->meta()->isPair()) {  // the halves of a pair may be collections
     if (!countsAnArray(member)) setValue(member, member->meta(), data);
   } else if (m_bInWholeValue) {
     setCollection(member, data);
