@@ -5,6 +5,7 @@
 #include "DataModel/MemberSet/Samples/Date.h"
 #include "DataModel/MemberSet/Samples/Manager.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentEvents.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -84,20 +85,31 @@ void Stamp::initializeMemberSet(std::uint32_t, MemberSet* set) {
 
 class SegmentBatchTest : public DocumentsTest {
 protected:
-  ~SegmentBatchTest() override { MultiThreadOptionGroup::multiThreadLoad(true); }
+  ~SegmentBatchTest() override {
+    MultiThreadOptionGroup::multiThreadLoad(true);
+    PersistenceOptionGroup::binaryPersistence(true);
+  }
   Segment* segment(SegmentType::EVelkornType type) const { return m_document->activeAsset()->segment(type); }
   StrongRef<Manager> makeRoot(SegmentType::EVelkornType type, const char* name) const {
     const StrongRef<Manager> manager = Manager::make(segment(type), L"M", "1", true, 50, Date(), 1, L"D", nullptr);
     segment(type)->addRoot(manager, name);
     return manager;
   }
-  void reopenHalf() {
-    const std::wstring path = (m_folder.path() / "a.design").wstring();
+  std::wstring path() const { return (m_folder.path() / "a.design").wstring(); }
+  void saveAndClose() {
     Status status;
-    m_document->path(path);
+    m_document->path(path());
+    m_document->activeAsset()->fullyInitializeIfNeeded(status);
     m_document->activeAsset()->markDirty(/*newRevision*/ true);
     EXPECT_TRUE(m_document->save(status, nullptr) && m_document->close());
-    m_document = DocumentMgr::get()->open(path, status, nullptr);
+  }
+  void open() {
+    Status status;
+    m_document = DocumentMgr::get()->open(path(), status, nullptr);
+  }
+  void reopenHalf() {
+    saveAndClose();
+    open();
   }
   void reopen() {
     reopenHalf();
@@ -205,16 +217,47 @@ TEST_F(SegmentBatchTest, ReferencesAreSettledWhicheverSegmentComesFirst) {
     makeRoot(from, "owner")->addGroups(makeRoot(to, "owned"));
     segment(to)->addRoot(SimplePerson::make(segment(to), L"S", "2", true, 20), "simple");
     makeRoot(from, "misled")->managedBy({segment(to), segment(to)->rootEntity("simple")->id()});
+    makeRoot(to, "other");
+    StrongRef<SimplePerson> guide = SimplePerson::make(segment(from), L"G", "3", true, 20);
+    for (const char* const name : {"owned", "simple", "other"})
+      guide->connectSimplePersonsToChange()[{segment(to), segment(to)->rootEntity(name)->id()}] = {};
+    segment(from)->addRoot(guide, "guide");
+    guide.reset();
     Alerts alerts;
     reopen();
-    EXPECT_EQ(alerts.take().size(), 1u);
+    EXPECT_EQ(alerts.take().size(), 3u);
     EXPECT_FALSE(StrongRef<Manager>(segment(from)->rootEntity("misled"))->managedBy());
+    // The wrong keys have become one that is null.
+    EXPECT_EQ(StrongRef<SimplePerson>(segment(from)->rootEntity("guide"))->connectSimplePersons().size(), 2u);
     segment(to)->removeRoot("owned");
     EXPECT_TRUE(StrongRef<Manager>(segment(from)->rootEntity("owner"))->groups().front());
     reopen();
     const std::vector<std::wstring> texts = alerts.take();
     ASSERT_EQ(texts.size(), 1u);
     EXPECT_NE(texts[0].find(L"\"groups\""), std::wstring::npos);
+  }
+}
+
+// The add-in that knows it may be back when the file is opened next.
+TEST_F(SegmentBatchTest, ASegmentOfAnUnknownTypeKeepsWhatWasStored) {
+  for (const bool isBinary : {true, false}) {
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    m_document = createDocument();
+    {
+      SegmentType type("SegmentBatchTest.Extra", "Absent", /*transacting*/ true);
+      Segment::create(m_document->activeAsset(), "Extra", &type);
+      saveAndClose();
+    }
+    Alerts alerts;
+    for (int round = 0; round < 2; ++round) {
+      open();
+      const SegmentImpl::StoredType stored = m_document->activeAsset()->segment("Extra")->impl()->storedType();
+      EXPECT_EQ(std::tuple(stored.identifier, stored.addIn, stored.kind),
+                std::tuple("SegmentBatchTest.Extra", "Absent", std::uint32_t(SegmentType::eAddIn)));
+      saveAndClose();
+    }
+    EXPECT_EQ(alerts.take().size(), 2u);
+    std::filesystem::remove(path());
   }
 }
 

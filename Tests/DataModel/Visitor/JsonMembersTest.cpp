@@ -6,6 +6,7 @@
 #include "DataModel/MemberSet/Samples/Worker.h"
 #include "DataModel/Migration/Samples/DateM.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
 #include "DataModel/Visitor/JSONSetMembersVisitor.h"
@@ -39,6 +40,7 @@ public:
   std::wstring onToString() override { return {}; }
   int baseSize = 1;
   std::vector<JsonLink> links;
+  std::pair<std::vector<int>, int> pair;
   QV_ENTITY_CLASS(JsonBase)
 };
 
@@ -54,6 +56,7 @@ QV_IMPLEMENT_ENTITY_CLASS(JsonDerived, JsonBase, "", "Test.JsonDerived", 0)
 void JsonBase::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("baseSize", &baseSize, "size");
   set->addNewMember("links", &links);
+  set->addNewMember("pair", &pair);
 }
 void JsonDerived::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("size", &size); }
 
@@ -149,6 +152,21 @@ TEST_F(JsonMembersTest, RepeatedIdsAndReferencesInsideStructs) {
   EXPECT_GT(set(entity.target(), R"({"links": [{"target": {}}, {"target": null}]})"), 0u);
   EXPECT_FALSE(entity->links[1].target.isXSeg());
   EXPECT_EQ(segment->entities(), 1u);
+}
+
+TEST_F(JsonMembersTest, AnUndoBringsBackACollectionInAPair) {
+  const StrongRef<JsonBase> entity = created(new JsonBase(segment, 7));
+  entity->pair = {{1, 2}, 3};
+  segment->addRoot(entity, "entity");
+  TransactionMgr* const manager = segment->document()->transactionMgr();
+  segment->document()->startTransacting();
+  manager->start(L"Set");
+  EXPECT_EQ(set(entity.target(), R"({"pair": [[1, 2], 3]})"), 0u);
+  EXPECT_EQ(set(entity.target(), R"({"pair": [[], 3]})"), 1u);
+  EXPECT_TRUE(entity->pair.first.empty());
+  manager->commit();
+  manager->undo();
+  EXPECT_EQ(entity->pair.first, (std::vector{1, 2}));
 }
 
 TEST_F(JsonMembersTest, ACallbackShowsAndSetsItsValue) {
