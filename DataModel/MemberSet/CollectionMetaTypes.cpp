@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <limits>
 
 namespace Qv {
 namespace {
@@ -118,6 +119,7 @@ std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryRead
 }
 
 void writeCount(std::uint64_t elements, IBinaryWriteStream* stream) {
+  if (elements > std::numeric_limits<unsigned int>::max()) throw Exception(L"A collection is too large to be stored.");
   QV_CHECK(elements < Base::someRidiculousSizeOfCollection && "some ridiculous size of collection!");
   stream->write(static_cast<unsigned int>(elements));
 }
