@@ -166,7 +166,7 @@ void AssetImpl::discardSegmentsFrom(unsigned index) {
 
 // All are told, then all let their entities go, then all close: references run between them.
 bool AssetImpl::closeSegments() {
-  fireClosing(segmentsToClose());
+  if (SegmentEventSource::get().hasSubscriptions()) fireClosing(segmentsToClose());
   LockedStrongRefBase::releaseLeftEntities(m_pAsset);
   const std::vector<Segment*> segments = segmentsToClose();
   SegmentImpl::releaseEntities(segments);

@@ -96,7 +96,7 @@ void DocumentImpl::removeAsset(Asset* asset) {
   if (needsOther) activeAsset(nullptr);
   const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
-  if (wasListed && !asset->impl()->isLeaving()) m_assetNames.remove(asset->name());
+  if (wasListed && !m_bDocumentClosing && !asset->impl()->isLeaving()) m_assetNames.remove(asset->name());
   m_hasDirtyAsset.reset();
 }
 
