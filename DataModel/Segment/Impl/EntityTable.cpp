@@ -8,8 +8,7 @@ EntityTable::~EntityTable() {
   for (std::size_t directory = 0; directory < directories; ++directory) {
     Slot* const slots = m_directories[directory].load(std::memory_order_relaxed);
     if (!slots) continue;
-    for (std::size_t slot = 0; slot < (1ull << directory); ++slot)
-      delete slots[slot].load(std::memory_order_relaxed);
+    for (std::size_t slot = 0; slot < (1ull << directory); ++slot) delete slots[slot].load(std::memory_order_relaxed);
     std::free(static_cast<void*>(slots));
   }
 }
