@@ -4,6 +4,15 @@
 #include <new>
 
 namespace Qv {
+namespace {
+// For the holder of the segment's lock, whom an atomic step would cost more than all the rest.
+unsigned int subtractOne(std::atomic<unsigned int>& count) {
+  const unsigned int left = count.load(std::memory_order_relaxed) - 1;
+  count.store(left, std::memory_order_relaxed);
+  return left;
+}
+}
+
 EntityTable::~EntityTable() {
   for (std::size_t directory = 0; directory < directories; ++directory) {
     Slot* const slots = m_directories[directory].load(std::memory_order_relaxed);
@@ -59,12 +68,14 @@ bool EntityTable::remove(Entity* entity) {
     Page* const page = slot.load(std::memory_order_relaxed);
     if (!page || page->entities[id % pageSize].load(std::memory_order_relaxed) != entity) return false;
     page->entities[id % pageSize].store(nullptr, std::memory_order_release);
-    if (page->used.fetch_sub(1, std::memory_order_relaxed) == 1 && !m_bShared) {
+    if (m_bShared) {
+      page->used.fetch_sub(1, std::memory_order_relaxed);
+    } else if (subtractOne(page->used) == 0) {
       slot.store(nullptr, std::memory_order_release);
       m_sparePages.emplace_back(page);
     }
   }
-  if (!m_bShared) m_size.fetch_sub(1, std::memory_order_relaxed);
+  if (!m_bShared) subtractOne(m_size);
   return true;
 }
 
