@@ -39,7 +39,9 @@ int Asset::getObjectCount() { return s_nObjectCount; }
 // Creation
 
 bool Asset::isValidName(const std::wstring& name) {
-  return !name.empty() && !foldedCase(name).ends_with(foldedCase(activeSuffix()));
+  const std::size_t suffix = activeSuffix().size();
+  if (name.size() < suffix) return !name.empty();
+  return !equalIgnoreCase(std::wstring_view(name).substr(name.size() - suffix), activeSuffix());
 }
 
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,

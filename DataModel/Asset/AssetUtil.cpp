@@ -96,6 +96,7 @@ bool AssetUtil::assetSorter(const Asset* a, const Asset* b) {
 
 // Only references between the documents of the assets count: those further down close later anyway.
 std::vector<Asset*> AssetUtil::sortedForClose(std::vector<Asset*> assets) {
+  if (assets.size() < 2) return assets;
   std::reverse(assets.begin(), assets.end());  // those without references stay in their order
   std::unordered_set<const Document*> documents;
   for (const Asset* const asset : assets) documents.insert(asset->document());

@@ -68,6 +68,13 @@ private:
   VisitorResult onVisit(Entity*, bool) override { return {}; }
 };
 
+// Waking the workers takes longer than reading a few entities.
+bool isWorthSharing(const std::vector<Segment*>& segments) {
+  std::size_t entities = 0;
+  for (const Segment* const segment : segments) entities += segment->impl()->entityPositions().size();
+  return entities > 256;
+}
+
 template <class Item, class Key>
 void sortOnce(std::vector<Item>& items, Key key) {
   std::stable_sort(items.begin(), items.end(), [&](const Item& a, const Item& b) { return key(a) < key(b); });
@@ -160,7 +167,7 @@ void SegmentDataLoader::loadSegments(Status& status) const {
     else
       blobs.load(i - m_segments.size(), itemStatus);
   };
-  if (!m_bMultiThreaded || count < 2) {
+  if (!m_bMultiThreaded || count < 2 || (blobs.size() == 0 && !isWorthSharing(m_segments))) {
     const Utility::ValidateDereferenceDuringEntityLoad guard(/*enable*/ true, nullptr);
     for (std::size_t i = 0; i < count && !status.isError(); ++i) loadItem(i, status);
     return;

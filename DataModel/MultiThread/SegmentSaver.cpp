@@ -55,6 +55,13 @@ EntityTxnStream* historyToSpool(const Document* document) {
   return history && history->hasStatesToSpool() ? history : nullptr;
 }
 
+// Waking the workers takes longer than writing a few entities.
+bool isWorthSharing(const std::vector<Segment*>& segments) {
+  std::size_t entities = 0;
+  for (const Segment* const segment : segments) entities += segment->impl()->entities();
+  return entities > 256;
+}
+
 // Each index once, on workers of that name or on this thread.
 template <class Step>
 void forEachIndex(std::size_t count, bool multiThread, const char* workerName, Step step) {
@@ -131,7 +138,8 @@ void SegmentSaver::write(Status& status) {
     std::vector<Status> statuses(m_segments.size() + blobs.size());
     std::atomic<bool> isStopped = false;
     EntityTxnStream* const history = historyToSpool(m_pDocument);
-    forEachIndex(statuses.size() + (history ? 1 : 0), m_bMultiThread, "_segmentSaver", [&](std::size_t i) {
+    const bool isShared = m_bMultiThread && (history || !blobs.empty() || isWorthSharing(m_segments));
+    forEachIndex(statuses.size() + (history ? 1 : 0), isShared, "_segmentSaver", [&](std::size_t i) {
       if (isStopped || isCancelled()) return;
       if (i == statuses.size()) return history->spool();
       Segment* const segment = i < m_segments.size() ? m_segments[i] : nullptr;

@@ -43,10 +43,13 @@ constexpr ServerMigrator serverMigrators[] = {
 
 // OrvidaAssetType has the type OrvidaDesignSegmentType.
 std::string legacySegmentTypeId(const std::string& assetTypeIdentifier, const std::string& shortName) {
-  std::string identifier = assetTypeIdentifier;
-  const std::string replacement = shortName + "SegmentType", part = "AssetType";
-  const auto at = identifier.find(part);
-  return at == identifier.npos ? identifier + replacement : identifier.replace(at, part.size(), replacement);
+  constexpr std::string_view part = "AssetType", newPart = "SegmentType";
+  const auto at = std::min(assetTypeIdentifier.find(part), assetTypeIdentifier.size());
+  std::string identifier;
+  identifier.reserve(assetTypeIdentifier.size() + shortName.size() + newPart.size());
+  identifier.append(assetTypeIdentifier, 0, at).append(shortName).append(newPart);
+  if (at != assetTypeIdentifier.size()) identifier.append(assetTypeIdentifier, at + part.size());
+  return identifier;
 }
 
 SegmentType::SegmentType(const std::string& identifier, const std::string& addIn, bool transacting)

@@ -13,7 +13,7 @@ TextCommandsContext& TextCommandsContext::get() {
 
 unsigned int TextCommandsContext::registerPointer(const UniqueString* type, void* object) {
   const ScopedSpinLock guard(m_mutex, 0, 0);
-  m_handles.emplace(++m_lastHandle, std::pair(type, object));
+  m_handles.emplace_hint(m_handles.end(), ++m_lastHandle, std::pair(type, object));
   return m_lastHandle;
 }
 

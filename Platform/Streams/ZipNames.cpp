@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Text.h"
 
+#include <algorithm>
+
 namespace Qv {
 namespace {
 constexpr char digits[] = "0123456789ABCDEF";
@@ -21,8 +23,9 @@ int digit(char c) {
 }
 
 std::string toEntryName(const std::wstring& name) {
-  const std::string text = ToHString(name);
+  std::string text = ToHString(name);
   const bool dots = text == "." || text == "..";
+  if (!dots && std::none_of(text.begin(), text.end(), isSpecial)) return text;
   std::string escaped;
   for (char c : text) {
     if (dots || isSpecial(c)) {
@@ -37,6 +40,7 @@ std::string toEntryName(const std::wstring& name) {
 std::wstring fromEntryName(std::string_view step) {
   if (step == "%2E") return L".";
   if (step == "%2E%2E") return L"..";
+  if (step.find('%') == step.npos) return ToIString(std::string(step));
   std::string text;
   for (std::size_t i = 0; i < step.size(); ++i) {
     const bool escaped = step[i] == '%' && i + 2 < step.size();

@@ -15,6 +15,8 @@
 
 namespace Qv {
 namespace {
+constexpr unsigned long long worthSharing = 1 << 15;  // waking other threads takes longer than packing fewer bytes
+
 void addFailure(Status& status, const std::wstring& path, const std::wstring& what, const std::exception& error) {
   status.addError(formatText(L"The package \"%1%\" could not be %2%. %3%", path, what, error.what()));
 }
@@ -166,7 +168,9 @@ bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace
 std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, const std::vector<SavedPart>& parts,
                                                      const std::function<void()>& beforeReplace) {
   Zip::Writer writer(ToHString(path), parts.size());
-  Zip::forEachPiece(parts.size(), [&](std::size_t i) {
+  unsigned long long size = 0;
+  for (const SavedPart& part : parts) size += part.content.size;
+  const auto add = [&](std::size_t i) {
     const auto& [name, part, content] = parts[i];
     if (content.failed) throw Zip::Error("There was no memory for " + name);
     if (content.file && !content.file->changedByOthers()) {
@@ -175,7 +179,11 @@ std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, c
       const auto bytes = content.bytes();
       writer.add(i, name, {bytes, bytes ? bytes->bytes() : nullptr}, content.size);
     }
-  });
+  };
+  if (size > worthSharing)
+    Zip::forEachPiece(parts.size(), add);
+  else
+    for (std::size_t i = 0; i < parts.size(); ++i) add(i);
   return writer.commit(beforeReplace);
 }
 

@@ -78,7 +78,8 @@ bool AssetImpl::close() {
   m_bClosing = true;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const Irrevocable irrevocable;
-  if (hasItsName() && packageAssetFolder()) m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name
+  if (!m_pDocument->isClosing() && hasItsName() && packageAssetFolder())
+    m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name
   if (m_bInitialized && !m_bMarkedForDelete && !m_bUndone && !m_bLeaked) {
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetClosing(&event);
@@ -165,7 +166,7 @@ void AssetImpl::discardSegmentsFrom(unsigned index) {
 
 // All are told, then all let their entities go, then all close: references run between them.
 bool AssetImpl::closeSegments() {
-  fireClosing(segmentsToClose());
+  if (SegmentEventSource::get().hasSubscriptions()) fireClosing(segmentsToClose());
   LockedStrongRefBase::releaseLeftEntities(m_pAsset);
   const std::vector<Segment*> segments = segmentsToClose();
   SegmentImpl::releaseEntities(segments);

@@ -37,7 +37,10 @@ std::wstring AssetNames::firstFree(const std::wstring& name) const {
   const unsigned next = number + 1;
   auto& [from, to] = m_taken[foldedCase(start)];
   if (next < from || next > to) from = to = next;
-  while (contains(start + std::to_wstring(to))) ++to;
-  return start + std::to_wstring(to);
+  for (;; ++to) {
+    const std::string digits = std::to_string(to);
+    std::wstring numbered = start + std::wstring(digits.begin(), digits.end());
+    if (!contains(numbered)) return numbered;
+  }
 }
 }

@@ -70,6 +70,10 @@ bool DocumentImpl::activeAsset(Asset* asset) {
   AutoSaveGate::pass(m_pDocument);
   if (asset == m_pActiveAsset) return true;
   QV_CHECK(!asset || isIn(m_assets, asset) || isIn(m_hiddenAssets, asset));
+  if (m_bDocumentClosing) {  // its package goes too, so the folders need no new names
+    m_pActiveAsset = asset;
+    return true;
+  }
   Asset* const before = m_pActiveAsset;
   ZipFolder* const folderBefore = before ? before->impl()->packageAssetFolder() : nullptr;
   ZipFolder* const folder = asset ? asset->impl()->packageAssetFolder() : nullptr;
@@ -92,7 +96,7 @@ void DocumentImpl::removeAsset(Asset* asset) {
   if (needsOther) activeAsset(nullptr);
   const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
-  if (wasListed && !asset->impl()->isLeaving()) m_assetNames.remove(asset->name());
+  if (wasListed && !m_bDocumentClosing && !asset->impl()->isLeaving()) m_assetNames.remove(asset->name());
   m_hasDirtyAsset.reset();
 }
 

@@ -130,7 +130,9 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
 Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
                                  Status& status, const std::shared_ptr<DocumentNode>& node) {
   Status opening;  // the caller hears only of what fails the open
-  if (Status reason; !ZipPackage::IsZipPackage(path, &reason)) {
+  Status failure;  // unless the file is no package, the steps below meet it again
+  std::unique_ptr<ZipPackage> package = ZipPackage::open(absolutePathOf(path), failure);
+  if (Status reason; !package && !ZipPackage::IsZipPackage(path, &reason)) {
     const bool isTrueCopy = originalPath != path && haveSameBytes(path, originalPath);  // the user knows the original
     report(noPackage, isTrueCopy ? originalPath : path, opening);
     opening += reason;
@@ -146,6 +148,7 @@ Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& o
   const TopLevelDocumentBeingOpened topLevel(document);
   const ContextRGNodeForDocumentOpen contextNode(node);
   DocumentMgr::get()->impl()->addOpeningDocument(document);
+  impl->m_pZipPackage = std::move(package);
   impl->m_flags.noUI = noUI;
   impl->m_flags.noGraphics = noGraphics;
   if (node) impl->takeOver(*node);
@@ -208,7 +211,8 @@ void DocumentImpl::startOpening(const std::wstring& originalPath, const std::wst
 
 void DocumentImpl::readPackage(Status& status) {
   const std::wstring name = Strings::sanitizeName(displayName());
-  m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
+  if (!m_pZipPackage || !m_pZipPackage->readsFileAt(m_absolutePath))  // a receiver of the event may have replaced it
+    m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
   if (!m_pZipPackage) return report(locked, name, status);
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
   DocumentStreamerFactory::get().streamer(m_pDocument)->load(status);

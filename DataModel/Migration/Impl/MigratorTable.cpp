@@ -20,7 +20,6 @@ void MigratorTable::declare(std::size_t index, const std::string& name, const st
   slot.name = name;
   slot.module = module;
   slot.number = number;
-  m_slotsByName[slot.name] = &slot;
   if (isDue) fill(slot, /*isDue*/ true);
 }
 
@@ -30,10 +29,17 @@ void MigratorTable::fill(Slot& slot, bool isDue) {
   slot.migrator = migrator;
 }
 
+// The last one of the name. Most tables are never asked, so no index is made for it.
+std::size_t MigratorTable::find(const std::string& name) const {
+  std::size_t index = m_slots.size();
+  while (index != 0 && m_slots[index - 1].name != name) --index;
+  return index;
+}
+
 Migrator* MigratorTable::migrator(const std::string& name, bool runsWhenAsked) {
-  const auto found = m_slotsByName.find(name);
-  if (found == m_slotsByName.end()) return nullptr;
-  Slot& slot = *found->second;
+  const std::size_t found = find(name);
+  if (found == 0) return nullptr;
+  Slot& slot = m_slots[found - 1];
   if (Migrator* const migrator = slot.migrator) return migrator;
   const std::lock_guard lock(m_creating);
   if (!slot.migrator) fill(slot, runsWhenAsked);

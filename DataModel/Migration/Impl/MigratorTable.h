@@ -7,8 +7,6 @@
 #include <initializer_list>
 #include <mutex>
 #include <string>
-#include <string_view>
-#include <unordered_map>
 #include <vector>
 
 namespace Qv {
@@ -39,7 +37,7 @@ public:
 
   // On any loading thread. One that is missing is made now, and is due if `runsWhenAsked`. Null: it is not registered.
   Migrator* migrator(const std::string& name, bool runsWhenAsked);
-  bool isDeclared(const std::string& name) const { return m_slotsByName.count(name) != 0; }
+  bool isDeclared(const std::string& name) const { return find(name) != 0; }
 
   bool hasDueMigrator() const;  // one that is required to run and has not run
   // Runs those that are due, each once, until one throws. Then the error is in the status.
@@ -62,12 +60,12 @@ private:
   };
   MigratorTable(std::size_t slots, Create create);
   void declare(std::size_t index, const std::string& name, const std::string& module, unsigned number, bool isDue);
+  std::size_t find(const std::string& name) const;  // one above its index; 0: it is not declared
   void fill(Slot& slot, bool isDue);
   static bool isDue(const Slot& slot);
 
   const Create m_create;
   std::vector<Slot> m_slots;
-  std::unordered_map<std::string_view, Slot*> m_slotsByName;
   std::mutex m_creating;
   std::vector<std::string> m_executedMigrators;
 };

@@ -4,11 +4,20 @@
 #include <new>
 
 namespace Qv {
+namespace {
+// For the holder of the segment's lock, whom an atomic step would cost more than all the rest.
+unsigned int subtractOne(std::atomic<unsigned int>& count) {
+  const unsigned int left = count.load(std::memory_order_relaxed) - 1;
+  count.store(left, std::memory_order_relaxed);
+  return left;
+}
+}
+
 EntityTable::~EntityTable() {
   for (std::size_t directory = 0; directory < directories; ++directory) {
     Slot* const slots = m_directories[directory].load(std::memory_order_relaxed);
-    for (std::size_t slot = 0; slots && slot < (1ull << directory); ++slot)
-      delete slots[slot].load(std::memory_order_relaxed);
+    if (!slots) continue;
+    for (std::size_t slot = 0; slot < (1ull << directory); ++slot) delete slots[slot].load(std::memory_order_relaxed);
     std::free(static_cast<void*>(slots));
   }
 }
@@ -50,20 +59,23 @@ bool EntityTable::enter(Entity* entity) {
 
 bool EntityTable::remove(Entity* entity) {
   const uint64 id = entity->id();
-  if (find(id) != entity) return false;
   if (id >= firstFarId) {
+    if (findFar(id) != entity) return false;
     const tbb::spin_rw_mutex::scoped_lock lock(m_farMutex, true);
     m_farEntities.erase(id);
   } else {
     Slot& slot = slotToChange(id / pageSize);
     Page* const page = slot.load(std::memory_order_relaxed);
+    if (!page || page->entities[id % pageSize].load(std::memory_order_relaxed) != entity) return false;
     page->entities[id % pageSize].store(nullptr, std::memory_order_release);
-    if (page->used.fetch_sub(1, std::memory_order_relaxed) == 1 && !m_bShared) {
+    if (m_bShared) {
+      page->used.fetch_sub(1, std::memory_order_relaxed);
+    } else if (subtractOne(page->used) == 0) {
       slot.store(nullptr, std::memory_order_release);
       m_sparePages.emplace_back(page);
     }
   }
-  if (!m_bShared) m_size.fetch_sub(1, std::memory_order_relaxed);
+  if (!m_bShared) subtractOne(m_size);
   return true;
 }
 

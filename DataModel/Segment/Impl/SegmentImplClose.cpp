@@ -90,10 +90,12 @@ void SegmentImpl::releaseEntities() {
 void SegmentImpl::releaseEntities(const std::vector<Segment*>& segments) {
   for (const Segment* const segment : segments) segment->impl()->releaseEntities();
   std::vector<Entity*> left;
-  for (const Segment* const segment : segments)
+  for (const Segment* const segment : segments) {
+    if (segment->impl()->entities() == 0) continue;
     segment->impl()->m_entities.forEach([&](Entity* entity) {
       if (!entity->isDestroying()) left.push_back(entity);
     });
+  }
   if (!left.empty() && breakOwnerCircles(left)) QV_ALERT("Entities that owned each other in a circle were let go");
 }
 
@@ -131,6 +133,7 @@ bool SegmentImpl::discard() {
 
 SegmentImpl::~SegmentImpl() {
   releaseEntities();
+  if (entities() == 0) return;
   std::vector<Entity*> leaked;
   m_entities.forEach([&](Entity* entity) { leaked.push_back(entity); });
   for (Entity* const entity : leaked) entity->nullSegment();

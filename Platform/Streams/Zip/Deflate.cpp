@@ -9,12 +9,21 @@
 #include <new>
 
 namespace Qv::Zip {
+namespace {
+// Making codes for the bytes of a small piece takes longer than all the rest, and their table takes the room they save.
+constexpr std::size_t packedWithFixedCodes = 1024;
+}
+
 // Only this one-shot call: the streaming calls of the ISA-L versions in use have faults.
 std::size_t packPiece(const std::uint8_t* from, std::size_t count, bool last, std::uint8_t* to) {
   thread_local const Bytes work = std::make_unique_for_overwrite<std::uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
   isal_zstream stream;
   isal_deflate_stateless_init(&stream);
-  stream.level = 1;
+  if (count <= packedWithFixedCodes) {
+    isal_deflate_set_hufftables(&stream, nullptr, IGZIP_HUFFTABLE_STATIC);  // level 0 uses these
+  } else {
+    stream.level = 1;
+  }
   stream.level_buf = work.get();
   stream.level_buf_size = ISAL_DEF_LVL1_DEFAULT;
   stream.end_of_stream = last;

@@ -51,11 +51,9 @@ T get(const std::uint8_t* from) {
 }
 template <class... T>
 void put(std::vector<std::uint8_t>& to, T... values) {
-  const auto append = [&to](const auto& value) {
-    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&value);
-    to.insert(to.end(), bytes, bytes + sizeof value);
-  };
-  (append(values), ...);
+  std::size_t at = to.size();
+  to.resize(at + (sizeof values + ...));
+  ((std::memcpy(&to[at], &values, sizeof values), at += sizeof values), ...);
 }
 
 // Whether the entry of a part with so many pieces lists them: its field holds only so many.

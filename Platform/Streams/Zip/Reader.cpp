@@ -61,9 +61,11 @@ Entry readEntry(const std::uint8_t*& next, const std::uint8_t* end) {
 
 Reader::Reader(const std::string& path) : m_file(File::openToRead(path)) {
   noteTime();
-  const Directory directory = findDirectory();
+  std::vector<std::uint8_t> tail(std::min<std::uint64_t>(m_fileSize, endSize + max16 + locator64Size));
+  m_file.readAt(tail.data(), tail.size(), m_fileSize - tail.size());
+  const Directory directory = findDirectory(tail);
   m_directoryStart = directory.start;
-  readDirectory(directory);
+  readDirectory(directory, tail);
   checkEntries(m_entries);
 }
 
@@ -95,11 +97,9 @@ bool Reader::isAt(const std::string& path) const {
 // ---- the directory ----
 
 // The last end mark whose comment fits. Some tools leave junk behind it.
-Reader::Directory Reader::findDirectory() const {
-  if (m_fileSize < endSize) throw Error("It is no package");
-  const std::size_t tailSize = std::min<std::uint64_t>(m_fileSize, endSize + max16 + locator64Size);
-  std::vector<std::uint8_t> tail(tailSize);
-  m_file.readAt(tail.data(), tailSize, m_fileSize - tailSize);
+Reader::Directory Reader::findDirectory(const std::vector<std::uint8_t>& tail) const {
+  const std::size_t tailSize = tail.size();
+  if (tailSize < endSize) throw Error("It is no package");
   std::size_t at = tailSize - endSize;
   while (get<std::uint32_t>(&tail[at]) != endMark || at + endSize + get<std::uint16_t>(&tail[at + 20]) > tailSize) {
     if (at-- == 0) throw Error("It is no package");
@@ -124,11 +124,14 @@ Reader::Directory Reader::findDirectory() const {
   return directory;
 }
 
-void Reader::readDirectory(const Directory& directory) {
-  std::vector<std::uint8_t> bytes(directory.size);
+void Reader::readDirectory(const Directory& directory, const std::vector<std::uint8_t>& tail) {
+  const std::uint64_t tailStart = m_fileSize - tail.size();
+  const bool isInTail = directory.start >= tailStart;
+  std::vector<std::uint8_t> bytes(isInTail ? 0 : directory.size);
   m_file.readAt(bytes.data(), bytes.size(), directory.start);
   m_entries.reserve(directory.count);
-  const std::uint8_t *next = bytes.data(), *end = next + bytes.size();
+  const std::uint8_t* next = isInTail ? tail.data() + (directory.start - tailStart) : bytes.data();
+  const std::uint8_t* const end = next + directory.size;
   for (std::uint64_t i = 0; i < directory.count; ++i) {
     m_entries.push_back(readEntry(next, end));
     checkSizes(m_entries.back());
@@ -151,24 +154,45 @@ std::uint64_t Reader::bytesStart(const Entry& entry) const {
   if (m_bSpool) return entry.offset;
   std::uint8_t head[partHeadSize];
   m_file.readAt(head, partHeadSize, entry.offset);
+  return bytesStart(entry, head);
+}
+
+std::uint64_t Reader::bytesStart(const Entry& entry, const std::uint8_t* head) const {
   const std::uint64_t at = entry.offset + partHeadSize + get<std::uint16_t>(head + 26) + get<std::uint16_t>(head + 28);
   const bool fits = get<std::uint32_t>(head) == partMark && get<std::uint16_t>(head + 8) == entry.method;
   if (!fits || at + entry.packed > m_directoryStart) throw Error("A part is damaged");
   return at;
 }
 
+// Reads the head and the bytes in one step. False: the part is large, or its head isn't as we write it.
+bool Reader::readSmall(const Entry& entry, std::uint8_t* to) const {
+  std::uint8_t bytes[1 << 13];
+  const std::uint64_t headSize = partHeadSize + entry.name.size(), size = headSize + entry.packed;
+  if (m_bSpool || size > sizeof bytes || size > m_directoryStart - entry.offset) return false;
+  m_file.readAt(bytes, size, entry.offset);
+  if (bytesStart(entry, bytes) != entry.offset + headSize) return false;
+  if (entry.method == storedMethod)
+    std::memcpy(to, bytes + headSize, entry.size);
+  else if (!unpack(bytes + headSize, entry.packed, to, entry.size))
+    throw Error("A part is damaged");
+  return true;
+}
+
 void Reader::read(const Entry& entry, std::uint8_t* to) const {
   if (entry.flags & encryptedFlag) throw Error("A part is encrypted");
-  const std::uint64_t at = bytesStart(entry);
-  if (entry.method == storedMethod) {
-    m_file.readAt(to, entry.size, at);
-  } else {
-    if (readPieces(entry, at, to)) return;
-    const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(entry.packed);
-    m_file.readAt(packed.get(), entry.packed, at);
-    if (!unpack(packed.get(), entry.packed, to, entry.size)) throw Error("A part is damaged");
+  if (!readSmall(entry, to)) {
+    const std::uint64_t at = bytesStart(entry);
+    if (entry.method == deflatedMethod && readPieces(entry, at, to)) return;
+    readWhole(entry, at, to);
   }
   if (checksum(to, entry.size) != entry.checksum) throw Error("A part is damaged");
+}
+
+void Reader::readWhole(const Entry& entry, std::uint64_t at, std::uint8_t* to) const {
+  if (entry.method == storedMethod) return m_file.readAt(to, entry.size, at);
+  const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(entry.packed);
+  m_file.readAt(packed.get(), entry.packed, at);
+  if (!unpack(packed.get(), entry.packed, to, entry.size)) throw Error("A part is damaged");
 }
 
 // False when there are no pieces, or they don't fit since another tool has rewritten the part: it is read as a whole.

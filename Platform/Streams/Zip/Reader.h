@@ -30,9 +30,12 @@ private:
     std::uint64_t start = 0, size = 0, count = 0;
   };
   void noteTime();
-  Directory findDirectory() const;
-  void readDirectory(const Directory&);
+  Directory findDirectory(const std::vector<std::uint8_t>& tail) const;
+  void readDirectory(const Directory&, const std::vector<std::uint8_t>& tail);
   void checkSizes(const Entry&) const;
+  std::uint64_t bytesStart(const Entry&, const std::uint8_t* head) const;
+  bool readSmall(const Entry&, std::uint8_t* to) const;
+  void readWhole(const Entry&, std::uint64_t at, std::uint8_t* to) const;
   bool readPiece(const Entry&, std::size_t index, std::uint64_t at, std::uint8_t* to) const;
   bool readPieces(const Entry&, std::uint64_t at, std::uint8_t* to) const;
 

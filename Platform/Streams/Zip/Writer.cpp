@@ -5,6 +5,8 @@
 
 namespace Qv::Zip {
 namespace {
+constexpr std::size_t worthCalling = 1 << 16;
+
 std::uint32_t narrow(std::uint64_t value) { return static_cast<std::uint32_t>(std::min<std::uint64_t>(value, max32)); }
 
 std::vector<std::uint8_t> extraFields(const Entry& entry) {
@@ -19,9 +21,14 @@ std::vector<std::uint8_t> extraFields(const Entry& entry) {
   return extra;
 }
 
+bool hasWideHead(const Entry& entry) { return entry.size >= max32 || entry.packed >= max32; }
+
+std::size_t headSize(const Entry& entry) { return partHeadSize + entry.name.size() + (hasWideHead(entry) ? 20 : 0); }
+
 std::vector<std::uint8_t> partHead(const Entry& entry) {
-  const bool wide = entry.size >= max32 || entry.packed >= max32;
+  const bool wide = hasWideHead(entry);
   std::vector<std::uint8_t> head;
+  head.reserve(headSize(entry));
   put(head, partMark, std::uint16_t(wide ? 45 : 20), entry.flags, entry.method, entry.time, entry.checksum,
       wide ? max32 : narrow(entry.packed), wide ? max32 : narrow(entry.size),
       static_cast<std::uint16_t>(entry.name.size()), std::uint16_t(wide ? 20 : 0));
@@ -64,17 +71,37 @@ void Writer::copy(std::size_t slot, std::string name, const Reader& from, const 
   m_sources[slot].fileOffset = from.bytesStart(old);
 }
 
-void Writer::writePart(std::size_t slot) {
+// Small pieces wait in the memory until they are worth a call.
+void Writer::append(const void* bytes, std::size_t count) {
+  if (m_waiting.size() + count > worthCalling) writeWaiting();
+  const auto* const from = static_cast<const std::uint8_t*>(bytes);
+  if (count <= worthCalling) {
+    m_waiting.insert(m_waiting.end(), from, from + count);
+    return;
+  }
+  m_target.file().writeAt(from, count, m_written);
+  m_written += count;
+}
+
+void Writer::writeWaiting() {
+  m_target.file().writeAt(m_waiting.data(), m_waiting.size(), m_written);
+  m_written += m_waiting.size();
+  m_waiting.clear();
+}
+
+void Writer::appendPart(std::size_t slot) {
   const Entry& entry = m_entries[slot];
   const Source source = std::move(m_sources[slot]);
-  const File& to = m_target.file();
   const std::vector<std::uint8_t> head = partHead(entry);
-  to.writeAt(head.data(), head.size(), entry.offset);
-  std::uint64_t at = entry.offset + head.size();
-  if (source.file) copyBytes(*source.file, source.fileOffset, to, at, entry.packed);
-  if (source.plain) to.writeAt(source.plain.get(), entry.size, at);
-  for (std::size_t i = 0; i < source.packed.pieces.size(); at += source.packed.pieces[i++].packed)
-    to.writeAt(source.packed.bytes[i].get(), source.packed.pieces[i].packed, at);
+  append(head.data(), head.size());
+  if (source.file) {
+    writeWaiting();
+    copyBytes(*source.file, source.fileOffset, m_target.file(), m_written, entry.packed);
+    m_written += entry.packed;
+  }
+  if (source.plain) append(source.plain.get(), entry.size);
+  for (std::size_t i = 0; i < source.packed.pieces.size(); ++i)
+    append(source.packed.bytes[i].get(), source.packed.pieces[i].packed);
 }
 
 // ---- the directory ----
@@ -106,13 +133,15 @@ std::vector<std::uint8_t> Writer::directory() const {
 std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& beforeReplace) {
   for (Entry& entry : m_entries) {
     entry.offset = m_end;
-    m_end += partHead(entry).size() + entry.packed;
+    m_end += headSize(entry) + entry.packed;
   }
   checkEntries(m_entries);  // what would be refused when it is opened must not replace a good file
+  m_waiting.reserve(std::min<std::uint64_t>(2 * m_end, worthCalling));  // the directory follows the parts
   // In turn: the kernel lets one thread write to a file at a time, and the others would spin on its lock.
-  for (std::size_t slot = 0; slot < m_entries.size(); ++slot) writePart(slot);
+  for (std::size_t slot = 0; slot < m_entries.size(); ++slot) appendPart(slot);
   const std::vector<std::uint8_t> end = directory();
-  m_target.file().writeAt(end.data(), end.size(), m_end);
+  append(end.data(), end.size());
+  writeWaiting();
   m_target.flush();
   auto reader = std::make_shared<Reader>(std::move(m_target.file()), std::move(m_entries), m_end);
   m_target.replace(beforeReplace);

@@ -28,11 +28,15 @@ private:
     const File* file = nullptr;
     std::uint64_t fileOffset = 0;
   };
-  void writePart(std::size_t slot);
+  void append(const void* bytes, std::size_t count);
+  void writeWaiting();
+  void appendPart(std::size_t slot);
   std::vector<std::uint8_t> directory() const;
 
   AsideFile m_target;
-  std::uint64_t m_end = 0;
+  std::uint64_t m_written = 0;          // so much is in the file
+  std::vector<std::uint8_t> m_waiting;  // and this follows it
+  std::uint64_t m_end = 0;              // of the parts
   std::vector<Entry> m_entries;
   std::vector<Source> m_sources;
   std::uint32_t m_time = 0;
