@@ -226,6 +226,34 @@ TEST_F(UndoTest, AnOpenScopeDoesNotHideChangesFromANewTransaction) {
   EXPECT_EQ(node->number(), 0);
 }
 
+TEST_F(UndoTest, AReceiverThatEndsOrStartsTransactionsHidesNoChange) {
+  struct Caller : INonTxdEntityObserver {
+    std::function<void()> call;
+    void onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
+                                   DataChange*) override {
+      if (call) std::exchange(call, {})();
+    }
+  } caller;
+  node->subscribe(&caller);
+  const std::function<void()> calls[] = {
+      [&] { mgr->abort(); },
+      [&] { mgr->start(L""); },
+      [&] {
+        mgr->commit();
+        mgr->start(L"");
+      },
+  };
+  for (const auto& call : calls) {
+    mgr->start(L"");
+    mgr->start(L"");
+    caller.call = call;
+    node->number(1);
+    mgr->abort();
+    EXPECT_EQ(node->number(), 0);
+    while (mgr->hasActiveTransaction()) mgr->abort();
+  }
+}
+
 TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
   Listener listener;
   node->subscribe(&listener);
