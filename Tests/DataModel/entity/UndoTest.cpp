@@ -254,6 +254,30 @@ TEST_F(UndoTest, AReceiverThatEndsOrStartsTransactionsHidesNoChange) {
   }
 }
 
+TEST_F(UndoTest, AnEntityComesBackWhileItsMembersEnd) {
+  struct Undoer : EntityEventSite {
+    void preDelete(EntityEvent* event) override {
+      if (event->entity()->id() == childId) mgr->abort();
+    }
+    TransactionMgr* mgr = nullptr;
+    uint64 childId = 0;
+  } undoer;
+  undoer.mgr = mgr;
+  node->child(Node::make(segment));
+  undoer.childId = node->child()->id();
+  node = {};
+  const Alerts alerts;  // the child is in use again
+  segment->entityEventSource()->subscribe(&undoer);
+  mgr->start(L"");
+  segment->removeRoot("node");
+  segment->entityEventSource()->unsubscribe(&undoer);
+  node = segment->rootEntity("node");
+  ASSERT_TRUE(node);
+  EXPECT_EQ(node->name(), L"node");
+  EXPECT_EQ(node->child()->id(), undoer.childId);
+  EXPECT_EQ(segment->entities(), 2u);
+}
+
 TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
   Listener listener;
   node->subscribe(&listener);
