@@ -37,6 +37,7 @@ public:
 private:
   class Process;
   std::vector<Transaction*> newestFirst() const { return {m_transactions.rbegin(), m_transactions.rend()}; }
+  std::vector<Transaction*> partsAtRest() const;
   std::set<Document*> documentsOfParts() const;
   std::wstring nameAndCommand(const std::wstring& pattern) const;
 
