@@ -55,6 +55,8 @@ bool isOpen(const Transaction* part) {
   return open && part->mgr()->impl()->canEnd();
 }
 
+bool isInnermost(const Transaction* part) { return part->mgr()->currentTransaction() == part; }
+
 bool isInReplayOrHook(const Transaction* part) { return part->mgr()->impl()->isBusy(); }
 
 // Somebody has ended only the parts of other documents.
@@ -102,23 +104,35 @@ void GlobalTransactionImpl::removeDocument(Document* document) {
   transaction->globalTransaction(nullptr);
 }
 
+// Ends what is open inside the parts. The receivers of that, and hooks, may end parts themselves.
+bool GlobalTransactionImpl::endInside(void (TransactionMgr::*end)(bool)) const {
+  if (!QV_CHECK(std::all_of(m_transactions.begin(), m_transactions.end(), isOpen))) return false;
+  for (std::size_t i = 0; i < m_transactions.size(); ++i)
+    while (i < m_transactions.size() && !isInnermost(m_transactions[i]) && isOpen(m_transactions[i]))
+      (m_transactions[i]->mgr()->*end)(false);
+  return QV_CHECK(std::all_of(m_transactions.begin(), m_transactions.end(), isInnermost));
+}
+
 void GlobalTransactionImpl::commit(bool handOver) {
   Process process(*this);
   const DocumentLocker locker(L"From Global commit Txn", documentsOfParts());  // hooks and receivers may close one
+  if (!endInside(&TransactionMgr::commit)) return;
   const std::vector<Transaction*> parts = m_transactions;
-  if (!QV_CHECK(std::all_of(parts.begin(), parts.end(), isOpen))) return;
-  for (const Transaction* part : parts)
-    while (part->mgr()->currentTransaction() != part) part->mgr()->commit(false);
+  const auto isLeft = [&](const Transaction* part) {
+    return std::ranges::count(m_transactions, part) != 0 && isInnermost(part);
+  };
   // All are asked before the first is committed, so a hook that refuses one leaves all of them open.
   try {
     for (Transaction* part : parts)
-      if (TransactionMgrImpl& mgr = *part->mgr()->impl(); !handOver || !mgr.canHandOver(part)) mgr.prepareCommit(part);
+      if (isLeft(part) && !(handOver && part->mgr()->impl()->canHandOver(part)))
+        part->mgr()->impl()->prepareCommit(part);
   } catch (...) {
     for (Transaction* part : parts)
-      if (part->isCommitted()) part->impl()->reopen();
+      if (isLeft(part) && part->isCommitted()) part->impl()->reopen();
     throw;
   }
   for (Transaction* part : parts) {
+    if (!isLeft(part)) continue;
     if (part->isCommitted())
       part->mgr()->impl()->finishCommit(part);
     else
@@ -131,10 +145,8 @@ void GlobalTransactionImpl::abort(bool handOver) {
   AutoSaveGate::pass(nullptr);
   Process process(*this);
   const DocumentLocker locker(L"From Global abort Txn", documentsOfParts());
+  if (!endInside(&TransactionMgr::abort)) return;
   std::vector<Transaction*> parts = newestFirst();
-  if (!QV_CHECK(std::all_of(parts.begin(), parts.end(), isOpen))) return;
-  for (const Transaction* part : parts)
-    while (part->mgr()->currentTransaction() != part) part->mgr()->abort(false);
   if (handOver)
     std::erase_if(parts, [](Transaction* part) {
       const bool canHandOver = part->mgr()->impl()->canHandOver(part);

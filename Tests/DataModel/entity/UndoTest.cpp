@@ -187,6 +187,28 @@ TEST_F(UndoTest, ADocumentThatClosesLeavesTheOthersTheirGlobalTransaction) {
   global->clearDoneChanges();
 }
 
+TEST_F(UndoTest, AReceiverMayEndAnotherPartOfAGlobalTransaction) {
+  struct Aborter : EntityEventSite {
+    void preChange(EntityChangeEvent*) override {
+      if (mgr->hasActiveTransaction()) mgr->abort();
+    }
+    TransactionMgr* mgr = nullptr;
+  } aborter;
+  Document* const other = createDocument();
+  aborter.mgr = other->transactionMgr();
+  const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  for (Document* const document : {asset->document(), other}) global->addDocument(document);
+  global->start(L"", L"");
+  node->number(1);
+  mgr->start(L"");
+  node->number(2);
+  segment->entityEventSource()->subscribe(&aborter);
+  global->abort(false);
+  segment->entityEventSource()->unsubscribe(&aborter);
+  EXPECT_EQ(node->number(), 0);
+  EXPECT_FALSE(mgr->hasActiveTransaction());
+}
+
 TEST_F(UndoTest, AConstructorThatThrowsLeavesNothingToUndo) {
   struct Refused : Node {
     explicit Refused(Segment* segment) : Node(segment, L"") { throw std::invalid_argument("No such node"); }
