@@ -58,7 +58,7 @@ bool TransactionMgrImpl::isTransacting() const {
 void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
                                const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!m_bInHooks)) return;
+  if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!isBusy())) return;
   Transaction* parent = m_pCurrentTransaction;
   askTransactors(&ITransactor::preStart);
   tellStart(parent);
@@ -161,7 +161,7 @@ void TransactionMgrImpl::abortAndRestart() {
 }
 
 bool TransactionMgrImpl::canEnd() const {
-  return QV_CHECK(m_bTransacting) && QV_CHECK(m_pCurrentTransaction != m_pSessionTransaction) && QV_CHECK(!m_bInHooks);
+  return QV_CHECK(m_bTransacting) && QV_CHECK(m_pCurrentTransaction != m_pSessionTransaction) && QV_CHECK(!isBusy());
 }
 
 // Bulletins of its own must stay undoable, and they need a transaction for that.

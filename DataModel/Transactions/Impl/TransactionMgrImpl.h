@@ -59,7 +59,7 @@ public:
 
   void removeDocumentFromGlobalTransaction();  // the document closes
 
-  bool canEnd() const;  // a transaction is open and no hook runs
+  bool canEnd() const;  // a transaction is open, and no hook or replay runs
 
   // The phases of each replay. A global transaction takes all its documents through one before the next.
   using Phase = void (TransactionMgrImpl::*)(Transaction*);
