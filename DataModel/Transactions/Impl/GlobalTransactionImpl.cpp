@@ -196,13 +196,15 @@ std::vector<Transaction*> GlobalTransactionImpl::partsAtRest() const {
 void GlobalTransactionImpl::clearDoneChanges() {
   Process process(*this);
   const DocumentLocker locker(L"From Global clearDoneChanges Txn", documentsOfParts());
-  for (const Transaction* part : partsAtRest()) part->impl()->clearDoneChanges();
+  for (const Transaction* part : partsAtRest())  // one may go with what another lets go
+    if (std::ranges::count(m_transactions, part) != 0) part->impl()->clearDoneChanges();
 }
 
 void GlobalTransactionImpl::clearUndoneChanges() {
   Process process(*this);
   const DocumentLocker locker(L"From Global clearUndoneChanges Txn", documentsOfParts());
-  for (const Transaction* part : partsAtRest()) part->impl()->clearUndoneChanges();
+  for (const Transaction* part : partsAtRest())  // one may go with what another lets go
+    if (std::ranges::count(m_transactions, part) != 0) part->impl()->clearUndoneChanges();
 }
 
 void GlobalTransactionImpl::destroyTxns() {
