@@ -123,7 +123,7 @@ private:
   const Document* m_pDocument;
   const std::shared_ptr<const DMDocumentTransactor::Migrations> m_pMigrations;
   mutable std::size_t m_nMigrations;  // how many of them the states hold
-  mutable State m_start, m_end;       // the end is null while the transaction is open
+  mutable State m_start, m_end;       // the end means nothing while the transaction is open
   const unsigned m_fileVersion;
   const std::size_t m_saves;
 };
@@ -224,7 +224,7 @@ void DMDocumentPacket::catchUp() const {
 
 bool DMDocumentPacket::isChanged() const {
   catchUp();
-  const DocumentState now = m_end ? *m_end : DocumentState(m_pDocument);
+  const DocumentState now = transaction()->isCommitted() ? end() : DocumentState(m_pDocument);
   return m_start->activeAsset != now.activeAsset || m_start->assets != now.assets ||
          !std::ranges::is_permutation(m_start->hiddenAssets, now.hiddenAssets) ||
          !areEqual(m_start->componentReferenceData, now.componentReferenceData) ||

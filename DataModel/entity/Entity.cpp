@@ -66,11 +66,11 @@ Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
 }
 
 Entity::~Entity() {
-  QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()));
-  if (m_pBulletin && m_pSegment && !m_bDestroying) m_pBulletin->action(Bulletin::eZombie);  // a constructor has thrown
   dropObservers();
   delete m_pRare;
-  if (m_pSegment) m_pSegment->impl()->_remove(this);
+  if (m_bDestroying || !QV_CHECK(m_pSegment && (m_pSegment->document() || m_pSegment->isStandalone()))) return;
+  if (m_pBulletin) m_pBulletin->action(Bulletin::eZombie);  // a constructor has thrown
+  m_pSegment->impl()->_remove(this);
 }
 
 // Both records are empty by now: the pre-deletion step has ended the subscriptions.
@@ -127,10 +127,13 @@ MemberSet* Entity::outerMemberSet() const {
   return metaType()->memberSet(m_bMigrating ? version() : NOT_MIGRATING_VERSION);
 }
 
+// What the entity owns ends with it, and a receiver of that may call an undo, which makes the entity again: from now on
+// its id is free.
 void Entity::setDestroying() {
   beforeChange();
   QV_CHECK(!m_bDestroying);
   m_bDestroying = true;
+  m_pSegment->impl()->_remove(this);
 }
 
 void Entity::setScheduledForDeletion() {

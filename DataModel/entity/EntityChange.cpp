@@ -55,7 +55,10 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
     if (entity->m_pOuterChange == this) entity->m_pOuterChange = nullptr;
     throw;
   }
-  // A listener may have delivered delayed events, and a backup may have begun there.
+  // A listener may have ended the transaction that recorded the state, or started one that has to record it again.
+  if (transaction && DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin())
+    entity->transactChange(type);
+  // It may also have delivered delayed events, and a backup may have begun there.
   if (AutoSaveGate::isAnythingLent() && m_bActive) entity->beforeChange();
 }
 

@@ -17,11 +17,9 @@ bool readId(const std::wstring& text, int64& id) {
   return boost::conversion::try_lexical_convert(text, id) && id != byRootName;
 }
 
-// While an entity's destructor releases what it owns, those tell their observers; it has lost its members by then.
 StrongRef<Entity> find(const Segment& segment, int64 entityId, const std::string& rootId) {
   if (entityId == byRootName) return rootId.empty() ? StrongRef<Entity>() : segment.rootEntity(rootId);
-  Entity* const entity = segment.impl()->_entity(static_cast<uint64>(entityId));
-  return entity && !entity->isDestroying() ? entity : nullptr;
+  return segment.impl()->_entity(static_cast<uint64>(entityId));
 }
 }
 

@@ -208,9 +208,7 @@ void SegmentImpl::withEntity(uint64 id, const std::function<void(Entity*)>& use)
 void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   entities.reserve(entities.size() + m_entities.size());
-  m_entities.forEach([&](Entity* entity) {
-    if (!entity->isDestroying()) entities.emplace_back(entity);  // observers of what it owned may ask
-  });
+  m_entities.forEach([&](Entity* entity) { entities.emplace_back(entity); });
 }
 
 void SegmentImpl::noteComplete(const Entity* entity) {

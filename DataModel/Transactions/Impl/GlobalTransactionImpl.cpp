@@ -55,6 +55,13 @@ bool isOpen(const Transaction* part) {
   return open && part->mgr()->impl()->canEnd();
 }
 
+bool isInnermost(const Transaction* part) { return part->mgr()->currentTransaction() == part; }
+
+bool isInReplayOrHook(const Transaction* part) { return part->mgr()->impl()->isBusy(); }
+
+// Somebody has ended only the parts of other documents.
+bool isStillOpen(const Transaction* part) { return !part->isCommitted() && part->parent()->impl()->isDoneChild(part); }
+
 constexpr const wchar_t* lineEnd = L"\r\n";
 }
 
@@ -63,13 +70,18 @@ bool GlobalTransactionImpl::hasDocument(Document* document) const {
 }
 
 void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
-  for (const Document* document : m_documents) {
-    TransactionMgr* mgr =
-        DocumentMgr::get()->isValid(document, /*acceptOpening*/ true) ? document->transactionMgr() : nullptr;
-    if (!QV_CHECK(mgr)) continue;
-    const Transaction* before = mgr->currentTransaction();
-    mgr->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName);
-    if (mgr->currentTransaction() != before) addDocumentTransaction(mgr->currentTransaction());
+  try {
+    for (const Document* document : m_documents) {
+      TransactionMgr* mgr =
+          DocumentMgr::get()->isValid(document, /*acceptOpening*/ true) ? document->transactionMgr() : nullptr;
+      if (!QV_CHECK(mgr)) continue;
+      const Transaction* before = mgr->currentTransaction();
+      mgr->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName);
+      if (mgr->currentTransaction() != before) addDocumentTransaction(mgr->currentTransaction());
+    }
+  } catch (...) {  // a hook of one document has refused it
+    abort(/*handOver*/ false);
+    throw;
   }
 }
 
@@ -92,13 +104,39 @@ void GlobalTransactionImpl::removeDocument(Document* document) {
   transaction->globalTransaction(nullptr);
 }
 
+// Ends what is open inside the parts. The receivers of that, and hooks, may end parts themselves.
+bool GlobalTransactionImpl::endInside(void (TransactionMgr::*end)(bool)) const {
+  if (!QV_CHECK(std::all_of(m_transactions.begin(), m_transactions.end(), isOpen))) return false;
+  for (std::size_t i = 0; i < m_transactions.size(); ++i)
+    while (i < m_transactions.size() && !isInnermost(m_transactions[i]) && isOpen(m_transactions[i]))
+      (m_transactions[i]->mgr()->*end)(false);
+  return QV_CHECK(std::all_of(m_transactions.begin(), m_transactions.end(), isInnermost));
+}
+
 void GlobalTransactionImpl::commit(bool handOver) {
   Process process(*this);
+  const DocumentLocker locker(L"From Global commit Txn", documentsOfParts());  // hooks and receivers may close one
+  if (!endInside(&TransactionMgr::commit)) return;
   const std::vector<Transaction*> parts = m_transactions;
-  if (!QV_CHECK(std::all_of(parts.begin(), parts.end(), isOpen))) return;
+  const auto isLeft = [&](const Transaction* part) {
+    return std::ranges::count(m_transactions, part) != 0 && isInnermost(part);
+  };
+  // All are asked before the first is committed, so a hook that refuses one leaves all of them open.
+  try {
+    for (Transaction* part : parts)
+      if (isLeft(part) && !(handOver && part->mgr()->impl()->canHandOver(part)))
+        part->mgr()->impl()->prepareCommit(part);
+  } catch (...) {
+    for (Transaction* part : parts)
+      if (isLeft(part) && part->isCommitted()) part->impl()->reopen();
+    throw;
+  }
   for (Transaction* part : parts) {
-    while (part->mgr()->currentTransaction() != part) part->mgr()->commit(false);
-    part->mgr()->commit(handOver);
+    if (!isLeft(part)) continue;
+    if (part->isCommitted())
+      part->mgr()->impl()->finishCommit(part);
+    else
+      part->mgr()->commit(handOver);
   }
   m_bCommitted = true;
 }
@@ -106,11 +144,15 @@ void GlobalTransactionImpl::commit(bool handOver) {
 void GlobalTransactionImpl::abort(bool handOver) {
   AutoSaveGate::pass(nullptr);
   Process process(*this);
+  const DocumentLocker locker(L"From Global abort Txn", documentsOfParts());
+  if (!endInside(&TransactionMgr::abort)) return;
   std::vector<Transaction*> parts = newestFirst();
-  if (!QV_CHECK(std::all_of(parts.begin(), parts.end(), isOpen))) return;
-  for (const Transaction* part : parts)
-    while (part->mgr()->currentTransaction() != part) part->mgr()->abort(false);
-  if (handOver) std::erase_if(parts, [](Transaction* part) { return part->mgr()->impl()->handOverChildren(part); });
+  if (handOver)
+    std::erase_if(parts, [](Transaction* part) {
+      const bool canHandOver = part->mgr()->impl()->canHandOver(part);
+      if (canHandOver) part->mgr()->impl()->handOverChildren(part);
+      return canHandOver;
+    });
   const std::vector<TransactionMgrImpl::Aborted> aborted(parts.begin(), parts.end());
   Replay replay(parts);
   for (const auto phase : TransactionMgrImpl::abortPhases)
@@ -142,17 +184,27 @@ std::set<Document*> GlobalTransactionImpl::documentsOfParts() const {
 }
 
 // What a history lets go may have been the last that kept another document of this transaction open. It closes after.
+// Nothing leaves the history of a document that is in the middle of an undo, when a receiver ends a transaction of
+// another document. The part there lives on as a transaction of its own, and so does one that is still open.
+
+std::vector<Transaction*> GlobalTransactionImpl::partsAtRest() const {
+  std::vector<Transaction*> parts = m_transactions;
+  std::erase_if(parts, isInReplayOrHook);
+  return parts;
+}
 
 void GlobalTransactionImpl::clearDoneChanges() {
   Process process(*this);
   const DocumentLocker locker(L"From Global clearDoneChanges Txn", documentsOfParts());
-  for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearDoneChanges();
+  for (const Transaction* part : partsAtRest())  // one may go with what another lets go
+    if (std::ranges::count(m_transactions, part) != 0) part->impl()->clearDoneChanges();
 }
 
 void GlobalTransactionImpl::clearUndoneChanges() {
   Process process(*this);
   const DocumentLocker locker(L"From Global clearUndoneChanges Txn", documentsOfParts());
-  for (const Transaction* part : std::vector<Transaction*>(m_transactions)) part->impl()->clearUndoneChanges();
+  for (const Transaction* part : partsAtRest())  // one may go with what another lets go
+    if (std::ranges::count(m_transactions, part) != 0) part->impl()->clearUndoneChanges();
 }
 
 void GlobalTransactionImpl::destroyTxns() {
@@ -165,6 +217,11 @@ void GlobalTransactionImpl::destroyTxns() {
   while (!parts.empty()) {
     Transaction* part = parts.back();
     parts.pop_back();
+    if (isInReplayOrHook(part) || isStillOpen(part)) {
+      if (GlobalTransaction* global = part->globalTransaction()) global->impl()->removeTransaction(part);
+      part->globalTransaction(nullptr);
+      continue;
+    }
     lost.insert(part);
     for (const Change& change : part->parent()->impl()->takeOut(part)) {
       if (change.bulletin())

@@ -4,6 +4,7 @@
 #include <set>
 
 namespace Qv {
+class TransactionMgr;
 class TransactionMgrImpl;
 
 class GlobalTransactionImpl {
@@ -37,6 +38,8 @@ public:
 private:
   class Process;
   std::vector<Transaction*> newestFirst() const { return {m_transactions.rbegin(), m_transactions.rend()}; }
+  std::vector<Transaction*> partsAtRest() const;
+  bool endInside(void (TransactionMgr::*end)(bool)) const;  // false: a part is not open any more
   std::set<Document*> documentsOfParts() const;
   std::wstring nameAndCommand(const std::wstring& pattern) const;
 

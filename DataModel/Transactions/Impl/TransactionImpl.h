@@ -66,7 +66,10 @@ public:
   bool isChanged() const;
   bool isSick() const;
   void markAsCommitted();
-  void reopen() { m_bIsCommitted = false; }  // after a commit that failed
+  void reopen() {  // after a commit that failed; the entities may have let go of their bulletins
+    m_bIsCommitted = false;
+    m_bNeedsCompression = true;
+  }
   bool isCommitted() const { return m_bIsCommitted; }
   bool isPreview() const { return m_bPreview; }
   bool isPreviewOrPreviewDescendant() const;

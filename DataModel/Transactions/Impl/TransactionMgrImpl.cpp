@@ -26,6 +26,7 @@ void clearStepCachesOfChildren(const Transaction* transaction) {
 }
 
 TransactionMgrImpl::~TransactionMgrImpl() {
+  const Irrevocable irrevocable;
   m_bTransacting = false;
   m_bDestroying = true;
   trimUndo();
@@ -57,9 +58,9 @@ bool TransactionMgrImpl::isTransacting() const {
 void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
                                const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!m_bInHooks)) return;
+  if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!isBusy())) return;
   Transaction* parent = m_pCurrentTransaction;
-  tellTransactors(&ITransactor::preStart);
+  askTransactors(&ITransactor::preStart);
   tellStart(parent);
   m_pCurrentTransaction =
       Transaction::makeChildTransaction(parent, userName, cmdKey, type, clientEnvironementID, clientAssetName);
@@ -70,17 +71,26 @@ void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring&
 void TransactionMgrImpl::commit(bool handOver) {
   if (!canEnd()) return;
   Transaction* transaction = m_pCurrentTransaction;
-  transaction->impl()->markAsCommitted();
-  if (handOver && handOverChildren(transaction)) return;
+  if (handOver && canHandOver(transaction)) return handOverChildren(transaction);
+  prepareCommit(transaction);
+  finishCommit(transaction);
+}
 
+void TransactionMgrImpl::prepareCommit(Transaction* transaction) {
+  transaction->impl()->markAsCommitted();
   try {
     compressBulletins(transaction);
-    tellTransactors(&ITransactor::preCommit);
-    tellBulletins(transaction, &Bulletin::preCommit, /*reverse*/ false);
+    askTransactors(&ITransactor::preCommit);
+    FlagScope hooks(m_bInHooks);
+    transaction->impl()->forEachBulletin(/*reverse*/ false,
+                                         [&](Bulletin* bulletin) { bulletin->preCommit(transaction); });
   } catch (...) {
     transaction->impl()->reopen();
     throw;
   }
+}
+
+void TransactionMgrImpl::finishCommit(Transaction* transaction) {
   m_pCurrentTransaction = transaction->parent();
   trimRedo();
   tellOthers(transaction, &Bulletin::postCommit);
@@ -93,7 +103,7 @@ void TransactionMgrImpl::abort(bool handOver) {
   AutoSaveGate::pass(m_pDocument);
   if (!canEnd()) return;
   Transaction* transaction = m_pCurrentTransaction;
-  if (handOver && handOverChildren(transaction)) return;
+  if (handOver && canHandOver(transaction)) return handOverChildren(transaction);
   const Aborted aborted(transaction);  // ends after the replay
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   const Irrevocable irrevocable;
@@ -151,34 +161,33 @@ void TransactionMgrImpl::abortAndRestart() {
 }
 
 bool TransactionMgrImpl::canEnd() const {
-  return QV_CHECK(m_bTransacting) && QV_CHECK(m_pCurrentTransaction != m_pSessionTransaction) && QV_CHECK(!m_bInHooks);
+  return QV_CHECK(m_bTransacting) && QV_CHECK(m_pCurrentTransaction != m_pSessionTransaction) && QV_CHECK(!isBusy());
 }
 
-bool TransactionMgrImpl::handOverChildren(Transaction* transaction) {
-  // Bulletins of its own must stay undoable, and they need a transaction for that.
-  if (transaction->parent() != m_pSessionTransaction || transaction->impl()->hasBulletins()) return false;
+// Bulletins of its own must stay undoable, and they need a transaction for that.
+bool TransactionMgrImpl::canHandOver(const Transaction* transaction) const {
+  return transaction->parent() == m_pSessionTransaction && !transaction->impl()->hasBulletins();
+}
+
+void TransactionMgrImpl::handOverChildren(Transaction* transaction) {
   transaction->impl()->moveChildTransactionsTo(m_pSessionTransaction);
   m_pCurrentTransaction = m_pSessionTransaction;
   m_pSessionTransaction->impl()->clearUndoneChanges();
   transaction->destroy();
   check(nullptr);
-  return true;
 }
 
-// --- Hooks
+// --- Hooks. Only those before a start and before a commit can refuse it, by an exception. Of the others each is
+// called, whatever they throw: half a replay would leave states that belong to no moment of the history.
 
-// Half a replay would leave states that belong to no moment of the history, so no hook can stop one.
-template <class Hook>
-void TransactionMgrImpl::callHook(Hook hook) const {
-  if (m_bDoingUndoRedoOrAbort)
-    catchAndAlert(hook);
-  else
-    hook();
+void TransactionMgrImpl::askTransactors(void (ITransactor::*hook)()) {
+  FlagScope hooks(m_bInHooks);
+  for (std::size_t i = 0; i < m_itransactors.size(); ++i) (m_itransactors[i]->*hook)();
 }
 
 void TransactionMgrImpl::tellTransactors(void (ITransactor::*hook)()) {
   FlagScope hooks(m_bInHooks);
-  for (std::size_t i = 0; i < m_itransactors.size(); ++i) callHook([&] { (m_itransactors[i]->*hook)(); });
+  for (std::size_t i = 0; i < m_itransactors.size(); ++i) catchAndAlert([&] { (m_itransactors[i]->*hook)(); });
 }
 
 void TransactionMgrImpl::tellStart(Transaction* parent) {
@@ -188,13 +197,13 @@ void TransactionMgrImpl::tellStart(Transaction* parent) {
 
 void TransactionMgrImpl::tellOthers(Transaction* transaction, void (Bulletin::*hook)(Transaction*)) {
   FlagScope hooks(m_bInHooks);
-  transaction->impl()->tellOthers(hook, transaction);
+  catchAndAlert([&] { transaction->impl()->tellOthers(hook, transaction); });
 }
 
 void TransactionMgrImpl::tellBulletins(Transaction* transaction, void (Bulletin::*hook)(Transaction*), bool reverse) {
   FlagScope hooks(m_bInHooks);
-  transaction->impl()->forEachBulletin(reverse,
-                                       [&](Bulletin* bulletin) { callHook([&] { (bulletin->*hook)(transaction); }); });
+  transaction->impl()->forEachBulletin(
+      reverse, [&](Bulletin* bulletin) { catchAndAlert([&] { (bulletin->*hook)(transaction); }); });
 }
 
 void TransactionMgrImpl::preNotify(Transaction* transaction, bool undoing) {

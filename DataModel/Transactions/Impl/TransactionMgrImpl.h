@@ -59,7 +59,7 @@ public:
 
   void removeDocumentFromGlobalTransaction();  // the document closes
 
-  bool canEnd() const;  // a transaction is open and no hook runs
+  bool canEnd() const;  // a transaction is open, and no hook or replay runs
 
   // The phases of each replay. A global transaction takes all its documents through one before the next.
   using Phase = void (TransactionMgrImpl::*)(Transaction*);
@@ -75,7 +75,13 @@ public:
   // The child of the current transaction can be undone (redone) without touching what isn't newer (older).
   bool canReach(const Transaction* child, bool undoing) const;
   bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
-  bool handOverChildren(Transaction* transaction);          // false: it is nested or has bulletins of its own
+
+  // The two steps of a commit. A hook may refuse the first, and then the transaction is open as before. A transaction
+  // that is not nested and has no bulletins of its own can leave its children to the session instead.
+  void prepareCommit(Transaction* transaction);
+  void finishCommit(Transaction* transaction);
+  bool canHandOver(const Transaction* transaction) const;
+  void handOverChildren(Transaction* transaction);
 
   // One object is left with as few bulletins as possible. mergeBulletins returns those; the others become zombies.
   static void compressBulletins(Transaction* transaction);
@@ -91,8 +97,7 @@ private:
     const bool before;
   };
 
-  template <class Hook>
-  void callHook(Hook hook) const;
+  void askTransactors(void (ITransactor::*hook)());
   void tellTransactors(void (ITransactor::*hook)());
   void tellStart(Transaction* parent);
   void tellOthers(Transaction* transaction, void (Bulletin::*hook)(Transaction*));

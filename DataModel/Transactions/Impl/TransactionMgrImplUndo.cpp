@@ -22,7 +22,7 @@ bool TransactionMgrImpl::canRedo(Transaction* undoneTxnToRedo) const {
 
 void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!m_bInHooks)) return;
+  if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!isBusy())) return;
   if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
   if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") || !canUndo(doneTxnToUndo) || !QV_CHECK(doneTxnToUndo->undoable()))
     return;
@@ -40,7 +40,7 @@ void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
 
 void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!m_bInHooks)) return;
+  if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!isBusy())) return;
   if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
   if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") || !canRedo(undoneTxnToRedo)) return;
 

@@ -46,8 +46,7 @@ StrongRef<Entity> designEntityOf(const TextCommandParameters& parameters) {
   const Segment* const design = assetOf(parameters)->segment(SegmentType::eDesign);
   std::int64_t id = 0;
   if (design && boost::conversion::try_lexical_convert(parameters[0], id))
-    if (StrongRef<Entity> entity = design->entity(static_cast<uint64>(id)); entity && !entity->isDestroying())
-      return entity;
+    if (StrongRef<Entity> entity = design->entity(static_cast<uint64>(id))) return entity;
   throw Exception(L"No entity found with the given info");
 }
 }

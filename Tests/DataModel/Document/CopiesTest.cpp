@@ -456,7 +456,9 @@ TEST_F(CopiesTest, ANewCopyIsUsableButNotWrittenInItsOwnEvents) {
       if (isCopying) event->asset()->fullyInitializeIfNeeded(loaded);
     }
     void assetFullyInitialized(AssetEvent* event) override {
-      if (isCopying) EXPECT_FALSE(event->asset()->document()->save(saved, nullptr));
+      if (isCopying) {
+        EXPECT_FALSE(event->asset()->document()->save(saved, nullptr));
+      }
     }
     std::function<void(Status&)> copyElsewhere;
     bool isCopying = false;

@@ -1,5 +1,7 @@
 // What a transaction takes back and forth of a document beside its entities, and the helpers for edits of one asset.
 #include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/Events/DocumentEvent.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
@@ -88,6 +90,48 @@ TEST_F(DocumentTransactorTest, DocumentsThatRecordNothingTakeNoPart) {
   document->setPropertiesData(JSONNode("{\"p\":\"new\"}"));
   global->abort(false);
   EXPECT_EQ(document->getPropertiesData()["p"].asIString(), L"");
+}
+
+TEST_F(DocumentTransactorTest, AHookThatRefusesInOneDocumentRefusesInAll) {
+  struct Refuser : SilentTransactor {
+    using SilentTransactor::SilentTransactor;
+    void preStart() override { refuse("start"); }
+    void preCommit() override { refuse("commit"); }
+    void refuse(const char* step) const {
+      if (refused == step) throw std::runtime_error(step);
+    }
+    std::string refused;
+  };
+  Document* const documents[] = {document, createDocument()};
+  for (Document* const refusing : documents) {
+    auto* const refuser = new Refuser(refusing->transactionMgr());
+    const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+    for (Document* const one : documents) global->addDocument(one);
+    refuser->refused = "start";
+    EXPECT_THROW(global->start(L"", L""), std::runtime_error);
+    for (Document* const one : documents) EXPECT_FALSE(one->transactionMgr()->hasActiveTransaction());
+    refuser->refused = "commit";
+    global->start(L"", L"");
+    EXPECT_THROW(global->commit(false), std::runtime_error);
+    for (Document* const one : documents) EXPECT_TRUE(one->transactionMgr()->hasActiveTransaction());
+    refuser->refused.clear();
+    document->setPropertiesData(JSONNode("{\"p\":\"new\"}"));
+    EXPECT_TRUE(mgr->isChanged());
+    global->commit(false);
+    documents[1]->transactionMgr()->undo();
+    EXPECT_EQ(document->getPropertiesData()["p"].asIString(), L"");
+  }
+}
+
+TEST_F(DocumentTransactorTest, NoReceiverCanStopTheEndOfAHistory) {
+  struct Thrower : DocumentEventSite {
+    void preDocumentUndoTrimmed(DocumentEvent*) override { throw std::runtime_error("not now"); }
+  } thrower;
+  DocumentEventSource::get()->subscribe(&thrower);
+  Alerts alerts;
+  document->stopTransacting();
+  EXPECT_EQ(alerts.take().size(), 1u);
+  DocumentEventSource::get()->unsubscribe(&thrower);
 }
 
 TEST_F(DocumentTransactorTest, AbortBringsAssetsBackAndDropsNewOnesLater) {

@@ -219,6 +219,22 @@ TEST_F(TransactionMgrTest, ACommitThatAHookRefusesCanBeRepeated) {
   EXPECT_TRUE(m_mgr->canUndo());
 }
 
+TEST_F(TransactionMgrTest, OnlyTheFirstHooksCanRefuse) {
+  std::string log;
+  auto* transactor = new LogTransactor(m_mgr, log);
+  transactor->action = [] { throw std::runtime_error("hook"); };
+  transactor->actionHook = "preStart";
+  EXPECT_THROW(start(), std::runtime_error);
+  EXPECT_FALSE(m_mgr->hasActiveTransaction());
+  Alerts alerts;
+  transactor->actionHook = "postStart";
+  start();
+  transactor->actionHook = "postCommit";
+  m_mgr->commit(false);
+  EXPECT_EQ(alerts.take().size(), 2u);
+  EXPECT_TRUE(m_mgr->canUndo() && !m_mgr->hasActiveTransaction());
+}
+
 TEST_F(TransactionMgrTest, HandsOverChildrenUnlessItRecordedSomethingItself) {
   for (const bool recordsItself : {false, true}) {
     const unsigned before = m_mgr->sessionTransaction()->totalDoneChanges();

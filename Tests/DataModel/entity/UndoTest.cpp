@@ -187,6 +187,28 @@ TEST_F(UndoTest, ADocumentThatClosesLeavesTheOthersTheirGlobalTransaction) {
   global->clearDoneChanges();
 }
 
+TEST_F(UndoTest, AReceiverMayEndAnotherPartOfAGlobalTransaction) {
+  struct Aborter : EntityEventSite {
+    void preChange(EntityChangeEvent*) override {
+      if (mgr->hasActiveTransaction()) mgr->abort();
+    }
+    TransactionMgr* mgr = nullptr;
+  } aborter;
+  Document* const other = createDocument();
+  aborter.mgr = other->transactionMgr();
+  const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  for (Document* const document : {asset->document(), other}) global->addDocument(document);
+  global->start(L"", L"");
+  node->number(1);
+  mgr->start(L"");
+  node->number(2);
+  segment->entityEventSource()->subscribe(&aborter);
+  global->abort(false);
+  segment->entityEventSource()->unsubscribe(&aborter);
+  EXPECT_EQ(node->number(), 0);
+  EXPECT_FALSE(mgr->hasActiveTransaction());
+}
+
 TEST_F(UndoTest, AConstructorThatThrowsLeavesNothingToUndo) {
   struct Refused : Node {
     explicit Refused(Segment* segment) : Node(segment, L"") { throw std::invalid_argument("No such node"); }
@@ -224,6 +246,58 @@ TEST_F(UndoTest, AnOpenScopeDoesNotHideChangesFromANewTransaction) {
   }
   mgr->abort(false);
   EXPECT_EQ(node->number(), 0);
+}
+
+TEST_F(UndoTest, AReceiverThatEndsOrStartsTransactionsHidesNoChange) {
+  struct Caller : INonTxdEntityObserver {
+    std::function<void()> call;
+    void onObservedEntityPreChange(StrongRef<Entity>, DataChange::ETransact, const DataChange::EChangeType&,
+                                   DataChange*) override {
+      if (call) std::exchange(call, {})();
+    }
+  } caller;
+  node->subscribe(&caller);
+  const std::function<void()> calls[] = {
+      [&] { mgr->abort(); },
+      [&] { mgr->start(L""); },
+      [&] {
+        mgr->commit();
+        mgr->start(L"");
+      },
+  };
+  for (const auto& call : calls) {
+    mgr->start(L"");
+    mgr->start(L"");
+    caller.call = call;
+    node->number(1);
+    mgr->abort();
+    EXPECT_EQ(node->number(), 0);
+    while (mgr->hasActiveTransaction()) mgr->abort();
+  }
+}
+
+TEST_F(UndoTest, AnEntityComesBackWhileItsMembersEnd) {
+  struct Undoer : EntityEventSite {
+    void preDelete(EntityEvent* event) override {
+      if (event->entity()->id() == childId) mgr->abort();
+    }
+    TransactionMgr* mgr = nullptr;
+    uint64 childId = 0;
+  } undoer;
+  undoer.mgr = mgr;
+  node->child(Node::make(segment));
+  undoer.childId = node->child()->id();
+  node = {};
+  const Alerts alerts;  // the child is in use again
+  segment->entityEventSource()->subscribe(&undoer);
+  mgr->start(L"");
+  segment->removeRoot("node");
+  segment->entityEventSource()->unsubscribe(&undoer);
+  node = segment->rootEntity("node");
+  ASSERT_TRUE(node);
+  EXPECT_EQ(node->name(), L"node");
+  EXPECT_EQ(node->child()->id(), undoer.childId);
+  EXPECT_EQ(segment->entities(), 2u);
 }
 
 TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
