@@ -166,13 +166,15 @@ bool OwnCopies::loadContextFolder(const Document* document, const std::wstring& 
   return true;
 }
 
+// A context folder deletes its copy itself, under its own lock: it may be in the midst of promoting that file.
 bool OwnCopies::deleteFiles(const std::wstring& recoveryPath) {
-  if (!RecoveryFolder::deleteCopy(recoveryPath)) return false;
   std::unique_lock lock(m_mutex);
-  dropEntry(recoveryPath);
   const Contexts contexts = takeContextsHolding(recoveryPath);
   lock.unlock();
   for (const auto& context : contexts) context->removeCopy(copyFileName(recoveryPath));
+  if (!RecoveryFolder::deleteCopy(recoveryPath)) return false;
+  lock.lock();
+  dropEntry(recoveryPath);
   return true;
 }
 

@@ -19,8 +19,10 @@
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 namespace Qv {
 namespace {
@@ -448,6 +450,34 @@ TEST_F(BlobRecoveryTest, ARecoveredDependentKeepsItsExternalFilesWhenItsCopyGoes
     part->releaseLock(L"test");
     DocumentMgr::get()->impl()->closeAll();
     EXPECT_EQ(contents(path(reason + ".design")), (Images{{"B/note", "text"}}));
+  }
+}
+
+// The top document's backup promotes the part's files one by one, and meanwhile a save of the part deletes them.
+TEST_F(BlobRecoveryTest, ADependentsCopyGoesWhileItIsPromoted) {
+  const ReferenceSpecificVersionSwitch partsAreEditedInPlace(false);
+  Document *part = createDocument(), *top = createDocument();
+  part->path(path("part.design"));
+  top->path(path("top.design"));
+  for (int i = 0; i < 100; ++i) addNote(part->asset(0u), std::to_string(i), "text", /*external*/ true);
+  save(part);
+  top->asset(0u)->addAssetRef(part->asset(0u), LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative);
+  for (int round = 0; round < 5; ++round) {
+    part->asset(0u)->markDirty(/*newRevision*/ true);
+    std::atomic<bool> isOver = false;
+    std::thread saver([&] {
+      std::filesystem::path copy;
+      while (!isOver && copy.empty()) copy = controller().getAutoSavedFile(part);
+      std::string folder = copy.parent_path().string();
+      if (folder.ends_with('_')) folder.pop_back();
+      while (!isOver && !exists(folder / copy.filename().replace_extension(".Blobs"))) {}
+      controller().removeSavedFile(part);
+    });
+    EXPECT_TRUE(controller().forceCrashRecoveryBackup(top));
+    isOver = true;
+    saver.join();
+    const AutoSavedFileInfo record = controller().getAutoSavedFiles({}).at(controller().getAutoSavedFile(top));
+    EXPECT_TRUE(controller().getAutoSavedFiles(record.contextFolderName()).empty());
   }
 }
 }
