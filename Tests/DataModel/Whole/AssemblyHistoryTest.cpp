@@ -546,8 +546,11 @@ void AssemblyHistoryTest::withFailingDisk(const std::function<void(Status&)>& wo
   const NoBackups noBackups;
   Alerts alerts;
   Status status;
-  const FailingCall call(1 + next(12));
-  work(status);
+  {
+    const FailingCall call(1 + next(12));
+    work(status);
+  }
+  controller().replaceSavedFile({});  // waits for the auto-save thread: the recovery list may be what can't be written
 }
 
 // The model expects every edit in the files, also when the library has seen no need to write one.
