@@ -4,6 +4,8 @@
 #include "Tests/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
+#include <iostream>
+#include <mutex>
 
 int main(int argc, char** argv) {
   ::testing::InitGoogleTest(&argc, argv);
@@ -11,10 +13,18 @@ int main(int argc, char** argv) {
   const TemporaryFolder userData;
   ::setenv("XDG_DATA_HOME", userData.path().c_str(), /*overwrite*/ 1);
   Qv::AutoSaveController::setDisabledInServiceContext(true);
-  Qv::setBugAlertReceiver([](const Qv::BugAlert& alert) {
-    ADD_FAILURE() << "Alert in " << alert.function << ": " << Qv::ToHString(alert.text);
+  std::mutex mutex;
+  std::string unexpected;  // is told again at the end: a random test prints a long list of its steps after an alert
+  Qv::setBugAlertReceiver([&](const Qv::BugAlert& alert) {
+    const std::string text = "Alert in " + alert.function + " (" + alert.file + ":" + std::to_string(alert.line) +
+                             "): " + Qv::ToHString(alert.text);
+    ADD_FAILURE() << text;
+    const std::lock_guard lock(mutex);
+    unexpected += text + "\n";
   });
   const int result = RUN_ALL_TESTS();
   Qv::AutoSaveController::get()->shutdown();
-  return result;
+  Qv::setBugAlertReceiver({});
+  std::cerr << unexpected;
+  return unexpected.empty() ? result : 1;
 }

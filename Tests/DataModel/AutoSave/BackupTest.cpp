@@ -387,9 +387,10 @@ void RandomBackupTest::run(unsigned seed) {
 }
 
 TEST_F(RandomBackupTest, EachCopyIsTheDocumentAsItWasWhenItsBackupBegan) {
-  for (unsigned seed = 0; seed < seeds(8) && !HasFailure(); ++seed) {
+  for (unsigned seed = 0; seed < seeds(8); ++seed) {
     SCOPED_TRACE(seed);
     run(seed);
+    ASSERT_FALSE(HasFailure());  // names the seed, which a failure on another thread doesn't
   }
   EXPECT_GT(m_nChecked, 0);
 }
