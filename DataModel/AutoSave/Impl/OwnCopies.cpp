@@ -240,6 +240,7 @@ std::vector<Document*> OwnCopies::documents() const {
   const std::lock_guard lock(m_mutex);
   std::vector<Document*> documents;
   for (const auto& [path, document] : m_documentsByPath) documents.push_back(document);
+  if (m_pBackedUp && !m_autoSavedFiles.contains(m_pBackedUp)) documents.push_back(m_pBackedUp);
   return documents;
 }
 

@@ -39,7 +39,7 @@ public:
 
   std::wstring path(const Document*) const;  // empty: none
   Document* document(const std::wstring& recoveryPath) const;
-  std::vector<Document*> documents() const;
+  std::vector<Document*> documents() const;  // those with a copy, and the one that is getting its first
   std::set<std::wstring> paths() const;
   RecoveryList::IsOwn isOwn() const;
 

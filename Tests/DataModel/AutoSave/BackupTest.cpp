@@ -75,7 +75,7 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
   const auto startReading = [&] {
     asset->markDirty(/*newRevision*/ true);
     controller().wakeUp();
-    deliverUntil([] { return AutoSaveGate::isAnythingLent(); });
+    deliverUntil([&] { return AutoSaveGate::isAnythingLent() || !document->needsAutoSave(); });
   };
 
   startReading();
@@ -194,6 +194,21 @@ TEST_F(BackupTest, AFailedWriteIsToldAndLeavesTheOlderCopy) {
   }
   Analytics::receiver({});
   EXPECT_GT(reports, 0);
+}
+
+TEST_F(BackupTest, ACleaningWithdrawsTheBackupThatIsBeingWritten) {
+  for (int round = 0; round < 10; ++round) {
+    Document* const document = savedDocument("a.design");
+    edit(document->activeAsset(), 2);
+    controller().wakeUp();
+    deliverUntil([&] { return AutoSaveGate::isAnythingLent() || !document->needsAutoSave(); });
+    deliverUntil([] { return !AutoSaveGate::isAnythingLent(); });  // it has been read
+    EXPECT_TRUE(controller().removeAllSavedFile());
+    const AutoSaveDisabler noOther(nullptr);
+    deliverUntil([] { return !controller().isInAutoSavingProcess(); });
+    EXPECT_EQ(controller().getAutoSavedFile(document), L"");
+    document->close();
+  }
 }
 
 TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
