@@ -390,7 +390,7 @@ void RandomBackupTest::run(unsigned seed) {
     }
   }
   for (Edited& edited : m_edited) {
-    if (edited.document->needsAutoSave()) backUp(edited.document);
+    bringBackupUpToDate(edited.document);
     if (!controller().getAutoSavedFile(edited.document).empty()) {
       EXPECT_EQ(contentsOfCopy(edited.document), edited.now);
     }

@@ -63,6 +63,10 @@ void BackupsTest::deliverUntil(const std::function<bool()>& isDone) {
 
 void BackupsTest::backUp(Document* document) {
   ASSERT_TRUE(document->needsAutoSave());
+  bringBackupUpToDate(document);
+}
+
+void BackupsTest::bringBackupUpToDate(const Document* document) {
   controller().wakeUp();
   deliverUntil([&] { return !document->needsAutoSave() && !controller().isInAutoSavingProcess(); });
 }

@@ -24,7 +24,9 @@ protected:
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
   static std::filesystem::path recoveryFolder();
   void backUp(Document*);  // by a periodic sweep
-  void sweep();            // returns when all that can be backed up has had its turn
+  // The same where a sweep may be at it already.
+  void bringBackupUpToDate(const Document*);
+  void sweep();  // returns when all that can be backed up has had its turn
 
   static void setAge(Asset*, const std::string& name, int age);  // makes the person when missing; marks nothing
   static void edit(Asset*, int age);                             // of "Ann", in a transaction, and marks the asset

@@ -620,7 +620,7 @@ void AssemblyHistoryTest::documentAutoSavedInBackground(AutoSaveEvent* event) {
 
 // The backup holds the document as it was when the last one that finished began.
 void AssemblyHistoryTest::checkBackup(Open& edited) {
-  if (next(2) == 0 && edited.document->needsAutoSave()) backUp(edited.document);
+  if (next(2) == 0) bringBackupUpToDate(edited.document);
   const NoBackups noBackups;
   const std::wstring path = controller().getAutoSavedFile(edited.document);
   if (path.empty()) return;
