@@ -15,6 +15,9 @@ namespace Qv {
 namespace {
 constexpr wchar_t kReplacement = 0xFFFD;
 
+// For functions whose loops are of unknown length: at -O2 the compiler uses vector instructions for them only if told.
+#define QV_VECTORISED [[gnu::optimize("vect-cost-model=dynamic")]]
+
 // Most texts are ASCII and convert by a plain copy. Blocks of a fixed size run on vector instructions.
 template <class Char>
 bool isAscii(const std::basic_string<Char>& text) {
@@ -31,11 +34,11 @@ bool isHighSurrogate(std::uint32_t c) { return (c & 0xFFFFFC00) == 0xD800; }
 bool isLowSurrogate(std::uint32_t c) { return (c & 0xFFFFFC00) == 0xDC00; }
 }
 
-std::wstring ToIString(const std::string& text) {
+QV_VECTORISED std::wstring ToIString(const std::string& text) {
   return isAscii(text) ? std::wstring(text.begin(), text.end()) : boost::nowide::widen(text);
 }
 
-std::string ToHString(const std::wstring& text) {
+QV_VECTORISED std::string ToHString(const std::wstring& text) {
   return isAscii(text) ? std::string(text.begin(), text.end()) : boost::nowide::narrow(text);
 }
 
