@@ -1,5 +1,7 @@
 #include "Platform/Base/Text.h"
 
+#include "Platform/Base/Ascii.h"
+
 #include <algorithm>
 #include <boost/lexical_cast/bad_lexical_cast.hpp>
 #include <boost/nowide/convert.hpp>
@@ -17,18 +19,6 @@ constexpr wchar_t kReplacement = 0xFFFD;
 
 // For functions whose loops are of unknown length: at -O2 the compiler uses vector instructions for them only if told.
 #define QV_VECTORISED [[gnu::optimize("vect-cost-model=dynamic")]]
-
-// Most texts are ASCII and convert by a plain copy. Blocks of a fixed size run on vector instructions.
-template <class Char>
-bool isAscii(const std::basic_string<Char>& text) {
-  constexpr std::size_t kBlock = 16;
-  std::make_unsigned_t<Char> bits = 0;
-  const Char *at = text.data(), *end = at + text.size();
-  for (; end - at >= static_cast<std::ptrdiff_t>(kBlock); at += kBlock)
-    for (std::size_t i = 0; i < kBlock; ++i) bits |= static_cast<std::make_unsigned_t<Char>>(at[i]);
-  for (; at != end; ++at) bits |= static_cast<std::make_unsigned_t<Char>>(*at);
-  return bits < 0x80;
-}
 
 bool isHighSurrogate(std::uint32_t c) { return (c & 0xFFFFFC00) == 0xD800; }
 bool isLowSurrogate(std::uint32_t c) { return (c & 0xFFFFFC00) == 0xDC00; }

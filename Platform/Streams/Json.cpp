@@ -1,9 +1,9 @@
 #include "Platform/Streams/Json.h"
 
+#include "Platform/Base/Ascii.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 
-#include <algorithm>
 #include <cassert>
 #include <charconv>
 #include <cmath>
@@ -79,8 +79,13 @@ JSONValue parse(std::string_view text) {
   const auto read = [&](auto&) {
     rj::MemoryStream bytes(text.data(), text.size());
     rj::EncodedInputStream<rj::UTF8<>, rj::MemoryStream> stream(bytes);
-    constexpr unsigned flags = rj::kParseNumbersAsStringsFlag | rj::kParseValidateEncodingFlag;
-    result.valid = !rj::Reader().Parse<flags>(stream, document).IsError();
+    constexpr unsigned flags = rj::kParseNumbersAsStringsFlag;
+    rj::Reader reader;
+    if (isAscii(text))
+      reader.Parse<flags>(stream, document);
+    else
+      reader.Parse<flags | rj::kParseValidateEncodingFlag>(stream, document);
+    result.valid = !reader.HasParseError();
     return result.valid;
   };
   document.Populate(read);
@@ -99,10 +104,7 @@ std::string write(const Value& value, bool indented) {
 std::string_view textOf(const Value& value) { return {value.GetString(), value.GetStringLength()}; }
 
 // The text with U+FFFD for each malformed piece.
-std::string validUtf8(const std::string& text) {
-  const bool isAscii = std::all_of(text.begin(), text.end(), [](char c) { return c >= 0; });
-  return isAscii ? text : ToHString(ToIString(text));
-}
+std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
 
 Value makeText(const std::string& text) {
   const std::string valid = validUtf8(text);
