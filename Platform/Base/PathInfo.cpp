@@ -154,6 +154,7 @@ bool PathInfo::getRelativePathTo(const path& from, const path& to, path& result)
   const path target = withSlashes(to);
   if (!from.is_absolute() || !target.is_absolute() || hasForeignRoot(from) || hasForeignRoot(target)) return false;
   result = normalised(target).lexically_relative(normalised(from.parent_path()));
+  if (hasForeignRoot(result)) result = "." / result;  // a folder here may be called "c:"
   return !result.empty();
 }
 

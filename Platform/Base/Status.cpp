@@ -81,7 +81,6 @@ void Status::addWarning(const std::wstring& message, const std::string& code) {
 
 Status& Status::operator+=(const Status& other) {
   const std::size_t count = other.m_codes.size();  // the other one may be this one
-  m_codes.reserve(m_codes.size() + count);
   for (std::size_t i = 0; i < count; ++i) m_codes.push_back(other.m_codes[i]);
   m_worst = std::max(m_worst, other.m_worst);
   m_reported |= other.m_reported;

@@ -51,7 +51,6 @@ std::wstring sanitizeName(const std::wstring& name) {
     if (c < 0x20 || (c >= 0x7F && c < 0xA0) || c == 0x2028 || c == 0x2029) c = L' ';
   return result;
 }
-
 }
 
 namespace {

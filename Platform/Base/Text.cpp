@@ -1,5 +1,7 @@
 #include "Platform/Base/Text.h"
 
+#include "Platform/Base/Ascii.h"
+
 #include <algorithm>
 #include <boost/lexical_cast/bad_lexical_cast.hpp>
 #include <boost/nowide/convert.hpp>
@@ -15,27 +17,18 @@ namespace Qv {
 namespace {
 constexpr wchar_t kReplacement = 0xFFFD;
 
-// Most texts are ASCII and convert by a plain copy. Blocks of a fixed size run on vector instructions.
-template <class Char>
-bool isAscii(const std::basic_string<Char>& text) {
-  constexpr std::size_t kBlock = 16;
-  std::make_unsigned_t<Char> bits = 0;
-  const Char *at = text.data(), *end = at + text.size();
-  for (; end - at >= static_cast<std::ptrdiff_t>(kBlock); at += kBlock)
-    for (std::size_t i = 0; i < kBlock; ++i) bits |= static_cast<std::make_unsigned_t<Char>>(at[i]);
-  for (; at != end; ++at) bits |= static_cast<std::make_unsigned_t<Char>>(*at);
-  return bits < 0x80;
-}
+// For functions whose loops are of unknown length: at -O2 the compiler uses vector instructions for them only if told.
+#define QV_VECTORISED [[gnu::optimize("vect-cost-model=dynamic")]]
 
 bool isHighSurrogate(std::uint32_t c) { return (c & 0xFFFFFC00) == 0xD800; }
 bool isLowSurrogate(std::uint32_t c) { return (c & 0xFFFFFC00) == 0xDC00; }
 }
 
-std::wstring ToIString(const std::string& text) {
+QV_VECTORISED std::wstring ToIString(const std::string& text) {
   return isAscii(text) ? std::wstring(text.begin(), text.end()) : boost::nowide::widen(text);
 }
 
-std::string ToHString(const std::wstring& text) {
+QV_VECTORISED std::string ToHString(const std::wstring& text) {
   return isAscii(text) ? std::string(text.begin(), text.end()) : boost::nowide::narrow(text);
 }
 

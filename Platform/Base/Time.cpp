@@ -31,10 +31,13 @@ public:
     return value >= least && value <= most ? value : fail();
   }
   double fraction() {
-    double value = 0, unit = 0.1;
-    if (skip('.') || skip(',')) do
-        value += number(1, 0, 9) * unit, unit /= 10;
-      while (!m_text.empty() && m_text.front() >= '0' && m_text.front() <= '9');
+    if (!skip('.') && !skip(',')) return 0;
+    double value = 0;
+    double unit = 1;
+    do {
+      unit /= 10;
+      value += number(1, 0, 9) * unit;
+    } while (!m_text.empty() && m_text.front() >= '0' && m_text.front() <= '9');
     return value;
   }
   bool atEnd() const { return m_text.empty(); }

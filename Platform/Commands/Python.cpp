@@ -24,6 +24,14 @@ bool buildModules() {
   return true;
 }
 
+// The text of an object, whatever that is: names of files that are no UTF-8 have characters that UTF-8 cannot hold.
+std::wstring textOf(PyObject* object) {
+  const Ref text = object ? PyObject_Str(object) : nullptr;
+  const Ref bytes = text ? PyUnicode_AsEncodedString(text.get(), "utf-8", "backslashreplace") : nullptr;
+  PyErr_Clear();
+  return bytes ? ToIString(PyBytes_AS_STRING(bytes.get())) : std::wstring();
+}
+
 // Takes the pending exception. A script that ends itself with exit code 0 has not failed.
 bool endedWell(Status& status) {
   PyObject *type, *value, *trace;
@@ -33,17 +41,15 @@ bool endedWell(Status& status) {
   if (PyErr_GivenExceptionMatches(type, PyExc_SystemExit)) {
     const Ref code = PyObject_GetAttrString(value, "code");
     if (code.get() == Py_None || (PyLong_Check(code.get()) && PyLong_AsLong(code.get()) == 0)) return true;
-    const Ref text = PyObject_Str(code.get());
-    status.addError(L"The script ended with " + ToIString(PyUnicode_AsUTF8(text.get())));
+    status.addError(L"The script ended with " + textOf(code.get()));
     return false;
   }
   const Ref module = PyImport_ImportModule("traceback");
   const Ref lines = PyObject_CallMethod(module.get(), "format_exception", "OOO", type, value, trace ? trace : Py_None);
   const Ref empty = PyUnicode_FromString("");
-  const Ref text = lines ? PyUnicode_Join(empty.get(), lines.get()) : nullptr;
-  const char* const utf8 = text ? PyUnicode_AsUTF8(text.get()) : "The script failed.";
-  status.addError(ToIString(utf8 ? utf8 : "The script failed."));
-  PyErr_Clear();
+  const Ref joined = lines ? PyUnicode_Join(empty.get(), lines.get()) : nullptr;
+  const std::wstring text = textOf(joined.get());
+  status.addError(text.empty() ? L"The script failed." : text);
   return false;
 }
 

@@ -24,8 +24,8 @@ private:
   PyObject* m_object;
 };
 
-bool addFunctions(PyObject* module,
-                  const PythonApiModule& commands);  // these four: false or null with a Python exception
+// These four answer false or null with a Python exception.
+bool addFunctions(PyObject* module, const PythonApiModule& commands);
 bool addExecute(PyObject* module);
 Ref fromJson(const std::string& json);
 bool toJson(PyObject* object, std::string& json);

@@ -13,10 +13,10 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Xml.h"
+#include "Platform/Streams/XmlTexts.h"
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
-#include <charconv>
 
 namespace Qv {
 namespace {
@@ -72,30 +72,16 @@ void OptionBase::changed() {
 
 template <class T>
 std::string Option<T>::toText() const {
-  if (std::is_same_v<T, bool>) return value() ? "1" : "0";
-  char text[32];
-  std::to_chars_result result{};
-  if constexpr (std::is_same_v<T, double>)
-    result = std::to_chars(text, std::end(text), value(), std::chars_format::general, 17);
-  else if constexpr (!std::is_same_v<T, bool>)
-    result = std::to_chars(text, std::end(text), value());
-  return {text, result.ptr};
+  return numberToText(value());
 }
 
 template <class T>
 bool Option<T>::fromText(const std::string& text) {
-  if constexpr (std::is_same_v<T, bool>) {
-    const bool isOn = text == "1" || text == "true";
-    if (!isOn && text != "0" && text != "false") return false;
-    m_value = isOn;
-    return true;
-  } else {
-    T number{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return false;
-    m_value = number;
-    return true;
-  }
+  T number{};
+  const bool isNegative = text.starts_with('-');  // would count down from the largest number
+  if ((std::is_unsigned_v<T> && isNegative) || !numberFromText(text, number)) return false;
+  m_value = number;
+  return true;
 }
 
 template class Option<bool>;

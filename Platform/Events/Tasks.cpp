@@ -21,7 +21,7 @@ void Task::onPreDelete() {}
 std::wstring Task::onToString() const { return {}; }
 bool Task::execute() { return isValid() && onExecute(); }
 void Task::destroy() {
-  onPreDelete();
+  runLogged("The end of a task", [this] { onPreDelete(); });
   delete this;
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/Streams/Json.h"
 
+#include "Platform/Base/Ascii.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 
@@ -35,28 +36,21 @@ struct JSONValue {
 namespace {
 rj::CrtAllocator s_allocator;  // has no state
 
-// Parsing, writing and destroying recurse.
-bool isShallow(std::string_view text) {
-  int depth = 0;
-  bool inText = false;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const char c = text[i];
-    if (inText && c == '\\') {
-      ++i;
-    } else if (c == '"') {
-      inText = !inText;
-    } else if (!inText && (c == '[' || c == '{')) {
-      if (++depth > 200) return false;
-    } else if (!inText && (c == ']' || c == '}')) {
-      --depth;
-    }
-  }
-  return true;
-}
-
 // The parser's own way to doubles makes something else of a zero with many digits or a large exponent.
 class Document : public rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> {
 public:
+  // False ends the parsing.
+  bool StartObject() { return ++m_depth <= c_maxDepth && GenericDocument::StartObject(); }
+  bool StartArray() { return ++m_depth <= c_maxDepth && GenericDocument::StartArray(); }
+  bool EndObject(rj::SizeType members) {
+    --m_depth;
+    return GenericDocument::EndObject(members);
+  }
+  bool EndArray(rj::SizeType items) {
+    --m_depth;
+    return GenericDocument::EndArray(items);
+  }
+
   bool RawNumber(const char* text, rj::SizeType length, bool) {
     const std::string_view number(text, length);
     if (std::int64_t value; isRead(number, value)) return Int64(value);
@@ -75,17 +69,23 @@ private:
     const std::size_t exponent = number.find_first_of("eE");
     return exponent == number.npos ? number.find("0.") <= 1 : number[exponent + 1] == '-';
   }
+  static constexpr int c_maxDepth = 200;  // parsing, writing and destroying a value call themselves for each level
+  int m_depth = 0;
 };
 
 JSONValue parse(std::string_view text) {
   JSONValue result;
-  if (!isShallow(text)) return {Value(), false};
   Document document;
   const auto read = [&](auto&) {
     rj::MemoryStream bytes(text.data(), text.size());
     rj::EncodedInputStream<rj::UTF8<>, rj::MemoryStream> stream(bytes);
-    constexpr unsigned flags = rj::kParseNumbersAsStringsFlag | rj::kParseValidateEncodingFlag;
-    result.valid = !rj::Reader().Parse<flags>(stream, document).IsError();
+    constexpr unsigned flags = rj::kParseNumbersAsStringsFlag;
+    rj::Reader reader;
+    if (isAscii(text))
+      reader.Parse<flags>(stream, document);
+    else
+      reader.Parse<flags | rj::kParseValidateEncodingFlag>(stream, document);
+    result.valid = !reader.HasParseError();
     return result.valid;
   };
   document.Populate(read);
@@ -103,9 +103,12 @@ std::string write(const Value& value, bool indented) {
 
 std::string_view textOf(const Value& value) { return {value.GetString(), value.GetStringLength()}; }
 
+// The text with U+FFFD for each malformed piece.
+std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
+
 Value makeText(const std::string& text) {
-  const std::string mended = ToHString(ToIString(text));
-  return Value(mended.data(), static_cast<rj::SizeType>(mended.size()), s_allocator);
+  const std::string valid = validUtf8(text);
+  return Value(valid.data(), static_cast<rj::SizeType>(valid.size()), s_allocator);
 }
 
 Value* member(Value& object, std::string_view key) {
@@ -163,16 +166,19 @@ void assign(JSONValue* document, const Steps& path, Value value) {
 
 void appendQuotedJSON(const std::string& text, std::string& json) {
   json += '"';
-  for (const char c : text) {
-    if (c == '"' || c == '\\') {
-      json += {'\\', c};
-    } else if (static_cast<unsigned char>(c) < 0x20) {
+  auto begin = text.begin();
+  for (auto at = begin; at != text.end(); ++at) {
+    const char c = *at;
+    const bool isControl = static_cast<unsigned char>(c) < 0x20;
+    if (!isControl && c != '"' && c != '\\') continue;
+    json.append(begin, at);  // much faster than one by one
+    begin = at + 1;
+    if (isControl)
       json += {'\\', 'u', '0', '0', c < 0x10 ? '0' : '1', "0123456789abcdef"[c & 0xF]};
-    } else {
-      json += c;
-    }
+    else
+      json += {'\\', c};
   }
-  json += '"';
+  json.append(begin, text.end()) += '"';
 }
 
 auto* JSONRef::find() const {
@@ -215,7 +221,7 @@ JSONRef JSONRef::operator[](const std::string& key) const {
     return {nullptr, nullptr};
   }
   JSONRef ref = *this;
-  ref.m_path.push_back({key, 0, true});
+  ref.m_path.push_back({validUtf8(key), 0, true});  // as an assignment writes it
   return ref;
 }
 JSONRef JSONRef::operator[](unsigned int index) const {
@@ -261,12 +267,13 @@ bool JSONRef::get(long long& result) const {
 }
 bool JSONRef::get(unsigned long long& result) const {
   const Value* value = find();
-  if (value && value->IsUint64()) {
+  if (!value || !value->IsNumber()) return false;
+  if (value->IsUint64()) {
     result = value->GetUint64();
     return true;
   }
-  long long number = 0;
-  if (!get(number) || number < 0) return false;
+  const double number = value->GetDouble();
+  if (number != std::floor(number) || number < 0 || number >= 0x1p64) return false;
   result = static_cast<unsigned long long>(number);
   return true;
 }
@@ -380,10 +387,11 @@ void JSONNode::merge(const JSONNode& object) {
 bool JSONNode::remove(const std::string& key) {
   Value& root = m_value->root;
   if (!root.IsObject()) return false;
-  const auto found = root.FindMember(rj::StringRef(key.data(), key.size()));
-  if (found == root.MemberEnd()) return false;
-  root.EraseMember(found);  // keeps the order
-  return true;
+  const std::string name = validUtf8(key);
+  const unsigned int before = count(root);
+  for (auto each = root.MemberBegin(); each != root.MemberEnd();)  // a text that was read may have the name twice
+    each = textOf(each->name) == name ? root.EraseMember(each) : each + 1;
+  return count(root) != before;
 }
 
 JSONRef JSONNode::memberNoCase(const std::string& key) const {

@@ -30,22 +30,9 @@ void setValue(Target target, const std::string& text) {
   isXmlText(text) ? target.set_value(text.c_str()) : target.set_value(toXmlText(text).c_str());
 }
 
-struct TextStream : IXmlWriteStream {
-  std::string text;
-  bool write(const std::string& utf8) override {
-    text += utf8;
-    return true;
-  }
-};
-
-// Hands the text on in pieces.
-struct Writer : pugi::xml_writer {
-  explicit Writer(IXmlWriteStream* to) : stream(to), isOk(to->write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n")) {}
-  void write(const void* bytes, std::size_t count) override {
-    isOk = isOk && stream->write(std::string(static_cast<const char*>(bytes), count));
-  }
-  IXmlWriteStream* const stream;
-  bool isOk;
+struct TextWriter : pugi::xml_writer {
+  std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+  void write(const void* bytes, std::size_t count) override { text.append(static_cast<const char*>(bytes), count); }
 };
 }
 
@@ -279,15 +266,9 @@ bool XMLDocument::load(const std::wstring& path, Status& status) {
 }
 
 std::string XMLDocument::toText() const {
-  TextStream stream;
-  write(&stream);
-  return std::move(stream.text);
-}
-
-bool XMLDocument::write(IXmlWriteStream* stream) const {
-  Writer writer(stream);
+  TextWriter writer;
   if (m_impl->root()) m_impl->root().print(writer, "\t", pugi::format_default, pugi::encoding_utf8);
-  return writer.isOk;
+  return std::move(writer.text);
 }
 
 bool XMLDocument::save(const std::wstring& path, Status& status, bool, bool) const {
@@ -296,7 +277,7 @@ bool XMLDocument::save(const std::wstring& path, Status& status, bool, bool) con
   return false;
 }
 bool XMLDocument::save(IXmlWriteStream* stream, Status& status) const {
-  if (stream && root().exists() && write(stream)) return true;
+  if (stream && root().exists() && stream->write(toText())) return true;
   status.addError(L"The XML text cannot be written.");
   return false;
 }

@@ -23,6 +23,8 @@ TEST(Status, severities) {
   EXPECT_TRUE(target.isError() && !target.isWarning() && target.exitCode() == 1);
   EXPECT_EQ(target.toString(), L"error\r\nnote\r\nwarning");
   EXPECT_EQ(target.getLastTopLevelStatusCode().code(), "DocSaveCancel");
+  for (int i = 0; i < 1000; ++i) target += status;
+  EXPECT_GT(target.topLevelStatusCodes().capacity(), 2003u);  // grows in steps: each merge moves only what it adds
   target.clear();
   EXPECT_TRUE(target.isOk() && target.topLevelStatusCodes().empty());
 }

@@ -87,7 +87,8 @@ TEST(PathInfo, relativeAndFullPaths) {
   } both[] = {{"part.ovx", "/work/designs/part.ovx"},
               {"../parts/a.ovx", "/work/parts/a.ovx"},
               {"../../x", "/x"},
-              {"A:b", "/work/designs/A:b"}};
+              {"A:b", "/work/designs/A:b"},
+              {"./c:/a.ovx", "/work/designs/c:/a.ovx"}};
   for (const auto& [relative, full] : both) {
     fs::path result;
     EXPECT_TRUE(PathInfo::getFullPathTo(from, relative, result));

@@ -138,6 +138,9 @@ TEST_F(Scripting, endOfAScript) {
   } cases[] = {
       {"import sys\nsys.exit()", ""},
       {"import sys\nsys.exit(3)", "The script ended with 3"},
+      {"import sys\nsys.exit('lost \\udcff')", "The script ended with lost \\udcff"},  // as names of files have it
+      {"raise ValueError('lost \\udcff')", "ValueError: lost \\udcff"},
+      {"class Mute:\n  def __str__(self): raise KeyError\nraise SystemExit(Mute())", "The script ended with "},
       {"x = (", "SyntaxError"},
       {"def f(): raise KeyError('lost')\nf()", "KeyError: 'lost'"},
   };

@@ -181,6 +181,13 @@ TEST(Tasks, RunInOrderUnlessDisabled) {
   EXPECT_EQ(log, "abc");
   EXPECT_TRUE(tasks.executeAll());
   EXPECT_EQ(log, "abcd");
+
+  struct Clumsy : Task {
+    bool onExecute() override { return true; }
+    void onPreDelete() override { throw std::runtime_error("on purpose"); }
+  };
+  tasks.add(new Clumsy);
+  EXPECT_TRUE(tasks.executeAll());
   add("never run");  // destroyed with the list
 }
 

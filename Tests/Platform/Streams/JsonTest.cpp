@@ -42,25 +42,30 @@ TEST(Json, numbersAtTheirLimits) {
 }
 
 TEST(Json, typedReads) {
-  const JSONNode node(R"({"t":true,"i":-7,"whole":1e3,"half":0.5,"large":3000000000,"huge":1e30,"s":"1","n":null})");
+  const JSONNode node(
+      R"({"t":true,"i":-7,"whole":1e3,"half":0.5,"large":3000000000,"larger":1e19,"huge":1e30,"s":"1","n":null})");
   const struct {
     const char* key;
-    bool asBool, asInt, asLong, asDouble, asText;
-  } cases[] = {{"t", true, false, false, false, false},       {"i", false, true, true, true, false},
-               {"whole", false, true, true, true, false},     {"half", false, false, false, true, false},
-               {"large", false, false, true, true, false},    {"huge", false, false, false, true, false},
-               {"s", false, false, false, false, true},       {"n", false, false, false, false, false},
-               {"missing", false, false, false, false, false}};
-  for (const auto& [key, asBool, asInt, asLong, asDouble, asText] : cases) {
+    bool asBool, asInt, asLong, asUnsigned, asDouble, asText;
+  } cases[] = {
+      {"t", true, false, false, false, false, false},    {"i", false, true, true, false, true, false},
+      {"whole", false, true, true, true, true, false},   {"half", false, false, false, false, true, false},
+      {"large", false, false, true, true, true, false},  {"larger", false, false, false, true, true, false},
+      {"huge", false, false, false, false, true, false}, {"s", false, false, false, false, false, true},
+      {"n", false, false, false, false, false, false},   {"missing", false, false, false, false, false, false}};
+  for (const auto& [key, asBool, asInt, asLong, asUnsigned, asDouble, asText] : cases) {
     bool b = false;
     int i = 42;
     long long l = 0;
+    unsigned long long u = 0;
     double d = 0;
     std::wstring w;
     EXPECT_EQ(node[key].get(b), asBool) << key;
     EXPECT_EQ(node[key].get(i), asInt) << key;
     EXPECT_EQ(i == 42, !asInt) << key;
     EXPECT_EQ(node[key].get(l), asLong) << key;
+    EXPECT_EQ(node[key].get(u), asUnsigned) << key;
+    EXPECT_EQ(u == 0, !asUnsigned) << key;
     EXPECT_EQ(node[key].get(d), asDouble) << key;
     EXPECT_EQ(node[key].get(w), asText) << key;
   }
@@ -91,6 +96,20 @@ TEST(Json, arraysMergesAndLetterCase) {
   EXPECT_FALSE(node.memberNoCase("e").isValid());
 }
 
+TEST(Json, oddNamesAndTexts) {
+  JSONNode node(R"({"a":1,"b":2,"a":3})");
+  EXPECT_TRUE(node.remove("a"));
+  node["x\xFF"] = 4;
+  node["x\xFF"] = 5;  // the same member
+  EXPECT_EQ(node.stringify(false), "{\"b\":2,\"x\xEF\xBF\xBD\":5}");
+  for (const std::string& text :
+       {std::string(), std::string("plain"), std::string("\"\\"), std::string("a\0\x1F\n \"", 6)}) {
+    std::string json;
+    appendQuotedJSON(text, json);
+    EXPECT_EQ(JSONNode('[' + json + ']')[0].asHString("unreadable"), text) << json;
+  }
+}
+
 TEST(Json, refusesWhatIsNoJson) {
   const std::string deep(201, '['), end(201, ']'), text(1000, '[');
   for (const std::string& wrong : {std::string(), std::string("{"), std::string("{} x"), std::string("{'a':1}"),
@@ -101,5 +120,8 @@ TEST(Json, refusesWhatIsNoJson) {
     EXPECT_FALSE(node["a"]["b"].isValid() || node[0].isValid());
   }
   EXPECT_TRUE(JSONNode("[\"" + text + "\\\"[\"]").isValid());
+  std::string wide = "[{}";
+  for (int i = 0; i < 300; ++i) wide += ",{\"a\":[]}";
+  EXPECT_TRUE(JSONNode(wide + ']').isValid());
 }
 }
