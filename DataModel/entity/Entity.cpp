@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/LockingPassiveRef.h"
@@ -130,7 +131,7 @@ MemberSet* Entity::outerMemberSet() const {
 // What the entity owns ends with it, and a receiver of that may call an undo, which makes the entity again: from now on
 // its id is free.
 void Entity::setDestroying() {
-  beforeChange();
+  if (AutoSaveGate::isAnythingLent()) beforeChange();  // a receiver may have let a backup begin
   QV_CHECK(!m_bDestroying);
   m_bDestroying = true;
   m_pSegment->impl()->_remove(this);

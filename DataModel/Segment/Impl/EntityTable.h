@@ -1,7 +1,6 @@
 #pragma once
 // The entities of a segment by id.
 #include "DataModel/entity/Entity.h"
-#include "Platform/Objects/ScalableAllocated.h"
 
 #include <array>
 #include <atomic>
@@ -46,7 +45,7 @@ private:
   static constexpr std::size_t pageSize = 256;
   static constexpr std::size_t directories = 22;
   static constexpr uint64 firstFarId = ((1ull << directories) - 1) * pageSize;
-  struct Page : ScalableAllocated {
+  struct Page {
     std::atomic<unsigned int> used = 0;
     std::array<std::atomic<Entity*>, pageSize> entities{};
   };
