@@ -5,15 +5,18 @@
 #include <cstdarg>
 #include <cstdio>
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 namespace {
 constinit std::atomic<int> callsLeft = 0;
+constinit std::atomic<bool> isDeadly = false;
 
 template <class... Arguments>
 long call(int error, long number, Arguments... arguments) {
   if (callsLeft > 0 && --callsLeft == 0) {
+    if (isDeadly) ::raise(SIGKILL);
     errno = error;
     return -1;
   }
@@ -21,7 +24,10 @@ long call(int error, long number, Arguments... arguments) {
 }
 }
 
-FailingCall::FailingCall(int number) { callsLeft = number; }
+FailingCall::FailingCall(int number, bool kills) {
+  isDeadly = kills;
+  callsLeft = number;
+}
 FailingCall::~FailingCall() { callsLeft = 0; }
 bool FailingCall::hasFailed() const { return callsLeft <= 0; }
 
@@ -35,6 +41,9 @@ ssize_t copy_file_range(int from, off64_t* fromAt, int to, off64_t* toAt, std::s
 }
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
 int rename(const char* from, const char* to) noexcept { return static_cast<int>(call(EACCES, SYS_rename, from, to)); }
+int unlink(const char* path) noexcept {
+  return static_cast<int>(isDeadly ? call(EACCES, SYS_unlink, path) : ::syscall(SYS_unlink, path));
+}
 int open(const char* path, int flags, ...) {
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   std::va_list arguments;

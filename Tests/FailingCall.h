@@ -1,8 +1,9 @@
 #pragma once
-// Makes one of the calls fail by which the library changes files: creating, writing, flushing, renaming.
+// Makes one of the calls fail by which the library changes files: creating, writing, flushing, renaming. Or the process
+// is killed there, or where it deletes a file.
 class FailingCall {
 public:
-  explicit FailingCall(int number);  // counted from now on, over all threads
+  explicit FailingCall(int number, bool kills = false);  // counted from now on, over all threads
   ~FailingCall();
   FailingCall(const FailingCall&) = delete;
   FailingCall& operator=(const FailingCall&) = delete;

@@ -1,16 +1,11 @@
 // What the controller does with recovery copies and their lists. Impl/RecoveryFolder.h shows the folder.
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
-#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/AutoSave/Impl/AutoSaveTask.h"
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/AutoSave/Impl/Backup.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
-#include "DataModel/Blob/BlobPartFolder.h"
-#include "DataModel/Blob/Impl/BlobLists.h"
-#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -53,19 +48,6 @@ bool deleteFromList(RecoveryList& list, AutoSavedFileInfo record, bool withCopy,
   if (!context.empty() && std::none_of(list.records().begin(), list.records().end(), namesContext))
     ContextFolder::deleteContextFolder(RecoveryFolder(), context);
   return true;
-}
-
-// A recovered document needs its external files until it is saved, but its copy may go sooner: with the folder of a
-// context, or when the next backup gets another place. So it takes files of its own.
-void takeExternalFiles(const Document* document) {
-  AutoSaveGate::pass(document);
-  const std::wstring base = document->impl()->externalFiles().temporaryBase();
-  Status status;
-  for (const Asset* const asset : document->impl()->collectAllAssets())
-    for (IBlobFolder* const folder : asset->impl()->ownBlobLists().folders())
-      if (BlobPartFolder* const parts = BlobPartFolder::from(folder); parts && parts->zipFolder())
-        parts->moveExternalFiles(base, status);
-  if (status.isError()) AppLogMgr::appLog(AppLogMgr::eFailure, status.toString());
 }
 
 // The original stays until the list names the new one.
@@ -223,7 +205,6 @@ bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstr
     if (getAutoSavedFiles({}).contains(recoveryPath) && !claimAutoSave(recoveryPath)) return false;
     record = m_pAvailableCopies->find(recoveryPath);
   }
-  takeExternalFiles(document);
   if (record) {
     QV_CHECK(m_pOwnCopies->loadContextFolder(document, record->contextFolderName()),
              "Don't expect to have context folder entry for this newly created document");

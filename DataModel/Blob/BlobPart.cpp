@@ -10,13 +10,13 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipFolder.h"
 
 namespace Qv {
@@ -28,7 +28,10 @@ BlobPart* BlobPart::make(BlobPartFolder* folder, ZipPart* zipPart) {
   BlobPart* const part = folder->_add(zipPart->getName(), /*owner*/ false);
   if (!part) return nullptr;
   part->m_pZipPart = zipPart;
-  if (part->hasExternalFile()) part->m_recordBase = ExternalRecord::storedBaseOf(part->asset()->document(), zipPart);
+  if (part->hasExternalFile()) {
+    part->m_recordBase = ExternalRecord::storedBaseOf(part->asset()->document(), zipPart);
+    part->openExternalFile();
+  }
   return part;
 }
 
@@ -88,15 +91,19 @@ bool BlobPart::storeExternally(const std::wstring& sourceFile) {
   const SaveContext* const context = asset()->impl()->saveContext();
   const std::wstring base = context ? context->externalBlobsBase() : ExternalRecord::baseOf(asset()->document());
   ExternalFiles& files = context ? context->externalFiles() : asset()->document()->impl()->externalFiles();
-  std::optional<ExternalRecord> record = m_recordBase == base ? ExternalRecord::read(m_pZipPart) : std::nullopt;
-  if (!record || !files.mayReplace(*record, base))
-    record = files.reserve({base, context ? context->assetName(asset()) : asset()->name(), m_name, {}}, base);
-  record->sourcePath(sourceFile);
-  if (!files.store(sourceFile, *record, base)) return false;
-  DocumentStreamer::removePendingFileDeletion(asset()->document(), record->place(base));
-  m_pZipPart = record->write(*m_pFolder->zipFolder(), zipPartName());
+  const std::wstring& assetName = context ? context->assetName(asset()) : asset()->name();
+  const ExternalRecord record = files.reserve({base, assetName, m_name, sourceFile}, base);
+  if (!files.store(sourceFile, record, base)) return false;
+  deleteExternalFileAfterSave();
+  m_pZipPart = record.write(*m_pFolder->zipFolder(), zipPartName());
   m_recordBase = base;
+  openExternalFile();
   return true;
+}
+
+void BlobPart::openExternalFile() {
+  const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
+  m_pExternalFile = record ? record->open(m_recordBase) : nullptr;
 }
 
 bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
@@ -108,8 +115,9 @@ bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
 }
 
 std::wstring BlobPart::storedExternalFile() const {
+  if (m_pExternalFile) return ToIString(m_pExternalFile->path());
   const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
-  return record ? asset()->document()->impl()->externalFiles().file(*record, m_recordBase) : std::wstring();
+  return record ? record->file(m_recordBase) : std::wstring();
 }
 
 bool BlobPart::shareContent(const BlobPart& other) {
@@ -118,13 +126,16 @@ bool BlobPart::shareContent(const BlobPart& other) {
   return m_pZipPart;
 }
 
-// None when the record is relative to that path already, or when its file is gone: it stays as it is then.
+// None when the record names the file there already, or when there is none any more: it stays as it is then.
 std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& documentPath, ExternalFiles& files) const {
-  if (!hasExternalFile() || m_recordBase == documentPath) return std::nullopt;
-  const std::wstring file = storedExternalFile();
+  const std::optional<ExternalRecord> record = hasExternalFile() ? ExternalRecord::read(m_pZipPart) : std::nullopt;
+  const std::wstring file = record ? storedExternalFile() : std::wstring();
   if (file.empty()) return std::nullopt;
-  const ExternalRecord wanted(documentPath, asset()->name(), m_name, ExternalRecord::read(m_pZipPart)->sourcePath());
-  return ExternalCopy{file, files.reserve(wanted, documentPath), documentPath};
+  if (m_recordBase == documentPath &&
+      (!m_pExternalFile || m_pExternalFile->isAt(ToHString(record->place(documentPath)))))
+    return std::nullopt;
+  const ExternalRecord wanted(documentPath, asset()->name(), m_name, record->sourcePath());
+  return ExternalCopy{file, m_pExternalFile, files.reserve(wanted, documentPath), documentPath};
 }
 
 void BlobPart::deleteFromDisk() {
@@ -137,14 +148,14 @@ void BlobPart::deleteFromDisk() {
 void BlobPart::releaseStorage() {
   if (m_bOwner) deleteExternalFileAfterSave();
   m_pZipPart = nullptr;
+  m_pExternalFile = nullptr;
 }
 
 // A record that has not followed the document to its new path names a file of the old document.
 void BlobPart::deleteExternalFileAfterSave() const {
-  if (!hasExternalFile() || m_recordBase != asset()->document()->absolutePath()) return;
-  if (const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
-      record && record->isBeside(m_recordBase))
-    DocumentStreamer::addPendingFileDeletion(asset()->document(), record->place(m_recordBase));
+  if (!hasExternalFile() || m_recordBase != ExternalRecord::baseOf(asset()->document())) return;
+  if (const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart))
+    asset()->document()->impl()->externalFiles().release(*record, m_recordBase);
 }
 
 void BlobPart::clearZipCache() {

@@ -2,6 +2,7 @@
 // The storage of one blob as a single file, in a blob-part folder. The file lies in the package, or, for an external
 // part, in the folder "DOCUMENT.Blobs" beside it, and the package holds a record of its place.
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -15,6 +16,9 @@ struct ExternalCopy;
 class ExternalFiles;
 class Status;
 class ZipPart;
+namespace Zip {
+class File;
+}
 
 class BlobPart {
 public:
@@ -51,8 +55,8 @@ public:
   void erase() { m_bErased = true; }
 
   bool isStored() const { return m_pZipPart; }
-  // The file is read now. False when it can't be read or stored; the part then holds what it held. An external
-  // file that the saved document uses is replaced only when the document is.
+  // The file is read now. False when it can't be read or stored; the part then holds what it held. An external part
+  // gets a new file, and the old one goes with the next save of the document.
   bool createZipPartFromFile(const std::wstring& sourceFile);
   // False, with the target as it was, when the content is missing or damaged. Given an empty target, an external part
   // overwrites the file that it was stored from: a path that the document's author chose, and that tells the names of
@@ -78,13 +82,16 @@ private:
   void deleteExternalFileAfterSave() const;
   bool shareContent(const BlobPart& other);
   std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath, ExternalFiles&) const;
-  std::wstring storedExternalFile() const;  // with its newest bytes; empty when there is none
+  void openExternalFile();
+  std::wstring storedExternalFile() const;  // a path that leads to its bytes; empty when there is none
 
   BlobPartFolder* const m_pFolder;
   ZipPart* m_pZipPart = nullptr;
   std::wstring m_partPath;
   std::wstring m_name;
   std::wstring m_recordBase;  // the document file that the record of an external part is relative to
+  // As the package, the external file stays open: another process may replace or delete it.
+  std::shared_ptr<const Zip::File> m_pExternalFile;
   Blob* m_pBlob = nullptr;
   bool m_bErased = false;
   std::atomic<bool> m_bUsed = true;

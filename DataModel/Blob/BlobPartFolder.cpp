@@ -12,10 +12,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
-#include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipFolder.h"
-
-#include <boost/filesystem/operations.hpp>
 
 namespace Qv {
 bool BlobPartFolder::LessCaseInsensCompare::operator()(const std::wstring& a, const std::wstring& b) const {
@@ -177,19 +174,11 @@ void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status&
     const std::optional<ExternalCopy> copy = part->externalCopyFor(documentPath, files);
     if (!copy) continue;
     if (!files.store(*copy, status)) return;
+    if (part->m_recordBase != documentPath)
+      files.releaseUnsaved(*ExternalRecord::read(part->m_pZipPart), part->m_recordBase);
     copy->record.write(*zipFolder(), part->zipPartName());
     part->m_recordBase = documentPath;
-  }
-}
-
-void BlobPartFolder::useEqualExternalFiles(const std::wstring& documentPath) {
-  for (const auto& [path, part] : m_blobParts) {
-    const std::wstring file = part->hasExternalFile() ? part->storedExternalFile() : std::wstring();
-    if (file.empty()) continue;
-    const std::wstring other = ExternalRecord::read(part->m_pZipPart)->file(documentPath);
-    boost::system::error_code error;
-    if (boost::filesystem::equivalent(file, other, error) || haveSameBytes(file, other))
-      part->m_recordBase = documentPath;
+    part->openExternalFile();
   }
 }
 

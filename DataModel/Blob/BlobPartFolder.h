@@ -52,8 +52,6 @@ public:
   // files to the caller.
   void moveExternalFiles(const std::wstring& documentPath, Status&);
   void copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, std::vector<ExternalCopy>& toMake) const;
-  // Each external part that finds a file with its own bytes relative to that path reads that file from now on.
-  void useEqualExternalFiles(const std::wstring& documentPath);
 
 private:
   friend class BlobPart;

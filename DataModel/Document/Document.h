@@ -257,8 +257,8 @@ public:
   // Saving and closing
   // On the UI thread. Writes the marked assets to path(), and the changed documents that this one references to theirs;
   // a document without marks that has a file is left alone. A file is replaced whole or not at all: after a failure the
-  // old one is as it was, and the document can be saved again. Look at the status after a success too: its warnings
-  // name what could not be stored. A save from inside a save or a copy of the same document is refused.
+  // old one is as it was, and the document can be saved again. The status of a success may hold warnings of what could
+  // not be stored. Refused from inside a save or a copy of the document, and when it is changed but open for reference.
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});
   // Saves an out-of-date cloud document as the newest version of its design. Any other document is left alone.
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);

@@ -140,6 +140,8 @@ void DocumentSaver::_collectSavableDocuments(const std::vector<Document*>& rootD
   for (Document* const root : rootDocs) {
     Utility::SaveReasons unsavable;
     for (Document* const document : Utility::getSavableDocuments(root, unsavable, m_bSaveAsLatest)) add(document);
+    if (!m_bSaveAsLatest && root->isReadOnlyRefdDoc() && root->isDirty(/*askAdapters*/ true))
+      refuseCopy(root, /*isAlone*/ rootDocs.size() == 1);
     const auto found =
         std::find_if(unsavable.begin(), unsavable.end(), [&](const auto& one) { return one.first == root; });
     if (found == unsavable.end()) continue;
@@ -148,6 +150,16 @@ void DocumentSaver::_collectSavableDocuments(const std::vector<Document*>& rootD
     else
       m_unsavable.addError(root->displayName() + L": " + Utility::toStringUnsavableReason(found->second));
   }
+}
+
+// An application may save all that is open: the other documents are written then.
+void DocumentSaver::refuseCopy(const Document* copy, bool isAlone) {
+  const std::wstring text = formatText(
+      L"The changes of %1% were not saved: it is open only for the documents that reference it", copy->path());
+  if (isAlone)
+    m_unsavable.addError(text);
+  else
+    m_unsavable.addWarning(text);
 }
 
 void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {

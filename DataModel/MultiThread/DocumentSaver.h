@@ -33,6 +33,7 @@ private:
   void makeSaveContexts(const std::vector<Document*>& rootDocs);
   void _collectSavableDocuments(const std::vector<Document*>& rootDocs);
   void add(Document*);
+  void refuseCopy(const Document* copy, bool isAlone);
   void initializeDirtyAssets(Status&) const;
   bool _notifyDocMgmtHandlers(Status&) const;
   bool isWritable(Status&) const;

@@ -1,7 +1,6 @@
 #include "DataModel/Utility/DataModelUtil.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -119,7 +118,6 @@ void convertToXRefDocument(Document* document) {
   impl->contextDocumentForRWOpen(nullptr);
   impl->contextFolderName({});
   impl->updatePaths(original, copy, /*dirtying*/ false);
-  FilesOfCopy::useIn(document);
   impl->clearNeedsAutoSave();
 }
 

@@ -117,15 +117,6 @@ bool copyFileAside(const boost::filesystem::path& from, const boost::filesystem:
   return !error;
 }
 
-bool moveFileOver(const boost::filesystem::path& from, const boost::filesystem::path& to,
-                  boost::system::error_code& error) {
-  boost::filesystem::rename(from, to, error);
-  if (error) return false;
-  const Zip::File folder(::open(to.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (folder) ::fsync(folder.descriptor());  // The file is in place already: a failure here changes nothing.
-  return true;
-}
-
 bool copyFileKeepingTime(const boost::filesystem::path& from, const boost::filesystem::path& to,
                          boost::system::error_code& error) {
   error.clear();

@@ -57,9 +57,10 @@ bool write(IBinaryWriteStream* stream, const std::string& text) {
   }
   if (text.size() > std::numeric_limits<unsigned int>::max()) {
     // Hardly any caller looks at the answer, and only a part remembers the failure.
+    const Exception tooLong(L"A text is too long to be stored.");
     auto* const part = dynamic_cast<ZipPart*>(stream);
-    if (!part) throw Exception(L"A text is too long to be stored.");
-    part->fail();
+    if (!part) throw tooLong;
+    part->fail(std::make_exception_ptr(tooLong));
     return false;
   }
   const auto count = static_cast<unsigned int>(text.size());

@@ -54,14 +54,14 @@ std::optional<ZipContent> ZipContent::ofFile(const std::wstring& path, const std
 ZipContent ZipContent::detached() const {
   try {
     if (file && size > smallPart) return Zip::spoolEntry(*file, *entry);
-    return {nullptr, nullptr, bytes(), size, failed};
+    return {nullptr, nullptr, bytes(), size, failure};
   } catch (const std::exception&) {
     return *this;  // better to keep the file than to lose the bytes
   }
 }
 
 ZipContent ZipContent::spooled() const {
-  if (file || !block || failed) return *this;
+  if (file || !block || failure) return *this;
   try {
     return Zip::spoolBytes(block->bytes(), size);
   } catch (const std::exception&) {

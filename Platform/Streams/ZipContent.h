@@ -1,5 +1,6 @@
 #pragma once
 // What a part holds: an entry of a package file, or memory. Copies share it; no write changes what a copy shows.
+#include <exception>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -17,7 +18,7 @@ struct ZipContent {
   const Zip::Entry* entry = nullptr;
   std::shared_ptr<ZipBlock> block;  // the bytes written; for an entry the unpacked ones, while needed
   unsigned long long size = 0;
-  bool failed = false;  // a write found no memory: the bytes are incomplete
+  std::exception_ptr failure;  // why a write has failed: the bytes are incomplete
 
   static ZipContent ofEntry(std::shared_ptr<const Zip::Reader> file, const Zip::Entry& entry);
   // The bytes that the file has now; those of a large one take no memory. None when it can't be read, or when `stop`,

@@ -32,7 +32,7 @@ ZipContentWriter::~ZipContentWriter() = default;
 
 bool ZipContentWriter::writeSlowly(const unsigned char* from, std::size_t count) {
   try {
-    while (count != 0 && !m_bFailed) {
+    while (count != 0 && !m_failure) {
       if (m_used == m_capacity) makeRoom(count);
       const std::size_t fitting = std::min(count, m_capacity - m_used);
       writeBytes(from, fitting);
@@ -40,9 +40,9 @@ bool ZipContentWriter::writeSlowly(const unsigned char* from, std::size_t count)
       count -= fitting;
     }
   } catch (const std::exception&) {
-    m_bFailed = true;
+    m_failure = std::current_exception();
   }
-  return !m_bFailed;
+  return !m_failure;
 }
 
 void ZipContentWriter::makeRoom(std::size_t wanted) {
@@ -67,11 +67,11 @@ void ZipContentWriter::packBlock(bool last) {
 
 ZipContent ZipContentWriter::finish() {
   try {
-    if (m_pPacked && !m_bFailed) packBlock(/*last*/ true);  // never empty: a block is packed when more comes
+    if (m_pPacked && !m_failure) packBlock(/*last*/ true);  // never empty: a block is packed when more comes
   } catch (const std::exception&) {
-    m_bFailed = true;
+    m_failure = std::current_exception();
   }
-  if (!m_pPacked || m_bFailed) return {nullptr, nullptr, m_pBlock, m_used, m_bFailed};
+  if (!m_pPacked || m_failure) return {nullptr, nullptr, m_pBlock, m_used, m_failure};
   Zip::Entry& entry = m_pPacked->entry;
   entry.size = m_packedCount;
   entry.time = Zip::dosTime();

@@ -1,7 +1,7 @@
 #pragma once
 // Makes the content of a part from values that are written once, from front to back. A large one is packed while it is
 // written, on all cores, so that it takes only the memory of its packed bytes and a save has only to copy them.
-#include "Platform/Streams/Streams.h"
+#include "Platform/Streams/GrowingStream.h"
 #include "Platform/Streams/ZipContent.h"
 
 #include <cstddef>
@@ -9,27 +9,16 @@
 #include <memory>
 
 namespace Qv {
-// For one thread. A write that finds no memory answers false, and the content is marked as failed.
-class ZipContentWriter final : public IBinaryWriteStream {
+// For one thread. After a write that fails all answer false, and the content tells why.
+class ZipContentWriter final : public GrowingStream<ZipContentWriter> {
 public:
   explicit ZipContentWriter(std::size_t expectedSize = 0);
   ~ZipContentWriter() override;
   ZipContent finish();  // nothing may be written afterwards
-
-  using IBinaryWriteStream::write;
-  bool binaryFormat() const override { return true; }
-  void flush() override {}
   unsigned long long position() const override { return m_packedCount + m_used; }
-  unsigned long long size() const override { return position(); }
-  unsigned long long seek(unsigned long long) const override { return position(); }  // it only grows
-  unsigned long long seekToEnd() const override { return position(); }
-#define X(T)                                                                                                 \
-  bool write(const T* values, unsigned int count) override { return writeBytes(values, count * sizeof(T)); } \
-  bool write(const T& value) override { return writeBytes(&value, sizeof(T)); }
-  QV_STREAM_TYPES(X)
-#undef X
 
 private:
+  friend GrowingStream;
   struct PackedPart;
 
   bool writeBytes(const void* from, std::size_t count) {
@@ -47,6 +36,6 @@ private:
   std::size_t m_used = 0, m_capacity = 0;
   std::shared_ptr<PackedPart> m_pPacked;  // null while all fits into the block
   unsigned long long m_packedCount = 0;   // of the bytes before the block's
-  bool m_bFailed = false;
+  std::exception_ptr m_failure;
 };
 }

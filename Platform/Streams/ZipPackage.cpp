@@ -21,6 +21,16 @@ void addFailure(Status& status, const std::wstring& path, const std::wstring& wh
   status.addError(formatText(L"The package \"%1%\" could not be %2%. %3%", path, what, error.what()));
 }
 
+[[noreturn]] void throwFailure(const std::string& part, const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const std::bad_alloc&) {
+    throw Zip::Error("There was no memory for " + part);
+  } catch (const std::exception& error) {
+    throw Zip::Error("The part " + part + " could not be written. " + error.what());
+  }
+}
+
 // Each open package keeps its file open, and large designs have thousands of documents.
 void allowManyOpenFiles() {
   static const bool once = [] {
@@ -116,12 +126,12 @@ bool ZipPackage::fileChangedByOthers() const {
     file = m_file;
     path = ToHString(m_path);
   }
-  return file && ::access(path.c_str(), F_OK) == 0 && (!file->isAt(path) || file->changedByOthers());
+  return file && ::access(path.c_str(), F_OK) == 0 && (!file->file().isAt(path) || file->changedByOthers());
 }
 
 bool ZipPackage::readsFileAt(const std::wstring& path) const {
   std::lock_guard lock(*m_treeMutex);
-  return m_file && m_file->isAt(ToHString(path)) && !m_file->changedByOthers();
+  return m_file && m_file->file().isAt(ToHString(path)) && !m_file->changedByOthers();
 }
 
 // ---- saving ----
@@ -172,7 +182,7 @@ std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, c
   for (const SavedPart& part : parts) size += part.content.size;
   const auto add = [&](std::size_t i) {
     const auto& [name, part, content] = parts[i];
-    if (content.failed) throw Zip::Error("There was no memory for " + name);
+    if (content.failure) throwFailure(name, content.failure);
     if (content.file && !content.file->changedByOthers()) {
       writer.copy(i, name, *content.file, *content.entry);
     } else {  // packed anew also when others wrote into the file: damage must not be carried on

@@ -91,10 +91,15 @@ bool ZipPart::writeSlowly(const void* from, std::size_t count) {
   try {
     makeRoom(m_position + count);
   } catch (const std::exception&) {  // no memory, or damaged bytes to write into
-    m_failed = true;
+    fail(std::current_exception());
     return false;
   }
   return writeBytes(from, count);
+}
+
+void ZipPart::fail(std::exception_ptr reason) {
+  std::lock_guard lock(m_contentMutex);
+  m_content.failure = std::move(reason);
 }
 
 ZipSubStream* ZipPart::subStream(unsigned long long start, unsigned long long length) const {
@@ -127,7 +132,7 @@ void ZipPart::refill(std::size_t expectedSize, std::size_t growBy) {
   m_lent.reset();
   m_bytes = nullptr;
   m_position = m_readEnd = m_writeEnd = m_size = 0;
-  m_failed = m_missed = m_shared = false;
+  m_missed = m_shared = false;
   m_expectedSize = expectedSize;
   m_growBy = growBy;
 }
@@ -136,7 +141,6 @@ void ZipPart::refill(ZipContent content) {
   refill(0, m_growBy);
   std::lock_guard lock(m_contentMutex);
   m_size = content.size;
-  m_failed = content.failed;
   m_shared = true;
   m_content = std::move(content);
 }
@@ -202,7 +206,6 @@ ZipContent ZipPart::content() const {
     m_writeEnd = 0;
   }
   content.size = m_size.load(std::memory_order_acquire);
-  content.failed = m_failed;
   return content;
 }
 

@@ -23,8 +23,8 @@ public:  // both faces share one position
   unsigned long long seekToEnd() const override;
   ZipSubStream* subStream(unsigned long long start, unsigned long long length) const override;
   void flush() override {}
-  void fail() { m_failed = true; }  // what was to be written could not be: the package can't be saved
-  using IBinaryReadStream::read;    // the long forms
+  void fail(std::exception_ptr reason);  // something could not be written: the package can't be saved
+  using IBinaryReadStream::read;         // the long forms
   using IBinaryWriteStream::write;
 #define X(T)                                                \
   bool read(T* values, unsigned int count) const override;  \
@@ -60,13 +60,12 @@ private:
   mutable std::atomic<unsigned long long> m_writeEnd = 0;
   std::atomic<unsigned long long> m_size = 0;
   std::atomic<bool> m_writing = false;
-  std::atomic<bool> m_failed = false;
   mutable bool m_missed = false;               // a read found nothing left; the next one throws
   mutable std::atomic<bool> m_shared = false;  // others see the block: write to a new one
   std::size_t m_expectedSize = 0, m_growBy = 0;
 
   mutable std::mutex m_contentMutex;
-  mutable ZipContent m_content;            // its size and failed stand above
+  mutable ZipContent m_content;            // its size stands above
   mutable std::weak_ptr<ZipBlock> m_lent;  // unpacked bytes that only sub-streams still hold
 };
 }

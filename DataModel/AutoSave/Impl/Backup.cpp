@@ -21,7 +21,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
-#include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
@@ -50,21 +49,6 @@ bool hasLinksOfItsOwn(const std::wstring& backup, const Document* document) {
   std::vector<std::shared_ptr<LinkInfo>> stored;
   if (!LinkMgr::readLinksFromDisk(backup, stored)) return true;
   return std::any_of(stored.begin(), stored.end(), [&](const auto& link) { return !links->linkInfo(link->name()); });
-}
-
-// Deletes the external files that earlier backups have left beside the copy. A recovered document that could not take
-// its own from there still reads them, so those stay too; only while the document is lent can one ask which they are.
-void removeBlobsOfEarlierBackups(const Document* document, const std::wstring& path) {
-  boost::system::error_code error;
-  if (!boost::filesystem::exists(RecoveryFolder::blobsFolderOf(path), error)) return;
-  Status ignored;
-  const auto inUse = ZipPackage::open(path, ignored);  // is changed in memory only
-  if (!inUse) return;
-  if (const ZipPackage* const own = document->impl()->zipPackage()) {
-    ZipFolder* const ownAssets = inUse->getRoot()->createFolder(L"Document");
-    for (unsigned i = 0; i < own->getRoot()->folders(); ++i) own->getRoot()->folder(i)->copyTo(ownAssets);
-  }
-  AutoSaveContext::removeStaleBlobs(*inUse, path);
 }
 }
 
@@ -148,7 +132,6 @@ void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
   m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel, sortedBelow);
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
   m_pContext->forced(m_chain.isForced);
-  removeBlobsOfEarlierBackups(m_pDocument, m_pContext->path());
   if (m_place.previous.empty() || m_chain.isForced || hasLinksOfItsOwn(m_place.previous, m_pDocument)) return;
   Status ignored;
   m_pPrevious = ZipPackage::open(m_place.previous, ignored);

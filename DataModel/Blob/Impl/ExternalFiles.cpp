@@ -1,143 +1,184 @@
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 
-#include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
-#include "Platform/Base/OS.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Commands/TestFiles.h"
-#include "Platform/Streams/Files.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
+#include <fstream>
+#include <optional>
 
 namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
-constexpr const wchar_t* waitingSuffix = L"%new";  // No record has it: a percent sign in a name is escaped.
+constexpr std::wstring_view markSuffix = L"%wip";  // No record has it: a percent sign in a name is escaped.
 
-void addPlacesOfPackage(const std::wstring& path, const std::wstring& base, ExternalFiles::Places& places) {
+std::wstring markOf(const std::wstring& place) { return place + std::wstring(markSuffix); }
+
+bool mayBePackage(const std::wstring& file) {
+  boost::system::error_code error;
+  if (!bfs::is_regular_file(file, error)) return false;
+  std::ifstream stream(ToHString(file), std::ios::binary);
+  char start[2] = {};
+  stream.read(start, sizeof start);
+  return !stream.is_open() || (start[0] == 'P' && start[1] == 'K');
+}
+
+// None when there may be some that can't be read.
+std::optional<std::vector<ExternalRecord>> recordsOf(const std::wstring& file) {
+  if (!mayBePackage(file)) return std::vector<ExternalRecord>();
   Status ignored;
-  if (const std::unique_ptr<ZipPackage> package = ZipPackage::open(path, ignored))
-    for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) places.insert(record.place(base));
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(file, ignored);
+  return package ? std::optional(ExternalRecord::allIn(*package->getRoot())) : std::nullopt;
 }
 
-bool hasBlobsFolder(const std::wstring& base) {
+template <class Step>
+void forEachFile(const bfs::path& folder, Step step) {
   boost::system::error_code error;
-  return bfs::is_directory(ExternalRecord::blobsFolder(base), error);
+  for (bfs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error))
+    step(file->path().generic_wstring());
 }
 
-// A ".bak" file is the base itself, as a running save keeps it.
-bool isNeighbour(const bfs::path& file, const bfs::path& base) {
-  const std::wstring stem = file.stem().wstring(), ownStem = base.stem().wstring();
-  if (stem != ownStem && !stem.starts_with(ownStem + L" (other version ")) return false;
+// What can't be deleted stays, as does a folder that isn't empty.
+void remove(const std::wstring& path) {
   boost::system::error_code error;
-  return file.extension() != ".bak" && !bfs::equivalent(file, base, error);
-}
-}
-
-ExternalFiles::ExternalFiles(const Document* document) : m_pDocument(document) {}
-
-ExternalFiles::~ExternalFiles() {
-  boost::system::error_code error;
-  for (const auto& [place, base] : m_waitingFor) bfs::remove(place + waitingSuffix, error);
+  bfs::remove(path, error);
 }
 
-// Places
-
-ExternalFiles::Places ExternalFiles::placesOfNeighbours(const std::wstring& base) {
-  Places places;
-  if (!hasBlobsFolder(base)) return places;
-  boost::system::error_code error;
-  for (bfs::directory_iterator file(bfs::path(base).parent_path(), error), end; !error && file != end;
-       file.increment(error))
-    if (isNeighbour(file->path(), base)) addPlacesOfPackage(file->path().wstring(), base, places);
+// What the packages in the folder name. None when one of them can't be read.
+std::optional<std::set<std::wstring>> placesInUse(const std::wstring& base) {
+  std::optional<std::set<std::wstring>> places(std::in_place);
+  forEachFile(bfs::path(base).parent_path(), [&](const std::wstring& file) {
+    const auto records = places ? recordsOf(file) : std::nullopt;
+    if (!records) return places.reset();
+    for (const ExternalRecord& record : *records) places->insert(record.place(base));
+  });
   return places;
 }
-
-// A file at the base that is not the document's own is replaced as a whole, so its places are free. But what another
-// program has saved over the document's file is kept beside it as another version.
-const ExternalFiles::Survey& ExternalFiles::survey(const std::wstring& base) {
-  if (m_survey.base == base) return m_survey;
-  m_survey = {base, placesOfNeighbours(base), {}};
-  const ZipPackage* const own = m_pDocument && hasBlobsFolder(base) ? m_pDocument->impl()->zipPackage() : nullptr;
-  if (own && own->fileChangedByOthers())
-    addPlacesOfPackage(base, base, m_survey.ofOthers);
-  else if (own && own->readsFileAt(base))
-    addPlacesOfPackage(base, base, m_survey.ofOwnFile);
-  return m_survey;
 }
 
-std::wstring ExternalFiles::temporaryBase() {
-  const std::lock_guard lock(m_mutex);
-  if (!m_pTemporaryFolder) m_pTemporaryFolder = std::make_unique<TemporaryFile>(L"files");
-  return m_pTemporaryFolder->toString() + L"/Document";
+ExternalFiles::~ExternalFiles() {
+  for (const auto& [place, marked] : m_marked) {
+    if (marked.isNew) remove(place);
+    if (marked.mark) remove(markOf(place));
+    remove(ExternalRecord::blobsFolder(marked.base));
+  }
 }
 
-void ExternalFiles::startSave() {
-  const std::lock_guard lock(m_mutex);
-  m_survey = {};
-}
+// New files
 
 ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::wstring& base) {
-  const std::lock_guard lock(m_mutex);
-  const Survey& taken = survey(base);
-  for (unsigned number = 1;; ++number) {
-    const ExternalRecord record = number == 1 ? wanted : wanted.numbered(number);
-    const std::wstring place = record.place(base);
-    if (!taken.ofOthers.contains(place) && !taken.ofOwnFile.contains(place) && m_reserved.insert(place).second)
-      return record;
-  }
-}
-
-bool ExternalFiles::mayReplace(const ExternalRecord& record, const std::wstring& base) {
-  const std::lock_guard lock(m_mutex);
-  return record.isBeside(base) && !survey(base).ofOthers.contains(record.place(base));
-}
-
-// Files
-
-bool ExternalFiles::store(const std::wstring& source, const ExternalRecord& record, const std::wstring& base) {
-  const std::wstring place = record.place(base);
   boost::system::error_code error;
-  if (!bfs::exists(place, error) || bfs::equivalent(source, place, error)) {
-    if (!record.copyIn(source, base)) return false;
-    const std::lock_guard lock(m_mutex);
-    if (m_waitingFor.erase(place)) bfs::remove(place + waitingSuffix, error);
-    return true;
+  bfs::create_directories(ExternalRecord::blobsFolder(base), error);
+  if (!wanted.staysBeside(base)) return wanted;  // It can't be stored.
+  try {
+    for (unsigned number = 1;; ++number) {
+      const ExternalRecord record = number == 1 ? wanted : wanted.numbered(number);
+      const std::wstring place = record.place(base);
+      Zip::File mark = Zip::AsideFile::createLocked(ToHString(markOf(place)));
+      if (!mark) continue;
+      if (bfs::exists(bfs::symlink_status(place, error))) {
+        remove(markOf(place));
+        continue;
+      }
+      const std::lock_guard lock(m_mutex);
+      m_marked[place] = {base, std::move(mark), /*isNew*/ true};
+      return record;
+    }
+  } catch (const std::exception& exception) {
+    AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Exception Copying Blob: %1%", exception.what()));
+    return wanted;
   }
-  if (record.file(base).empty() || OS::platformIsReadOnly(place) ||
-      !record.withSuffix(waitingSuffix).copyIn(source, base))
-    return false;
-  const std::lock_guard lock(m_mutex);
-  m_waitingFor[place] = base;
-  return true;
+}
+
+bool ExternalFiles::store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base) {
+  std::unique_lock lock(m_mutex);
+  const auto found = m_marked.find(reserved.place(base));
+  const bool isReserved = found != m_marked.end() && found->second.isNew;
+  lock.unlock();
+  return isReserved && reserved.copyIn(source, base);
 }
 
 bool ExternalFiles::store(const ExternalCopy& copy, Status& status) {
   if (store(copy.source, copy.record, copy.base)) return true;
-  status.addError(
-      formatText(L"The file \"%1%\" could not be copied to \"%2%\".", copy.source, copy.record.place(copy.base)));
+  status.addError(formatText(L"The external file \"%1%\" could not be written.", copy.record.place(copy.base)));
   return false;
 }
 
-std::wstring ExternalFiles::file(const ExternalRecord& record, const std::wstring& base) const {
+// Files that lose their use
+
+bool ExternalFiles::releaseUnsaved(const ExternalRecord& record, const std::wstring& base) {
   const std::lock_guard lock(m_mutex);
-  return (m_waitingFor.contains(record.place(base)) ? record.withSuffix(waitingSuffix) : record).file(base);
+  const auto found = m_marked.find(record.place(base));
+  if (found == m_marked.end() || !found->second.isNew) return false;
+  remove(found->first);
+  remove(markOf(found->first));
+  m_marked.erase(found);
+  return true;
 }
 
-// A file that can't take its place goes on waiting, for the next save.
-void ExternalFiles::commit(const std::wstring& base, Status& status) {
+void ExternalFiles::release(const ExternalRecord& record, const std::wstring& base) {
+  if (releaseUnsaved(record, base) || !record.isBeside(base) || record.file(base).empty()) return;
+  const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
-  m_survey = {};
-  m_reserved.clear();
-  std::erase_if(m_waitingFor, [&](const auto& waiting) {
-    const auto& [place, itsBase] = waiting;
-    if (itsBase != base) return false;
+  if (m_marked.contains(place)) return;
+  Marked& marked = m_marked[place];
+  marked.base = base;
+  try {
+    marked.mark = Zip::AsideFile::createLocked(ToHString(markOf(place)));
+  } catch (const std::exception&) {  // Only a process that is killed would need it.
+  }
+}
+
+void ExternalFiles::releaseAllOf(const std::wstring& base) {
+  boost::system::error_code error;
+  if (!bfs::is_directory(ExternalRecord::blobsFolder(base), error)) return;
+  for (const ExternalRecord& record : recordsOf(base).value_or(std::vector<ExternalRecord>())) release(record, base);
+}
+
+void ExternalFiles::commit(const std::wstring& base) {
+  std::unique_lock lock(m_mutex);
+  MarkedFiles marked;
+  for (auto file = m_marked.begin(); file != m_marked.end();) {
+    const auto next = std::next(file);
+    if (file->second.base == base) marked.insert(m_marked.extract(file));
+    file = next;
+  }
+  lock.unlock();
+  if (marked.empty()) return;
+  MarkedFiles all = leftByKilledProcesses(base);  // First: it has the marks that could not be made anew.
+  all.merge(marked);
+  deleteUnused(all, base);
+}
+
+// Whoever has a document open has its files locked, and may be saving a package that names them. They stay with their
+// marks then. Those who have a copy for references open, which has hard links, don't need this name.
+void ExternalFiles::deleteUnused(const MarkedFiles& files, const std::wstring& base) {
+  const auto isNew = [](const auto& file) { return file.second.isNew; };
+  const auto inUse = std::all_of(files.begin(), files.end(), isNew) ? std::nullopt : placesInUse(base);
+  for (const auto& [place, marked] : files) {
+    const bool isUsed = marked.isNew || (inUse && inUse->contains(place));
     boost::system::error_code error;
-    if (moveFileOver(place + waitingSuffix, place, error)) return true;
-    status.addError(formatText(L"The file \"%1%\" could not be replaced. %2%", place, error.message()));
-    return error == boost::system::errc::no_such_file_or_directory;
+    if (!isUsed && inUse) {
+      const Zip::File locked = Zip::AsideFile::lockIfFree(ToHString(place));
+      if (locked || bfs::hard_link_count(place, error) > 1) remove(place);
+    }
+    if (marked.mark && (isUsed || !bfs::exists(place, error))) remove(markOf(place));
+  }
+  remove(ExternalRecord::blobsFolder(base));
+}
+
+ExternalFiles::MarkedFiles ExternalFiles::leftByKilledProcesses(const std::wstring& base) {
+  MarkedFiles files;
+  forEachFile(ExternalRecord::blobsFolder(base), [&](const std::wstring& file) {
+    if (!file.ends_with(markSuffix)) return;
+    if (Zip::File mark = Zip::AsideFile::lockIfFree(ToHString(file)))
+      files[file.substr(0, file.size() - markSuffix.size())] = {base, std::move(mark)};
   });
+  for (const auto& [place, marked] : files) Zip::AsideFile::removeAbandonedBeside(ToHString(place));
+  return files;
 }
 }

@@ -1,63 +1,58 @@
 #pragma once
-// The external files of a package that is going to be saved. The package file that is on disk keeps its own until it
-// has been replaced: a file that would overwrite one waits beside it, and takes its place at the commit.
-// A process that is killed between the two leaves the new package with the old file, and the new bytes in "NAME%new".
-// No open takes them: nothing in a record tells them from those of a save that was killed before its package was whole.
+// The external files of packages that are going to be saved. No file that a package on disk names is ever written over:
+// new bytes get a file of their own, and the record in the new package names that one. So whatever ends a save, each
+// package has the files that it was saved with.
 //
-// Documents whose names differ only in the extension share one folder of blobs, and the names of two assets and their
-// parts can add up to the same file name. A file whose place belongs to another record therefore gets a number.
+//   DOCUMENT.Blobs/ASSET-PART.png        a file; "ASSET-PART (2).png" where that name is taken
+//   DOCUMENT.Blobs/ASSET-PART.png%wip    its mark, an empty file: the save that is coming gives the file its use, or
+//                                        takes it away
+//
+// After the save a marked file goes unless a package in the folder names it: documents whose names differ only in the
+// extension share a folder of blobs, and copies that users make by hand name the files of the original. The process
+// that saves has its marks locked. Those of one that was killed are found by the next save, which does the same with
+// them.
+//
 // Free for all threads.
 #include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "Platform/Streams/Zip/File.h"
 
 #include <map>
-#include <memory>
 #include <mutex>
 #include <set>
 
 namespace Qv {
-class TemporaryFile;
-
 class ExternalFiles {
 public:
-  using Places = std::set<std::wstring>;  // Full paths.
-
-  // The document is the one whose own package is saved; a copy or a backup has none.
-  explicit ExternalFiles(const Document* document = nullptr);
-  ~ExternalFiles();  // Deletes the files that still wait.
+  ExternalFiles() = default;
+  ~ExternalFiles();  // Deletes the files that no saved package has got.
   ExternalFiles(const ExternalFiles&) = delete;
   ExternalFiles& operator=(const ExternalFiles&) = delete;
 
-  // Answers the wanted record, or one with a number where that place is taken.
+  // Takes a free place for the bytes of a record, the wanted one if it can, and answers the record that names it.
   ExternalRecord reserve(const ExternalRecord& wanted, const std::wstring& base);
-  // Whether a part may write over the file of its own record: no other package beside the base names that file.
-  bool mayReplace(const ExternalRecord&, const std::wstring& base);
-  bool store(const std::wstring& source, const ExternalRecord&, const std::wstring& base);
+  bool store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base);
   bool store(const ExternalCopy&, Status&);
-  // The file that holds the record's newest bytes; empty when there is none.
-  std::wstring file(const ExternalRecord&, const std::wstring& base) const;
 
-  // A base in a temporary folder, which goes with this object.
-  std::wstring temporaryBase();
+  // The package that is going to be saved doesn't name the file any more. One that no saved package has got goes at
+  // once.
+  void release(const ExternalRecord&, const std::wstring& base);
+  bool releaseUnsaved(const ExternalRecord&, const std::wstring& base);  // False: a saved package may have it.
+  // The package at the base is going to be replaced by that of another document.
+  void releaseAllOf(const std::wstring& base);
 
-  void startSave();  // Other programs may have written files since the folder was last looked at.
-  void commit(const std::wstring& base, Status&);  // Called when the package has replaced the file at the base.
-
-  // What the other packages name that share the base's folder of blobs.
-  static Places placesOfNeighbours(const std::wstring& base);
+  void commit(const std::wstring& base);  // Called when the package has replaced the file at the base.
 
 private:
-  struct Survey {
+  struct Marked {
     std::wstring base;
-    Places ofOthers;
-    Places ofOwnFile;
+    Zip::File mark;  // None when somebody else has marked the file, or when no mark could be made.
+    bool isNew = false;
   };
-  const Survey& survey(const std::wstring& base);
+  using MarkedFiles = std::map<std::wstring, Marked>;  // By place, the full path.
+  static void deleteUnused(const MarkedFiles&, const std::wstring& base);
+  static MarkedFiles leftByKilledProcesses(const std::wstring& base);
 
-  const Document* const m_pDocument;
-  mutable std::mutex m_mutex;
-  Survey m_survey;
-  Places m_reserved;                                  // Since the last commit.
-  std::map<std::wstring, std::wstring> m_waitingFor;  // The place of each waiting file, with its base.
-  std::unique_ptr<TemporaryFile> m_pTemporaryFolder;
+  std::mutex m_mutex;
+  MarkedFiles m_marked;
 };
 }

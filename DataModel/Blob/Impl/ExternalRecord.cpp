@@ -10,6 +10,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipNames.h"
@@ -18,6 +19,8 @@
 #include <boost/algorithm/string/trim.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <cstring>
+#include <sys/file.h>
+#include <sys/resource.h>
 
 namespace Qv {
 namespace {
@@ -161,15 +164,11 @@ ExternalRecord ExternalRecord::numbered(unsigned number) const {
   return record;
 }
 
-ExternalRecord ExternalRecord::withSuffix(const std::wstring& suffix) const {
-  ExternalRecord record = *this;
-  record.m_place += suffix;
-  return record;
-}
-
 bool ExternalRecord::isBeside(const std::wstring& base) const {
   return bfs::path(m_place).parent_path() == bfs::path(blobsFolder(base)).filename();
 }
+
+bool ExternalRecord::staysBeside(const std::wstring& base) const { return isInsideFolderOf(base, place(base)); }
 
 std::wstring ExternalRecord::place(const std::wstring& base) const {
   return (bfs::path(base).parent_path() / m_place).generic_wstring();
@@ -178,7 +177,21 @@ std::wstring ExternalRecord::place(const std::wstring& base) const {
 std::wstring ExternalRecord::file(const std::wstring& base) const {
   const std::wstring path = place(base);
   boost::system::error_code error;
-  return bfs::is_regular_file(path, error) && isInsideFolderOf(base, path) ? path : std::wstring();
+  return bfs::is_regular_file(path, error) && staysBeside(base) ? path : std::wstring();
+}
+
+std::shared_ptr<const Zip::File> ExternalRecord::open(const std::wstring& base) const {
+  const std::wstring path = file(base);
+  if (path.empty()) return nullptr;
+  try {
+    const auto opened = std::make_shared<const Zip::File>(Zip::File::openToRead(ToHString(path)));
+    rlimit limit;  // a file gets the lowest free number
+    const bool isRoom = ::getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(opened->descriptor()) < limit.rlim_cur / 2;
+    ::flock(opened->descriptor(), LOCK_SH | LOCK_NB);  // not every file system can
+    return isRoom ? opened : nullptr;
+  } catch (const std::exception&) {
+    return nullptr;
+  }
 }
 
 bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base) const {
@@ -186,7 +199,7 @@ bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base
   boost::system::error_code error;
   if (!bfs::is_regular_file(source, error)) return false;
   bfs::create_directories(target.parent_path(), error);
-  return isInsideFolderOf(base, target) && copyBlob(source, target);
+  return staysBeside(base) && copyBlob(source, target);
 }
 
 bool ExternalRecord::copyOut(const std::wstring& file, const std::wstring& target) const {

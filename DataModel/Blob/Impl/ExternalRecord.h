@@ -3,6 +3,7 @@
 //
 //   record = place wstr ("DOCUMENT.Blobs/ASSET-PART"), path that the file was stored from wstr
 //            in documents of version 3 or lower: the same as two lines of text
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +13,9 @@ class Document;
 class Status;
 class ZipFolder;
 class ZipPart;
+namespace Zip {
+class File;
+}
 
 class ExternalRecord {
 public:
@@ -29,14 +33,16 @@ public:
   static std::wstring blobsFolder(const std::wstring& base);
 
   ExternalRecord numbered(unsigned number) const;  // "ASSET-PART (2).png" for "ASSET-PART.png"
-  ExternalRecord withSuffix(const std::wstring&) const;
 
   const std::wstring& sourcePath() const { return m_sourcePath; }
   void sourcePath(const std::wstring& path) { m_sourcePath = path; }
   bool isBeside(const std::wstring& base) const;       // in the folder of blobs that has the base's name
+  bool staysBeside(const std::wstring& base) const;    // no symbolic link leads out of the base's folder
   std::wstring place(const std::wstring& base) const;  // the full path
-  // The same when a file is there, else empty. Empty too when a symbolic link leads out of the base's folder.
-  std::wstring file(const std::wstring& base) const;
+  std::wstring file(const std::wstring& base) const;   // the same when it stays there and a file exists, else empty
+  // Keeps that file open, and locked against its deletion. Null when there is none, or when half of all files that the
+  // process may open are.
+  std::shared_ptr<const Zip::File> open(const std::wstring& base) const;
 
   // Both replace their target whole or not at all. An empty target is the path that the file was stored from.
   bool copyIn(const std::wstring& source, const std::wstring& base) const;
@@ -50,6 +56,7 @@ private:
 
 struct ExternalCopy {  // of an external file, to its place beside another document file
   std::wstring source;
+  std::shared_ptr<const Zip::File> openSource;  // The path may lead to it; see Zip::File::path().
   ExternalRecord record;
   std::wstring base;
 };

@@ -1,12 +1,6 @@
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 
-#include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Blob/BlobPartFolder.h"
-#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
-#include "DataModel/Document/Document.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -74,13 +68,5 @@ std::wstring FilesOfCopy::baseOf(const ExternalRecord& record, const std::wstrin
   if (!isKept && hasSizeAndTimeOf(copy, original)) return original;
   const std::wstring base = isKept ? keptBaseOf(copy) : copy;
   return record.file(base).empty() ? original : base;
-}
-
-void FilesOfCopy::useIn(const Document* document) {
-  const std::wstring& copy = document->absolutePath();
-  if (!keepsItsFiles(copy)) return;
-  for (const Asset* const asset : document->impl()->collectAllAssets())
-    for (IBlobFolder* const folder : asset->impl()->ownBlobLists().folders())
-      if (BlobPartFolder* const parts = BlobPartFolder::from(folder)) parts->useEqualExternalFiles(keptBaseOf(copy));
 }
 }

@@ -1,5 +1,5 @@
 #pragma once
-// The external files of a copy in "_XRef_". A save of the original replaces and deletes its files, so a copy keeps
+// The external files of a copy in "_XRef_". A save of the original deletes those that it needs no more, so a copy keeps
 // hard links to them, or plain copies where no link can be made. Each copy has a folder of its own for them, since the
 // copies of several versions of a design name the same places.
 //
@@ -11,7 +11,6 @@
 #include <string>
 
 namespace Qv {
-class Document;
 class ExternalRecord;
 
 namespace FilesOfCopy {
@@ -23,7 +22,5 @@ void remove(const std::wstring& copy);
 
 // The path that a record of the copy's package is relative to.
 std::wstring baseOf(const ExternalRecord&, const std::wstring& copy, const std::wstring& original);
-// For an open document that has just been given the path of a copy: it reads the files of that copy from now on.
-void useIn(const Document*);
 }
 }

@@ -86,19 +86,4 @@ const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
   const ZipFolder* const own = asset->impl()->packageAssetFolder();
   return own && DocumentStreamer::hasManifest(own, m_bBinary) && !SegmentSaver::isToBeSaved(asset) ? own : nullptr;
 }
-
-void AutoSaveContext::removeStaleBlobs(const ZipPackage& package, const std::wstring& path) {
-  namespace bfs = boost::filesystem;
-  const bfs::path folder = ExternalRecord::blobsFolder(path);
-  boost::system::error_code error;
-  if (!bfs::is_directory(bfs::symlink_status(folder, error))) return;
-  std::set<bfs::path> needed;
-  for (const ExternalRecord& record : ExternalRecord::allIn(*package.getRoot()))
-    needed.insert(bfs::path(record.place(path)).filename());
-  std::vector<bfs::path> stale;
-  for (bfs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error))
-    if (!needed.contains(file->path().filename())) stale.push_back(file->path());
-  for (const bfs::path& file : stale) bfs::remove(file, error);
-  bfs::remove(folder, error);  // when it is empty now
-}
 }

@@ -17,9 +17,6 @@ public:
   const ZipFolder* previousBackupAssetFolder(const std::wstring& assetName) const;  // null when there is none
   bool isBinary() const override { return m_bBinary; }
 
-  // Once the package has been saved at the path: deletes the files in "NAME.Blobs" that only older backups needed.
-  static void removeStaleBlobs(const ZipPackage&, const std::wstring& path);
-
 protected:
   void initialize() override;
   const ZipFolder* folderToCopy(const Asset*) const override;

@@ -42,7 +42,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
       m_currentVersion(UuidGenerator::generateRandomUuid()),
       m_bOnDisk(!path.empty()),
       m_nPersistedVersion(Document::latestPersistedVersion()),
-      m_pExternalFiles(std::make_unique<ExternalFiles>(document)) {
+      m_pExternalFiles(std::make_unique<ExternalFiles>()) {
   if (path.empty()) {
     m_documentName = StringTable::getLocalizedString("QvDataModel", "lclzDefaultDocumentName", "Untitled");
     m_description = Document::defaultDescription();

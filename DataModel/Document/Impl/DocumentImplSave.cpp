@@ -98,11 +98,11 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
-    m_pExternalFiles->startSave();
+    if (context->isSaveAs()) m_pExternalFiles->releaseAllOf(m_absolutePath);
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] { context->beforeReplace(); });
     if (!status.isError()) {
       context->fileReplaced();
-      m_pExternalFiles->commit(m_absolutePath, status);
+      m_pExternalFiles->commit(m_absolutePath);
     }
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));
@@ -208,8 +208,6 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   });
   m_previousSavePath = m_path;
   AutoSaveController::get()->enable(m_pDocument);
-  for (const std::wstring& file : ExternalFiles::placesOfNeighbours(m_absolutePath))
-    DocumentStreamer::removePendingFileDeletion(m_pDocument, file);
   if (context->isSaveAs())
     DocumentStreamer::clearPendingFileDeletions(m_pDocument);
   else

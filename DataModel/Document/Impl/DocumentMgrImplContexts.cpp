@@ -2,7 +2,6 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
-#include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -205,7 +204,6 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
     enterContext(xRefDocument, contextDocument, context.name());
     xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false);
-    FilesOfCopy::useIn(xRefDocument);
   }
   if (addToChain) contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent);
   firePromoted(xRefDocument);

@@ -100,9 +100,7 @@ void DocumentMgrImpl::backupToDisk(AutoSaveContext* context, Status& status) {
   if (migrating.isError()) return;
   saveToDocument(context, status);
   if (!context) return;
-  if (context->saveState() == AutoSaveContext::eWritePending)
-    AutoSaveContext::removeStaleBlobs(*context->package(), context->path());
-  else
+  if (context->saveState() != AutoSaveContext::eWritePending)
     AppLogMgr::appLog(AppLogMgr::eFailure,
                       formatText(L"Failed to backup file %1% to crash-recovery folder", context->path()));
 }

@@ -283,10 +283,17 @@ void WriteToDiskSaveContext::saveDocumentManifest() {
 
 // Writing
 
+namespace {
+void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& path, Status& status) {
+  files.releaseAllOf(path);
+  if (package.save(status)) files.commit(path);
+}
+}
+
 std::function<void(Status&)> WriteToDiskSaveContext::takePackageWriter() {
   return [package = std::move(m_pPackage), files = m_pExternalFiles, path = m_path,
           isWhole = m_saveState == eWritePending](Status& status) {
-    if (isWhole && package && package->save(status)) files->commit(path, status);
+    if (isWhole && package) replaceFile(*package, *files, path, status);
   };
 }
 
@@ -294,7 +301,7 @@ void WriteToDiskSaveContext::writePackage(Status& status) {
   runStep(status, [this](Status& own) {
     boost::system::error_code error;  // the save tells what is wrong with the place
     boost::filesystem::create_directories(boost::filesystem::path(m_path).parent_path(), error);
-    if (QV_CHECK(m_pPackage) && m_pPackage->save(own)) m_pExternalFiles->commit(m_path, own);
+    if (QV_CHECK(m_pPackage)) replaceFile(*m_pPackage, *m_pExternalFiles, m_path, own);
   });
 }
 }

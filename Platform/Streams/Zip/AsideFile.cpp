@@ -17,25 +17,15 @@ namespace Qv::Zip {
 namespace {
 namespace fs = std::filesystem;
 
-// The file is new and locked: that tells the others that somebody writes it. None when the name is taken.
-File createLocked(const std::string& path, mode_t mode) {
-  for (;;) {
-    File file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    if (!file && errno == EEXIST) return file;
-    if (!file) throwSystemError("Creating a file failed");
-    while (::flock(file.descriptor(), LOCK_EX) && errno == EINTR) {}
-    struct stat info;  // before it was locked it may have looked abandoned
-    if (::fstat(file.descriptor(), &info) || info.st_nlink > 0) return file;
-  }
+// Every process tries the same names, so that what killed ones left is found without a look at the whole folder.
+std::string stemBeside(const fs::path& target) {
+  return (target.parent_path() / target.filename().string().substr(0, 220)).string() + ".saving-";
 }
 
-// A file that a killed process left has no lock. Answers whether it was there and is gone.
+// Answers whether it was there and is gone.
 bool removeAbandoned(const std::string& path) {
-  const File file(::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
-  if (!file || ::flock(file.descriptor(), LOCK_EX | LOCK_NB)) return false;
-  struct stat locked, named;  // it may have taken its target's place meanwhile, and the name be another's
-  return ::fstat(file.descriptor(), &locked) == 0 && ::lstat(path.c_str(), &named) == 0 &&
-         locked.st_ino == named.st_ino && ::unlink(path.c_str()) == 0;
+  const File file = AsideFile::lockIfFree(path);
+  return file && ::unlink(path.c_str()) == 0;
 }
 
 // Locks the file that stands at the path until the result is closed. There is no lock without a file, or where the file
@@ -73,6 +63,27 @@ void keepAttributes(const File& file, const std::string& old) {
 }
 }
 
+File AsideFile::createLocked(const std::string& path, mode_t mode) {
+  for (;;) {
+    File file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!file && errno == EEXIST) return file;
+    if (!file) throwSystemError("Creating a file failed");
+    while (::flock(file.descriptor(), LOCK_EX) && errno == EINTR) {}
+    struct stat info;  // before it was locked it may have looked abandoned
+    if (::fstat(file.descriptor(), &info) || info.st_nlink > 0) return file;
+  }
+}
+
+// A file that a killed process left has no lock.
+File AsideFile::lockIfFree(const std::string& path) {
+  File file(::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
+  if (!file || ::flock(file.descriptor(), LOCK_EX | LOCK_NB)) return File();
+  struct stat locked, named;  // it may have taken its target's place meanwhile, and the name be another's
+  const bool isIt =
+      ::fstat(file.descriptor(), &locked) == 0 && ::lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino;
+  return isIt ? std::move(file) : File();
+}
+
 AsideFile::AsideFile(const std::string& path) {
   std::error_code none;
   fs::path target = fs::canonical(path, none);  // of a link the file behind it is replaced
@@ -82,8 +93,7 @@ AsideFile::AsideFile(const std::string& path) {
   const bool exists = ::stat(m_path.c_str(), &old) == 0;
   if (exists && !S_ISREG(old.st_mode)) throw Error("It is no file");
 
-  // Every process tries the same names, so that what killed ones left is found without a look at the whole folder.
-  const std::string stem = (target.parent_path() / target.filename().string().substr(0, 220)).string() + ".saving-";
+  const std::string stem = stemBeside(target);
   const mode_t mode = exists ? 0600 : 0666;  // nobody can open it before it has the mode of the old file
   unsigned number = 0;
   while (!m_file) {
@@ -100,7 +110,11 @@ AsideFile::AsideFile(const std::string& path) {
   }
 }
 
-void AsideFile::removeIfAbandoned(const std::string& temporaryPath) { removeAbandoned(temporaryPath); }
+void AsideFile::removeIfAbandoned(const std::string& path) { removeAbandoned(path); }
+
+void AsideFile::removeAbandonedBeside(const std::string& target) {
+  for (unsigned number = 1; removeAbandoned(stemBeside(target) + std::to_string(number)); ++number) {}
+}
 
 AsideFile::~AsideFile() {
   if (!m_temporaryPath.empty()) ::unlink(m_temporaryPath.c_str());

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <string>
+#include <sys/types.h>
 
 namespace Qv::Zip {
 class AsideFile {
@@ -14,7 +15,11 @@ public:
   AsideFile(const AsideFile&) = delete;
   AsideFile& operator=(const AsideFile&) = delete;
 
-  static void removeIfAbandoned(const std::string& temporaryPath);  // by a process that was killed
+  // A new file, locked while the result is open: that tells others that its maker lives. None when the name is taken.
+  static File createLocked(const std::string& path, mode_t mode = 0666);
+  static File lockIfFree(const std::string& path);  // none when somebody has it locked, and when there is no such file
+  static void removeIfAbandoned(const std::string& path);
+  static void removeAbandonedBeside(const std::string& target);  // what was to take its place
 
   File& file() { return m_file; }
   void flush();  // here a full disk may show first

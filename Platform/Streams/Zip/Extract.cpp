@@ -28,7 +28,7 @@ void extractToNewFile(const ZipContent& content, const std::string& path) {
   const File file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!file) throwSystemError("Creating " + path + " failed");
   try {
-    if (content.failed) throw Error("The part is incomplete");
+    if (content.failure) std::rethrow_exception(content.failure);
     if (content.file && content.file->extract(*content.entry, file)) return;
     if (const std::shared_ptr<ZipBlock> block = content.bytes()) file.writeAt(block->bytes(), content.size, 0);
   } catch (...) {

@@ -30,6 +30,14 @@ std::uint64_t File::size() const {
   return static_cast<std::uint64_t>(info.st_size);
 }
 
+bool File::isAt(const std::string& path) const {
+  struct stat own, there;
+  return ::fstat(m_descriptor, &own) == 0 && ::stat(path.c_str(), &there) == 0 && own.st_dev == there.st_dev &&
+         own.st_ino == there.st_ino;
+}
+
+std::string File::path() const { return "/proc/self/fd/" + std::to_string(m_descriptor); }
+
 void File::readAt(void* to, std::size_t count, std::uint64_t at) const {
   for (char* next = static_cast<char*>(to); count;) {
     const ssize_t done = ::pread(m_descriptor, next, count, static_cast<off_t>(at));

@@ -88,12 +88,6 @@ bool Reader::changedByOthers() const {
          info.st_mtim.tv_sec != m_fileTime.tv_sec || info.st_mtim.tv_nsec != m_fileTime.tv_nsec;
 }
 
-bool Reader::isAt(const std::string& path) const {
-  struct stat own, there;
-  return ::fstat(m_file.descriptor(), &own) == 0 && ::stat(path.c_str(), &there) == 0 && own.st_dev == there.st_dev &&
-         own.st_ino == there.st_ino;
-}
-
 // ---- the directory ----
 
 // The last end mark whose comment fits. Some tools leave junk behind it.

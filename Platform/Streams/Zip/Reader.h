@@ -19,7 +19,6 @@ public:
   const File& file() const { return m_file; }
   const std::vector<Entry>& entries() const { return m_entries; }
   bool changedByOthers() const;                     // written into since it was opened
-  bool isAt(const std::string& path) const;         // not replaced since
   std::uint64_t bytesStart(const Entry&) const;     // of the packed bytes
   void read(const Entry&, std::uint8_t* to) const;  // unpacks entry.size bytes and checks them
   // The same into a file, piece by piece. False when the part can only be read as a whole.

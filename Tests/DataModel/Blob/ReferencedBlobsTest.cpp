@@ -1,4 +1,5 @@
 // Blobs of a document that is opened from a copy.
+#include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -66,6 +67,16 @@ TEST_P(ReferencedBlobsTest, OpenCopiesKeepTheirExternalFilesWhenTheOriginalChang
     m_pMgr->openForReference(path("part.design"), m_status, nullptr);
     EXPECT_FALSE(std::filesystem::exists(path("_XRef_/part.design.Files")));
   }
+}
+
+TEST_P(ReferencedBlobsTest, AnOpenCopyKeepsItsExternalFilesWhenAnotherProcessRenewsIt) {
+  Document* const part = loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr));
+  changeOriginal("second");
+  boost::system::error_code error;
+  if (GetParam()) {
+    ASSERT_TRUE(FilesOfCopy::copyDocumentFile(path("part.design"), part->absolutePath(), path("part.design"), error));
+  }
+  EXPECT_EQ(contents(part), m_stored);
 }
 
 TEST_P(ReferencedBlobsTest, AnOpenDocumentTakesItsExternalFilesIntoAContext) {

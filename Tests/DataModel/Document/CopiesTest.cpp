@@ -1,7 +1,6 @@
 // Save as, copies on disk, backups, and copies of assets into a document.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -306,78 +305,6 @@ TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
   for (const std::wstring& file : {path("loaded/copy.design"), path("unloaded/copy.design"), path("moved/b.design"),
                                    path("target.design"), backedUp})
     EXPECT_EQ(contents(file), expected) << ToHString(file);
-}
-
-TEST_F(CopiesTest, AnExternalFileIsReplacedOnlyWithItsPackage) {
-  for (int call = 1, failed = true; failed; ++call) {
-    SCOPED_TRACE(call);
-    Document* const document = createDocument();
-    addNote(document->asset(0u), "n", "old", /*external*/ true);
-    document->path(path("a.design"));
-    save(document);
-    const std::string oldPackage = readFile(path("a.design"));
-    const std::wstring file = StrongRef<Note>(design(document->asset(0u))->rootEntity("n"))->part()->externalFilePath();
-    StrongRef<Note>(design(document->asset(0u))->rootEntity("n"))->text("new");
-    document->asset(0u)->markDirty(/*newRevision*/ true);
-    Alerts alerts;
-    Status status;
-    {
-      const FailingCall failing(call);
-      document->save(status, nullptr);
-      failed = failing.hasFailed();
-    }
-    EXPECT_EQ(readFile(file), status.isError() ? "old" : "new");
-    EXPECT_TRUE(status.isError() || readFile(path("a.design")) != oldPackage);
-    const bool isStored = contents(document) == Images{{"n", "new"}};
-    if (isStored && call % 2) save(document);
-    ASSERT_TRUE(document->close());
-    if (isStored && call % 2) {
-      EXPECT_EQ(contents(path("a.design")), (Images{{"n", "new"}}));
-    }
-    EXPECT_EQ(std::distance(fs::directory_iterator(path("a.Blobs")), {}), 1);
-    fs::remove_all(path("a.Blobs"));
-    fs::remove(path("a.design"));
-  }
-}
-
-TEST_F(CopiesTest, DocumentsThatShareAFolderOfBlobsLeaveEachOthersFilesAlone) {
-  for (const bool isCopiedByTheUser : {false, true})
-    for (const bool erases : {false, true}) {
-      SCOPED_TRACE(std::to_string(isCopiedByTheUser) + std::to_string(erases));
-      Document* const document = createDocument();
-      Asset* const asset = createAsset(document, L"B");
-      addNote(asset, "n", "old", /*external*/ true);
-      document->path(path(isCopiedByTheUser ? "a.design" : "a.other"));
-      save(document);
-      Status status;
-      if (isCopiedByTheUser)
-        fs::copy_file(path("a.design"), path("a.other"));
-      else
-        document->saveAs(path("a.design"), status);
-      StrongRef<Note>(design(asset)->rootEntity("n"))->text("new");
-      asset->markDirty(/*newRevision*/ true);
-      if (erases) asset->erase(status);
-      save(document);
-      ASSERT_TRUE(document->close());
-      EXPECT_EQ(contents(path("a.other")), (Images{{"B/n", "old"}}));
-      EXPECT_EQ(contents(path("a.design")), (erases ? Images() : Images{{"B/n", "new"}}));
-      for (const char* name : {"a.Blobs", "a.design", "a.other"}) fs::remove_all(path(name));
-    }
-}
-
-TEST_F(CopiesTest, TheOldFileKeepsItsExternalFilesAfterAFailedSaveAs) {
-  Document* const document = createDocument();
-  addNote(createAsset(document, L"B"), "n", "text", /*external*/ true);
-  document->path(path("a.design"));
-  save(document);
-  Alerts alerts;
-  Status status;
-  document->asset(1u)->erase(status);
-  document->saveAs(writeFile("blocked", "") + L"/b.design", status);
-  EXPECT_TRUE(status.isError());
-  fs::remove(path("blocked"));
-  save(document);
-  EXPECT_EQ(contents(path("a.design")), (Images{{"B/n", "text"}}));
 }
 
 TEST_F(CopiesTest, NothingIsWrittenOverAFileThatItReferences) {

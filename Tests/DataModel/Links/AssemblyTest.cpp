@@ -335,6 +335,22 @@ TEST_P(AssemblyTest, anIndirectLinkOfAnAssetThatIsNotLoadedStaysAndCanBeRenamed)
   EXPECT_EQ(design()->rootEntity("root")->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
 }
 
+TEST_P(AssemblyTest, theSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document *const top = open("top"), *const bolt = partOf(top);
+  for (Document* const document : {top, bolt}) document->asset(0u)->markDirty(/*newRevision*/ true);
+  const bool isCopy = bolt->isReadOnlyRefdDoc();
+  Status alone, together, assembly;
+  EXPECT_EQ(bolt->save(alone), !isCopy);
+  EXPECT_EQ(alone.isError(), isCopy);
+  DocumentMgr::get()->save({top, bolt}, together);
+  EXPECT_EQ(together.isWarning(), isCopy) << ToHString(together.toString());
+  EXPECT_FALSE(top->isDirty(false));
+  top->asset(0u)->markDirty(/*newRevision*/ true);
+  EXPECT_TRUE(top->save(assembly) && assembly.isOk()) << ToHString(assembly.toString());
+}
+
 TEST_P(AssemblyTest, aDocumentFromATemplateKeepsItsParts) {
   make("templates/bolt");
   make("templates/top", {"templates/bolt"});

@@ -1,4 +1,5 @@
 // Saves that fail or are cut off never harm the file that is there.
+#include "Platform/Streams/ZipContentWriter.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
 #include <chrono>
@@ -105,8 +106,19 @@ TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
   package->setFilePath(ToIString(m_folder.string()));
   fails("a folder", "no file");
   package->setFilePath(path());
-  package->getRoot()->getPart(L"new")->fail();
+  package->getRoot()->getPart(L"new")->fail(std::make_exception_ptr(std::bad_alloc()));
   fails("no memory for a write", "memory");
+
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none{0, limit.rlim_max};
+  ZipContentWriter writer;
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  while (writer.write(old.data(), static_cast<unsigned int>(old.size()))) {}  // until a block has to be packed
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+  package->getRoot()->createPart(L"new", writer.finish());
+  status.clear();
+  EXPECT_FALSE(package->save(status));
+  EXPECT_NE(status.toString().find(L"Too many open files"), std::wstring::npos) << ToHString(status.toString());
 
   write(package->getRoot(), L"new", std::string(5000, 'n'));
   status.clear();
