@@ -250,7 +250,7 @@ void SegmentImpl::recordRootChange(Entity* entity) {
 StrongRef<Entity> SegmentImpl::eraseRoot(Roots::iterator root) {
   StrongRef<Entity> entity = std::move(root->second);
   const auto names = m_rootNames.find(entity->id());
-  std::erase(names->second, root->first);
+  names->second.erase(std::lower_bound(names->second.begin(), names->second.end(), root->first));
   if (names->second.empty()) {
     m_rootNames.erase(names);
     entity->m_bRoot = false;
@@ -262,9 +262,9 @@ StrongRef<Entity> SegmentImpl::eraseRoot(Roots::iterator root) {
 StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<Entity>& entity) {
   StrongRef<Entity> replaced;
   if (const auto root = m_roots.find(name); root != m_roots.end()) replaced = eraseRoot(root);
-  m_roots.emplace(name, entity);
-  std::vector<std::string>& names = m_rootNames[entity->id()];
-  names.insert(std::lower_bound(names.begin(), names.end(), name), name);
+  const std::string& key = m_roots.emplace(name, entity).first->first;
+  std::vector<std::string_view>& names = m_rootNames[entity->id()];
+  names.insert(std::lower_bound(names.begin(), names.end(), key), key);
   entity->m_bRoot = true;
   return replaced;
 }
@@ -319,14 +319,15 @@ void SegmentImpl::rootEntityIds(std::vector<std::string>& names) const {
 std::vector<std::string> SegmentImpl::rootNames(const Entity* entity) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   const auto names = m_rootNames.find(entity->id());
-  return names == m_rootNames.end() ? std::vector<std::string>() : names->second;
+  if (names == m_rootNames.end()) return {};
+  return {names->second.begin(), names->second.end()};
 }
 
 std::string SegmentImpl::firstRootName(const Entity* entity) const {
   if (!entity->hasRootNames()) return {};
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   const auto names = m_rootNames.find(entity->id());
-  return names == m_rootNames.end() ? std::string() : names->second.front();
+  return names == m_rootNames.end() ? std::string() : std::string(names->second.front());
 }
 
 std::vector<uint64> SegmentImpl::rootIds() const {

@@ -13,6 +13,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -300,7 +301,7 @@ private:
   std::atomic<uint64> m_persistedHighestId = 0;
   std::atomic<uint64> m_backedUpHighestId = 0;
   Roots m_roots;
-  std::unordered_map<uint64, std::vector<std::string>> m_rootNames;  // by entity id, in byte order
+  std::unordered_map<uint64, std::vector<std::string_view>> m_rootNames;  // the keys of m_roots by entity id, sorted
   std::vector<StrongRef<Entity>> m_heldEntities;
   std::set<uint64> m_idsAskingForPreSave;
   std::vector<UncheckedRef> m_uncheckedRefs;
