@@ -113,6 +113,11 @@ private:
   void markOthers();
   void trackUnidentifiedChanges();
   std::size_t positionOfDoneChild(const Transaction* child) const;
+  bool isUnidentifiedChild(std::size_t i) const {
+    return m_doneChanges[m_doneChildren[i]].transaction()->impl()->isUnidentified();
+  }
+  std::size_t endOfIdentified() const;
+  void limitSkipped(std::size_t children);  // before those behind change their places
 
   Transaction* m_pInterface;
   std::wstring m_userName, m_cmdKey;
@@ -120,6 +125,10 @@ private:
   Transaction* m_pParent = nullptr;
   std::vector<Change> m_doneChanges;
   std::vector<std::uint32_t> m_doneChildren;  // where the child transactions are in it
+  struct Range {
+    std::size_t first = 0, end = 0;
+  };
+  mutable Range m_skipped;  // all of these children are unidentified
   UndoneChanges m_undoneChanges;
   StrongRef<GlobalTransaction> m_globalTransaction;
   std::wstring m_clientEnvId, m_clientAssetName;

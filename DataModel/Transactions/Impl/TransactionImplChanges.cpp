@@ -31,6 +31,7 @@ void TransactionImpl::eraseDone(std::size_t first, std::size_t count) {
   const auto begin = m_doneChanges.begin() + first;
   m_doneChanges.erase(begin, begin + count);
   const auto children = std::lower_bound(m_doneChildren.begin(), m_doneChildren.end(), first);
+  limitSkipped(children - m_doneChildren.begin());
   auto behind = m_doneChildren.erase(children, std::lower_bound(children, m_doneChildren.end(), first + count));
   for (; behind != m_doneChildren.end(); ++behind) *behind -= count;
   const auto remaining = [&](std::size_t size) { return size - std::min(std::max(size, first) - first, count); };
@@ -41,6 +42,7 @@ void TransactionImpl::eraseDone(std::size_t first, std::size_t count) {
 void TransactionImpl::truncateDone(std::size_t size) {
   m_doneChanges.resize(size);
   while (!m_doneChildren.empty() && m_doneChildren.back() >= size) m_doneChildren.pop_back();
+  limitSkipped(m_doneChildren.size());
   m_nUnidentifiedBoundary = std::min(m_nUnidentifiedBoundary, static_cast<std::int32_t>(size) - 1);
   m_nStartTold = std::min(m_nStartTold, static_cast<std::uint32_t>(size));
 }
@@ -171,9 +173,24 @@ void TransactionImpl::moveChildTransactionsTo(Transaction* target) {
 
 // --- Undo and redo
 
+// Behind the last child that is identified. Menus ask often, so those skipped the last time are not looked at again:
+// what is unidentified stays so.
+std::size_t TransactionImpl::endOfIdentified() const {
+  std::size_t i = m_doneChildren.size();
+  while (i > m_skipped.end && isUnidentifiedChild(i - 1)) --i;
+  if (i == m_skipped.end) i = m_skipped.first;
+  while (i > 0 && isUnidentifiedChild(i - 1)) --i;
+  m_skipped = {i, m_doneChildren.size()};
+  return i;
+}
+
+void TransactionImpl::limitSkipped(std::size_t children) {
+  m_skipped = {std::min(m_skipped.first, children), std::min(m_skipped.end, children)};
+}
+
 Transaction* TransactionImpl::transactionToUndo(bool allowUncommitted, bool skipUnidentified) const {
-  for (auto i = m_doneChildren.rbegin(); i != m_doneChildren.rend(); ++i) {
-    Transaction* child = m_doneChanges[*i].transaction();
+  for (std::size_t i = skipUnidentified ? endOfIdentified() : m_doneChildren.size(); i > 0; --i) {
+    Transaction* child = m_doneChanges[m_doneChildren[i - 1]].transaction();
     const TransactionImpl& impl = *child->impl();
     if (impl.m_bUndoable && (allowUncommitted || impl.m_bIsCommitted) && !(skipUnidentified && impl.isUnidentified()))
       return child;
