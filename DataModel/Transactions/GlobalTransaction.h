@@ -22,6 +22,7 @@ public:
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
   void addDocumentTransaction(Transaction* transaction);
 
+  // These end all parts. One that its document commits alone leaves: it is a transaction of that document from then on.
   void commit(bool handOverChildren);
   void abort(bool handOverChildren);
   // With what is newer in each document (redo: older). Nothing happens when a document can't reach its part.

@@ -96,7 +96,6 @@ bool DocumentImpl::stopTransacting() {
     m_docTransactorEntity.reset();
     return false;
   }
-  m_pTxnMgr->impl()->removeDocumentFromGlobalTransaction();
   m_pTxnMgr->stopTransacting();
   m_pTxnMgr->destroy();
   m_pTxnMgr = nullptr;

@@ -28,26 +28,29 @@ private:
   const bool m_before;
 };
 
-namespace {
-// The managers of all parts replay.
-class Replay {
+// Scope in which no receiver or hook can change the history of any part's document.
+class GlobalTransactionImpl::Busy {
 public:
-  explicit Replay(const std::vector<Transaction*>& parts) {
+  using Flag = bool TransactionMgrImpl::*;
+  static constexpr Flag replay = &TransactionMgrImpl::m_bDoingUndoRedoOrAbort, hooks = &TransactionMgrImpl::m_bInHooks;
+
+  Busy(const std::vector<Transaction*>& parts, Flag flag) : m_flag(flag) {
     for (const Transaction* part : parts) {
-      m_managers.emplace_back(part->mgr(), part->mgr()->isDoingUndoRedoOrAbort());
-      part->mgr()->isDoingUndoRedoOrAbort(true);
+      TransactionMgrImpl* mgr = part->mgr()->impl();
+      m_managers.emplace_back(mgr, std::exchange(mgr->*flag, true));
     }
   }
-  ~Replay() {
-    for (auto it = m_managers.rbegin(); it != m_managers.rend(); ++it) it->first->isDoingUndoRedoOrAbort(it->second);
+  ~Busy() {
+    for (auto it = m_managers.rbegin(); it != m_managers.rend(); ++it) it->first->*m_flag = it->second;
   }
-  Replay(const Replay&) = delete;
+  Busy(const Busy&) = delete;
 
 private:
-  const Irrevocable m_irrevocable;
-  std::vector<std::pair<TransactionMgr*, bool>> m_managers;
+  const Flag m_flag;
+  std::vector<std::pair<TransactionMgrImpl*, bool>> m_managers;
 };
 
+namespace {
 // It can be ended now; what is still open inside it ends first.
 bool isOpen(const Transaction* part) {
   const Transaction* open = part->mgr()->currentTransaction();
@@ -58,9 +61,6 @@ bool isOpen(const Transaction* part) {
 bool isInnermost(const Transaction* part) { return part->mgr()->currentTransaction() == part; }
 
 bool isInReplayOrHook(const Transaction* part) { return part->mgr()->impl()->isBusy(); }
-
-// Somebody has ended only the parts of other documents.
-bool isStillOpen(const Transaction* part) { return !part->isCommitted() && part->parent()->impl()->isDoneChild(part); }
 
 constexpr const wchar_t* lineEnd = L"\r\n";
 }
@@ -86,22 +86,14 @@ void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, cons
 }
 
 void GlobalTransactionImpl::addDocumentTransaction(Transaction* transaction) {
-  if (std::find(m_transactions.begin(), m_transactions.end(), transaction) != m_transactions.end()) return;
+  if (hasPart(transaction)) return;
+  if (!m_transactions.empty() && !QV_CHECK(transaction->isCommitted() == m_transactions[0]->isCommitted())) return;
   m_transactions.push_back(transaction);
   transaction->globalTransaction(m_pInterface);
 }
 
-void GlobalTransactionImpl::removeTransaction(Transaction* transaction) { std::erase(m_transactions, transaction); }
-
-void GlobalTransactionImpl::removeDocument(Document* document) {
-  const StrongRef<GlobalTransaction> self(m_pInterface);
-  m_documents.erase(document);
-  const auto part = std::find_if(m_transactions.begin(), m_transactions.end(),
-                                 [&](const Transaction* t) { return t->mgr()->document() == document; });
-  if (part == m_transactions.end()) return;
-  Transaction* transaction = *part;
-  m_transactions.erase(part);
-  transaction->globalTransaction(nullptr);
+bool GlobalTransactionImpl::hasPart(const Transaction* transaction) const {
+  return std::ranges::count(m_transactions, transaction) != 0;
 }
 
 // Ends what is open inside the parts. The receivers of that, and hooks, may end parts themselves.
@@ -118,26 +110,25 @@ void GlobalTransactionImpl::commit(bool handOver) {
   const DocumentLocker locker(L"From Global commit Txn", documentsOfParts());  // hooks and receivers may close one
   if (!endInside(&TransactionMgr::commit)) return;
   const std::vector<Transaction*> parts = m_transactions;
-  const auto isLeft = [&](const Transaction* part) {
-    return std::ranges::count(m_transactions, part) != 0 && isInnermost(part);
-  };
   // All are asked before the first is committed, so a hook that refuses one leaves all of them open.
   try {
+    const Busy busy(parts, Busy::hooks);
     for (Transaction* part : parts)
-      if (isLeft(part) && !(handOver && part->mgr()->impl()->canHandOver(part)))
-        part->mgr()->impl()->prepareCommit(part);
+      if (!handOver || !part->mgr()->impl()->canHandOver(part)) part->mgr()->impl()->prepareCommit(part);
   } catch (...) {
     for (Transaction* part : parts)
-      if (isLeft(part) && part->isCommitted()) part->impl()->reopen();
+      if (part->isCommitted()) part->impl()->reopen();
     throw;
   }
+  // All are closed before anybody is told. Receivers may then drop parts from the history.
   for (Transaction* part : parts) {
-    if (!isLeft(part)) continue;
     if (part->isCommitted())
-      part->mgr()->impl()->finishCommit(part);
+      part->mgr()->impl()->closeCommitted(part);
     else
       part->mgr()->commit(handOver);
   }
+  for (Transaction* part : parts)
+    if (hasPart(part)) part->mgr()->impl()->finishCommit(part);
   m_bCommitted = true;
 }
 
@@ -154,7 +145,8 @@ void GlobalTransactionImpl::abort(bool handOver) {
       return canHandOver;
     });
   const std::vector<TransactionMgrImpl::Aborted> aborted(parts.begin(), parts.end());
-  Replay replay(parts);
+  const Busy busy(parts, Busy::replay);
+  const Irrevocable irrevocable;
   for (const auto phase : TransactionMgrImpl::abortPhases)
     for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
 }
@@ -166,7 +158,8 @@ void GlobalTransactionImpl::replay(bool undoing) {
   if (m_bInProcess || !QV_CHECK(!parts.empty() && std::all_of(parts.begin(), parts.end(), canReach))) return;
   Process process(*this);
   if (undoing) CloneManager::get()->clear();
-  Replay replay(parts);
+  const Busy busy(parts, Busy::replay);
+  const Irrevocable irrevocable;
   for (const auto phase : TransactionMgrImpl::dropPhases)
     for (const Transaction* part : parts) (part->mgr()->impl()->*phase)();
   for (const Transaction* part : parts)
@@ -184,27 +177,19 @@ std::set<Document*> GlobalTransactionImpl::documentsOfParts() const {
 }
 
 // What a history lets go may have been the last that kept another document of this transaction open. It closes after.
-// Nothing leaves the history of a document that is in the middle of an undo, when a receiver ends a transaction of
-// another document. The part there lives on as a transaction of its own, and so does one that is still open.
-
-std::vector<Transaction*> GlobalTransactionImpl::partsAtRest() const {
-  std::vector<Transaction*> parts = m_transactions;
-  std::erase_if(parts, isInReplayOrHook);
-  return parts;
+void GlobalTransactionImpl::clear(const wchar_t* lockName, void (TransactionImpl::*clearList)()) {
+  Process process(*this);
+  const DocumentLocker locker(lockName, documentsOfParts());
+  for (const Transaction* part : std::vector(m_transactions))  // one may go with what another lets go
+    if (hasPart(part) && !isInReplayOrHook(part)) (part->impl()->*clearList)();
 }
 
 void GlobalTransactionImpl::clearDoneChanges() {
-  Process process(*this);
-  const DocumentLocker locker(L"From Global clearDoneChanges Txn", documentsOfParts());
-  for (const Transaction* part : partsAtRest())  // one may go with what another lets go
-    if (std::ranges::count(m_transactions, part) != 0) part->impl()->clearDoneChanges();
+  clear(L"From Global clearDoneChanges Txn", &TransactionImpl::clearDoneChanges);
 }
 
 void GlobalTransactionImpl::clearUndoneChanges() {
-  Process process(*this);
-  const DocumentLocker locker(L"From Global clearUndoneChanges Txn", documentsOfParts());
-  for (const Transaction* part : partsAtRest())  // one may go with what another lets go
-    if (std::ranges::count(m_transactions, part) != 0) part->impl()->clearUndoneChanges();
+  clear(L"From Global clearUndoneChanges Txn", &TransactionImpl::clearUndoneChanges);
 }
 
 void GlobalTransactionImpl::destroyTxns() {
@@ -217,9 +202,9 @@ void GlobalTransactionImpl::destroyTxns() {
   while (!parts.empty()) {
     Transaction* part = parts.back();
     parts.pop_back();
-    if (isInReplayOrHook(part) || isStillOpen(part)) {
-      if (GlobalTransaction* global = part->globalTransaction()) global->impl()->removeTransaction(part);
-      part->globalTransaction(nullptr);
+    if (lost.contains(part)) continue;
+    if (isInReplayOrHook(part)) {  // a receiver ends a transaction of another document; this history stays as it is
+      part->impl()->leaveGlobalTransaction();
       continue;
     }
     lost.insert(part);

@@ -4,8 +4,8 @@
 #include <set>
 
 namespace Qv {
+class TransactionImpl;
 class TransactionMgr;
-class TransactionMgrImpl;
 
 class GlobalTransactionImpl {
 public:
@@ -17,8 +17,8 @@ public:
   bool hasDocument(Document* document) const;
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
   void addDocumentTransaction(Transaction* transaction);
-  void removeTransaction(Transaction* transaction);  // which dies
-  void removeDocument(Document* document);           // its part lives on as a transaction of its own
+  void removeTransaction(Transaction* transaction) { std::erase(m_transactions, transaction); }
+  void removeDocument(Document* document) { m_documents.erase(document); }
 
   void commit(bool handOver);
   void abort(bool handOver);
@@ -37,8 +37,10 @@ public:
 
 private:
   class Process;
+  class Busy;
+  bool hasPart(const Transaction* transaction) const;
   std::vector<Transaction*> newestFirst() const { return {m_transactions.rbegin(), m_transactions.rend()}; }
-  std::vector<Transaction*> partsAtRest() const;
+  void clear(const wchar_t* lockName, void (TransactionImpl::*clearList)());
   bool endInside(void (TransactionMgr::*end)(bool)) const;  // false: a part is not open any more
   std::set<Document*> documentsOfParts() const;
   std::wstring nameAndCommand(const std::wstring& pattern) const;
@@ -48,7 +50,7 @@ private:
   const Change::EChangeType m_type;
   bool m_bCommitted = false;
   std::set<Document*> m_documents;           // not owned
-  std::vector<Transaction*> m_transactions;  // the parts, each owned by its parent
+  std::vector<Transaction*> m_transactions;  // the parts, each owned by its parent: all are open, or none is
   mutable bool m_bInProcess = false;
 };
 }

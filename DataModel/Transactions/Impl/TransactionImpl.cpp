@@ -31,7 +31,7 @@ TransactionImpl::TransactionImpl(Transaction* facade, TransactionMgr* manager, c
 }
 
 TransactionImpl::~TransactionImpl() {
-  if (m_globalTransaction) m_globalTransaction->impl()->removeTransaction(m_pInterface);
+  leaveGlobalTransaction();
   destroyDone();
   destroyUndone();
   for (TransactionPacket* packet : m_packets) {
@@ -47,6 +47,11 @@ TransactionImpl::~TransactionImpl() {
 void TransactionImpl::joinParent(Transaction* parent) {
   m_pParent = parent;
   parent->impl()->appendDone(m_pInterface);
+}
+
+void TransactionImpl::leaveGlobalTransaction() {
+  if (m_globalTransaction) m_globalTransaction->impl()->removeTransaction(m_pInterface);
+  m_globalTransaction.reset();
 }
 
 // --- Packets

@@ -85,6 +85,7 @@ public:
   Change::EChangeType type() const { return m_type; }
   GlobalTransaction* globalTransaction() const { return m_globalTransaction.target(); }
   void globalTransaction(GlobalTransaction* global) { m_globalTransaction.reset(global); }
+  void leaveGlobalTransaction();  // and live on as one of this document alone
 
   Transaction* interface() const { return m_pInterface; }
   TransactionMgr* mgr() const { return m_pTransactionMgr; }

@@ -139,8 +139,12 @@ std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
     taken = m_undoneChanges.takeFrom(child);
     if (m_undoneChanges.empty()) m_bTrackUnidentified = false;
   }
-  for (const Change& change : taken)
-    if (change.transaction()) change.transaction()->impl()->m_place = EPlace::eNowhere;
+  for (const Change& change : taken) {
+    if (!change.transaction()) continue;
+    TransactionImpl& impl = *change.transaction()->impl();
+    impl.m_place = EPlace::eNowhere;
+    impl.m_pParent = nullptr;  // which may die first
+  }
   return taken;
 }
 

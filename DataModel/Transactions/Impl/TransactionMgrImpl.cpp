@@ -29,6 +29,7 @@ TransactionMgrImpl::~TransactionMgrImpl() {
   const Irrevocable irrevocable;
   m_bTransacting = false;
   m_bDestroying = true;
+  leaveGlobalTransactions();
   trimUndo();
   trimRedo();
   for (ITransactor* transactor : m_itransactors) transactor->destroy();
@@ -73,6 +74,8 @@ void TransactionMgrImpl::commit(bool handOver) {
   Transaction* transaction = m_pCurrentTransaction;
   if (handOver && canHandOver(transaction)) return handOverChildren(transaction);
   prepareCommit(transaction);
+  transaction->impl()->leaveGlobalTransaction();
+  closeCommitted(transaction);
   finishCommit(transaction);
 }
 
@@ -90,9 +93,12 @@ void TransactionMgrImpl::prepareCommit(Transaction* transaction) {
   }
 }
 
-void TransactionMgrImpl::finishCommit(Transaction* transaction) {
+void TransactionMgrImpl::closeCommitted(const Transaction* transaction) {
   m_pCurrentTransaction = transaction->parent();
   trimRedo();
+}
+
+void TransactionMgrImpl::finishCommit(Transaction* transaction) {
   tellOthers(transaction, &Bulletin::postCommit);
   tellTransactors(&ITransactor::postCommit);
   if (m_pCurrentTransaction == m_pSessionTransaction) clearStepCachesOfChildren(transaction);
@@ -104,6 +110,7 @@ void TransactionMgrImpl::abort(bool handOver) {
   if (!canEnd()) return;
   Transaction* transaction = m_pCurrentTransaction;
   if (handOver && canHandOver(transaction)) return handOverChildren(transaction);
+  transaction->impl()->leaveGlobalTransaction();
   const Aborted aborted(transaction);  // ends after the replay
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   const Irrevocable irrevocable;
@@ -272,10 +279,11 @@ GlobalTransaction* TransactionMgrImpl::getActiveGlobalTransaction() {
   return nullptr;
 }
 
-void TransactionMgrImpl::removeDocumentFromGlobalTransaction() {
-  for (const Transaction* open = m_pCurrentTransaction; open; open = open->parent())
-    if (GlobalTransaction* const global = open->globalTransaction(); global && QV_CHECK(m_pDocument))
-      global->impl()->removeDocument(m_pDocument);
+void TransactionMgrImpl::leaveGlobalTransactions() {
+  for (const Transaction* open = m_pCurrentTransaction; open; open = open->parent()) {
+    if (GlobalTransaction* const global = open->globalTransaction()) global->impl()->removeDocument(m_pDocument);
+    open->impl()->leaveGlobalTransaction();
+  }
 }
 
 void TransactionMgrImpl::check([[maybe_unused]] const Transaction* ended) const {

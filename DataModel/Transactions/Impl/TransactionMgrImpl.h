@@ -57,8 +57,6 @@ public:
   void txnState(ITempStream* stream) { m_pTxnState = stream; }
   Document* document() const { return m_pDocument; }
 
-  void removeDocumentFromGlobalTransaction();  // the document closes
-
   bool canEnd() const;  // a transaction is open, and no hook or replay runs
 
   // The phases of each replay. A global transaction takes all its documents through one before the next.
@@ -76,9 +74,11 @@ public:
   bool canReach(const Transaction* child, bool undoing) const;
   bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
 
-  // The two steps of a commit. A hook may refuse the first, and then the transaction is open as before. A transaction
-  // that is not nested and has no bulletins of its own can leave its children to the session instead.
+  // The steps of a commit: a hook may refuse the first, and then the transaction is open as before; the second makes
+  // the parent the current one, and the third tells the hooks. A transaction that is not nested and has no bulletins of
+  // its own can leave its children to the session instead.
   void prepareCommit(Transaction* transaction);
+  void closeCommitted(const Transaction* transaction);
   void finishCommit(Transaction* transaction);
   bool canHandOver(const Transaction* transaction) const;
   void handOverChildren(Transaction* transaction);
@@ -89,6 +89,7 @@ public:
   static void setBulletinCompressionEnabled(bool enabled);  // off in tests of other bulletins than those of entities
 
 private:
+  friend class GlobalTransactionImpl;
   struct FlagScope {  // true until the end of the scope, also when a hook throws
     explicit FlagScope(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
     ~FlagScope() { flag = before; }
@@ -97,6 +98,7 @@ private:
     const bool before;
   };
 
+  void leaveGlobalTransactions();  // the open ones; the manager ends
   void askTransactors(void (ITransactor::*hook)());
   void tellTransactors(void (ITransactor::*hook)());
   void tellStart(Transaction* parent);

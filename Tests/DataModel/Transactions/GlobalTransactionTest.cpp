@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
+#include <span>
 
 namespace Qv {
 namespace {
@@ -145,6 +146,52 @@ TEST(GlobalTransactionTest, AnUndoForgetsWhatIsToBeCopied) {
     EXPECT_TRUE(CloneManager::get()->cutOffs().empty());
   }
   mgr->destroy();
+}
+
+// A lost step takes what is older along in each document: here transactions of the first one, and steps of the second
+// one whose parts lie inside them.
+TEST(GlobalTransactionTest, APartMayBeLostWithTheTransactionAroundIt) {
+  TransactionMgr* const managers[] = {TransactionMgr::make(nullptr), TransactionMgr::make(nullptr),
+                                      TransactionMgr::make(nullptr)};
+  for (TransactionMgr* const mgr : managers) mgr->startTransacting();
+  const auto commitInFirst = [&](std::size_t count) {
+    const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+    for (TransactionMgr* const mgr : std::span(managers, count)) {
+      mgr->start(L"");
+      global->addDocumentTransaction(mgr->currentTransaction());
+    }
+    global->commit(/*handOverChildren*/ false);
+  };
+  for (int i = 0; i < 20; ++i) {  // their addresses decide which one dies first
+    managers[0]->start(L"");
+    commitInFirst(2);
+    managers[0]->commit();
+  }
+  commitInFirst(3);
+  managers[2]->trimUndo();
+  EXPECT_FALSE(managers[0]->canUndo());
+  EXPECT_FALSE(managers[1]->canUndo());
+  for (TransactionMgr* const mgr : managers) mgr->destroy();
+}
+
+TEST(GlobalTransactionTest, APartThatItsDocumentEndsAloneLeaves) {
+  TransactionMgr* const managers[] = {TransactionMgr::make(nullptr), TransactionMgr::make(nullptr)};
+  for (TransactionMgr* const mgr : managers) mgr->startTransacting();
+  Cells cells[] = {{managers[0], /*asEntities*/ true}, {managers[1], /*asEntities*/ true}};
+  const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  for (int i = 0; i < 2; ++i) {
+    managers[i]->start(L"");
+    global->addDocumentTransaction(managers[i]->currentTransaction());
+    cells[i].set(0, 1);
+  }
+  managers[0]->commit();
+  EXPECT_EQ(managers[0]->sessionTransaction()->doneChange(0).transaction()->globalTransaction(), nullptr);
+  global->abort(/*handOverChildren*/ false);
+  EXPECT_EQ(cells[0].state().size(), 1u);
+  EXPECT_EQ(cells[1].state().size(), 0u);
+  managers[0]->undo();
+  EXPECT_EQ(cells[0].state().size(), 0u);
+  for (TransactionMgr* const mgr : managers) mgr->destroy();
 }
 
 TEST(GlobalTransactionTest, RandomHistories) {
