@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <random>
 
 namespace Qv {
 namespace {
@@ -266,6 +267,26 @@ TEST_F(TransactionMgrTest, UnidentifiedTransactionsGoWithTheIdentifiedOneBeforeT
   EXPECT_EQ(m_cells.state(), (Cells::State{{1, 1}}));
   m_mgr->redo(nullptr);
   EXPECT_EQ(m_cells.state(), (Cells::State{{1, 1}, {2, 1}, {3, 1}}));
+}
+
+TEST_F(TransactionMgrTest, TheNextToUndoIsTheLastIdentifiedOneAtAnyTime) {
+  const Transaction* const session = m_mgr->sessionTransaction();
+  std::mt19937 random;
+  for (int i = 0; i < 10000; ++i) {
+    const auto step = random() % 8;
+    if (step == 0 && m_mgr->canUndo()) m_mgr->undo();
+    if (step == 1 && m_mgr->canRedo()) m_mgr->redo();
+    if (step == 2) m_mgr->setUnidentifiedForMerge({session->transactionToUndo()});
+    if (step > 2) {
+      m_mgr->start(L"", L"", random() % 4 ? Change::eUnidentified : Change::eIdentified);
+      m_mgr->commit();
+    }
+    if (random() % 4) continue;  // much may happen between two questions
+    const Transaction* last = nullptr;
+    for (const Change& change : session->doneChanges())
+      if (change.transaction()->type() == Change::eIdentified) last = change.transaction();
+    ASSERT_EQ(session->transactionToUndo(), last);
+  }
 }
 
 TEST_F(TransactionMgrTest, PassesOverTransactionsThatCannotBeUndone) {
