@@ -39,6 +39,9 @@ ssize_t pwrite(int file, const void* from, std::size_t count, off_t at) {
 ssize_t copy_file_range(int from, off64_t* fromAt, int to, off64_t* toAt, std::size_t count, unsigned flags) {
   return call(EIO, SYS_copy_file_range, from, fromAt, to, toAt, count, flags);
 }
+int memfd_create(const char* name, unsigned flags) noexcept {
+  return static_cast<int>(call(EMFILE, SYS_memfd_create, name, flags));
+}
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
 int rename(const char* from, const char* to) noexcept { return static_cast<int>(call(EACCES, SYS_rename, from, to)); }
 int unlink(const char* path) noexcept {

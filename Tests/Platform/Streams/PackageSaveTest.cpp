@@ -1,5 +1,6 @@
 // Saves that fail or are cut off never harm the file that is there.
 #include "Platform/Streams/ZipContentWriter.h"
+#include "Tests/FailingCall.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
 #include <chrono>
@@ -109,12 +110,11 @@ TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
   package->getRoot()->getPart(L"new")->fail(std::make_exception_ptr(std::bad_alloc()));
   fails("no memory for a write", "memory");
 
-  ::getrlimit(RLIMIT_NOFILE, &limit);
-  const rlimit none{0, limit.rlim_max};
   ZipContentWriter writer;
-  ::setrlimit(RLIMIT_NOFILE, &none);
-  while (writer.write(old.data(), static_cast<unsigned int>(old.size()))) {}  // until a block has to be packed
-  ::setrlimit(RLIMIT_NOFILE, &limit);
+  {
+    const FailingCall noFile(1);
+    while (writer.write(old.data(), static_cast<unsigned int>(old.size()))) {}  // until a block has to be packed
+  }
   package->getRoot()->createPart(L"new", writer.finish());
   status.clear();
   EXPECT_FALSE(package->save(status));
