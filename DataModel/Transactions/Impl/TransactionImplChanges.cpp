@@ -40,7 +40,7 @@ void TransactionImpl::eraseDone(std::size_t first, std::size_t count) {
 }
 
 void TransactionImpl::truncateDone(std::size_t size) {
-  m_doneChanges.resize(size);
+  m_doneChanges.erase(m_doneChanges.begin() + static_cast<std::ptrdiff_t>(size), m_doneChanges.end());
   while (!m_doneChildren.empty() && m_doneChildren.back() >= size) m_doneChildren.pop_back();
   limitSkipped(m_doneChildren.size());
   m_nUnidentifiedBoundary = std::min(m_nUnidentifiedBoundary, static_cast<std::int32_t>(size) - 1);
