@@ -27,7 +27,7 @@ protected:
     PersistenceOptionGroup::binaryPersistence(true);
   }
   void makeFile(bool isBinary);
-  void run(unsigned seed);
+  void run(unsigned seed, Alerts& alerts);
   void runAll(bool isBinary);
   unsigned m_opened = 0, m_saved = 0;
 
@@ -238,7 +238,14 @@ Document* DamagedDocumentTest::open(const wchar_t* name, Status& status) const {
   return document;
 }
 
-void DamagedDocumentTest::run(unsigned seed) {
+// The damage has left an entity with owners in other segments only, and the save has told of it.
+bool hasLostEntity(const std::vector<std::wstring>& alerts) {
+  return std::any_of(alerts.begin(), alerts.end(), [](const std::wstring& alert) {
+    return alert.ends_with(L"which is not saved: no root of its own segment reaches it");
+  });
+}
+
+void DamagedDocumentTest::run(unsigned seed, Alerts& alerts) {
   m_random.seed(seed);
   MultiThreadOptionGroup::multiThreadLoad(seed % 2);
   Status status;
@@ -255,10 +262,11 @@ void DamagedDocumentTest::run(unsigned seed) {
   for (unsigned i = 0; i < document->allAssets(); ++i)
     if (next(2)) document->allAsset(i)->markDirty(/*newRevision*/ true);
   document->path(path(L"b.design"));
+  alerts.take();
   const bool isSaved = document->save(status, nullptr);
   EXPECT_TRUE(isSaved || !isWhole) << ToHString(status.toString());
   EXPECT_TRUE(document->close());
-  if (!isSaved) return;
+  if (!isSaved || hasLostEntity(alerts.take())) return;
   ++m_saved;
   Status again;
   document = open(L"b.design", again);
@@ -269,17 +277,17 @@ void DamagedDocumentTest::run(unsigned seed) {
 }
 
 void DamagedDocumentTest::runAll(bool isBinary) {
-  const Alerts alerts;
+  Alerts alerts;
   const unsigned count = seeds(100);
   makeFile(isBinary);
   // These have failed once: an asset read from another's folder, owners without an asset reference, an entity that
-  // owns itself, a subject that doesn't exist, a segment counter at its end.
-  std::vector<unsigned> all{27445, 2632, 4337, 554, 1057, 13193, 13822};
+  // owns itself, a subject that doesn't exist, a segment counter at its end, an entity with owners elsewhere only.
+  std::vector<unsigned> all{27445, 2632, 4337, 554, 1057, 13193, 13822, 1035096};
   for (unsigned i = 0; i < count; ++i) all.push_back(firstSeed() + i);
   for (const unsigned seed : all) {
     if (HasFailure()) return;
     SCOPED_TRACE("seed " + std::to_string(seed));
-    run(seed);
+    run(seed, alerts);
     EXPECT_EQ(Entity::getObjectCount(), 0);
     EXPECT_EQ(Document::getObjectCount(), 0);
   }
