@@ -7,6 +7,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/SoftwareVersion.h"
+#include "Platform/Objects/ScalableAllocated.h"
 
 #include <boost/uuid/uuid.hpp>
 #include <functional>
@@ -27,7 +28,7 @@ class SegmentTestor;
 class ValueMetaType;
 class ZipFolder;
 
-class SegmentImpl : VelkornObjectsCounter<Segment> {
+class SegmentImpl : VelkornObjectsCounter<Segment>, public ScalableAllocated {
 public:
   // A new segment, one with a stored id, a standalone one. Each gives its facade an implementation.
   static Segment* create(Asset* asset, const std::string& name, SegmentType* type);
