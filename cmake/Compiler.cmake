@@ -10,6 +10,9 @@ if(QV_WARNINGS_AS_ERRORS)
   # Of these three g++ 12 gives false ones for std::string's own code, depending on how it inlines.
   add_compile_options(-Werror -Wno-error=array-bounds -Wno-error=restrict -Wno-error=stringop-overflow)
 endif()
+if(CMAKE_UNITY_BUILD)  # the compiler takes a source that another one includes for a header
+  add_compile_options(-Wno-subobject-linkage)
+endif()
 if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
   add_compile_definitions(QV_DEBUG_CHECKS)  # costly checks of our own: lock order, lists after each undo
 endif()

@@ -56,7 +56,7 @@ EntityTxnStream* historyToSpool(const Document* document) {
 }
 
 // Waking the workers takes longer than writing a few entities.
-bool isWorthSharing(const std::vector<Segment*>& segments) {
+bool isWorthSharingSave(const std::vector<Segment*>& segments) {
   std::size_t entities = 0;
   for (const Segment* const segment : segments) entities += segment->impl()->entities();
   return entities > 256;
@@ -138,7 +138,7 @@ void SegmentSaver::write(Status& status) {
     std::vector<Status> statuses(m_segments.size() + blobs.size());
     std::atomic<bool> isStopped = false;
     EntityTxnStream* const history = historyToSpool(m_pDocument);
-    const bool isShared = m_bMultiThread && (history || !blobs.empty() || isWorthSharing(m_segments));
+    const bool isShared = m_bMultiThread && (history || !blobs.empty() || isWorthSharingSave(m_segments));
     forEachIndex(statuses.size() + (history ? 1 : 0), isShared, "_segmentSaver", [&](std::size_t i) {
       if (isStopped || isCancelled()) return;
       if (i == statuses.size()) return history->spool();

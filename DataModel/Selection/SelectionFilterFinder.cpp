@@ -3,22 +3,22 @@
 namespace Qv {
 namespace {
 // Walked by index: a finder may make others while it is asked.
-std::vector<SelectionFilterFinder*>& instances() {
+std::vector<SelectionFilterFinder*>& finders() {
   static auto& finders = *new std::vector<SelectionFilterFinder*>;
   return finders;
 }
 }
 
-SelectionFilterFinder::SelectionFilterFinder() { instances().push_back(this); }
-SelectionFilterFinder::~SelectionFilterFinder() { std::erase(instances(), this); }
+SelectionFilterFinder::SelectionFilterFinder() { finders().push_back(this); }
+SelectionFilterFinder::~SelectionFilterFinder() { std::erase(finders(), this); }
 
 SelectionFilter* SelectionFilterFinder::findFilter(const UniqueString* name) {
-  for (std::size_t i = 0; i < instances().size(); ++i)
-    if (SelectionFilter* const filter = instances()[i]->onFindFilter(name)) return filter;
+  for (std::size_t i = 0; i < finders().size(); ++i)
+    if (SelectionFilter* const filter = finders()[i]->onFindFilter(name)) return filter;
   return nullptr;
 }
 
 void SelectionFilterFinder::addNames(std::vector<UniqueString*>& names) {
-  for (std::size_t i = 0; i < instances().size(); ++i) instances()[i]->onAddNames(names);
+  for (std::size_t i = 0; i < finders().size(); ++i) finders()[i]->onAddNames(names);
 }
 }

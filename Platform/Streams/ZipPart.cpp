@@ -10,7 +10,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t firstCapacity = 4096;  // most parts are small
+constexpr std::size_t firstBlock = 4096;  // most parts are small
 constexpr auto relaxed = std::memory_order_relaxed;
 }
 
@@ -180,7 +180,7 @@ void ZipPart::makeRoom(unsigned long long end) {
   std::unique_lock lock(m_contentMutex);
   unpack(lock);
   std::shared_ptr<ZipBlock>& block = m_content.block;
-  std::size_t capacity = block ? block->capacity() : std::max(m_expectedSize, firstCapacity);
+  std::size_t capacity = block ? block->capacity() : std::max(m_expectedSize, firstBlock);
   if (end > capacity) capacity = std::max<std::size_t>(end, capacity + std::max(m_growBy, capacity / 2));
   if (!block || m_shared) {
     auto own = std::make_shared<ZipBlock>(capacity);

@@ -22,7 +22,7 @@
 namespace Qv {
 namespace {
 std::wstring fileName(const std::wstring& path) { return boost::filesystem::path(path).filename().generic_wstring(); }
-boost::filesystem::path folder(const std::wstring& path) { return boost::filesystem::path(path).parent_path(); }
+boost::filesystem::path folderOf(const std::wstring& path) { return boost::filesystem::path(path).parent_path(); }
 }
 
 // Read-only status
@@ -102,7 +102,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   const std::wstring newName = fileName(path);
   const bool renamed = newName != fileName(m_path);
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
-  if (folder(absolute) != folder(m_absolutePath)) leaveArchive();
+  if (folderOf(absolute) != folderOf(m_absolutePath)) leaveArchive();
   if (absolute != m_absolutePath) DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the old file uses them
   m_path = path;
   m_absolutePath = absolute;

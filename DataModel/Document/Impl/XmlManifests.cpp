@@ -97,7 +97,7 @@ std::wstring joined(const std::vector<std::wstring>& names) {
   return text;
 }
 
-std::vector<std::wstring> split(const std::wstring& text) {
+std::vector<std::wstring> splitNames(const std::wstring& text) {
   std::vector<std::wstring> names;
   std::wistringstream stream(text);
   for (std::wstring name; std::getline(stream, name, L'\t');) names.push_back(name);
@@ -147,8 +147,8 @@ void DocumentManifest::read(const XMLNode& root) {
     m_previousVersions.push_back(fromString(version.narrowText()));
   const XMLNode assets = get(root, Names::assetsKey());
   m_activeAssetGuid = attribute(assets, Names::activeAssetGUIDAttr()).asUuid();
-  m_visibleAssetNames = split(assets[Names::visibleAssetSequenceNamesAttr()].asStr());
-  m_hiddenAssetNames = split(assets[Names::hiddenAssetSequenceNamesAttr()].asStr());
+  m_visibleAssetNames = splitNames(assets[Names::visibleAssetSequenceNamesAttr()].asStr());
+  m_hiddenAssetNames = splitNames(assets[Names::hiddenAssetSequenceNamesAttr()].asStr());
 }
 
 // Assets

@@ -11,7 +11,7 @@
 
 namespace Qv {
 namespace {
-constexpr const wchar_t* lineEnd = L"\r\n";
+constexpr const wchar_t* newLine = L"\r\n";
 
 const std::wstring& shownName(const std::wstring& userName) {
   static const std::wstring& unnamed = *new std::wstring(L"(Unnamed)");
@@ -27,13 +27,13 @@ std::size_t countBulletins(std::span<const Change> changes) {
 std::wstring changesToString(std::span<const Change> changes, const wchar_t* title, const wchar_t* none,
                              unsigned level) {
   const std::wstring indent(2 * level, L' ');
-  if (changes.empty()) return indent + none + lineEnd;
-  std::wstring text = indent + title + lineEnd;
+  if (changes.empty()) return indent + none + newLine;
+  std::wstring text = indent + title + newLine;
   for (const Change& change : changes) {
     if (change.bulletin())
-      text += indent + L"  " + change.toString() + lineEnd;
+      text += indent + L"  " + change.toString() + newLine;
     else
-      text += change.transaction()->toDetailedString(level + 1) + (level == 0 ? lineEnd : L"");
+      text += change.transaction()->toDetailedString(level + 1) + (level == 0 ? newLine : L"");
   }
   return text;
 }
@@ -53,16 +53,16 @@ std::wstring TransactionImpl::toDetailedString(unsigned level) const {
   std::wstring text = indent +
                       formatText(std::wstring(L"Transaction name: %1%, ID: %2%, %3%, Doc: %4%"), shownName(m_userName),
                                  m_id, stateWord(m_bIsCommitted), document ? document->displayName() : std::wstring()) +
-                      lineEnd;
-  text += indent + (m_packets.empty() ? L"No transaction packets" : L"Transaction packets") + lineEnd;
+                      newLine;
+  text += indent + (m_packets.empty() ? L"No transaction packets" : L"Transaction packets") + newLine;
   for (TransactionPacket* packet : m_packets) {
     text += indent + L"  ";
     if (packet->asset()) text += L"Asset Name: " + packet->asset()->name() + L": ";
-    text += packet->toString() + lineEnd;
+    text += packet->toString() + newLine;
   }
   text += changesToString(doneChanges(), L"Done changes", L"No done changes", level);
   text += changesToString(undoneChanges(), L"Undone changes", L"No Undone changes", level);
-  if (m_globalTransaction) text += lineEnd + m_globalTransaction->toDetailedString(level);
+  if (m_globalTransaction) text += newLine + m_globalTransaction->toDetailedString(level);
   return text;
 }
 

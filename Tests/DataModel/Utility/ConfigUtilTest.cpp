@@ -12,7 +12,7 @@
 
 namespace Qv {
 namespace {
-struct ConfiguredDesigns : IConfigMemberUtil {
+struct ConfiguredParts : IConfigMemberUtil {
   using IConfigMemberUtil::isConfigMemberOOD;
   bool isConfigurationDesign(const Document&, bool) override { return true; }
   bool containsReferencedConfigurations(Document*) const override { return true; }
@@ -48,7 +48,7 @@ TEST_F(ConfigUtilTest, TheLibraryAsksTheApplication) {
   const std::wstring member = L"urn:fs.file:vf.A?version=2";
   EXPECT_FALSE(document->isConfiguredDesign(true));
   EXPECT_TRUE(IConfigMemberUtil::get()->isConfigMemberOOD(member, false).isUpToDate);
-  const ConfiguredDesigns application;
+  const ConfiguredParts application;
   EXPECT_TRUE(document->isConfiguredDesign(true));
   EXPECT_FALSE(IConfigMemberUtil::get()->isConfigMemberOOD(member, false).isUpToDate);
 }
@@ -56,7 +56,7 @@ TEST_F(ConfigUtilTest, TheLibraryAsksTheApplication) {
 TEST_F(ConfigUtilTest, ExportOptionsFollowTheDocumentAndTheFeature) {
   Document* const document = createDocument();
   EXPECT_EQ(DConfigExportOptions(document), DConfigExportOptions(nullptr));
-  const ConfiguredDesigns application;
+  const ConfiguredParts application;
   const std::string feature = "isConfigurationsExportConfigurableAssemblyEnabled";
   for (const bool enabled : {true, false}) {
     FlagsManager::get()->setFeatureValue(feature, enabled);
@@ -74,7 +74,7 @@ TEST_F(ConfigUtilTest, ExportOptionsFollowTheDocumentAndTheFeature) {
 
 TEST_F(ConfigUtilTest, ACancelledGenerationNeedsNoReport) {
   Asset* const asset = createDocument()->activeAsset();
-  const ConfiguredDesigns application;
+  const ConfiguredParts application;
   const RequestPtr request = GenericRequest::make(asset, [](Status& status) { status.addError(L"cancelled"); });
   Status status;
   RequestProcessor::processChangeRequest(request.get(), /*preview*/ false, status);

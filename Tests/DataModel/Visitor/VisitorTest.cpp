@@ -10,29 +10,29 @@ namespace Qv {
 namespace {
 // Stands for any kind of node. Visits are answered as the letters after the name say: s skips the children, r asks for
 // a revisit, e adds an error, x throws.
-struct Node : IVisitable {
+struct Visited : IVisitable {
   std::string name, behaviour;
   EType kind;
-  std::vector<Node*> children;
-  Node(std::string n, EType k, std::vector<Node*> c = {}, std::string b = {})
+  std::vector<Visited*> children;
+  Visited(std::string n, EType k, std::vector<Visited*> c = {}, std::string b = {})
       : name(std::move(n)), behaviour(std::move(b)), kind(k), children(std::move(c)) {}
   VisitorResult accept(Visitor* visitor, bool returnPass) override;
   void visitChildren(Visitor* visitor, const VisitorContext&) override {
-    for (Node* child : children) visitor->visit(child);
+    for (Visited* child : children) visitor->visit(child);
   }
   void* identity() override { return this; }
   EType type() const override { return kind; }
   bool needVisitedCheck() const override { return kind == eEntity; }
 };
 
-struct Recorder : Visitor {
+struct VisitRecorder : Visitor {
   std::string text;
-  explicit Recorder(std::vector<IVisitable*> nodes) : Visitor(nodes) {}
-  Recorder(Recorder& other, tbb::split split) : Visitor(other, split) {}
-  ~Recorder() override = default;
+  explicit VisitRecorder(std::vector<IVisitable*> nodes) : Visitor(nodes) {}
+  VisitRecorder(VisitRecorder& other, tbb::split split) : Visitor(other, split) {}
+  ~VisitRecorder() override = default;
   using Visitor::context;
 
-  VisitorResult record(Node* node, bool back) {
+  VisitorResult record(Visited* node, bool back) {
     const VisitorContext& context = visitorContext();
     if (back) return text += "/" + node->name + " ", VisitorResult();
     text += node->name + (context.hasVisited(node) ? "+" : "");
@@ -56,13 +56,13 @@ private:
   VisitorResult onVisit(Entity*, bool) override { return {}; }
 };
 
-VisitorResult Node::accept(Visitor* visitor, bool back) { return static_cast<Recorder*>(visitor)->record(this, back); }
+VisitorResult Visited::accept(Visitor* visitor, bool back) { return static_cast<VisitRecorder*>(visitor)->record(this, back); }
 
 TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
-  Node shared("E", IVisitable::eEntity);
-  Node m("m", IVisitable::eMember, {&shared}), n("n", IVisitable::eMember, {&shared});
-  Node derived("S", IVisitable::eMemberSet, {&m}), base("B", IVisitable::eMemberSet, {&n});
-  Node a("A", IVisitable::eEntity, {&derived, &base}), z("Z", IVisitable::eEntity);
+  Visited shared("E", IVisitable::eEntity);
+  Visited m("m", IVisitable::eMember, {&shared}), n("n", IVisitable::eMember, {&shared});
+  Visited derived("S", IVisitable::eMemberSet, {&m}), base("B", IVisitable::eMemberSet, {&n});
+  Visited a("A", IVisitable::eEntity, {&derived, &base}), z("Z", IVisitable::eEntity);
 
   const struct {
     std::string of, m, a, expected;
@@ -74,10 +74,10 @@ TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
       {"failed", "e", "", "A0 S0 m00 B0 Z1 ", true},
       {"thrown", "x", "", "A0 S0 m00 ", true},
   };
-  Recorder recorder({&a, &z});
+  VisitRecorder recorder({&a, &z});
   for (const auto& c : cases) {
     m.behaviour = c.m;
-    Recorder fresh({&a, &z});
+    VisitRecorder fresh({&a, &z});
     fresh.visit();
     EXPECT_EQ(fresh.text, c.expected) << c.of;
     EXPECT_EQ(fresh.visitorStatus().isError(), c.error) << c.of;
@@ -90,18 +90,18 @@ TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
 }
 
 TEST(VisitorTest, EndlessChainsAreAnError) {
-  Node node("S", IVisitable::eMemberSet);
+  Visited node("S", IVisitable::eMemberSet);
   node.children = {&node};
-  Recorder recorder({&node});
+  VisitRecorder recorder({&node});
   recorder.visit();
   EXPECT_TRUE(recorder.visitorStatus().isError());
 }
 
 TEST(VisitorTest, ParallelBodiesKeepTheirPlaceAndJoin) {
-  Node a("A", IVisitable::eEntity), b("B", IVisitable::eEntity, {}, "x"), c("C", IVisitable::eEntity);
-  Recorder whole({&a, &a, &a, &b, &c});
+  Visited a("A", IVisitable::eEntity), b("B", IVisitable::eEntity, {}, "x"), c("C", IVisitable::eEntity);
+  VisitRecorder whole({&a, &a, &a, &b, &c});
   whole.followPassiveRefs(true);
-  Recorder body(whole, tbb::split());
+  VisitRecorder body(whole, tbb::split());
   whole(tbb::blocked_range<std::size_t>(0, 2));
   body(tbb::blocked_range<std::size_t>(2, 5));  // the exception ends this range only
   EXPECT_EQ(whole.text, "A0 /A A+1 /A ");
@@ -114,7 +114,7 @@ TEST(VisitorTest, ParallelBodiesKeepTheirPlaceAndJoin) {
 
 TEST(VisitorTest, BrokenInvariantsAreReportedAndSurvived) {
   Alerts alerts;
-  Node a("A", IVisitable::eMember), b("B", IVisitable::eMember);
+  Visited a("A", IVisitable::eMember), b("B", IVisitable::eMember);
   int first = 0, second = 0;
   const VisitorContext context;
   context.popRealAddress(&a);

@@ -14,7 +14,7 @@
 
 namespace Qv::EntityTests {
 namespace {
-class Listener : public INonTxdEntityObserver {
+class ChangeListener : public INonTxdEntityObserver {
 public:
   std::vector<int> transacts;
 
@@ -46,7 +46,7 @@ protected:
 TEST_F(UndoTest, SubscriptionsOfEntitiesAreUndoneAndOthersStay) {
   segment->addRoot(Watcher::make(segment), "watcher");
   const auto watcher = [&] { return StrongRef<Watcher>(segment->rootEntity("watcher")); };
-  Listener listener;
+  ChangeListener listener;
   transact([&] { node->subscribe(watcher().target()); });
   node->subscribe(&listener);
   undo();
@@ -301,7 +301,7 @@ TEST_F(UndoTest, AnEntityComesBackWhileItsMembersEnd) {
 }
 
 TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
-  Listener listener;
+  ChangeListener listener;
   node->subscribe(&listener);
   transact([&] {
     mgr->start(L"", L"", Change::eIdentified, L"", L"");
