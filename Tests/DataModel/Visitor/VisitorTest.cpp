@@ -56,7 +56,9 @@ private:
   VisitorResult onVisit(Entity*, bool) override { return {}; }
 };
 
-VisitorResult Visited::accept(Visitor* visitor, bool back) { return static_cast<VisitRecorder*>(visitor)->record(this, back); }
+VisitorResult Visited::accept(Visitor* visitor, bool back) {
+  return static_cast<VisitRecorder*>(visitor)->record(this, back);
+}
 
 TEST(VisitorTest, WalksInOrderAndNumbersTheNodes) {
   Visited shared("E", IVisitable::eEntity);
