@@ -12,6 +12,7 @@
 namespace {
 constinit std::atomic<int> callsLeft = 0;
 constinit std::atomic<bool> isDeadly = false;
+constinit std::atomic<bool> readsFail = false;
 
 template <class... Arguments>
 long call(int error, long number, Arguments... arguments) {
@@ -31,8 +32,16 @@ FailingCall::FailingCall(int number, bool kills) {
 FailingCall::~FailingCall() { callsLeft = 0; }
 bool FailingCall::hasFailed() const { return callsLeft <= 0; }
 
+FailingReads::FailingReads() { readsFail = true; }
+FailingReads::~FailingReads() { readsFail = false; }
+
 // The program's functions come before those of the C library, for the libraries too.
 extern "C" {
+ssize_t read(int file, void* to, std::size_t count) {
+  if (!readsFail) return ::syscall(SYS_read, file, to, count);
+  errno = ESRCH;
+  return -1;
+}
 ssize_t pwrite(int file, const void* from, std::size_t count, off_t at) {
   return call(ENOSPC, SYS_pwrite64, file, from, count, at);
 }

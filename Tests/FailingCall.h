@@ -9,3 +9,12 @@ public:
   FailingCall& operator=(const FailingCall&) = delete;
   bool hasFailed() const;
 };
+
+// Meanwhile each read of a file fails as it does below /proc when the process has ended.
+class FailingReads {
+public:
+  FailingReads();
+  ~FailingReads();
+  FailingReads(const FailingReads&) = delete;
+  FailingReads& operator=(const FailingReads&) = delete;
+};

@@ -11,8 +11,8 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
-#include <iterator>
 #include <pthread.h>
+#include <sstream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -99,9 +99,11 @@ void runNamedThread(const std::string& name, const std::function<void()>& body) 
 }
 
 namespace {
+// Empty when the process that the file tells of ends meanwhile. An iterator over the buffer would throw then.
 std::string readText(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
+  std::ostringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
 }
 
 // Linux gives process ids again, in a container the same one at every start; boot id and start time tell them apart.

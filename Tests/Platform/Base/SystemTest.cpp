@@ -7,6 +7,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
+#include "Tests/FailingCall.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <fstream>
@@ -50,6 +51,8 @@ TEST(OS, thisProcessIsInTheList) {
   const auto processes = OS::getOrvidaProcessses();
   EXPECT_TRUE(std::any_of(processes.begin(), processes.end(),
                           [](const auto& process) { return process.processId == OS::platformProcessId(); }));
+  const FailingReads allEndMeanwhile;
+  EXPECT_NO_THROW(OS::getOrvidaProcessses());
 }
 
 TEST_F(TestFolder, readOnlyGoesByTheMode) {
