@@ -1,9 +1,12 @@
 // Saves that fail or are cut off never harm the file that is there.
+#include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipContentWriter.h"
 #include "Tests/FailingCall.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
+#include <cerrno>
 #include <chrono>
+#include <fcntl.h>
 #include <random>
 #include <signal.h>
 #include <sys/resource.h>
@@ -121,9 +124,37 @@ TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
   EXPECT_NE(status.toString().find(L"Too many open files"), std::wstring::npos) << ToHString(status.toString());
 
   write(package->getRoot(), L"new", std::string(5000, 'n'));
-  status.clear();
-  EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
+  std::wstring reasons;
+  for (int call = 1, hasFailed = true; hasFailed; ++call) {
+    const std::string before = load(file("a.zip"));
+    status.clear();
+    const FailingCall failing(call);
+    const bool isSaved = package->save(status);
+    hasFailed = failing.hasFailed();
+    EXPECT_TRUE(isSaved || (hasFailed && load(file("a.zip")) == before)) << call;
+    reasons += status.toString();
+  }
+  EXPECT_NE(reasons.find(L"Writing to disk failed"), std::wstring::npos) << "A power cut could empty the file";
   EXPECT_EQ(dumpFile(), tree);
+}
+
+// The moment before the new file takes the place of the old one.
+TEST_F(PackageSaveTest, PartsMayBeWrittenWhileNobodyElseReplacesTheFile) {
+  Status status;
+  const auto package = ZipPackage::create(path(), status);
+  write(package->getRoot(), L"a", "old");
+  ASSERT_TRUE(package->save(status));
+  bool isLocked = false;
+  EXPECT_TRUE(package->save(status, [&] {
+    write(package->getRoot(), L"a", "new");
+    const Zip::File other(::open(file("a.zip").c_str(), O_RDWR | O_CLOEXEC));
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    isLocked = ::fcntl(other.descriptor(), F_OFD_SETLK, &whole) != 0 && errno == EAGAIN;
+  }));
+  EXPECT_TRUE(isLocked);
+  EXPECT_EQ(dump(package->getRoot()), "a=new ");
+  EXPECT_EQ(dumpFile(), "a=old ");
 }
 
 // Somebody writes into the file while it is open: what it held is checked before it is saved anew.
