@@ -64,6 +64,8 @@ TEST_F(ManifestTest, DocumentsOfEveryVersion) {
     std::size_t size;
     const char* loaded;
   } cases[] = {{0, 225, "number 1, migrate all, smudged, by 2.3.4, Untitled"},
+               {2, 229, "number 3, migrate all, smudged, by 2.3.4, Untitled"},
+               {3, 243, "number 3, migrate all, smudged, by 2.3.4, Wheel"},
                {5, 243, "number 3, migrate all, smudged, by 2.3.4, Wheel"},
                {7, 262, "number 3, migrate all, smudged, by 2.3.4, Wheel"},
                {13, 262, "number 3, smudged, by 2.3.4, Wheel"},

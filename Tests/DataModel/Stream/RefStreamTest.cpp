@@ -1,12 +1,15 @@
 // References of every kind to every place, stored in both forms.
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/MemberSet/MemberTypes.h"
+#include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
+#include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
@@ -158,6 +161,52 @@ TEST_F(RefStreamTest, TargetsInOtherDocumentsStayPending) {
     EXPECT_EQ(holder->strong.xSegRef()->targetEntityId(), 8u);
     segment->impl()->releaseEntities();
   }
+}
+
+// By the versions of the segment's meta stream and of the asset.
+TEST_F(RefStreamTest, RecordsOfEveryVersion) {
+  const std::wstring document = fromUuid(UuidGenerator::generateRandomUuid()), urn = L"urn:1";
+  const std::wstring assetGuid = fromUuid(UuidGenerator::generateRandomUuid());
+  const std::string type = "Some.Class";
+  const uint64 key = segment->impl()->xSegRefTable().findOrAdd(L"", document, urn, assetGuid, 3);
+  const std::unique_ptr<ZipPackage> package = ZipPackage::create({}, status);
+  for (const unsigned version : {8, 5, 4, 3, 2})
+    for (const unsigned assetVersion : {20, 10, 9, 8}) {
+      SCOPED_TRACE(testing::Message() << version << ", " << assetVersion);
+      ZipPart* const part = package->getRoot()->createPart(L"record", 0, 0x100);
+      part->write(true);
+      part->write(uint64{7});
+      if (version == 3) write(part, type);
+      part->write(true);  // in another asset
+      if (version >= 5) {
+        part->write(key);
+      } else {
+        part->write(3u);
+        write(part, assetGuid);
+      }
+      part->write(false);  // of another document
+      if (version > 3) write(part, type);
+      if (version < 5) write(part, std::wstring());  // no link
+      if (assetVersion > 9) part->write(version < 5);
+      const bool namesDocument = assetVersion == 9 || (assetVersion > 9 && version < 5);
+      for (const std::wstring& text : {document, urn})
+        if (namesDocument) write(part, text);
+      part->seek(0);
+
+      segment->impl()->persistedVersion(version);
+      asset->impl()->persistedVersion(assetVersion);
+      VisitorContext context;
+      context.segment(segment);
+      Passive ref;
+      PassiveRefMetaType::get()->load(&ref, part, context);
+      EXPECT_TRUE(part->eof());
+      ASSERT_EQ(ref.isXSeg(), namesDocument || version >= 5);
+      if (!ref.isXSeg()) continue;
+      EXPECT_EQ(fromUuid(ref.getTargetDocUuid()) + ref.getTargetDocUrn(), document + urn);
+      EXPECT_EQ(ref.getTargetAssetGuidStr(), assetGuid);
+      EXPECT_EQ(ref.getTargetSegmentId(), 3u);
+      EXPECT_EQ(ref.getMetaIdStr(), version < 3 ? "" : type);
+    }
 }
 
 // Links lie in the manifest of the document.

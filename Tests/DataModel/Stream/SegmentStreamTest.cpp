@@ -1,8 +1,11 @@
 // Segments written to their streams and read back, whole and damaged.
 #include "DataModel/Refs/PassiveRef.h"
+#include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
 #include "DataModel/entity/NamedValues.h"
+#include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Stream/SegmentStreams.h"
 #include "Tests/DataModel/entity/Node.h"
@@ -41,6 +44,8 @@ TEST_F(SegmentStreamTest, WhatIsReadIsWrittenAgain) {
   const uint64 nextId = segment->getHighestId();
   EXPECT_GT(makeManager(L"New")->id(), 205u);
   EXPECT_EQ(segment->getHighestId(), nextId + 1);
+  segment->addRoot(makeManager(L"Newer"), "newer");
+  EXPECT_FALSE(SegmentSnapshot(segment, SegmentSnapshot::eTraversal) == before);
 }
 
 // Enough for several rounds of the search and of the writing, and for a stream that is packed while it is written.
@@ -69,6 +74,41 @@ TEST_F(SegmentStreamTest, ManyThreadsWriteWhatOneWrites) {
   }
   EXPECT_GT(streams[0].size(), 5u << 20);
   EXPECT_TRUE(streams[0] == streams[1]);
+}
+
+TEST_F(SegmentStreamTest, MetaStreamsOfEveryVersion) {
+  segment->addRoot(makeManager(L"Ann"), "root");
+  ASSERT_TRUE(save().isOk());
+  XSegRefTable& references = segment->impl()->xSegRefTable();
+  const std::wstring guid = fromUuid(UuidGenerator::generateRandomUuid());
+  references.findOrAdd(L"", guid, L"urn:1", guid, 3);
+  Status status;
+  SegmentBinaryMetaStreamer(segment).save(status);
+
+  const std::string newest = bytes(L"MetaStream.dat");
+  // Each text has its length before it, and each list its count.
+  const std::size_t software = segment->userName().size() + 56, type = software + sizeof(uint64);
+  const std::size_t numbers = newest.find("Application") - 8, table = newest.find(ToHString(guid)) - 20;
+  for (unsigned version = 1; version <= 8; ++version) {
+    SCOPED_TRACE(version);
+    std::string stored = newest;
+    if (version < 8) stored.resize(numbers);
+    if (version < 5) stored.resize(table);
+    if (version < 2) stored.resize(table - sizeof(uint64));
+    if (version < 7) stored.replace(type, 4 + segment->segmentType()->identifier().size(), "\3\0\0\0Old", 7);
+    if (version < 6) stored.erase(software, sizeof(uint64));
+    const unsigned legacySoftwareAndVersion[] = {0x02030004, version};
+    std::memcpy(&stored[software - 8], legacySoftwareAndVersion, 8);
+    bytes(L"MetaStream.dat", stored);
+
+    references.xSegRefItems({});
+    EXPECT_TRUE(load().isOk());
+    EXPECT_TRUE(segment->rootEntity("root"));
+    EXPECT_EQ(SoftwareVersion::versionString(segment->impl()->lastSavedSoftwareVersion().versionNumber()),
+              version < 6 ? "2.3.4" : SoftwareVersion::currentSoftwareVersion());
+    EXPECT_EQ(references.xSegRefItems().size(), version < 5 ? 0u : 1u);
+    EXPECT_EQ(segment->impl()->persistedMaxMigratorNumbers().size(), version < 8 ? 0u : 2u);
+  }
 }
 
 TEST_F(SegmentStreamTest, NothingIsReadFromAnEmptySegment) {
