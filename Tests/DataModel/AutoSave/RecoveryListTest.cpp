@@ -2,6 +2,7 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/AutoSave/Impl/RecoveryFolder.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/FolderLock.h"
 #include "Platform/Base/Text.h"
@@ -197,6 +198,10 @@ TEST_F(RecoveryListTest, AReceiverThatThrowsAtTheEndOfACopyDoesNotFailTheSave) {
 }
 
 TEST_F(RecoveryListTest, ARecoveredDocumentKeepsItsCopyUntilItIsSavedElsewhere) {
+  struct Site : DocumentEventSite {
+    void documentRenamed(DocumentEvent*) override { ++renamed; }
+    int renamed = 0;
+  } site;
   for (const bool inPlace : {false, true}) {
     Document* document = savedDocument(inPlace ? "a.design" : "b.design");
     const std::wstring source = document->path();
@@ -218,7 +223,10 @@ TEST_F(RecoveryListTest, ARecoveredDocumentKeepsItsCopyUntilItIsSavedElsewhere) 
     edit(document->activeAsset(), 3);
     backUp(document);
     EXPECT_EQ(controller().getAutoSavedFile(document) == copy, !inPlace);
-    save(document);
+    DocumentEventSource::get()->subscribe(&site);
+    save(document);  // "(~recovered)" goes from the name
+    DocumentEventSource::get()->unsubscribe(&site);
+    EXPECT_EQ(std::exchange(site.renamed, 0), 1);
     document->close();
     EXPECT_EQ(fs::exists(copy), inPlace);
     EXPECT_EQ(contentsOfFile(inPlace ? copy : source)[L"A"]["Ann"], 3);

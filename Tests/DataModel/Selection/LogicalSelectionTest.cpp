@@ -83,6 +83,8 @@ TEST_F(LogicalSelectionTest, SelectionsOfLivingObjectsAreInvalidatedAndRevalidat
   std::string log;
   whole->selectionSession(new Session(whole.target(), log));
 
+  LogicalSelection::invalidate(leaf, 2, 8, /*dontAllowRevalidate*/ false);
+  EXPECT_TRUE(face->isValid());
   LogicalSelection::invalidate(leaf, 2, 7, /*dontAllowRevalidate*/ false);
   EXPECT_TRUE(whole->isValid() && !face->isValid());
   LogicalSelection::invalidate(leaf, /*dontAllowRevalidate*/ false);

@@ -1,6 +1,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Migration/UnitTests/MigrationDebugHelper.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/EntityChangeDetector.h"
 #include "DataModel/entity/EntityEvents.h"
@@ -92,6 +93,11 @@ TEST_F(EntityChangeDetectorTest, EveryStepCanBeUndoneAndRedone) {
        },
        "a>b b>c (abc)", "00"},
       {[&] { change("a", DataChange::eComponentRevisionGUID), change("c"); }, "a>b b>c (abc)", ""},
+      {[&] {
+         m_pDocument->transactionMgr()->currentTransaction()->markAsPreview(true);
+         change("a");
+       },
+       "a>b b>c (abc)", ""},
       {[&] { change("a"), change("a"); }, "a>b! b>c (abc)", "4"},
       {[&] { detector()->entityUpdated(node("a"), node("d")); }, "a>d b>c (abcd)", "5"},  // b is still a source
       {[&] { detector()->entityUpdated(node("a"), node("d")), change("b"); }, "a>d b>c! (abcd)", "4"},

@@ -17,11 +17,13 @@ namespace {
 class ChangeListener : public INonTxdEntityObserver {
 public:
   std::vector<int> transacts;
+  DataChange::EChangeType lastKinds;
 
 protected:
-  void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact transact, const DataChange::EChangeType&,
-                                  DataChange*) override {
+  void onObservedEntityPostChange(StrongRef<Entity>, DataChange::ETransact transact,
+                                  const DataChange::EChangeType& kinds, DataChange*) override {
     transacts.push_back(static_cast<int>(transact));
+    lastKinds = kinds;
   }
 };
 
@@ -315,6 +317,33 @@ TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
   using enum DataChange::ETransact;
   EXPECT_EQ(listener.transacts,
             (std::vector<int>{eTransacted | ePreview, eReplay | ePreview | eAbortForRestart, eTransacted, eReplay}));
+
+  DataChange::EChangeType both = DataChange::eProperties;
+  DataChange::set(both, DataChange::eComponentRevisionGUID);
+  transact([&] {
+    for (const auto& kind : {DataChange::eProperties, DataChange::eComponentRevisionGUID})
+      transact([&] { const EntityChange change(node.target(), kind); });
+  });
+  undo();
+  EXPECT_EQ(listener.lastKinds.id(), both.id());
+}
+
+TEST_F(UndoTest, WhoSubscribesDuringANotificationMovesNobody) {
+  struct Inviter : ChangeListener {
+    void onObservedEntityPostChange(StrongRef<Entity> entity, DataChange::ETransact transact,
+                                    const DataChange::EChangeType& kinds, DataChange* details) override {
+      ChangeListener::onObservedEntityPostChange(entity, transact, kinds, details);
+      StrongRef<Node>(entity)->subscribe(&first, 0);
+    }
+    ChangeListener first;
+  } inviter;
+  ChangeListener last;
+  node->subscribe(&inviter);
+  node->subscribe(&last);
+  node->number(1);
+  EXPECT_EQ(inviter.transacts.size(), 1u);
+  EXPECT_EQ(last.transacts.size(), 1u);
+  EXPECT_EQ(inviter.first.transacts.size(), 0u);
 }
 
 // Some megabytes of states: the older ones leave the memory, and an abort cuts into them.

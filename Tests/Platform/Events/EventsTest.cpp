@@ -147,11 +147,19 @@ TEST(Events, SitesComeAndGoWhileOthersFire) {
     std::string log;
     auto site = std::make_unique<Hearer>("", log);
     auto alive = std::make_unique<std::atomic<int>>(1);
-    site->onRing = [&] { calls += *alive; };
+    std::atomic<int> callsInside{0};
+    site->onRing = [&] {
+      ++callsInside;
+      if (i == 0) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      calls += *alive;
+      --callsInside;
+    };
     bell.subscribe(site.get(), nullptr);
+    while (i == 0 && callsInside == 0) std::this_thread::yield();
     if (i % 8 == 0) std::this_thread::yield();
     bell.unsubscribe(site.get(), nullptr);
     bell.waitForCalls(site.get());
+    EXPECT_EQ(callsInside, 0);
     alive.reset();  // a late call would read it
     site.reset();
   }
