@@ -4,6 +4,29 @@ from helpers import *
 document, george = new_sample()
 helen, karl = get(george)["manages"]
 count = len(entities())
+
+
+def other(value):
+    """Another value of the same form. References stay."""
+    if isinstance(value, list):
+        return [other(part) for part in value]
+    if isinstance(value, dict):
+        return value if "segId" in value else {key: other(part) for key, part in value.items()}
+    return not value if isinstance(value, bool) else value + ("x" if isinstance(value, str) else 1)
+
+
+# An undo brings back every member of every sample.
+for entity in entities():
+    before = get(entity)
+    changed = {key: other(value) for key, value in before.items()}
+    start_transaction("Change all")
+    put(entity, changed)
+    commit_transaction()
+    after = get(entity)
+    assert {key for key in before if after[key] == before[key] != changed[key]} <= {"interfaceId", "segment", "arrayCount"}
+    undo_transaction()
+    assert get(entity) == before, entity
+
 heard = []
 for entity in entities():
     for command in ("AddPreChange", "AddPostChange", "AddPreDelete"):

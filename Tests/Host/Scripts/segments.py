@@ -44,10 +44,11 @@ for flags in ((), "Meta", "Bulk"):
 document = reopen(document)
 assert execute("Segment.TraverseData") == data
 
-scratch = create_transient_segment("scratch")
+design, scratch = get_current_segment(), create_transient_segment("scratch")
 fails("already exists", create_transient_segment, "scratch")
 assert get_segment_properties(scratch, ["isStandalone", "assetSessionWideID"]) == {"assetSessionWideID": 0, "isStandalone": True}
-assert "scratch" in execute("Segment.ListTransientStandalone") and set_current_segment(scratch) != 0
+assert "scratch" in execute("Segment.ListTransientStandalone")
+assert set_current_segment(scratch) == design != get_current_segment() == scratch
 assert delete_transient_segment("scratch") == 1 and get_current_segment() == 0
 fails("no active segment", get_segment_properties)
 fails("No segment found", set_current_segment, document)
