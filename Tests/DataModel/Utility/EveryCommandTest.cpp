@@ -1,5 +1,6 @@
 // Every command of the library with no parameter, with nonsense and with stale handles.
 #include "DataModel/MemberSet/Samples/PeopleSamples.h"
+#include "DataModel/Request/Request.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentSnapshot.h"
 #include "DataModel/Utility/CommandHandles.h"
@@ -15,7 +16,15 @@ namespace {
 class EveryCommandTest : public DocumentsTest {
 protected:
   EveryCommandTest() { std::filesystem::current_path(m_folder.path()); }  // nonsense is a good name for a file
-  ~EveryCommandTest() override { std::filesystem::current_path(m_formerFolder); }
+  // Some commands take a handle for a number of minutes, of runs or of requests until one fails.
+  ~EveryCommandTest() override {
+    for (const wchar_t* const line :
+         {L"AutoSave.FinishAutomation", L"Options.CrashRecoveryTime 5", L"Options.AutoVersioningTime 60",
+          L"Options.RandomTestRunTimes 1", L"Options.RandomTestMaxDocCount 0"})
+      succeeds(line);
+    Request::countdownToBadStatus(0);
+    std::filesystem::current_path(m_formerFolder);
+  }
 
   static Segment* designOf(const Document* document) { return document->asset(0u)->segment(SegmentType::eDesign); }
 
