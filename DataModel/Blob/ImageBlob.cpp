@@ -22,8 +22,11 @@ bool isSettled(std::int64_t modified) {
 std::optional<ImageBlob::FileStamp> ImageBlob::FileStamp::of(const std::wstring& path) {
   struct stat info;
   if (::stat(ToHString(path).c_str(), &info) || !S_ISREG(info.st_mode)) return std::nullopt;
-  return FileStamp{info.st_dev, info.st_ino, static_cast<std::uint64_t>(info.st_size),
-                   info.st_mtim.tv_sec * std::int64_t{1'000'000'000} + info.st_mtim.tv_nsec};
+  const auto nanoseconds = [](const timespec& time) {
+    return time.tv_sec * std::int64_t{1'000'000'000} + time.tv_nsec;
+  };
+  return FileStamp{info.st_dev, info.st_ino, static_cast<std::uint64_t>(info.st_size), nanoseconds(info.st_mtim),
+                   nanoseconds(info.st_ctim)};
 }
 
 ImageBlob* ImageBlob::make(Asset* asset, BlobPart* part, const std::wstring& fileName) {

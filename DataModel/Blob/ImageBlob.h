@@ -28,7 +28,8 @@ private:
     static std::optional<FileStamp> of(const std::wstring& path);  // none: there is no such file
     bool operator==(const FileStamp&) const = default;
     std::uint64_t device, inode, size;
-    std::int64_t modified;  // nanoseconds
+    std::int64_t modified;  // nanoseconds; whoever restores a file may set it back
+    std::int64_t changed;   // the same of the file's last change of any kind, which nobody can set
   };
 
   using Blob::Blob;

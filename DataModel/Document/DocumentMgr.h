@@ -152,6 +152,7 @@ public:
                             const std::wstring& toPath, const std::wstring& resolvedToPath,
                             const std::wstring& versionUrn, const std::wstring& lineageUrn,
                             const std::wstring& displayName);
+  // Here updates that find no links are an alert, and the rest is done.
   bool updateLinkInfoOnDisk(const std::wstring& path, const std::unordered_set<std::wstring>& linksToRemove,
                             const std::unordered_set<UpdateLinkInfo>& updates, bool removeRedirections,
                             const std::optional<std::string>& properties);

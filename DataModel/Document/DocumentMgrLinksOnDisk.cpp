@@ -101,9 +101,9 @@ bool DocumentMgr::updateLinkInfoOnDisk(const std::wstring& path, const std::wstr
                                        const std::wstring& fromPath, const std::wstring& toPath,
                                        const std::wstring& resolvedToPath, const std::wstring& versionUrn,
                                        const std::wstring& lineageUrn, const std::wstring& displayName) {
-  return updateLinkInfoOnDisk(path, {},
-                              {{linkName, fromPath, toPath, resolvedToPath, versionUrn, lineageUrn, displayName}},
-                              /*removeRedirections*/ false, std::nullopt);
+  const std::vector<UpdateLinkInfo> update{
+      {linkName, fromPath, toPath, resolvedToPath, versionUrn, lineageUrn, displayName}};
+  return ClosedFileEditor::isWritable(path) && rewriteLinks(path, valuesByName(update)).succeeded;
 }
 
 bool DocumentMgr::updateLinkInfoOnDisk(const std::wstring& path, const std::unordered_set<std::wstring>& linksToRemove,
@@ -114,8 +114,11 @@ bool DocumentMgr::updateLinkInfoOnDisk(const std::wstring& path, const std::unor
   if (!linksToRemove.empty() && !removeStoredLinks(editor, linksToRemove)) return false;
   if (removeRedirections) editor.removeRedirections();
   if (properties) editor.setProperties(*properties);
-  bool changed = false;
-  if (!updates.empty() && !editLinks(editor, valuesByName(updates), changed)) return false;
+  if (!updates.empty()) {
+    if (!editor.manifest()) return false;
+    bool changed = false;
+    QV_CHECK(editLinks(editor, valuesByName(updates), changed), "docManifest.m_numLinks > 0");
+  }
   return editor.commit();
 }
 

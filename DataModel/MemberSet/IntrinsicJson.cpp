@@ -90,6 +90,19 @@ void IntrinsicMetaTypeBase::doGetJSON(void* p, JSONGetStream* stream, const Visi
   });
 }
 
+bool IntrinsicMetaTypeBase::acceptsJSON(const JSONRef& json) const {
+  switch (m_intrinsic) {
+#define X(T, enumerator, text)     \
+  case enumerator: {               \
+    T value{};                     \
+    return readValue(json, value); \
+  }
+    QV_INTRINSICS(X)
+#undef X
+  }
+  __builtin_unreachable();
+}
+
 void IntrinsicMetaTypeBase::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext&) {
   withValue(m_intrinsic, p, [&](auto& value) {
     using T = std::decay_t<decltype(value)>;

@@ -7,6 +7,7 @@
 namespace Qv {
 class IBinaryReadStream;
 class IBinaryWriteStream;
+class JSONRef;
 
 // All types of single values, each with its kind and the text that names it.
 #define QV_INTRINSICS(X)                   \
@@ -58,6 +59,7 @@ public:
   static void write(EIntrinsic kind, const void* p, IBinaryWriteStream* stream);
   static void readNumbers(EIntrinsic kind, void* p, std::uint64_t count, const IBinaryReadStream* stream);
   static void writeNumbers(EIntrinsic kind, const void* p, std::uint64_t count, IBinaryWriteStream* stream);
+  bool acceptsJSON(const JSONRef& json) const;  // whether it can be read as a value of this type
   // The form in XML streams. A text that is no such value throws.
   static std::string toText(EIntrinsic kind, const void* p);
   static void fromText(EIntrinsic kind, void* p, const std::string& text);

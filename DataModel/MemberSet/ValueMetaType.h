@@ -19,8 +19,9 @@ class Segment;
 class ValueMetaType : public MemberMetaType, public ClassMetaType<ValueMetaType> {
 public:
   const std::string& className() const { return m_className; }
-  bool isPlain() const;    // holds neither references nor other structs, as far as is known
-  bool mayStoreNothing();  // a value may take no byte in a stream
+  bool isPlain() const;       // holds neither references nor other structs, as far as is known
+  bool mayStoreNothing();     // a value may take no byte in a stream
+  bool visitsItself() const;  // its callback walks the members
   // Fills the set with the members that p shows, the first time only. For the constructors of the struct.
   void initializeMemberSetIfNeeded(void* p);
   void migratingMemberSetIfNeeded(void* p, std::uint32_t version, const VisitorContext& context);
@@ -80,7 +81,6 @@ private:
   void fillMemberSet(void* p, const VisitorContext& context);
   void prepareMigration(void* p, const VisitorContext& context);
   void visitStoredMemberSets(void* value, Visitor* visitor, const VisitorContext& context);
-  bool visitsItself() const;  // its callback walks the members
   std::uint32_t storedVersion(void* p, const VisitorContext& context);
 
   const std::string m_className;

@@ -8,6 +8,7 @@
 #include "DataModel/Document/TentativeOpen.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 
@@ -52,6 +53,8 @@ void DocumentOpener::open(Status& status, EOpenOption options, bool checkStatus)
   m_bHasOpened = true;
   for (const Document* const document : m_needPostOpen)  // The receivers of one may close another.
     if (DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) document->impl()->postOpen();
+  for (Document*& document : m_documents)
+    if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) document = nullptr;
 }
 
 // Answers the document of each item, also of those that were open already.
@@ -96,8 +99,9 @@ void DocumentOpener::loadSegments(const std::vector<Document*>& documents) {
 }
 
 void DocumentOpener::announce() const {
+  const Irrevocable irrevocable;  // the documents are open, and the caller must get them
   for (Document* const document : m_documents) {
-    if (!document) continue;
+    if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ true)) continue;
     DocumentEvent event(document, Event::eAfter);
     DocumentEventSource::get()->fireDocumentOpenedInBackground(&event);
   }

@@ -27,7 +27,8 @@ public:
   void open(Status&, EOpenOption, bool checkStatus);
 
   unsigned documentsOpened() const { return static_cast<unsigned>(m_documents.size()); }
-  Document* documentOpened(unsigned i) const { return m_documents[i]; }  // null when it failed or was open already
+  // Null when it failed, when it was open already, and when a receiver of its events has closed it.
+  Document* documentOpened(unsigned i) const { return m_documents[i]; }
   const Status& documentStatus(unsigned i) const { return m_documentStatuses[i]; }
   const Status& overallStatus() const { return m_status; }
   const std::vector<boost::filesystem::path>& filesResolvedPath() const { return m_filesResolvedPath; }

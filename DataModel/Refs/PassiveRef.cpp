@@ -221,13 +221,25 @@ bool PassiveRefBase::isSimilar(const PassiveRefBase& other) const {
   return urn.empty() ? getTargetDocUuid() == other.getTargetDocUuid() : urn == other.getTargetDocUrn();
 }
 
+unsigned int PassiveRefBase::segmentIdForOrder() const {
+  return m_pSegment ? SegmentImpl::idForOrder(m_pSegment) : m_pXSegRef->targetSegmentId();
+}
+
+boost::uuids::uuid PassiveRefBase::assetForOrder() const {
+  return m_pSegment ? SegmentImpl::assetForOrder(m_pSegment) : fromString(m_pXSegRef->targetAssetGuid());
+}
+
+// By what is known of a target before it is loaded, so that a set keeps its order when the targets of its keys are.
 int PassiveRefBase::_order(const PassiveRefBase& lhs, const PassiveRefBase& rhs) {
   lhs.settleResolvedRecord();
   rhs.settleResolvedRecord();
+  if (lhs.m_pSegment && lhs.m_pSegment == rhs.m_pSegment) return compareForOrder(lhs.m_entityId, rhs.m_entityId);
+  const bool isLeftNamed = lhs.m_pSegment || lhs.m_pXSegRef, isRightNamed = rhs.m_pSegment || rhs.m_pXSegRef;
+  if (!isLeftNamed || !isRightNamed) return compareForOrder(isLeftNamed, isRightNamed);
+  if (const int order = compareForOrder(lhs.segmentIdForOrder(), rhs.segmentIdForOrder())) return order;
+  if (const int order = compareForOrder(lhs.m_entityId, rhs.m_entityId)) return order;
+  if (const int order = compareForOrder(lhs.assetForOrder(), rhs.assetForOrder())) return order;
   if (lhs.m_pXSegRef && rhs.m_pXSegRef) return XSegEntityRef::_order(*lhs.m_pXSegRef, *rhs.m_pXSegRef);
-  if (lhs.m_pXSegRef) return XSegEntityRef::_order(*lhs.m_pXSegRef, rhs);
-  if (rhs.m_pXSegRef) return -XSegEntityRef::_order(*rhs.m_pXSegRef, lhs);
-  if (const int order = compareForOrder(lhs.m_pSegment, rhs.m_pSegment)) return order;
-  return compareForOrder(lhs.m_entityId, rhs.m_entityId);
+  return compareForOrder(lhs.m_pSegment, rhs.m_pSegment);  // two versions of a document can hold the same entity
 }
 }

@@ -55,7 +55,8 @@ public:
   bool isSimilar(const PassiveRefBase& other) const;
   bool operator==(const PassiveRefBase& other) const;
   bool operator==(const Entity* entity) const;
-  // The order differs from run to run, and changes when a pending reference becomes plain.
+  // Loading the targets changes no order, so references may be the keys of a set. One that turns out to name nothing,
+  // or whose document has been closed, becomes null and so changes its place.
   bool operator<(const PassiveRefBase& other) const { return _order(*this, other) < 0; }
   bool operator>(const PassiveRefBase& other) const { return _order(*this, other) > 0; }
 
@@ -81,6 +82,8 @@ private:
   void setXSegRef(XSegEntityRef* ref, uint64 entityId);
   void copyXSegRef(const PassiveRefBase& other);
   void deleteXSegRef();
+  unsigned int segmentIdForOrder() const;
+  boost::uuids::uuid assetForOrder() const;
   static int _order(const PassiveRefBase& lhs, const PassiveRefBase& rhs);
 
   Segment* m_pSegment = nullptr;

@@ -192,15 +192,6 @@ int XSegEntityRef::_order(const XSegEntityRef& lhs, const XSegEntityRef& rhs) {
   return compareForOrder(lhs.m_metaTypeId, rhs.m_metaTypeId);
 }
 
-int XSegEntityRef::_order(const XSegEntityRef& lhs, const PassiveRefBase& rhs) {
-  if (const int order = compareForOrder(lhs.m_targetDocUuid, rhs.getTargetDocUuid())) return order;
-  if (const int order = compareForOrder(lhs.m_targetDocUrn, rhs.getTargetDocUrn())) return order;
-  if (const int order = compareForOrder(lhs.m_targetEntityId, rhs.getEntityId())) return order;
-  if (const int order = compareForOrder(lhs.m_targetSegmentId, rhs.getTargetSegmentId())) return order;
-  if (const int order = compareForOrder(lhs.targetAssetGuid(), rhs.getTargetAssetGuidStr())) return order;
-  return compareForOrder(lhs.m_metaTypeId, rhs.getMetaIdStr());
-}
-
 // ---- finding and loading the target ----
 
 namespace {

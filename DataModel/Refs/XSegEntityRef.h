@@ -10,7 +10,6 @@
 namespace Qv {
 class Entity;
 class LinkInfo;
-class PassiveRefBase;
 class Segment;
 class Status;
 
@@ -57,15 +56,6 @@ public:
   bool operator==(const XSegEntityRef& other) const;
   bool operator==(const Entity* entity) const;
   static int _order(const XSegEntityRef& lhs, const XSegEntityRef& rhs);
-  static int _order(const XSegEntityRef& lhs, const PassiveRefBase& rhs);
-  template <class T>
-  bool operator<(const T& rhs) const {
-    return _order(*this, rhs) < 0;
-  }
-  template <class T>
-  bool operator>(const T& rhs) const {
-    return _order(*this, rhs) > 0;
-  }
 
 private:
   Segment* m_pSourceSegment = nullptr;

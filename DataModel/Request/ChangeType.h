@@ -6,6 +6,8 @@ namespace Qv {
 enum class EChangeType : std::uint32_t {
   eClean,
   eDirty,  // unsaved changes of the user
-  eSmudge  // needs saving, but makes no new revision and does not count as dirty
+  // Computed anew from other documents. It makes no new revision and does not count as dirty. A document that is only
+  // smudged is written when one that it references is written too, else not at all: an edit of the user would be lost.
+  eSmudge
 };
 }

@@ -22,8 +22,9 @@ public:
   // Deletes the request with the follow-ups that it still owns. It must not be called while the request runs.
   void destroy();
 
-  // The entries. The assets are not owned. An entry of the type eClean marks nothing.
-  // asset() is that of the first entry, and an index past the end throws std::out_of_range.
+  // The entries. The assets are not owned. An entry of the type eClean marks nothing, and one that smudges is not for
+  // an edit of the user, which might never be saved (EChangeType). asset() is that of the first entry, and an index
+  // past the end throws std::out_of_range.
   Asset* asset() const { return m_entries.empty() ? nullptr : assetAt(0); }
   unsigned int assets() const { return static_cast<unsigned int>(m_entries.size()); }
   Asset* assetAt(unsigned int index) const { return m_entries.at(index).asset.address(); }

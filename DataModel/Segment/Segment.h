@@ -5,6 +5,7 @@
 #include "Platform/Objects/Locks.h"
 
 #include <atomic>
+#include <boost/uuid/uuid.hpp>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -131,5 +132,8 @@ private:
   static std::atomic<std::int32_t> s_nObjectCount;
   std::atomic<SegmentImpl*> m_pImpl = nullptr;
   std::atomic<bool> m_bLive = false;  // until it starts to close
+  // As on entering the asset. References sort their targets by them, also after the segment has been closed.
+  unsigned int m_idForOrder = 0;
+  boost::uuids::uuid m_assetForOrder{};
 };
 }

@@ -21,7 +21,11 @@ void SegmentSnapshot::take(Segment* segment) {
   if (m_types & eEntityCount) m_text += entityCount();
   if (m_types & eSingleRefEntityCount) m_text += singleRefEntityCount();
   if (m_types & eMultipleRefEntityCount) m_text += multipleRefEntityCount();
-  if (m_types & eTraversal) m_text += DataTraversalVisitor(segment, m_entitiesToIgnore).dataTraversed();
+  if (m_types & eTraversal) {
+    const DataTraversalVisitor visitor(segment, m_entitiesToIgnore);
+    m_text += visitor.dataTraversed();
+    m_status = visitor.visitorStatus();
+  }
   m_checksum = Utility::checksum(m_text);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 // What the entities of a segment are at one time, as a text and its checksum.
+#include "Platform/Base/Status.h"
+
 #include <cstdint>
 #include <set>
 #include <string>
@@ -23,6 +25,7 @@ public:
   void entityToIgnore(Entity* entity) { m_entitiesToIgnore.insert(entity); }  // before take
   void take(Segment* segment);                                                // once; the segment has an asset
 
+  const Status& status() const { return m_status; }  // after an error the data in the text is incomplete
   const std::wstring& snapshot() const { return m_text; }
   std::uint32_t checksum() const { return m_checksum; }
   bool operator==(const SegmentSnapshot& other) const { return m_checksum == other.m_checksum; }
@@ -35,6 +38,7 @@ public:
 private:
   void countEntities(const Segment* segment);
 
+  Status m_status;
   std::wstring m_text;
   std::uint32_t m_checksum = 0;
   const std::uint32_t m_types;

@@ -23,7 +23,9 @@ public:
 };
 
 // Selections in the order in which they were added, each object at most once. The set keeps them alive, invalid ones
-// too: taking those out is up to the application's SelectionChangeEventSite. It belongs to the UI thread.
+// too: taking those out is up to the application's SelectionChangeEventSite. It belongs to the UI thread. While a
+// worker owns a document (TransactionUtil::TxnMgrThreadScope), that thread neither makes nor releases selections of it,
+// so an application leaves its set alone until the worker is done.
 class SelectionSet : public Jf::imp::IJoinface {
 public:
   enum EClearMode : std::uint32_t { eAskHandler = 0, eUnconditional = 1 };

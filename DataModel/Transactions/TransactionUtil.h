@@ -33,7 +33,8 @@ private:
   std::uint64_t m_parentId = 0;     // The parent is remembered, because a restart replaces the transaction itself.
 };
 
-// The calling thread owns the manager, null for none, until the end of the scope; then the UI thread does.
+// The calling thread owns the manager, null for none, until the end of the scope; then the UI thread does. Meanwhile
+// the UI thread leaves the document alone, and neither makes nor releases selections (Selection) of it.
 class TxnMgrThreadScope {
 public:
   explicit TxnMgrThreadScope(TransactionMgr* mgr);

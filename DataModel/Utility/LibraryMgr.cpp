@@ -7,6 +7,7 @@
 
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Xml.h"
 
@@ -21,28 +22,38 @@ std::wstring nameOf(const XMLNode& element) { return fromXmlName(element.key().w
 bool isLibrary(const XMLNode& element) { return element[L"TypeName"].exists() && element[L"Folder"].exists(); }
 bool isItem(const XMLNode& element) { return element[L"Path"].exists(); }
 
-// Gives `parent` one child for each entry and calls write(entry, child). Children that would be read as entries which
-// are no longer there are removed.
-template <class Entry, class Write>
-void writeChildren(XMLDocument& document, XMLNode parent, const std::map<std::wstring, Entry*>& entries,
-                   bool (*isEntry)(const XMLNode&), Write write) {
+std::map<std::wstring, XMLNode> childrenByName(const XMLNode& parent) {
   std::map<std::wstring, XMLNode> children;
+  for (const XMLNode& child : parent.getChildren()) children.emplace(nameOf(child), child);
+  return children;
+}
+
+// Brings `parent`, an element of the file as it is now, up to date with the entries, and calls write(entry, child, its
+// former state) for each. Another running program may have written the file since it was read, so only what has changed
+// here is written: `former` is the element as it was read.
+template <class Entry, class Write>
+void writeChildren(XMLDocument& document, XMLNode parent, const XMLNode& former,
+                   const std::map<std::wstring, Entry*>& entries, bool (*isEntry)(const XMLNode&), Write write) {
+  std::map<std::wstring, XMLNode> before = childrenByName(former);
   for (const XMLNode& child : parent.getChildren()) {
     const std::wstring name = nameOf(child);
-    if (entries.contains(name))
-      children.emplace(name, child);
-    else if (isEntry(child))
-      parent.removeChild(child);
+    if (isEntry(child) && !entries.contains(name) && isEntry(before[name])) parent.removeChild(child);
   }
+  std::map<std::wstring, XMLNode> children = childrenByName(parent);
   for (const auto& [name, entry] : entries) {
     if (name.empty()) continue;
     XMLNode& child = children[name];
     if (!child.exists()) {
+      if (isEntry(before[name])) continue;  // it was removed elsewhere
       child = document.createNode(xmlName(name));
       parent.pushBack(child);
     }
-    write(*entry, child);
+    write(*entry, child, before[name]);
   }
+}
+
+void writeIfChanged(const XMLNode& element, const XMLNode& former, const wchar_t* key, const std::string& value) {
+  if (!former[key].exists() || former[key].asHStr() != value) element[key] = value;
 }
 }
 
@@ -124,23 +135,30 @@ void LibraryMgr::readLibrary(const XMLNode& element) {
     if (isItem(item)) library->createLibraryItem(nameOf(item), item[L"Path"].asHStr(), item[L"ThumbnailPath"].asHStr());
 }
 
-void LibraryMgr::writeLibrary(const Library& library, XMLNode element) {
-  element[L"TypeName"] = library.type();
-  element[L"Folder"] = library.folder().string();
-  element[L"ThumbnailPath"] = library.thumbnailPath().string();
-  element[L"DisplayName"] = library.displayName();
-  writeChildren(*m_pCache, element, library.m_items, isItem, [](const LibraryItem& item, const XMLNode& child) {
-    child[L"Path"] = item.localPath().string();
-    child[L"ThumbnailPath"] = item.thumbnailPath().string();
-  });
+void LibraryMgr::writeLibrary(XMLDocument& file, const Library& library, const XMLNode& element,
+                              const XMLNode& former) {
+  writeIfChanged(element, former, L"TypeName", ToHString(library.type()));
+  writeIfChanged(element, former, L"Folder", library.folder().string());
+  writeIfChanged(element, former, L"ThumbnailPath", library.thumbnailPath().string());
+  writeIfChanged(element, former, L"DisplayName", ToHString(library.displayName()));
+  writeChildren(file, element, former, library.m_items, isItem,
+                [](const LibraryItem& item, const XMLNode& child, const XMLNode& before) {
+                  writeIfChanged(child, before, L"Path", item.localPath().string());
+                  writeIfChanged(child, before, L"ThumbnailPath", item.thumbnailPath().string());
+                });
 }
 
 void LibraryMgr::shutdown() {
   if (!m_pCache) return;
-  writeChildren(*m_pCache, m_pCache->root(), m_libraries, isLibrary,
-                [this](const Library& library, const XMLNode& element) { writeLibrary(library, element); });
+  XMLDocument file(true);
   Status status;
-  m_pCache->save(m_cachePath.generic_wstring(), status, true, true);
+  if (!fs::exists(m_cachePath) || !file.load(m_cachePath.generic_wstring(), status))
+    file.setRoot(file.importNode(m_pCache->root()));
+  writeChildren(file, file.root(), m_pCache->root(), m_libraries, isLibrary,
+                [&](const Library& library, const XMLNode& element, const XMLNode& former) {
+                  writeLibrary(file, library, element, former);
+                });
+  file.save(m_cachePath.generic_wstring(), status, true, true);
   m_pCache.reset();
 }
 }

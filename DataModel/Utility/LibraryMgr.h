@@ -29,7 +29,8 @@ public:
   bool removeLibrary(const std::wstring& name);               // deletes it, but none of its files
   bool renameLibrary(Library*, const std::wstring& newName);  // false when the name is taken
 
-  // Writes the file. The application calls it once before it ends; later changes are not kept.
+  // Writes what has changed here into the file, which other programs may have changed as well. The application calls it
+  // once before it ends; later changes are not kept.
   void shutdown();
 
 protected:
@@ -39,7 +40,7 @@ protected:
 
 private:
   void readLibrary(const XMLNode&);
-  void writeLibrary(const Library&, XMLNode);
+  static void writeLibrary(XMLDocument& file, const Library&, const XMLNode& element, const XMLNode& former);
 
   std::map<std::wstring, Library*> m_libraries;  // owned
   path m_cachePath;

@@ -6,6 +6,7 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
 
 #include <atomic>
@@ -57,6 +58,7 @@ void hasMissingXRefs(const Document* document, bool& found) {
 
 void sendAnalyticsForBlockedOperationsDueToMissingXRefs(const std::wstring& operation) {
   Analytics::Report report(L"UnresolvedReference");
+  report.application = ToIString(Application::get()->name());
   report.setOption(0, operation + L" True", operation + L" True");
   WNRWrapper::get()->initialize();
   Analytics::trackEvent(report);

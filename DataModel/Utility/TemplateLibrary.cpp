@@ -5,6 +5,7 @@
 
 #include <boost/filesystem/directory.hpp>
 #include <boost/filesystem/operations.hpp>
+#include <tuple>
 
 namespace Qv {
 namespace {
@@ -12,28 +13,41 @@ namespace fs = boost::filesystem;
 
 std::string withoutExtension(const fs::path& file) { return (file.parent_path() / file.stem()).generic_string(); }
 
-// Whether `file`, which would go with the item of `removedFile`, has to stay for the sake of another item.
-bool isNeededBy(const LibraryItem& other, const fs::path& file, const fs::path& removedFile) {
-  if (file == other.localPath()) return true;
-  if (file == removedFile) return false;
-  if (file == other.thumbnailPath()) return true;
-  if (other.localPath().stem().empty()) return false;
-  const std::string stem = withoutExtension(other.localPath());
-  const std::size_t removedLength = withoutExtension(removedFile).size();
-  if (stem.size() == removedLength) return file.generic_string().starts_with(stem);  // the letter case decides
-  return stem.size() > removedLength && startsWithIgnoreCase(file.generic_string(), stem);
+// How strongly a file belongs to an item: as its own file, as its picture, or by a path that begins with the stem of
+// the item's file. Among stems the longest counts, and among equal ones that in the same letter case.
+using Claim = std::tuple<bool, bool, std::size_t, bool>;
+
+Claim claimOf(const LibraryItem& item, const fs::path& file) {
+  const std::string path = file.generic_string(), stem = withoutExtension(item.localPath());
+  const bool hasStem = !item.localPath().stem().empty() && startsWithIgnoreCase(path, stem);
+  return {file == item.localPath(), file == item.thumbnailPath(), hasStem ? stem.size() : 0,
+          hasStem && path.starts_with(stem)};
 }
 
-void spareFilesOfOtherItems(std::vector<fs::path>& files, const fs::path& removedFile) {
+template <class Do>
+void forEachItem(Do action) {
   std::vector<std::wstring> libraries;
   LibraryMgr::get()->libraryNames(libraries);
   for (const std::wstring& libraryName : libraries) {
     const Library* const library = LibraryMgr::get()->library(libraryName);
     std::vector<std::wstring> items;
     library->itemNames(items);
-    for (const std::wstring& item : items)
-      std::erase_if(files, [&](const fs::path& file) { return isNeededBy(*library->item(item), file, removedFile); });
+    for (const std::wstring& name : items) action(*library->item(name));
   }
+}
+
+// Those of the item's files that belong to no other item of any library.
+std::vector<fs::path> filesOfItemAlone(const LibraryItem& item) {
+  std::vector<fs::path> files{item.localPath()};
+  for (std::size_t i = 0; i < item.associatedDocs(); ++i) files.push_back(item.associatedDocPath(i));
+  forEachItem([&](const LibraryItem& other) {
+    if (&other == &item) return;
+    std::erase_if(files, [&](const fs::path& file) {
+      const Claim claim = claimOf(other, file);
+      return claim != Claim() && claim >= claimOf(item, file);
+    });
+  });
+  return files;
 }
 }
 
@@ -111,11 +125,8 @@ LibraryItem* TemplateLibrary::createLibraryItem(const std::wstring& name, const 
 bool TemplateLibrary::removeLibraryItem(const std::wstring& name) {
   const LibraryItem* const removed = item(name);
   if (!removed) return false;
-  const path localPath = removed->localPath();
-  std::vector<path> files = removed->m_associatedDocs;
-  files.insert(files.begin(), localPath);
+  const std::vector<path> files = filesOfItemAlone(*removed);
   Library::removeLibraryItem(name);
-  spareFilesOfOtherItems(files, localPath);
   for (const path& file : files) {
     boost::system::error_code error;
     fs::remove(file, error);

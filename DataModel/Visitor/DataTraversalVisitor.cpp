@@ -30,8 +30,7 @@ VisitorResult DataTraversalVisitor::leave() {
 
 VisitorResult DataTraversalVisitor::onVisit(Entity* entity, bool returnPass) {
   if (returnPass) return leave();
-  if (m_entitiesToIgnore.count(entity) || visitorContext().hasVisited(Entity::extractIVisitable(entity)))
-    return VisitorResult::eSkipChildren;
+  if (m_entitiesToIgnore.count(entity) || !entersNow(entity)) return VisitorResult::eSkipChildren;
   addLine(entity->toString());
   ++m_indentLevel;
   return {};

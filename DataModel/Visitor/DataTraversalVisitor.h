@@ -8,7 +8,8 @@
 #include <vector>
 
 namespace Qv {
-// Each entity is written once, where it is met first. The answers walk once, when the first of them is asked for.
+// Each entity is written once: where it is met first, or after all others when that is very deep inside them. The
+// answers walk once, when the first of them is asked for. After an error in visitorStatus() they are incomplete.
 class DataTraversalVisitor : public Visitor {
 public:
   DataTraversalVisitor(const std::vector<IVisitable*>& visitables, Segment* segment);

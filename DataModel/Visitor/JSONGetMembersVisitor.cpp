@@ -44,17 +44,12 @@ bool JSONGetMembersVisitor::isKeyOfClass(const std::string& key, const Entity* e
   return key == "interfaceId" || key == "segment";
 }
 
-bool JSONGetMembersVisitor::isInside(Entity* entity) const {
-  IVisitable* const node = Entity::extractIVisitable(entity);
-  return visitorContext().hasVisited(node) && std::ranges::count(visitorContext().currentPath(), node) != 0;
-}
-
 VisitorResult JSONGetMembersVisitor::onVisit(Entity* entity, bool returnPass) {
   if (returnPass) {
     m_stream.addClosingText("}");
     return {};
   }
-  if (isInside(entity)) {
+  if (visitorContext().hasVisited(Entity::extractIVisitable(entity))) {
     m_stream.addOpeningText(EntityRefConvertor::EntityRefToJSON(entity));
     return VisitorResult::eSkipChildren;
   }

@@ -8,8 +8,9 @@
 
 namespace Qv {
 // The object begins with "interfaceId" and "segment". Each member's type writes its value; a number that is not finite
-// is null. When strong references are followed, targets in the entity's segment are written as objects of this kind,
-// unless the walk is inside them already. After an error in visitorStatus() the text is incomplete.
+// is null. When strong references are followed, each target in the entity's segment is written as an object of this
+// kind where the walk meets it first, and by its name (EntityRefConvertor) afterwards. After an error in
+// visitorStatus() the text is incomplete.
 class JSONGetMembersVisitor : public Visitor {
 public:
   explicit JSONGetMembersVisitor(Entity* entity);
@@ -34,7 +35,6 @@ private:
   VisitorResult onVisit(MemberSet* set, bool returnPass) override;
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
   void addKey(const std::string& key);
-  bool isInside(Entity* entity) const;
 
   JSONGetStream m_stream;
   std::vector<std::string> m_limitTo;

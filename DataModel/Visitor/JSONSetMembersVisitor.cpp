@@ -1,6 +1,6 @@
 #include "DataModel/Visitor/JSONSetMembersVisitor.h"
 
-#include "DataModel/MemberSet/CollectionMetaTypes.h"
+#include "DataModel/MemberSet/IntrinsicMetaTypes.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/NestedMember.h"
@@ -74,7 +74,7 @@ void JSONSetMembersVisitor::setNamedValue(NameValueMap* map, const std::string& 
   const ValueHolder* const holder = map->holder(name);
   if (!holder) return;
   m_bTransientAllowed = false;
-  if (holdTargets(m_stream.currentJSONRef(), holder->meta(), holder->templatizedFunctions(), nullptr)) {
+  if (fits(m_stream.currentJSONRef(), holder->meta(), holder->templatizedFunctions(), nullptr)) {
     changeIfDifferent([&] {
       if (ValueHolder* const present = map->holder(name)) visit(present);
     });
@@ -95,7 +95,7 @@ VisitorResult JSONSetMembersVisitor::onVisit(Member* member, bool) {
     if (json.isValid() || m_stream.isComparing()) setMember(member);
   } else if (json.isValid()) {
     m_bTransientAllowed = member->isSet(Member::eRefToTransientAllowed);
-    if (holdTargets(json, member->meta(), member->templatizedFunctions(), member->targetTest())) setMember(member);
+    if (fits(json, member->meta(), member->templatizedFunctions(), member->targetTest())) setMember(member);
     m_stream.release();
   }
   m_stream.clearCurrentMember();
@@ -172,42 +172,46 @@ void JSONSetMembersVisitor::setCount(const Member* array) {
   if (count != size) m_stream.change([&] { count = size; });
 }
 
-// ---- the entities that the text names ----
+// ---- what the text has for a value ----
 
-// False: a reference in the text names nothing that a value of this type may refer to.
-bool JSONSetMembersVisitor::holdTargets(const JSONRef& json, MemberMetaType* meta,
-                                        const TemplatizedFunctions* functions, TargetTest test) {
-  if (!json.isValid() || CollectionMetaTypeBase::isPlain(meta, functions)) return true;
-  if (meta->isValueType()) return holdTargetsOfStruct(json, static_cast<ValueMetaType*>(meta));
+// False: a reference names nothing that this value may refer to, or a list has an element of another type. A list is
+// emptied before it is filled, so it can't keep its own element in place of one that doesn't fit.
+bool JSONSetMembersVisitor::fits(const JSONRef& json, MemberMetaType* meta, const TemplatizedFunctions* functions,
+                                 TargetTest test, bool inList) {
+  if (!json.isValid() || !meta) return true;
+  if (meta->isIntrinsic()) return !inList || static_cast<IntrinsicMetaTypeBase*>(meta)->acceptsJSON(json);
+  if (meta->isValueType()) return fitsStruct(json, static_cast<ValueMetaType*>(meta), inList);
   if (meta->isStrongRef() || meta->isPassiveRef()) {
     if (json.isNull() || (json.isObject() && json.size() == 0)) return true;
     const StrongRef<Entity> target = EntityRefConvertor::JSONToTargetFor(m_pEntity, json, m_bTransientAllowed);
     m_stream.hold(target);
     return target && (!test || test(target.target()));
   }
-  if (!json.isArray() || !functions) return true;
+  if (!json.isArray() || !functions) return !inList;
   const NestedTypeInfo& types = *functions->nestedTypeInfo();
-  const auto holdValue = [&](unsigned int index) {
-    return holdTargets(json[index], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget);
-  };
   if (meta->isPair())
-    return holdTargets(json[0u], types.keyMetaType, types.keyTemplatizedFunctions, types.keyAcceptsTarget) &&
-           holdValue(1);
+    return (!inList || json.size() <= 2) &&
+           fits(json[0u], types.keyMetaType, types.keyTemplatizedFunctions, types.keyAcceptsTarget, inList) &&
+           fits(json[1u], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget, inList);
+  const bool isRefilled = inList || functions->fixedArraySize() == 0;
   for (unsigned int i = 0; i < json.size(); ++i)
-    if (!holdValue(i)) return false;
+    if (!fits(json[i], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget, isRefilled))
+      return false;
   return true;
 }
 
-bool JSONSetMembersVisitor::holdTargetsOfStruct(const JSONRef& json, ValueMetaType* type) {
+bool JSONSetMembersVisitor::fitsStruct(const JSONRef& json, ValueMetaType* type, bool inList) {
   if (!type->memberSet()->isReady()) {  // the first object of a struct shows its members
     if (void* const first = type->construct()) {
       type->implementJSON(first, visitorContext());
       type->destruct(first);
     }
   }
+  if (type->visitsItself()) inList = false;  // its callback knows what the text means
+  if (inList && !json.isObject()) return false;
   for (const MemberSet* set = type->memberSet(); set; set = set->base())
     for (const auto& [id, member] : set->members())
-      if (!holdTargets(json[member->scriptId()], member->meta(), member->templatizedFunctions(), member->targetTest()))
+      if (!fits(json[member->scriptId()], member->meta(), member->templatizedFunctions(), member->targetTest(), inList))
         return false;
   return true;
 }

@@ -7,7 +7,8 @@
 #include <string>
 
 namespace Qv {
-// What the text doesn't name stays as it is, and so does what it names with another type or with an equal value.
+// What the text doesn't name stays as it is, and so does what it names with another type or with an equal value. A list
+// is replaced whole, or stays whole when the text has an element of another type.
 // A reference is cleared by `null` or `{}`; `{}` keeps one whose target is not in memory, since that is how it reads.
 // A member stays as it is, whole, when any other of its references names nothing that the entity may refer to.
 // The asset is not marked dirty. What an observer throws ends the walk and stands in visitorStatus().
@@ -39,8 +40,10 @@ private:
   void changeIfDifferent(Walk&& walk);
   std::string keyOf(const Member* member) const;
 
-  bool holdTargets(const JSONRef& json, MemberMetaType* meta, const TemplatizedFunctions* functions, TargetTest test);
-  bool holdTargetsOfStruct(const JSONRef& json, ValueMetaType* type);
+  // Also hold the entities that the text names.
+  bool fits(const JSONRef& json, MemberMetaType* meta, const TemplatizedFunctions* functions, TargetTest test,
+            bool inList = false);
+  bool fitsStruct(const JSONRef& json, ValueMetaType* type, bool inList);
 
   Entity* const m_pEntity;
   JSONSetStream m_stream;

@@ -56,7 +56,7 @@ void SegmentMemoryVisitor::addRow(const Segment* segment, const std::vector<std:
 
 VisitorResult SegmentMemoryVisitor::onVisit(Entity* entity, bool returnPass) {
   if (returnPass) return {};
-  if (visitorContext().hasVisited(Entity::extractIVisitable(entity))) return VisitorResult::eSkipChildren;
+  if (!entersNow(entity)) return VisitorResult::eSkipChildren;
   const EntityMetaType& type = *entity->metaType();
   m_sizeInMemory += static_cast<std::uint32_t>(entity->sizeInBytes());
   addRow(entity->segment(), {L"", L"", shortForm(nameOf(type.identifier())), std::to_wstring(type.version()),

@@ -7,7 +7,8 @@
 #include <vector>
 
 namespace Qv {
-// Each entity counts once. The answers walk once, when the first of them is asked for.
+// Each entity counts once. The answers walk once, when the first of them is asked for. After an error in
+// visitorStatus() they are incomplete.
 class SegmentMemoryVisitor : public Visitor {
 public:
   SegmentMemoryVisitor(const std::vector<IVisitable*>& visitables, Segment* segment);

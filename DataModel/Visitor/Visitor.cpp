@@ -100,6 +100,18 @@ void Visitor::visit(IVisitable* node) {
   m_visitorContext.pop(numbered);
 }
 
+bool Visitor::entersNow(Entity* entity) {
+  constexpr std::size_t veryDeep = 200;  // nodes: some fifty entities that own each other
+  IVisitable* const node = Entity::extractIVisitable(entity);
+  if (m_visitorContext.hasVisited(node) && !m_postponed.contains(node)) return false;
+  if (m_visitorContext.currentPath().size() < veryDeep) {
+    m_postponed.erase(node);
+    return true;
+  }
+  if (m_postponed.insert(node).second) m_visitables.push_back(node);
+  return false;
+}
+
 // Members without visits
 
 void Visitor::readsDirectlyFrom(const IBinaryReadStream* stream) {

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <tbb/blocked_range.h>
 #include <tbb/spin_mutex.h>
+#include <unordered_set>
 #include <vector>
 
 namespace Qv {
@@ -119,6 +120,10 @@ protected:
   // For walks that only look for strong references and value structs; what can hold neither is left out.
   void findsStrongRefs() { m_bFindsStrongRefs = true; }
 
+  // Whether a walk that follows references goes into the entity now: once, where it is met first. One that lies very
+  // deep becomes a top visitable and waits for its turn, since a chain of owners may be longer than any stack.
+  bool entersNow(Entity* entity);
+
   // Whether an auto-save has been cancelled meanwhile. Then the code says so in the status, and the walk ends.
   bool isCancelled(const StatusCode& (*code)()) { return m_visitorContext.isAutoSaving() && stopAutoSave(code); }
 
@@ -134,6 +139,7 @@ private:
 
   std::vector<IVisitable*> m_visitables;                             // not owned
   const std::vector<IVisitable*>* m_pAllVisitables = &m_visitables;  // of the visitor that this one was split from
+  std::unordered_set<IVisitable*> m_postponed;                       // of the visitables, still to be entered
   VisitorContext m_visitorContext;
   bool m_bVisited = false;
   tbb::spin_mutex m_mutex;  // guards m_status while a caught exception is added

@@ -155,7 +155,7 @@ std::wstring Entity::toString() {
 std::wstring Entity::onToString() {
   std::wstring text = formatText(std::wstring(L"Entity type %1% id: %2% %3%"), metaType()->name(), m_id,
                                  m_pSegment ? L"" : L"Leaked after segment close");
-  if (m_pSubjects) text += m_pSubjects->toString();
+  if (isHasEntitySubjects()) text += m_pSubjects->toString();  // the same without a record and with an empty one
   if (m_pSubscribedObservers) text += m_pSubscribedObservers->toString();
   return text;
 }

@@ -36,7 +36,11 @@ struct JSONValue {
 namespace {
 rj::CrtAllocator s_allocator;  // has no state
 
-// The parser's own way to doubles makes something else of a zero with many digits or a large exponent.
+// The text with U+FFFD for each malformed piece.
+std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
+
+// The parser's own way to doubles makes something else of a zero with many digits or a large exponent, and it takes an
+// escape that names half a character as it stands: programs write such for file names, or for a text that was cut.
 class Document : public rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> {
 public:
   // False ends the parsing.
@@ -50,6 +54,13 @@ public:
     --m_depth;
     return GenericDocument::EndArray(items);
   }
+
+  bool String(const char* text, rj::SizeType length, bool copy) {
+    if (isAscii(std::string_view(text, length))) return GenericDocument::String(text, length, copy);
+    const std::string valid = validUtf8({text, length});
+    return GenericDocument::String(valid.data(), static_cast<rj::SizeType>(valid.size()), /*copy*/ true);
+  }
+  bool Key(const char* text, rj::SizeType length, bool copy) { return String(text, length, copy); }
 
   bool RawNumber(const char* text, rj::SizeType length, bool) {
     const std::string_view number(text, length);
@@ -102,9 +113,6 @@ std::string write(const Value& value, bool indented) {
 }
 
 std::string_view textOf(const Value& value) { return {value.GetString(), value.GetStringLength()}; }
-
-// The text with U+FFFD for each malformed piece.
-std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
 
 Value makeText(const std::string& text) {
   const std::string valid = validUtf8(text);

@@ -6,6 +6,7 @@
 #include "Platform/Streams/Xml.h"
 #include "Platform/Streams/ZipBlock.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -236,7 +237,10 @@ ZipPart* ZipFolder::createPartFromXmlDoc(const XMLDocument& document, const std:
   struct : IXmlWriteStream {
     ZipPart* part;
     bool write(const std::string& utf8) override {
-      return part->write(utf8.data(), static_cast<unsigned int>(utf8.size()));
+      constexpr std::size_t most = 1 << 30;  // what one write takes is counted in 32 bits
+      for (std::size_t at = 0; at < utf8.size(); at += most)
+        if (!part->write(utf8.data() + at, static_cast<unsigned int>(std::min(most, utf8.size() - at)))) return false;
+      return true;
     }
   } stream;
   Status status;

@@ -164,13 +164,15 @@ TextCommandResult TextCmdDocumentMgtCalculateSegmentChecksums::onExecute(const T
   for (const auto& [flag, type] : flags)
     if (parameters.hasFlag(flag)) types |= type;
   std::wstring text;
+  Status status;
   forEachVisibleSegment(document, [&](Segment* segment) {
     if (segment->isTransient()) return;
     const SegmentSnapshot snapshot(segment, types ? types : SegmentSnapshot::eAll);
     text += ToIString(segment->userName()) + L": " + std::to_wstring(snapshot.checksum()) + end;
     if (parameters.hasFlag(L"DumpData")) text += snapshot.snapshot() + end;
+    status += snapshot.status();
   });
-  return {0, text};
+  return {status.exitCode(), text + status.toString()};
 }
 
 TextCmdDocumentMgtDumpSegmentMemory::TextCmdDocumentMgtDumpSegmentMemory()
@@ -182,9 +184,14 @@ TextCommandResult TextCmdDocumentMgtDumpSegmentMemory::onExecute(const TextComma
   if (documents.empty()) return {1, L"No document exists!"};
   std::wstring text =
       L"Document Name, Asset Name, Segment Name, Meta Type Name, Version, Addin Id, Base Id, Size (bytes)" + end;
+  Status status;
   for (const Document* const document : documents)
-    forEachVisibleSegment(document, [&](Segment* segment) { text += SegmentMemoryVisitor(segment).dataTraversed(); });
-  return {0, text};
+    forEachVisibleSegment(document, [&](Segment* segment) {
+      const SegmentMemoryVisitor visitor(segment);
+      text += visitor.dataTraversed();
+      status += visitor.visitorStatus();
+    });
+  return {status.exitCode(), text + status.toString()};
 }
 
 TextCmdDocumentMgtTraverseDocumentData::TextCmdDocumentMgtTraverseDocumentData()

@@ -65,8 +65,7 @@ SegmentImpl::SegmentImpl(Asset* asset, const std::string& name, SegmentType* typ
       m_userName(name),
       m_pType(type),
       m_bTransient(!type || type->transient()),
-      m_bStandalone(!asset),
-      m_nPersistedVersion(SegmentBinaryMetaStreamer::currentVersion()) {
+      m_bStandalone(!asset) {
   if (type) m_persistedMaxMigratorNumbers = type->maxMigratorNumbers();  // a new segment counts as current
   m_entityEventSource.segment(m_pInterface);
   m_pInterface->m_pImpl.store(this, std::memory_order_release);
@@ -75,6 +74,8 @@ SegmentImpl::SegmentImpl(Asset* asset, const std::string& name, SegmentType* typ
 
 void SegmentImpl::enterAsset() {
   if (m_pAsset) {
+    m_pInterface->m_idForOrder = m_id;
+    m_pInterface->m_assetForOrder = m_pAsset->guid();
     AutoSaveGate::pass(nullptr);
     beforeChange();
     m_pAsset->impl()->_add(m_pInterface);
@@ -229,13 +230,8 @@ void SegmentImpl::_resetNextAvailableId(uint64 id) {
   if (id < next) return;
   passAutoSaveGate();
   // A segment that is on disk and loaded has given away its ids already.
-  QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || m_nPersistedVersion < 2);
+  QV_CHECK(!m_bExistsOnDisk || !m_bBulkLoaded || persistedVersion() < 2);
   while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
-}
-
-void SegmentImpl::updatePersistedHighestId(uint64 id) {
-  uint64 highest = persistedHighestId();
-  while (id > highest && !m_persistedHighestId.compare_exchange_weak(highest, id, std::memory_order_relaxed)) {}
 }
 
 // ---- roots ----

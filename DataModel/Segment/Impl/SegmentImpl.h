@@ -2,8 +2,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/Impl/EntityTable.h"
-#include "DataModel/Segment/Impl/MetaTypeRecord.h"
-#include "DataModel/Segment/Impl/XSegRefTable.h"
+#include "DataModel/Segment/Impl/StoredSegment.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/SoftwareVersion.h"
@@ -41,6 +40,9 @@ public:
   static bool isLiveSegment(const Segment* segment) {
     return segment && segment->m_bLive.load(std::memory_order_acquire);
   }
+  // These two may be asked about closed segments as well.
+  static unsigned int idForOrder(const Segment* segment) { return segment->m_idForOrder; }
+  static const boost::uuids::uuid& assetForOrder(const Segment* segment) { return segment->m_assetForOrder; }
   static unsigned int standaloneSegments();
   static Segment* standaloneSegment(unsigned int index);
   static Segment* standaloneSegment(const std::string& name);
@@ -116,8 +118,8 @@ public:
   uint64 _getAndIncrementNextAvailableId() { return m_nextAvailableId.fetch_add(1, std::memory_order_relaxed); }
   uint64 getHighestId() const { return m_nextAvailableId.load(std::memory_order_relaxed); }
   void _resetNextAvailableId(uint64 id);
-  uint64 persistedHighestId() const { return m_persistedHighestId.load(std::memory_order_relaxed); }
-  void updatePersistedHighestId(uint64 id);
+  uint64 persistedHighestId() const { return m_stored.highestId.get(); }
+  void updatePersistedHighestId(uint64 id) { m_stored.highestId.raiseTo(id); }
   uint64 backedUpHighestId() const { return m_backedUpHighestId.load(std::memory_order_relaxed); }
 
   // Roots. The first two record the change; the last two are for undo, redo and abort, which restore recorded names.
@@ -140,12 +142,12 @@ public:
   unsigned int addPersistedMetaType(MetaTypeRecord record);             // its index: the next one
   unsigned int persistedMetaTypeIndex(const MetaType* metaType) const;  // 0: none
   bool isValidPersistedMetaTypeIndex(unsigned int index) const {
-    return index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX < m_persistedMetaTypes.size();
+    return index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX < m_stored.metaTypes.size();
   }
   const MetaTypeRecord& persistedMetaType(unsigned int index) const;
-  const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_persistedMetaTypes; }
-  void findEntityMetaTypes();                                    // for the records, before a bulk stream is read
-  bool storesOlderTypes() const { return m_bStoresOlderTypes; }  // than those of now; known from then on
+  const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_stored.metaTypes; }
+  void findEntityMetaTypes();                                       // for the records, before a bulk stream is read
+  bool storesOlderTypes() const { return m_stored.hasOlderTypes; }  // than those of now; known from then on
   // Something is left out since its type is unknown. No save may erase it, unless its add-in has given up the type.
   void noteUnknownMetaType(const MetaTypeRecord& record);
   void noteUnknownMetaType(const std::string& identifier);
@@ -154,28 +156,28 @@ public:
   bool hadUnknownBase(const MetaType* metaType) const;  // an older version of the class, or of a base, derived from one
 
   // Where the entities' records start in the binary bulk stream, and those of their core base classes.
-  using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
-  void setEntityPosition(uint64 id, uint64 position) { setPosition(m_entityIdToPosition, id, position); }
-  void setCommonDataPosition(uint64 id, uint64 position) { setPosition(m_commonDataPositions, id, position); }
+  using Positions = StoredSegment::Positions;
+  void setEntityPosition(uint64 id, uint64 position) { setPosition(m_stored.entityPositions, id, position); }
+  void setCommonDataPosition(uint64 id, uint64 position) { setPosition(m_stored.commonDataPositions, id, position); }
   uint64 entityOffset(uint64 id) const;
   uint64 commonDataPosition(uint64 id) const;  // 0: none
-  const Positions& entityPositions() const { return m_entityIdToPosition; }
-  const Positions& commonDataPositions() const { return m_commonDataPositions; }
+  const Positions& entityPositions() const { return m_stored.entityPositions; }
+  const Positions& commonDataPositions() const { return m_stored.commonDataPositions; }
   void clearEntityPositions(std::size_t expected = 0);
 
   // What the meta stream carries besides
-  std::vector<boost::uuids::uuid>& previousSavedVersions() { return m_previousSavedVersions; }
-  boost::uuids::uuid currentVersion() const { return m_currentVersion; }
-  void currentVersion(const boost::uuids::uuid& version) { m_currentVersion = version; }
-  SoftwareVersion::VersionInfo lastSavedSoftwareVersion() const { return m_lastSavedSoftwareVersion; }
-  void lastSavedSoftwareVersion(SoftwareVersion::VersionInfo version) { m_lastSavedSoftwareVersion = version; }
-  std::uint32_t persistedVersion() const { return m_nPersistedVersion; }
-  void persistedVersion(std::uint32_t version) { m_nPersistedVersion = version; }
+  std::vector<boost::uuids::uuid>& previousSavedVersions() { return m_stored.previousVersions; }
+  boost::uuids::uuid currentVersion() const { return m_stored.currentVersion; }
+  void currentVersion(const boost::uuids::uuid& version) { m_stored.currentVersion = version; }
+  SoftwareVersion::VersionInfo lastSavedSoftwareVersion() const { return m_stored.softwareVersion; }
+  void lastSavedSoftwareVersion(SoftwareVersion::VersionInfo version) { m_stored.softwareVersion = version; }
+  std::uint32_t persistedVersion() const { return m_stored.streamVersion; }
+  void persistedVersion(std::uint32_t version) { m_stored.streamVersion = version; }
   XSegRefTable& xSegRefTable() {
     passAutoSaveGate();
-    return m_xSegRefTable;
+    return m_stored.xSegRefTable;
   }
-  uint64 bulkSize() const { return m_nBulkSize; }  // of the binary bulk stream as last loaded
+  uint64 bulkSize() const { return m_stored.bulkSize; }
 
   // Migration. The numbers are one above those of the migrators that the stored data has seen, by module.
   const MaxMigratorNumbers& persistedMaxMigratorNumbers() const { return m_persistedMaxMigratorNumbers; }
@@ -246,7 +248,7 @@ private:
   static Registry& registry();
   SegmentImpl(Asset* asset, const std::string& name, SegmentType* type);
   ~SegmentImpl();
-  // A backup swaps the stored meta types, the positions and the table of references for its own while it writes.
+  // A backup exchanges m_stored for its own while it writes.
   void passAutoSaveGate() const {
     if (AutoSaveGate::isAnythingLent() && m_pAsset) AutoSaveGate::pass(m_pInterface->document());
   }
@@ -259,7 +261,7 @@ private:
   StrongRef<Entity> eraseRoot(Roots::iterator root);
   unsigned int addMetaTypeWithBases(MetaType* metaType);  // the index of the type
   static void setPosition(Positions& positions, uint64 id, uint64 position);
-  class StreamState;
+  class ExchangedStored;
   void saveBinary(Status& status);
   void saveXml(Status& status);
   void deleteParts(const std::vector<std::wstring>& names, const Status& status);
@@ -299,7 +301,6 @@ private:
   mutable LockWord m_lock;
   EntityTable m_entities;
   std::atomic<uint64> m_nextAvailableId = 0;
-  std::atomic<uint64> m_persistedHighestId = 0;
   std::atomic<uint64> m_backedUpHighestId = 0;
   Roots m_roots;
   std::unordered_map<uint64, std::vector<std::string_view>> m_rootNames;  // the keys of m_roots by entity id, sorted
@@ -308,18 +309,8 @@ private:
   std::vector<UncheckedRef> m_uncheckedRefs;
 
   // Written only by the one thread that saves or loads the segment
-  std::vector<MetaTypeRecord> m_persistedMetaTypes;
-  bool m_bStoresOlderTypes = false;
-  std::unordered_map<const UniqueString*, unsigned int> m_persistedMetaTypeIndices;
+  StoredSegment m_stored{m_pInterface};
   std::vector<ForeignRef> m_writtenForeignRefs;
-  Positions m_entityIdToPosition;
-  Positions m_commonDataPositions;
-  std::vector<boost::uuids::uuid> m_previousSavedVersions;
-  boost::uuids::uuid m_currentVersion{};
-  SoftwareVersion::VersionInfo m_lastSavedSoftwareVersion;
-  std::uint32_t m_nPersistedVersion;  // of the meta stream
-  XSegRefTable m_xSegRefTable{m_pInterface};
   MaxMigratorNumbers m_persistedMaxMigratorNumbers;
-  uint64 m_nBulkSize = 0;
 };
 }

@@ -19,14 +19,14 @@ const MemberSet* memberSetOf(MetaType* metaType) {
 }
 
 void SegmentImpl::clearPersistedMetaTypes() {
-  m_persistedMetaTypes.clear();
-  m_persistedMetaTypeIndices.clear();
+  m_stored.metaTypes.clear();
+  m_stored.metaTypeIndices.clear();
 }
 
 unsigned int SegmentImpl::addPersistedMetaType(MetaTypeRecord record) {
-  const auto index = static_cast<unsigned int>(MIN_PERSISTED_ENTITY_META_TYPE_INDEX + m_persistedMetaTypes.size());
-  m_persistedMetaTypeIndices[record.identifier] = index;
-  m_persistedMetaTypes.push_back(std::move(record));
+  const auto index = static_cast<unsigned int>(MIN_PERSISTED_ENTITY_META_TYPE_INDEX + m_stored.metaTypes.size());
+  m_stored.metaTypeIndices[record.identifier] = index;
+  m_stored.metaTypes.push_back(std::move(record));
   return index;
 }
 
@@ -56,7 +56,7 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& ent
     EntityMetaType* const type = entity->metaType();
     if (std::exchange(last, type) != type) index = persistedMetaTypeIndex(type);
     if (index == 0) index = addMetaTypeWithBases(type);
-    m_persistedMetaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX].entityIds.push_back(entity->id());
+    m_stored.metaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX].entityIds.push_back(entity->id());
   });
 
   std::vector<ValueMetaType*> values(valueTypes.begin(), valueTypes.end());
@@ -67,11 +67,11 @@ void SegmentImpl::buildMetaTypeRecords(const std::vector<StrongRef<Entity>>& ent
 }
 
 void SegmentImpl::findEntityMetaTypes() {
-  m_bStoresOlderTypes = false;
-  for (MetaTypeRecord& record : m_persistedMetaTypes) {
+  m_stored.hasOlderTypes = false;
+  for (MetaTypeRecord& record : m_stored.metaTypes) {
     MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier);
     record.entityMetaType = dynamic_cast<EntityMetaType*>(metaType);
-    if (metaType && record.version < metaType->version()) m_bStoresOlderTypes = true;
+    if (metaType && record.version < metaType->version()) m_stored.hasOlderTypes = true;
   }
 }
 
@@ -81,19 +81,19 @@ void SegmentImpl::noteUnknownMetaType(const MetaTypeRecord& record) {
 }
 
 void SegmentImpl::noteUnknownMetaType(const std::string& identifier) {
-  const auto known = m_persistedMetaTypeIndices.find(UniqueString::find(identifier, /*create*/ false));
-  if (known != m_persistedMetaTypeIndices.end()) noteUnknownMetaType(persistedMetaType(known->second));
+  const auto known = m_stored.metaTypeIndices.find(UniqueString::find(identifier, /*create*/ false));
+  if (known != m_stored.metaTypeIndices.end()) noteUnknownMetaType(persistedMetaType(known->second));
 }
 
 unsigned int SegmentImpl::persistedMetaTypeIndex(const MetaType* metaType) const {
-  const auto found = m_persistedMetaTypeIndices.find(metaType->identifier());
-  return found == m_persistedMetaTypeIndices.end() ? 0 : found->second;
+  const auto found = m_stored.metaTypeIndices.find(metaType->identifier());
+  return found == m_stored.metaTypeIndices.end() ? 0 : found->second;
 }
 
 const MetaTypeRecord& SegmentImpl::persistedMetaType(unsigned int index) const {
   static const auto& none = *new MetaTypeRecord;
-  if (!QV_CHECK((index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX) < m_persistedMetaTypes.size())) return none;
-  return m_persistedMetaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX];
+  if (!QV_CHECK((index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX) < m_stored.metaTypes.size())) return none;
+  return m_stored.metaTypes[index - MIN_PERSISTED_ENTITY_META_TYPE_INDEX];
 }
 
 std::uint32_t SegmentImpl::persistedMetaTypeVersion(const MetaType* metaType) const {
@@ -139,18 +139,18 @@ void SegmentImpl::setPosition(Positions& positions, uint64 id, uint64 position) 
 
 uint64 SegmentImpl::entityOffset(uint64 id) const {
   passAutoSaveGate();
-  const auto it = findPosition(m_entityIdToPosition, id);
-  return QV_CHECK(it != m_entityIdToPosition.end() && it->first == id) ? it->second : 0;
+  const auto it = findPosition(m_stored.entityPositions, id);
+  return QV_CHECK(it != m_stored.entityPositions.end() && it->first == id) ? it->second : 0;
 }
 
 uint64 SegmentImpl::commonDataPosition(uint64 id) const {
   passAutoSaveGate();
-  const auto it = findPosition(m_commonDataPositions, id);
-  return it != m_commonDataPositions.end() && it->first == id ? it->second : 0;
+  const auto it = findPosition(m_stored.commonDataPositions, id);
+  return it != m_stored.commonDataPositions.end() && it->first == id ? it->second : 0;
 }
 
 void SegmentImpl::clearEntityPositions(std::size_t expected) {
-  for (Positions* const positions : {&m_entityIdToPosition, &m_commonDataPositions}) {
+  for (Positions* const positions : {&m_stored.entityPositions, &m_stored.commonDataPositions}) {
     positions->clear();
     positions->reserve(expected);  // what stays unused is never touched
   }

@@ -46,7 +46,7 @@ void SegmentImpl::prepareSegmentMigrators() {
   clearSegmentMigrators();
   if (!isStoredInBinary()) return;
   findEntityMetaTypes();
-  const bool isOlder = m_bStoresOlderTypes || m_nPersistedVersion < SegmentBinaryMetaStreamer::currentVersion();
+  const bool isOlder = m_stored.hasOlderTypes || m_stored.streamVersion < SegmentBinaryMetaStreamer::currentVersion();
   m_pSegmentMigrators = new MigratorTable(
       m_pType->segmentMigrationInfos(), m_pType->maxMigratorNumbers(), m_persistedMaxMigratorNumbers,
       m_bMigrating || isOlder,

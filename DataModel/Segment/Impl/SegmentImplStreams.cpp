@@ -33,43 +33,21 @@
 #include <algorithm>
 
 namespace Qv {
-// Records, positions and cross-segment references tell what the own package holds. A save makes new ones; when it fails
-// or goes to another place, later saves and references still need those of the package.
-class SegmentImpl::StreamState {
+// A save describes its streams anew. When it fails or goes to another place, what is known of the package comes back.
+class SegmentImpl::ExchangedStored {
 public:
-  explicit StreamState(SegmentImpl& segment)
-      : m_segment(segment),
-        m_highestId(segment.persistedHighestId()),
-        m_softwareVersion(segment.m_lastSavedSoftwareVersion),
-        m_items(segment.m_xSegRefTable.xSegRefItems()) {
-    swap();
+  explicit ExchangedStored(SegmentImpl& segment)
+      : m_segment(segment), m_ofPackage(std::exchange(segment.m_stored, segment.m_stored.next())) {}
+  ~ExchangedStored() {
+    if (!m_bKeepNew) m_segment.m_stored = std::move(m_ofPackage);
   }
-  ~StreamState() {
-    if (m_bKeepNew) return;
-    m_segment.m_persistedHighestId = m_highestId;
-    m_segment.m_lastSavedSoftwareVersion = m_softwareVersion;
-    m_segment.m_xSegRefTable.xSegRefItems(std::move(m_items));
-    swap();
-  }
-  StreamState(const StreamState&) = delete;
-  StreamState& operator=(const StreamState&) = delete;
+  ExchangedStored(const ExchangedStored&) = delete;
+  ExchangedStored& operator=(const ExchangedStored&) = delete;
   void keepNew() { m_bKeepNew = true; }
 
 private:
-  void swap() {
-    m_metaTypes.swap(m_segment.m_persistedMetaTypes);
-    m_indices.swap(m_segment.m_persistedMetaTypeIndices);
-    m_positions.swap(m_segment.m_entityIdToPosition);
-    m_commonDataPositions.swap(m_segment.m_commonDataPositions);
-  }
-
   SegmentImpl& m_segment;
-  const uint64 m_highestId;
-  const SoftwareVersion::VersionInfo m_softwareVersion;
-  XSegRefTable::Items m_items;
-  std::vector<MetaTypeRecord> m_metaTypes;
-  std::unordered_map<const UniqueString*, unsigned int> m_indices;
-  Positions m_positions, m_commonDataPositions;
+  StoredSegment m_ofPackage;
   bool m_bKeepNew = false;
 };
 
@@ -142,7 +120,7 @@ void SegmentImpl::loadBulk(Status& status) {
     if (isStoredInBinary()) {
       BinaryBulkLoadVisitor visitor(m_pInterface);
       visitor.load(loading);
-      if (!loading.isError()) m_nBulkSize = visitor.streamSize();
+      if (!loading.isError()) m_stored.bulkSize = visitor.streamSize();
     } else {
       XmlBulkLoadVisitor(m_pInterface).load(loading);
     }
@@ -183,7 +161,7 @@ void SegmentImpl::addWrittenForeignRef(const ForeignRef& ref) {
 }
 
 bool SegmentImpl::isPersisted(uint64 entityId) const {
-  return std::any_of(m_persistedMetaTypes.begin(), m_persistedMetaTypes.end(), [&](const MetaTypeRecord& record) {
+  return std::any_of(m_stored.metaTypes.begin(), m_stored.metaTypes.end(), [&](const MetaTypeRecord& record) {
     return std::binary_search(record.entityIds.begin(), record.entityIds.end(), entityId);
   });
 }
@@ -193,10 +171,10 @@ void SegmentImpl::save(Status& status) {
   static const UniqueString* const timer = UniqueString::find("Qv::SegmentImpl::save", true);
   const Clock clock(timer);
   QV_CHECK(!m_bStandalone);
-  StreamState state(*this);
-  m_lastSavedSoftwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
+  ExchangedStored stored(*this);
+  m_stored.softwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   updatePersistedHighestId(getHighestId());
-  m_xSegRefTable.resetUsed();
+  m_stored.xSegRefTable.resetUsed();
   m_writtenForeignRefs.clear();
   if (isBinary())
     saveBinary(status);
@@ -206,15 +184,13 @@ void SegmentImpl::save(Status& status) {
   if (m_pAsset->isAutoSaving() && !status.isError()) m_backedUpHighestId = getHighestId();
   if (m_pAsset->impl()->saveContext() || status.isError()) return;
   m_bExistsOnDisk = true;
-  m_nPersistedVersion = SegmentBinaryMetaStreamer::currentVersion();
-  m_bStoresOlderTypes = false;
-  state.keepNew();
+  stored.keepNew();
 }
 
 void SegmentImpl::saveBinary(Status& status) {
   BinaryBulkSaveVisitor(m_pInterface, nullptr).save(status);
   if (status.isError() && m_pAsset->isAutoSaving()) return;  // somebody may be waiting at the gate
-  m_xSegRefTable.purgeUnused();
+  m_stored.xSegRefTable.purgeUnused();
   SegmentBinaryMetaStreamer(m_pInterface).save(status);
   deleteParts({XmlMetaStream::metaStreamPartName(), XmlBulkStream::bulkStreamPartName()}, status);
 }
@@ -222,7 +198,7 @@ void SegmentImpl::saveBinary(Status& status) {
 void SegmentImpl::saveXml(Status& status) {
   XmlBulkSaveVisitor(m_pInterface, nullptr).save(status);
   if (status.isError() && m_pAsset->isAutoSaving()) return;
-  m_xSegRefTable.purgeUnused();
+  m_stored.xSegRefTable.purgeUnused();
   SegmentXmlMetaStreamer(m_pInterface).save(status);
   deleteParts({SegmentBinaryMetaStreamer::metaStreamPartName(), BinaryBulkSaveVisitor::bulkStreamPartName()}, status);
 }
@@ -240,11 +216,10 @@ void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Stat
   const unsigned int id = m_id;
   const std::string userName = m_userName;
   const StoredType unknownType = m_unknownType;
-  const std::uint32_t version = m_nPersistedVersion;
   const bool existsOnDisk = m_bExistsOnDisk;
   const MaxMigratorNumbers migratorNumbers = m_persistedMaxMigratorNumbers;
   {
-    const StreamState state(*this);
+    const ExchangedStored stored(*this);
     SegmentTestor testor(m_pInterface, path, /*load*/ true);
     testor.refuseOlderFiles();  // their entities would ask for migrators, which only the load of an asset makes
     if (isBinary() && !testor.zipPackage()) status.addError(formatText(L"The file \"%1%\" holds no segment.", path));
@@ -257,14 +232,13 @@ void SegmentImpl::loadFromFile(const std::wstring& path, bool withEntities, Stat
   m_id = id;
   m_userName = userName;
   m_unknownType = unknownType;
-  m_nPersistedVersion = version;
   m_bExistsOnDisk = existsOnDisk;
   if (status.isError() || !withEntities) m_persistedMaxMigratorNumbers = migratorNumbers;
   m_bMetaLoaded = m_bBulkLoaded = true;
 }
 
 void SegmentImpl::saveToSimpleFile(const std::wstring& path, bool binary, bool append, Status& status) {
-  const StreamState state(*this);
+  const ExchangedStored stored(*this);
   bool isWritten = false;
   if (binary) {
     BinaryFile file(path, false, append);

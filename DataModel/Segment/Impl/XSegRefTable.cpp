@@ -94,8 +94,6 @@ bool XSegRefItem::operator==(const XSegRefItem& other) const {
   return m_strTargetDocGuid == other.m_strTargetDocGuid && m_strTargetDocUrn == other.m_strTargetDocUrn;
 }
 
-XSegRefTable::XSegRefTable(const XSegRefTable& other) : m_pOwner(other.m_pOwner), m_items(other.m_items) {}
-
 // A new version of the linked document must not change the key that records hold already: hence the reduced one.
 uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring& targetDocGuid,
                                const std::wstring& targetDocUrn, const std::wstring& targetAssetGuid,

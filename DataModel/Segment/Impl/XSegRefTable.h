@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 
 namespace Qv {
 class LinkInfo;
@@ -37,7 +38,12 @@ class XSegRefTable {
 public:
   using Items = std::map<uint64, XSegRefItem>;
   explicit XSegRefTable(Segment* owner) : m_pOwner(owner) {}
-  XSegRefTable(const XSegRefTable& other);
+  XSegRefTable(const XSegRefTable& other) : m_pOwner(other.m_pOwner), m_items(other.m_items) {}
+  XSegRefTable(XSegRefTable&& other) noexcept : m_pOwner(other.m_pOwner), m_items(std::move(other.m_items)) {}
+  XSegRefTable& operator=(XSegRefTable other) noexcept {  // the owner stays
+    m_items.swap(other.m_items);
+    return *this;
+  }
 
   Segment* owningSeg() const { return m_pOwner; }
   const Items& xSegRefItems() const { return m_items; }

@@ -1,5 +1,7 @@
 #include "Platform/Streams/Zip/Format.h"
 
+#include "Platform/Base/Ascii.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Streams/Zip/File.h"
 
 #include <algorithm>
@@ -14,6 +16,19 @@ std::uint32_t dosTime() {
   ::localtime_r(&now, &time);
   return static_cast<std::uint32_t>((time.tm_year - 80) << 25 | (time.tm_mon + 1) << 21 | time.tm_mday << 16 |
                                     time.tm_hour << 11 | time.tm_min << 5 | time.tm_sec / 2);
+}
+
+// Most tools write UTF-8 without saying so. What is none stands in the format's own code page, 437, which adds these
+// characters to ASCII.
+std::string utf8Name(std::string name) {
+  constexpr std::wstring_view upper =
+      L"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"
+      L"αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0";
+  static_assert(upper.size() == 128);
+  if (isAscii(name) || ToHString(ToIString(name)) == name) return name;
+  std::wstring text;
+  for (const char c : name) text += c < 0 ? upper[static_cast<std::size_t>(c + 128)] : static_cast<wchar_t>(c);
+  return ToHString(text);
 }
 
 std::string cleanName(std::string name) {

@@ -59,6 +59,7 @@ void put(std::vector<std::uint8_t>& to, T... values) {
 // Whether the entry of a part with so many pieces lists them: its field holds only so many.
 constexpr bool listsPieces(std::uint64_t pieces) { return pieces > 1 && pieces * sizeof(Piece) < max16 - 100; }
 std::uint32_t dosTime();
+std::string utf8Name(std::string name);        // of an entry that isn't marked as UTF-8
 std::string cleanName(std::string name);       // throws for one that could leave its folder
 void checkEntries(const std::vector<Entry>&);  // throws when two share bytes or a name
 }

@@ -52,7 +52,8 @@ Entry readEntry(const std::uint8_t*& next, const std::uint8_t* end) {
   entry.size = get<std::uint32_t>(next + 24);
   entry.offset = get<std::uint32_t>(next + 42);
   next += entryHeadSize;
-  entry.name = cleanName(std::string(next, next + name));
+  std::string stored(next, next + name);
+  entry.name = cleanName(entry.flags & utf8Flag ? std::move(stored) : utf8Name(std::move(stored)));
   readExtraFields(entry, next + name, extra);
   next += name + extra + comment;
   return entry;

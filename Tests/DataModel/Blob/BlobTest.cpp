@@ -93,7 +93,9 @@ TEST_F(BlobTest, ARewrittenFileIsStoredAgainHoweverSoon) {
   reopen();
   const std::wstring file = image(asset(), "i")->fileName();
   EXPECT_EQ(readFile(file), "two");
+  const auto writtenOut = fs::last_write_time(file);  // older than it is
   std::ofstream(fs::path(file)) << "six";
+  fs::last_write_time(file, writtenOut);
   saveAnyway();
   reopen();
   EXPECT_EQ(contents(m_pDocument), (Images{{"i", "six"}}));

@@ -119,6 +119,14 @@ TEST_F(ClosedFilesTest, EachEditChangesTheFileOnceOrNotAtAll) {
   EXPECT_FALSE(mgr->removeLinkInfoOnDisk(file, L"unknown"));
   EXPECT_FALSE(mgr->removeLinkInfoOnDisk(path("none"), L"one"));
   EXPECT_EQ(std::filesystem::last_write_time(file), time);
+
+  const std::unordered_set<UpdateLinkInfo> update{{L"one", file, part, part, L"", L"", L""}};
+  Alerts alerts;
+  EXPECT_TRUE(mgr->updateLinkInfoOnDisk(part, {}, update, true, R"({"a":1})"));  // has no links
+  EXPECT_EQ(alerts.take().size(), 1u);
+  EXPECT_FALSE(mgr->updateLinkInfoOnDisk(part, L"one", file, part, part, L"", L"", L""));
+  Status status;
+  EXPECT_EQ(Utility::readPropertiesStream(part, status), R"({"a":1})");
 }
 
 TEST_F(ClosedFilesTest, AnOpenDocumentGoesOnWithItsEditedFile) {

@@ -7,6 +7,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Tests/DataModel/Documents.h"
+#include "Tests/DataModel/entity/Node.h"
 #include "Tests/TemporaryFolder.h"
 
 namespace Qv {
@@ -121,5 +122,40 @@ TEST_F(DocumentCommandsTest, EntitiesAreFoundByTheirId) {
                       L"SimplePersonMetaType id: 1 )"},
                      {L"IsValid 1 Design a.design", 0, L""},
                  });
+}
+
+// Lists whose entities own each other may be longer than the stack, and deeper than a line can be indented.
+TEST_F(DocumentCommandsTest, LongChainsOfOwnersAreDumpedWhole) {
+  using EntityTests::Node;
+  Segment* const segment = createDocument()->activeAsset()->segment(SegmentType::eDesign);
+  constexpr int length = 20000;
+  StrongRef<Node> first;
+  const StrongRef<Node> last = Node::make(segment);
+  for (StrongRef<Node> next = last; segment->entities() < length; next = first) {
+    first = Node::make(segment);
+    first->child(next);
+  }
+  segment->addRoot(first, "first");
+  const auto answer = [](const wchar_t* command) {
+    const TextCommandResult result = TextCommandMgr::get()->executeCommandWithoutOutput(command);
+    EXPECT_EQ(result.code, 0) << ToHString(command);
+    return result.message;
+  };
+  const std::wstring lastId = L" id: " + std::to_wstring(last->id()) + L" ";
+  for (const wchar_t* const command : {L"DocumentMgt.TraverseDocumentData", L"Segment.TraverseData"}) {
+    const std::wstring text = answer(command);
+    EXPECT_NE(text.find(lastId), text.npos);
+    EXPECT_LT(text.size(), length * 3000u);
+  }
+  const std::wstring memory = answer(L"DocumentMgt.DumpSegmentMemory");
+  EXPECT_GT(std::ranges::count(memory, L'\n'), 4 * length);
+  const std::wstring checksum = answer(L"DocumentMgt.CalculateSegmentChecksums");
+  last->number(5);
+  EXPECT_NE(answer(L"DocumentMgt.CalculateSegmentChecksums"), checksum);
+  for (StrongRef<Node> node = first; node;) {  // each before its owner ends
+    const StrongRef<Node> next = node->child();
+    node->child({});
+    node = next;
+  }
 }
 }

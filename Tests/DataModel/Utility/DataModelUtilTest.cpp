@@ -1,6 +1,7 @@
 #include "DataModel/Utility/CleanDocumentLoader.h"
 #include "DataModel/Utility/CreateVersionUtil.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "DataModel/Utility/MissingXRefUtil.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/SoftwareVersion.h"
@@ -64,11 +65,13 @@ TEST_F(DataModelUtilTest, ReportsDirtyLoadsAndCreatedVersions) {
   std::wstring options;
   Analytics::receiver([&](const std::wstring&, const Analytics::Fields& fields) {
     for (const auto& [name, value] : fields)
-      if (name == L"CreateVersion" || name == L"ErrorType") options += value + L"|";
+      if (name == L"application" || name == L"CreateVersion" || name == L"ErrorType" || name == L"Copy True")
+        options += value + L"|";
   });
   CreateVersionUtil::addAnalyticsReport(CreateVersionStatus::eFailed, L"quota");
   CreateVersionUtil::addAnalyticsReport(CreateVersionStatus(3), L"other");
+  MissingXRefUtil::sendAnalyticsForBlockedOperationsDueToMissingXRefs(L"Copy");
   Analytics::receiver({});
-  EXPECT_EQ(options, L"Create Version Failed|quota|other|");
+  EXPECT_EQ(options, L"Orvida|Create Version Failed|quota|Orvida|other|Orvida|Copy True|");
 }
 }

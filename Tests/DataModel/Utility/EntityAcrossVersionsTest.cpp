@@ -3,6 +3,8 @@
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
 
+#include <set>
+
 namespace Qv::Shapes {
 namespace {
 using EntityAcrossVersionsTest = ShapesTest;
@@ -84,6 +86,31 @@ TEST_F(LinkedVersionsTest, AReferenceThroughALinkFindsItsSegmentInEachVersion) {
   Status status;
   pending.loadTarget(status);
   EXPECT_EQ(pending.getTarget(), bolt.target());
+}
+
+TEST_F(LinkedVersionsTest, ASetKeepsItsKeysWhileTheirTargetsAreLoaded) {
+  make("bolt");
+  make("nut");
+  make("top", {"bolt", "nut"});
+  Document* const top = open("top");
+  std::vector<StrongRef<Node>> nodes;
+  for (Segment* const segment :
+       {root(top)->segment(), root(top, "bolt")->child()->segment(), root(top, "nut")->child()->segment()})
+    for (int i = 0; i < 5; ++i) nodes.push_back(Node::make(segment));
+  std::set<PassiveRef<Entity>> refs;
+  for (const StrongRef<Node>& node : nodes) {
+    PassiveRef<Entity> ref(node.target());
+    if (node->segment() != root(top)->segment()) Utility::passivatePassiveRef(ref, root(top)->segment());
+    refs.insert(ref);
+  }
+  ASSERT_EQ(refs.size(), nodes.size());
+  for (const PassiveRef<Entity>& ref : refs) {
+    Status status;
+    const_cast<PassiveRef<Entity>&>(ref).loadTarget(status);
+    EXPECT_TRUE(ref && status.isOk());
+  }
+  EXPECT_TRUE(std::ranges::is_sorted(refs, std::less<>()));
+  for (const StrongRef<Node>& node : nodes) EXPECT_TRUE(refs.contains(node.target()));
 }
 }
 }

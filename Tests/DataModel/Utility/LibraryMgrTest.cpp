@@ -115,6 +115,18 @@ TEST_F(LibraryMgrTest, LibrariesOutlastARestartAndRemovedOnesDont) {
     manager.shutdown();
   }
   EXPECT_EQ(RestartedLibraryMgr().toString(), "Mine/Zoë's:1 é.ovx=/mine/1 é.ovx, Old/Old:a=/a, ");
+  {
+    RestartedLibraryMgr first, last;  // of two programs that run at once
+    first.createLibrary(L"First", L"", "", "", L"", L"");
+    first.library(L"Old")->createLibraryItem(L"b", "/b", "");
+    first.removeLibrary(L"Mine");
+    last.createLibrary(L"Last", L"", "", "", L"", L"");
+    last.library(L"Old")->displayName(L"Older");
+    last.library(L"Old")->removeLibraryItem(L"a");
+    first.shutdown();
+    last.shutdown();
+  }
+  EXPECT_EQ(RestartedLibraryMgr().toString(), "First/: Last/: Old/Older:b=/b, ");
   std::string file;
   std::getline(std::ifstream(PathInfo::unbrandedUserDataDirectoryLocal().string() + "/VelkornLibraries.xml"), file,
                '\0');

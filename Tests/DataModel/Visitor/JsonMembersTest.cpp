@@ -132,6 +132,43 @@ TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
   EXPECT_EQ(worker->arrayData()[1], 2);
 }
 
+// A list is emptied before it is filled, so it stays as it is unless all of the text fits.
+TEST_F(JsonMembersTest, AListStaysWholeOrIsReplacedWhole) {
+  const StrongRef<SimplePerson> person = SimplePerson::make(segment, L"", "", false, 30);
+  person->parentsAgesToChange() = {57, 58};
+  person->childrenAgesToChange() = {{L"Ada", 3}};
+  const StrongRef<JsonBase> entity = created(new JsonBase(segment, 77));
+  entity->links = {{nullptr, 1}, {nullptr, 2}};
+  const std::string before = get(person.target()) + get(entity.target());
+  for (const char* const text :
+       {R"({"parentsAges": ["x", "y"]})", R"({"parentsAges": [1, null]})", R"({"parentsAges": 7})",
+        R"({"childrenAges": [1, 2, 3]})", R"({"childrenAges": [["Ben", "x"]]})", R"({"childrenAges": [["a", 1, 2]]})",
+        R"({"links": [5]})", R"({"links": [{"weight": 3}, {"weight": "x"}]})"}) {
+    EXPECT_EQ(set(person.target(), text) + set(entity.target(), text), 0u) << text;
+    EXPECT_EQ(get(person.target()) + get(entity.target()), before) << text;
+  }
+  EXPECT_GT(set(person.target(), R"({"childrenAges": [["Ben"]]})"), 0u);  // the form without zeros
+  EXPECT_EQ(person->childrenAgesToChange(), (std::map<std::wstring, unsigned short>{{L"Ben", 0}}));
+}
+
+TEST_F(JsonMembersTest, SharedEntitiesAreWrittenOnce) {
+  const StrongRef<JsonBase> top = created(new JsonBase(segment, 100));
+  StrongRef<JsonBase> last = top;
+  for (uint64 id = 101; id < 140; ++id) {  // each owns the next one twice
+    const StrongRef<JsonBase> next = created(new JsonBase(segment, id));
+    last->links = {{next, 0}, {next, 0}};
+    last = next;
+  }
+  JSONGetMembersVisitor visitor(top.target());
+  visitor.followStrongRefs(true);
+  const JSONNode json(visitor.getMembers());
+  EXPECT_LT(visitor.jsonStream().text().size(), 40u * 300);
+  const JSONRef links = json["links"][0]["target"]["links"];
+  EXPECT_TRUE(links[0]["target"].exists("links"));
+  EXPECT_EQ(links[1]["target"].stringify(false),
+            JSONNode(EntityRefConvertor::EntityRefToJSON(segment->entity(102))).stringify(false));
+}
+
 TEST_F(JsonMembersTest, RepeatedIdsAndReferencesInsideStructs) {
   JsonDerived::staticMetaType();
   const StrongRef<JsonDerived> entity = EntityTextCommands::createStandaloneEntity(

@@ -84,6 +84,7 @@ TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
   node->entityObservers(after);
   EXPECT_EQ(before, after);
   for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
+  EXPECT_EQ(watchers[0]->toString().find(L"Subject"), std::wstring::npos);  // as if it had never observed anything
 }
 
 TEST_F(UndoTest, ReceiversThatThrowStopNoReplay) {

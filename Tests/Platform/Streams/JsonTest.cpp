@@ -110,6 +110,14 @@ TEST(Json, oddNamesAndTexts) {
   }
 }
 
+TEST(Json, halfCharactersAreMendedWhenTheyAreRead) {
+  JSONNode node;
+  node["read"] = JSONNode(R"({"caf\udce9":["\udce9", "\ud83d\ude00"]})");
+  const std::string text = node.stringify(false);
+  EXPECT_TRUE(JSONNode(text) == node) << text;
+  EXPECT_EQ(node["read"][0u][1].asHString(), "\U0001F600");
+}
+
 TEST(Json, refusesWhatIsNoJson) {
   const std::string deep(201, '['), end(201, ']'), text(1000, '[');
   for (const std::string& wrong : {std::string(), std::string("{"), std::string("{} x"), std::string("{'a':1}"),

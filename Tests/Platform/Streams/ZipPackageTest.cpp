@@ -67,6 +67,24 @@ TEST_F(ZipPackageTest, OtherToolsAndUsersGetWhatTheyExpect) {
   EXPECT_EQ(Zip::cleanName("./a/b"), "a/b");
 }
 
+// The format's default is code page 437. Many tools write UTF-8 without saying so.
+TEST_F(ZipPackageTest, NamesThatArentMarkedAsUtf8AreUnderstood) {
+  using namespace Zip;
+  write(root, L"Geh__use", "x");
+  save();
+  std::string bytes = load(file("a.zip"));
+  const auto replace = [&](const std::string& name) {
+    std::string packed = bytes;
+    for (std::size_t at = 0; (at = packed.find("Geh__use", at)) != packed.npos; ++at) packed.replace(at, 8, name);
+    for (const auto& [mark, flags] : {std::pair(partMark, 6), {entryMark, 8}})
+      packed[packed.find(std::string(reinterpret_cast<const char*>(&mark), 4)) + flags + 1] = '\0';
+    store(file("b.zip"), packed);
+    return dumpFile("b.zip");
+  };
+  EXPECT_EQ(replace("Geh\x84use+"), "Gehäuse+=x ");
+  EXPECT_EQ(replace("Gehäuse"), "Gehäuse=x ");
+}
+
 TEST_F(ZipPackageTest, LargePartsComeBackWhole) {
   std::string records(5 << 20, '\0'), image(3 << 20, '\0');
   std::uint32_t random = 1;

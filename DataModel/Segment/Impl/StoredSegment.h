@@ -1,0 +1,64 @@
+#pragma once
+#include "DataModel/Segment/Impl/MetaTypeRecord.h"
+#include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
+#include "DataModel/Segment/Impl/XSegRefTable.h"
+#include "Platform/Base/SoftwareVersion.h"
+
+#include <atomic>
+#include <boost/uuid/uuid.hpp>
+#include <cstdint>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+// An entity id that other threads may read while it rises, and that is copied like a number.
+class RisingId {
+public:
+  RisingId() = default;
+  RisingId(const RisingId& other) : m_id(other.get()) {}
+  RisingId& operator=(const RisingId& other) {
+    m_id.store(other.get(), std::memory_order_relaxed);
+    return *this;
+  }
+  uint64 get() const { return m_id.load(std::memory_order_relaxed); }
+  void raiseTo(uint64 id) {
+    uint64 present = get();
+    while (id > present && !m_id.compare_exchange_weak(present, id, std::memory_order_relaxed)) {}
+  }
+
+private:
+  std::atomic<uint64> m_id = 0;
+};
+
+// What a segment's streams in the package hold besides its entities. Later saves and references of other segments need
+// it as it is there, so whoever writes or reads streams elsewhere exchanges it for the time.
+struct StoredSegment {
+  using Positions = std::vector<std::pair<uint64, uint64>>;  // ascending ids
+
+  explicit StoredSegment(Segment* segment) : xSegRefTable(segment) {}
+  // What a save begins with: references keep their keys, and no id is given away twice. It makes all the rest anew.
+  StoredSegment next() const {
+    StoredSegment next(xSegRefTable.owningSeg());
+    next.xSegRefTable = xSegRefTable;
+    next.highestId = highestId;
+    next.currentVersion = currentVersion;
+    next.previousVersions = previousVersions;
+    next.bulkSize = bulkSize;
+    return next;
+  }
+
+  std::uint32_t streamVersion = SegmentBinaryMetaStreamer::currentVersion();
+  SoftwareVersion::VersionInfo softwareVersion;
+  boost::uuids::uuid currentVersion{};
+  std::vector<boost::uuids::uuid> previousVersions;
+  std::vector<MetaTypeRecord> metaTypes;
+  std::unordered_map<const UniqueString*, unsigned int> metaTypeIndices;
+  bool hasOlderTypes = false;  // than those of now; known once the entities have been read
+  Positions entityPositions;
+  Positions commonDataPositions;
+  RisingId highestId;
+  XSegRefTable xSegRefTable;
+  uint64 bulkSize = 0;  // of the binary bulk stream as last loaded
+};
+}
