@@ -363,10 +363,7 @@ void DMDocumentTransactor::postRedo() {
   const DMDocumentPacket* packet = packetToUndo();
   if (!packet) return;
   Document* document = mgr()->document();
-  for (Asset* asset : assetsOnlyIn(DocumentState(document), packet->end())) {
-    Status status;
-    asset->markForDelete(status);
-  }
+  for (const Asset* asset : assetsOnlyIn(DocumentState(document), packet->end())) asset->impl()->deleteAgain();
   removeOtherLinks(document, packet->end());
   restoreChangeState(document, m_bChangedSince, packet->end());
 }
