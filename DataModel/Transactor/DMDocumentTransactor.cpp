@@ -303,9 +303,19 @@ void DMDocumentTransactor::preCommit() {
 void DMDocumentTransactor::abort() {
   const DMDocumentPacket* packet = packetOf(mgr()->currentTransaction());
   if (!packet) return;
-  const DocumentState now(mgr()->document());
-  // New assets go when the abort is over.
-  for (Asset* const created : assetsOnlyIn(now, packet->start())) {
+  bringBack(packet->start(), DocumentState(mgr()->document()));
+  restoreData(mgr()->document(), packet->start());
+  restoreTransactorEntity(mgr()->document(), packet->start());
+  removeOtherLinks(mgr()->document(), packet->start());
+  bringBackLinks(mgr()->document(), packet->start());
+  if (packet->isSavedInside()) markDiffering(mgr()->document());
+}
+
+// New assets leave the document now, and whoever listens hears of it when the caller of the abort is done.
+void DMDocumentTransactor::postAbort() {
+  for (Asset* const created : mgr()->document()->impl()->collectAllAssets()) {
+    if (!created->impl()->isLeaving()) continue;
+    created->impl()->setAborted();
     Application::get()->tasks().add(LambdaTask::make("", [handle = AssetHandle(created)] {
       Asset* const asset = handle.get();
       if (!asset || asset->isMarkedForDelete()) return true;
@@ -314,12 +324,6 @@ void DMDocumentTransactor::abort() {
       return status.isOk();
     }));
   }
-  bringBack(packet->start(), now);
-  restoreData(mgr()->document(), packet->start());
-  restoreTransactorEntity(mgr()->document(), packet->start());
-  removeOtherLinks(mgr()->document(), packet->start());
-  bringBackLinks(mgr()->document(), packet->start());
-  if (packet->isSavedInside()) markDiffering(mgr()->document());
 }
 
 void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const DocumentState& from,

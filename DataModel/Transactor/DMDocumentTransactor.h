@@ -43,7 +43,7 @@ public:
   void postCommit() override {}
   void preAbort() override {}
   void abort() override;
-  void postAbort() override {}
+  void postAbort() override;
   void preAbortUnidentifiedChanges() override {}
   void postAbortUnidentifiedChanges() override {}
   void preUndo() override;

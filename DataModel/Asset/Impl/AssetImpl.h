@@ -68,10 +68,11 @@ public:
   bool undone() const { return m_state == EState::eUndone; }
   bool isMarkedForDelete() const { return m_state == EState::eDeleted; }
   bool isLeaked() const { return m_state == EState::eLeaked; }
-  void startLeaving();  // a replay begins that ends with one of the next three
+  void startLeaving();  // a replay begins that ends with setUndone, setAborted or deleteAgain
   bool setUndone();
+  void setAborted();  // tells nobody, until it is marked for delete
   void markForDelete(Status&);
-  void deleteAgain();  // as a redo must, which nothing refuses
+  void deleteAgain();
   void clearUndone();
   void clearMarkedForDelete();
 

@@ -205,7 +205,8 @@ void AssetImpl::unlinkFromDocument() {
 }
 
 void AssetImpl::startLeaving() {
-  if (belongsToDocument()) m_pDocument->impl()->assetNames().remove(m_name);
+  if (!QV_CHECK(belongsToDocument())) return;
+  m_pDocument->impl()->assetNames().remove(m_name);
   m_state = EState::eLeaving;
   detachFolder();
 }
@@ -259,18 +260,25 @@ bool AssetImpl::setUndone() {
   return true;
 }
 
+void AssetImpl::setAborted() {
+  unlinkFromDocument();
+  m_state = EState::eUndone;
+}
+
 void AssetImpl::setAside(EState state) {
   AutoSaveGate::pass(nullptr);
   fireDeleting(Event::eBefore);
   if (m_pDocument->activeAsset() == m_pAsset) activateAnother();
-  unlinkFromDocument();
+  if (isListed()) unlinkFromDocument();
   m_state = state;
   fireDeleting(Event::eAfter);
 }
 
 void AssetImpl::activateAnother() {
   const auto& assets = m_pDocument->impl()->assets();
-  const auto next = std::find_if(assets.begin(), assets.end(), [&](const Asset* asset) { return asset != m_pAsset; });
+  const auto next = std::find_if(assets.begin(), assets.end(), [&](const Asset* asset) {
+    return asset != m_pAsset && asset->impl()->belongsToDocument();
+  });
   if (!QV_CHECK(next != assets.end())) return;
   AssetEvent event(*next, Event::eAfter);
   m_pDocument->activeAsset(*next);
