@@ -241,6 +241,28 @@ TEST_F(DocumentTransactorTest, AnAssetThatClosesInsideATransactionTakesOnlyItsOw
   }
 }
 
+TEST_F(DocumentTransactorTest, AnUndoFindsWhatADeletedAssetHolds) {
+  using EntityTests::Node;
+  Asset* const other = createAsset(document, L"B");
+  Segment *const here = first->segment(SegmentType::eDesign), *const there = other->segment(SegmentType::eDesign);
+  const StrongRef<Node> node = Node::make(here);
+  here->addRoot(node, "node");
+  there->addRoot(Node::make(there, L"target"), "target");
+  first->addAssetRef(other, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  node->child(StrongRef<Node>(there->rootEntity("target")));
+  start();
+  Status status;
+  other->markForDelete(status);
+  mgr->commit();
+  start();
+  node->number(1);
+  mgr->commit();
+  mgr->undo();
+  mgr->undo();
+  ASSERT_TRUE(node->child());
+  EXPECT_EQ(node->child()->name(), L"target");
+}
+
 TEST_F(DocumentTransactorTest, TheDocumentKeepsItsOwnEntityWhenItsAssetGoes) {
   const auto isIntact = [&] {
     const auto entity = document->impl()->docTransactorEntity();
