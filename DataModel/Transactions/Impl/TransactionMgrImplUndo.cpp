@@ -1,7 +1,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
-#include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/ITransactor.h"
+#include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
