@@ -26,8 +26,8 @@ public:
   // that document then undoes it with its own history, and the others undo theirs without it.
   void commit(bool handOverChildren);
   void abort(bool handOverChildren);
-  // With what is newer in each document (redo: older). Nothing happens while a document can't follow: see
-  // TransactionMgr.
+  // With what is newer in each document (redo: older). Nothing happens while one of them can't follow, as
+  // TransactionMgr.h tells.
   void undo();
   void redo();
 
