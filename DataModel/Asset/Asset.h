@@ -103,7 +103,7 @@ public:
   // Takes the asset out of its document but keeps it whole, so that an undo can bring it back. The active one refuses.
   void markForDelete(Status&);
   bool isMarkedForDelete() const;
-  // True while the transaction that made the asset is undone.
+  // True while the transaction that made the asset is undone. After an abort, the asset is soon marked for delete.
   bool undone() const;
   bool isClosing() const;
   bool isLeaked() const;

@@ -160,7 +160,7 @@ bool AssetUtil::isUndone(const Asset* asset) { return asset && asset->undone(); 
 
 bool AssetUtil::isValidAsset(const Asset* asset, bool inUseOnly) {
   return asset && DocumentMgr::get()->impl()->isAssetInMemory(asset) &&
-         !(inUseOnly && (asset->undone() || asset->isMarkedForDelete()));
+         (!inUseOnly || asset->impl()->belongsToDocument());
 }
 
 Asset* AssetUtil::sourceAsset(const Asset* asset) { return AssetVelkorn::sourceAsset(asset); }

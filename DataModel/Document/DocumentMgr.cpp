@@ -32,7 +32,7 @@ DocumentType* findType(const DocumentMgrImpl* impl, Fits fits) {
   return nullptr;
 }
 
-bool isLive(const Asset* asset) { return !asset->undone() && !asset->isMarkedForDelete(); }
+bool isLive(const Asset* asset) { return asset->impl()->belongsToDocument(); }
 }
 
 DocumentMgr::DocumentMgr() : m_pImpl(new DocumentMgrImpl) {}

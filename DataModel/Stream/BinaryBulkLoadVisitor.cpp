@@ -1,12 +1,13 @@
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
 
-#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
 #include "DataModel/Utility/ValidateDereference.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/ValueHolder.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Events/OptionGroups.h"
@@ -33,7 +34,6 @@ struct BinaryBulkLoadVisitor::Records {
   std::vector<StrongRef<Entity>> entities;
   std::vector<std::size_t> places;      // of the entities in the table of positions; empty: none was left out
   std::unique_ptr<ZipSubStream> whole;  // never read: each thread makes its own reader from it
-  bool isAddInMissing = false;          // nobody but the segment will hold the entities
 
   std::unique_ptr<ZipSubStream> makeReader() const {
     return std::unique_ptr<ZipSubStream>(whole->subStream(0, whole->size()));
@@ -145,7 +145,6 @@ void BinaryBulkLoadVisitor::buildEntities() {
   } catch (const std::exception&) {
     throwCorruptFile("Exception thrown while loading entity meta type information");
   }
-  m_pRecords->isAddInMissing = segment()->asset()->isAddInMissing();
   std::vector<IVisitable*> visitables;
   visitables.reserve(entities.size());
   for (const StrongRef<Entity>& entity : entities)
@@ -164,6 +163,9 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
     visit();
   }
   status += visitorStatus();
+  if (!segment()->asset()->isAddInMissing()) return;
+  for (const StrongRef<Entity>& entity : m_pRecords->entities)  // whose owners may not have been read
+    if (entity.isNotNull()) segment()->impl()->holdEntity(entity);
 }
 
 void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
@@ -174,10 +176,10 @@ void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
                      segment()->impl()->entityPositions(), *m_pReader);
   entity->metaType()->load(entity, m_pStream, visitorContext());
   m_pEntityBeingLoaded = entity;
-  if (m_pRecords->isAddInMissing) segment()->impl()->holdEntity(entity);
 }
 
 void BinaryBulkLoadVisitor::finishEntity(Entity* entity) {
+  if (std::exchange(m_bPassesOver, false)) return;
   // A value that begins at the end of the record reads as zero, once. Another read tells. What is left over means that
   // an earlier count was wrong, unless it belongs to a former base class that is unknown here.
   char beyond;
@@ -206,8 +208,19 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(Entity* entity, bool returnPass) {
   return {};
 }
 
+// Nothing tells where a value of an unknown type ends. So its entity stays as it was made, with the values before it,
+// and the asset stays as it is stored.
+VisitorResult BinaryBulkLoadVisitor::onVisit(ValueHolder* holder, bool returnPass) {
+  if (!m_bPassesOver) BulkLoadVisitor::onVisit(holder, returnPass);
+  if (holder->meta()) return {};
+  m_bPassesOver = true;
+  segment()->asset()->impl()->isAddInMissing(true);
+  return VisitorResult::eSkipChildren;
+}
+
 // The common header of an entity whose own class isn't core. When that class is unknown, its members are passed over.
 VisitorResult BinaryBulkLoadVisitor::onVisit(MemberSet* set, bool returnPass) {
+  if (m_bPassesOver) return VisitorResult::eSkipChildren;
   if (returnPass || !m_pEntityBeingLoaded || visitorContext().isUndoRedoOrAbort()) return {};
   EntityMetaType* const metaType = set->entityMetaType();
   if (!metaType || !metaType->isCore()) return {};

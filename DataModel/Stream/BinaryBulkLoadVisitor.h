@@ -27,6 +27,7 @@ public:
 
 private:
   using BulkLoadVisitor::onVisit;
+  VisitorResult onVisit(ValueHolder* holder, bool returnPass) override;
   VisitorResult onVisit(MemberSet* set, bool returnPass) override;
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
   const IReadStreamBase* stream() const override { return m_pStream; }
@@ -45,5 +46,6 @@ private:
   std::unique_ptr<ZipSubStream> m_pReader;  // at the record of the entity being read; null for undo
   const IBinaryReadStream* m_pStream = nullptr;
   Entity* m_pEntityBeingLoaded = nullptr;  // its common header is still to be read
+  bool m_bPassesOver = false;              // the rest of the record cannot be read
 };
 }

@@ -22,16 +22,18 @@ public:
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
   void addDocumentTransaction(Transaction* transaction);
 
-  // These end all parts. One that its document commits alone leaves: it is a transaction of that document from then on.
+  // These end all parts. One that its document ends alone leaves, and so does one when a transaction around it ends:
+  // that document then undoes it with its own history, and the others undo theirs without it.
   void commit(bool handOverChildren);
   void abort(bool handOverChildren);
-  // With what is newer in each document (redo: older). Nothing happens when a document can't reach its part.
+  // With what is newer in each document (redo: older). Nothing happens while one of them can't follow, as
+  // TransactionMgr.h tells.
   void undo();
   void redo();
 
   void clearDoneChanges();  // of the parts
   void clearUndoneChanges();
-  void destroyTxns();  // the parts, out of the histories of all documents
+  void destroyTxns();  // the parts, once they have ended, out of the histories of all documents
 
   bool isChanged() const;
   const std::wstring& userName() const;

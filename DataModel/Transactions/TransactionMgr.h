@@ -49,13 +49,16 @@ public:
 
   // These work on the children of the current transaction, up to and with the target; null means the next step.
   // Unidentified transactions go with the identified one before them, and a part of a GlobalTransaction takes the other
-  // documents along. Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
+  // documents along, each with what is newer there. While one of them can't follow, since a transaction has been opened
+  // in it after its part, there is no step: canUndo and canRedo say so, and undo and redo change nothing anywhere.
+  // Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
   // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
   void undo(Transaction* target = nullptr);
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;
   bool canRedo(Transaction* target = nullptr) const;
-  // Forgets what the current transaction could undo. Inside an open transaction, its abort then keeps those changes.
+  // Forgets what could be undone: all that is older than now, and when the current transaction is a part of a
+  // GlobalTransaction, the same in the other documents. The abort of an open transaction then keeps those changes.
   void trimUndo();
   void trimRedo();  // Forgets what it could redo.
   // Makes each of the transactions unidentified, so that it forms one step with the one before it.

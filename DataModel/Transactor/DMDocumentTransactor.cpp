@@ -1,15 +1,14 @@
 #include "DataModel/Transactor/DMDocumentTransactor.h"
 
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetHandle.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionPacket.h"
+#include "DataModel/Transactor/Impl/DocumentState.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
@@ -18,70 +17,6 @@
 #include <algorithm>
 
 namespace Qv {
-struct DocumentState {
-  explicit DocumentState(const Document* document)
-      : assets(document->impl()->assets().begin(), document->impl()->assets().end()),
-        hiddenAssets(document->impl()->hiddenAssets().begin(), document->impl()->hiddenAssets().end()),
-        activeAsset(document->activeAsset()),
-        componentReferenceData(document->impl()->componentReferenceData()),
-        properties(document->impl()->properties()),
-        changeType(document->changeType()),
-        changeStamp(document->impl()->changeStamp()),
-        composition(document->composition()),
-        transactorEntity(document->impl()->docTransactorEntity()),
-        transactorAsset(transactorEntity ? transactorEntity->asset() : nullptr),
-        indirectLinks(LinkMgr::find(document) ? LinkMgr::find(document)->impl()->indirectLinks() : nullptr) {}
-  friend bool operator==(const DocumentState&, const DocumentState&) = default;
-
-  bool holds(const AssetHandle& asset) const {
-    return std::ranges::count(assets, asset) > 0 || std::ranges::count(hiddenAssets, asset) > 0;
-  }
-
-  std::vector<AssetHandle> assets, hiddenAssets;
-  AssetHandle activeAsset;
-  std::shared_ptr<const JSONNode> componentReferenceData, properties;
-  EChangeType changeType;
-  std::uint64_t changeStamp;
-  eComposition composition;
-  PassiveRef<DocTransactorEntity> transactorEntity;
-  AssetHandle transactorAsset;
-  LinkMgrImpl::LinkList indirectLinks;
-};
-
-// What migrators have changed in a document.
-struct DocumentMigration {
-  using Tree = std::shared_ptr<const JSONNode>;
-  std::vector<AssetHandle> newAssets, newHiddenAssets;
-  Tree referenceDataBefore, referenceDataAfter, propertiesBefore, propertiesAfter;
-
-  void applyTo(DocumentState& state) const {
-    state.assets.insert(state.assets.end(), newAssets.begin(), newAssets.end());
-    state.hiddenAssets.insert(state.hiddenAssets.end(), newHiddenAssets.begin(), newHiddenAssets.end());
-    state.componentReferenceData = changed(state.componentReferenceData, referenceDataBefore, referenceDataAfter);
-    state.properties = changed(state.properties, propertiesBefore, propertiesAfter);
-    if (state.changeType == EChangeType::eClean) state.changeType = EChangeType::eSmudge;
-  }
-
-  // The tree with the members that were set or removed between before and after, or with the items that were appended.
-  static Tree changed(const Tree& tree, const Tree& before, const Tree& after) {
-    if (before == after) return tree;
-    if (*tree == *before) return after;
-    JSONNode result = *tree;
-    if (JSONNode(*after).ref().isArray()) {
-      for (unsigned i = before->arraySize(); i < after->arraySize(); ++i)
-        result.push_back(JSONNode((*after)[i].stringify(false)));
-    } else if (result.ref().isObject()) {
-      for (unsigned i = 0; i < before->objectSize(); ++i)
-        if (const std::string key = before->objectItem(i).name(); !after->exists(key)) result.remove(key);
-      for (unsigned i = 0; i < after->objectSize(); ++i) {
-        const std::string key = after->objectItem(i).name(), text = after->objectItem(i).stringify(false);
-        if (!before->exists(key) || (*before)[key].stringify(false) != text) result[key] = JSONNode(text);
-      }
-    }
-    return std::make_shared<const JSONNode>(std::move(result));
-  }
-};
-
 class DMDocumentPacket : public TransactionPacket {
 public:
   using State = std::shared_ptr<const DocumentState>;
@@ -133,26 +68,10 @@ bool areEqual(const std::shared_ptr<const JSONNode>& a, const std::shared_ptr<co
   return a == b || *a == *b;
 }
 
-std::vector<Asset*> openAssets(const std::vector<AssetHandle>& handles) {
-  std::vector<Asset*> assets;
-  for (const AssetHandle& handle : handles)
-    if (Asset* const asset = handle.get()) assets.push_back(asset);
-  return assets;
-}
-
-// The assets of the one state that the other lacks, but for those that have been closed.
-std::vector<Asset*> assetsOnlyIn(const DocumentState& state, const DocumentState& other) {
-  if (state.assets == other.assets && state.hiddenAssets == other.hiddenAssets) return {};
-  std::vector<AssetHandle> all = state.assets;
-  all.insert(all.end(), state.hiddenAssets.begin(), state.hiddenAssets.end());
-  std::erase_if(all, [&](const AssetHandle& asset) { return other.holds(asset); });
-  return openAssets(all);
-}
-
 // The assets that the state lacks go later, but give up their names now: one that comes back may have the same.
 void bringBack(const DocumentState& state, const DocumentState& now) {
-  for (const Asset* asset : assetsOnlyIn(now, state)) asset->impl()->startLeaving();
-  for (const Asset* asset : assetsOnlyIn(state, now)) {
+  for (const Asset* asset : now.assetsNotIn(state)) asset->impl()->startLeaving();
+  for (const Asset* asset : state.assetsNotIn(now)) {
     if (asset->impl()->undone())
       asset->impl()->clearUndone();
     else if (asset->isMarkedForDelete())
@@ -161,7 +80,7 @@ void bringBack(const DocumentState& state, const DocumentState& now) {
 }
 
 void restoreData(Document* document, const DocumentState& state) {
-  document->impl()->orderAssets(openAssets(state.assets), openAssets(state.hiddenAssets));
+  document->impl()->orderAssets(DocumentState::open(state.assets), DocumentState::open(state.hiddenAssets));
   if (Asset* const active = state.activeAsset.get(); active || !state.activeAsset.address())
     document->activeAsset(active);
   document->setComponentReferenceData(*state.componentReferenceData);
@@ -255,12 +174,7 @@ DMDocumentTransactor::Migrating::~Migrating() {
   if (!transactor) return;
   transactor->m_bMigrating = false;
   const DocumentState after(m_pDocument);
-  DocumentMigration migration{
-      {}, {}, m_pBefore->componentReferenceData, after.componentReferenceData, m_pBefore->properties, after.properties};
-  for (Asset* const asset : assetsOnlyIn(after, *m_pBefore))
-    (std::ranges::count(after.assets, AssetHandle(asset)) > 0 ? migration.newAssets : migration.newHiddenAssets)
-        .emplace_back(asset);
-  transactor->m_pMigrations->push_back(std::move(migration));
+  transactor->m_pMigrations->emplace_back(*m_pBefore, after);
 }
 
 DMDocumentTransactor::DMDocumentTransactor(TransactionMgr* mgr)
@@ -303,9 +217,19 @@ void DMDocumentTransactor::preCommit() {
 void DMDocumentTransactor::abort() {
   const DMDocumentPacket* packet = packetOf(mgr()->currentTransaction());
   if (!packet) return;
-  const DocumentState now(mgr()->document());
-  // New assets go when the abort is over.
-  for (Asset* const created : assetsOnlyIn(now, packet->start())) {
+  bringBack(packet->start(), DocumentState(mgr()->document()));
+  restoreData(mgr()->document(), packet->start());
+  restoreTransactorEntity(mgr()->document(), packet->start());
+  removeOtherLinks(mgr()->document(), packet->start());
+  bringBackLinks(mgr()->document(), packet->start());
+  if (packet->isSavedInside()) markDiffering(mgr()->document());
+}
+
+// New assets leave the document now, and whoever listens hears of it when the caller of the abort is done.
+void DMDocumentTransactor::postAbort() {
+  for (Asset* const created : mgr()->document()->impl()->collectAllAssets()) {
+    if (!created->impl()->isLeaving()) continue;
+    created->impl()->setAborted();
     Application::get()->tasks().add(LambdaTask::make("", [handle = AssetHandle(created)] {
       Asset* const asset = handle.get();
       if (!asset || asset->isMarkedForDelete()) return true;
@@ -314,12 +238,6 @@ void DMDocumentTransactor::abort() {
       return status.isOk();
     }));
   }
-  bringBack(packet->start(), now);
-  restoreData(mgr()->document(), packet->start());
-  restoreTransactorEntity(mgr()->document(), packet->start());
-  removeOtherLinks(mgr()->document(), packet->start());
-  bringBackLinks(mgr()->document(), packet->start());
-  if (packet->isSavedInside()) markDiffering(mgr()->document());
 }
 
 void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const DocumentState& from,
@@ -342,7 +260,7 @@ void DMDocumentTransactor::postUndo() {
   const DMDocumentPacket* packet = packetToRedo();
   if (!packet) return;
   Document* document = mgr()->document();
-  for (const Asset* asset : assetsOnlyIn(DocumentState(document), packet->start())) asset->impl()->setUndone();
+  for (const Asset* asset : DocumentState(document).assetsNotIn(packet->start())) asset->impl()->setUndone();
   restoreData(document, packet->start());
   removeOtherLinks(document, packet->start());
   restoreChangeState(document, m_bChangedSince, packet->start());
@@ -363,10 +281,7 @@ void DMDocumentTransactor::postRedo() {
   const DMDocumentPacket* packet = packetToUndo();
   if (!packet) return;
   Document* document = mgr()->document();
-  for (Asset* asset : assetsOnlyIn(DocumentState(document), packet->end())) {
-    Status status;
-    asset->markForDelete(status);
-  }
+  for (const Asset* asset : DocumentState(document).assetsNotIn(packet->end())) asset->impl()->deleteAgain();
   removeOtherLinks(document, packet->end());
   restoreChangeState(document, m_bChangedSince, packet->end());
 }

@@ -9,8 +9,8 @@
 namespace Qv {
 class DMDocumentPacket;
 class Document;
+class DocumentMigration;
 class Transaction;
-struct DocumentMigration;
 struct DocumentState;
 
 // A manager has at most one, after the data-model transactor: what that one marks as changed is restored here.
@@ -43,7 +43,7 @@ public:
   void postCommit() override {}
   void preAbort() override {}
   void abort() override;
-  void postAbort() override {}
+  void postAbort() override;
   void preAbortUnidentifiedChanges() override {}
   void postAbortUnidentifiedChanges() override {}
   void preUndo() override;

@@ -1,6 +1,7 @@
 #include "DataModel/Utility/TextCommandUtility.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -137,7 +138,7 @@ void requireChangeable(const Document* document) {
 
 void prepareChange(Asset* asset) {
   if (!asset) return;
-  if (asset->undone() || asset->isMarkedForDelete()) throw Exception(L"The asset has been deleted");
+  if (!AssetUtil::isValidAsset(asset, /*inUseOnly*/ true)) throw Exception(L"The asset has been deleted");
   requireChangeable(asset->document());
   initializeAsset(asset);
 }

@@ -108,12 +108,6 @@ void EntityChange::add(std::shared_ptr<EntityChangeSummarizer> summarizer) {
   m_entityChangeSummarizers.push_back(std::move(summarizer));
 }
 
-std::shared_ptr<EntityChangeSummarizer> EntityChange::findSummarizer(const UniqueString* interfaceId) const {
-  for (const auto& summarizer : m_entityChangeSummarizers)
-    if (summarizer->getInterfaceId() == interfaceId) return summarizer;
-  return {};
-}
-
 void EntityChange::handleSummarizers() {
   for (const auto& summarizer : m_entityChangeSummarizers) summarizer->postType(m_ownType);
   m_entityChangeSummarizers.clear();

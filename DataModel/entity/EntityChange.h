@@ -33,7 +33,6 @@ public:
   void add(std::shared_ptr<EntityChangeSummarizer> summarizer);
 
 private:
-  std::shared_ptr<EntityChangeSummarizer> findSummarizer(const UniqueString* interfaceId) const;
   void openInside(EntityChange& outer);
   void combine(EntityChange& outer) const;
   bool compare(const EntityChange* outer) const;  // whether the outer scope covers this one

@@ -60,12 +60,12 @@ MemberMetaType* findMeta(const std::string& id) {
   return memberMeta;
 }
 
-// Without the type nothing tells where the value ends.
-MemberMetaType* readMeta(const IBinaryReadStream* stream) {
+// Null for a struct of an add-in that is missing here, which the segment lists with its types.
+MemberMetaType* readMeta(const IBinaryReadStream* stream, const VisitorContext& context) {
   std::string id;
   read(stream, id);
   MemberMetaType* const meta = findMeta(id);
-  if (!meta) throwCorrupt("Read a named value of an unknown type");
+  if (!meta && !context.segment()->impl()->storesMetaType(id)) throwCorrupt("Read a named value of an unknown type");
   return meta;
 }
 
@@ -115,8 +115,9 @@ void ValueHolder::load(const IReadStreamBase* stream, const VisitorContext& cont
   const IBinaryReadStream* const binaryStream = binary(stream);
   destroyValue();
   read(binaryStream, m_name);
-  m_pMeta = readMeta(binaryStream);
-  m_pElementMeta = m_pMeta->isCollection() ? readMeta(binaryStream) : nullptr;
+  m_pMeta = readMeta(binaryStream, context);
+  if (!m_pMeta) return;
+  m_pElementMeta = m_pMeta->isCollection() ? readMeta(binaryStream, context) : nullptr;
   createValue();
   m_pMeta->load(m_pValue, stream, context);
 }

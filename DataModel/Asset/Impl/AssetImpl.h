@@ -55,21 +55,26 @@ public:
   void addEntityToInitializeLater(const PassiveRef<Entity>&);
   bool close();
   void erase(Status&);
-  bool isClosing() const { return m_bClosing; }
-  bool isLeaked() const { return m_bLeaked; }
-  void markForDelete(Status&);
-  void clearMarkedForDelete();
-  bool isMarkedForDelete() const { return m_bMarkedForDelete; }
-  bool setUndone();
-  void clearUndone();
-  bool undone() const { return m_bUndone; }
-  void startLeaving();  // before its creation is undone: its name and its place in the package are free
+  bool isClosing() const { return m_bClosing; }  // which it can do in any state
   bool hasUnwritableChanges() const {
     return m_bAddInMissing && m_bSegmentsLoaded && m_changeType == EChangeType::eDirty;
   }
-  bool isLeaving() const { return m_bLeaving; }
-  // Whether its name and the package folder of that name are still its own; another asset may take them after it left.
-  bool hasItsName() const { return !m_bLeaving && !m_bUndone && !m_bMarkedForDelete && !m_bLeaked; }
+
+  // Its state in the document, and the transitions. Only an asset that belongs to the document has its name and the
+  // package folder of that name; another one may take them after it left.
+  bool belongsToDocument() const { return m_state == EState::ePresent; }
+  bool isListed() const { return m_state == EState::ePresent || m_state == EState::eLeaving; }
+  bool isLeaving() const { return m_state == EState::eLeaving; }
+  bool undone() const { return m_state == EState::eUndone; }
+  bool isMarkedForDelete() const { return m_state == EState::eDeleted; }
+  bool isLeaked() const { return m_state == EState::eLeaked; }
+  void startLeaving();  // a replay begins that ends with setUndone, setAborted or deleteAgain
+  bool setUndone();
+  void setAborted();  // tells nobody, until it is marked for delete
+  void markForDelete(Status&);
+  void deleteAgain();
+  void clearUndone();
+  void clearMarkedForDelete();
 
   // Change state
   EChangeType changeType() const { return m_changeType; }
@@ -238,6 +243,13 @@ private:
   class Initializing;
   struct DeferredEntities;
   enum class EMigrationStage { eNone, eLoading, eLoaded, eRunningDelayed, eFailed };
+  enum class EState {
+    ePresent,
+    eLeaving,  // still listed, while a replay takes it out of the document
+    eUndone,   // its creation was undone or aborted; a redo brings it back
+    eDeleted,  // marked for delete; an undo brings it back
+    eLeaked    // closed, but somebody holds entities of it: it is only fit for another close
+  };
 
   LockWord& lockWord() const;        // the save context's while one is attached
   AddIn* addIn() const;              // of the sub-type, else of the type
@@ -251,6 +263,8 @@ private:
   void completeByAddIn(Status&);
   boost::uuids::uuid newRevision();
   void fireDeleting(Event::ETiming);
+  void setAside(EState);
+  void activateAnother();
   void unlinkFromDocument();
   void detachFolder();
   void sweepBlobs();
@@ -287,7 +301,7 @@ private:
   int m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
-  bool m_bMarkedForDelete = false;
+  EState m_state = EState::ePresent;
   bool m_bOnDisk = false;
   const bool m_bSilent;
   std::atomic<bool> m_bAddInMissing = false;  // set by whatever thread meets an unknown class
@@ -297,14 +311,11 @@ private:
   bool m_bSegmentsLoaded = false;
   bool m_bLoadingCopiedAsset = false;
   bool m_bClosing = false;
-  bool m_bLeaked = false;
   std::atomic<bool> m_bPendingSave = false;
   std::atomic<bool> m_bMigrating = false;
   bool m_bMigrated = false;
   bool m_bIgnoreSubType = false;
   bool m_bHidden;
-  bool m_bUndone = false;
-  bool m_bLeaving = false;
   std::unique_ptr<DeferredEntities> m_pEntitiesToInitializeLater;
   unsigned m_persistedVersion;
   MaxMigratorNumbers m_maxMigratorNumbers;     // by module

@@ -78,9 +78,9 @@ bool AssetImpl::close() {
   m_bClosing = true;
   const DocumentImpl::Busy busy(m_pDocument->impl());
   const Irrevocable irrevocable;
-  if (!m_pDocument->isClosing() && hasItsName() && packageAssetFolder())
+  if (!m_pDocument->isClosing() && belongsToDocument() && packageAssetFolder())
     m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name
-  if (m_bInitialized && !m_bMarkedForDelete && !m_bUndone && !m_bLeaked) {
+  if (m_bInitialized && isListed()) {
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetClosing(&event);
   }
@@ -111,7 +111,7 @@ bool AssetImpl::close() {
   mgr->removeAsset(m_pAsset);
   mgr->addLeakedAsset(m_pAsset);
   m_bClosing = false;
-  m_bLeaked = true;
+  m_state = EState::eLeaked;
   return false;
 }
 
@@ -182,7 +182,7 @@ void AssetImpl::erase(Status& status) {
   if (m_bClosing) return;
   if (const std::wstring refusal = closeRefusal(); !refusal.empty()) return status.addError(refusal);
   makeVisible();
-  if (hasItsName()) detachFolder();
+  if (belongsToDocument()) detachFolder();
   if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) mgr->handleAssetDelete(m_pAsset);
   close();
 }
@@ -205,8 +205,9 @@ void AssetImpl::unlinkFromDocument() {
 }
 
 void AssetImpl::startLeaving() {
-  if (hasItsName()) m_pDocument->impl()->assetNames().remove(m_name);
-  m_bLeaving = true;
+  if (!QV_CHECK(belongsToDocument())) return;
+  m_pDocument->impl()->assetNames().remove(m_name);
+  m_state = EState::eLeaving;
   detachFolder();
 }
 
@@ -222,7 +223,7 @@ void AssetImpl::relinkToDocument() {
   DocumentImpl* const document = m_pDocument->impl();
   if (m_bHidden && m_pParentAsset) m_pParentAsset->impl()->_addHiddenChild(m_pAsset);
   document->forgetDetachedAsset(m_pAsset);
-  m_bLeaving = false;
+  m_state = EState::ePresent;
   const std::wstring name = document->uniqueAssetName(m_name);  // somebody may have taken its name
   const bool isRenamed = name != m_name;
   m_name = name;
@@ -238,16 +239,50 @@ void AssetImpl::relinkToDocument() {
 void AssetImpl::markForDelete(Status& status) {
   AutoSaveGate::pass(nullptr);
   QV_CHECK(OS::platformIsUIThread());
-  QV_CHECK(!m_bMarkedForDelete);
+  QV_CHECK(!isMarkedForDelete());
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotMarkActiveAssetAsDeleted",
                                "The active asset %1% cannot be marked for delete!", m_name);
   if (const std::wstring refusal = busyText(); !refusal.empty()) return status.addError(refusal);
   resetDocTransactorEntityIfHere();
-  fireDeleting(Event::eBefore);
+  setAside(EState::eDeleted);
+}
+
+void AssetImpl::deleteAgain() { setAside(EState::eDeleted); }
+
+bool AssetImpl::setUndone() {
+  if (!isListed()) {
+    QV_ALERT("Cannot undo an Asset that has been marked as undone or deleted");
+    return false;
+  }
+  QV_CHECK(OS::platformIsUIThread());
+  setAside(EState::eUndone);
+  return true;
+}
+
+void AssetImpl::setAborted() {
   unlinkFromDocument();
-  m_bMarkedForDelete = true;
+  m_state = EState::eUndone;
+}
+
+void AssetImpl::setAside(EState state) {
+  AutoSaveGate::pass(nullptr);
+  fireDeleting(Event::eBefore);
+  if (m_pDocument->activeAsset() == m_pAsset) activateAnother();
+  if (isListed()) unlinkFromDocument();
+  m_state = state;
   fireDeleting(Event::eAfter);
+}
+
+void AssetImpl::activateAnother() {
+  const auto& assets = m_pDocument->impl()->assets();
+  const auto next = std::find_if(assets.begin(), assets.end(), [&](const Asset* asset) {
+    return asset != m_pAsset && asset->impl()->belongsToDocument();
+  });
+  if (!QV_CHECK(next != assets.end())) return;
+  AssetEvent event(*next, Event::eAfter);
+  m_pDocument->activeAsset(*next);
+  AssetEventSource::get()->fireAssetActivated(&event);
 }
 
 void AssetImpl::fireDeleting(Event::ETiming timing) {
@@ -257,40 +292,15 @@ void AssetImpl::fireDeleting(Event::ETiming timing) {
 }
 
 void AssetImpl::clearMarkedForDelete() {
-  QV_CHECK(m_bMarkedForDelete);
+  QV_CHECK(isMarkedForDelete());
   relinkToDocument();
-  m_bMarkedForDelete = false;
   if (!m_bInitialized) return;
   AssetEvent event(m_pAsset, Event::eAfter);
   AssetEventSource::get()->fireAssetHalfOpened(&event);
 }
 
-bool AssetImpl::setUndone() {
-  AutoSaveGate::pass(nullptr);
-  if (m_bUndone || m_bMarkedForDelete) {
-    QV_ALERT("Cannot undo an Asset that has been marked as undone or deleted");
-    return false;
-  }
-  QV_CHECK(OS::platformIsUIThread());
-  fireDeleting(Event::eBefore);
-  if (m_pDocument->activeAsset() == m_pAsset) {
-    const auto& assets = m_pDocument->impl()->assets();
-    const auto next = std::find_if(assets.begin(), assets.end(), [&](const Asset* asset) { return asset != m_pAsset; });
-    if (QV_CHECK(next != assets.end())) {
-      AssetEvent event(*next, Event::eAfter);
-      m_pDocument->activeAsset(*next);
-      AssetEventSource::get()->fireAssetActivated(&event);
-    }
-  }
-  unlinkFromDocument();
-  m_bUndone = true;
-  fireDeleting(Event::eAfter);
-  return true;
-}
-
 void AssetImpl::clearUndone() {
   relinkToDocument();
-  m_bUndone = false;
   if (!m_bInitialized) return;
   AssetEventSource::get()->queueRedone({m_pAsset, Event::eAfter});
 }

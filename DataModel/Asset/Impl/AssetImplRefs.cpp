@@ -51,7 +51,7 @@ std::vector<Asset*> assetsDownFrom(Asset* root) {
 XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
                                   LinkMgmtType::EPathType pathType) {
   AutoSaveGate::pass(nullptr);
-  if (target == m_pAsset || target->undone() || target->isMarkedForDelete() || isRefdBy(target)) return nullptr;
+  if (target == m_pAsset || !target->impl()->belongsToDocument() || isRefdBy(target)) return nullptr;
   XAssetRef* ref = xAssetRef(target);
   if (!ref) ref = waitingRefTo(target);
   if (ref) {

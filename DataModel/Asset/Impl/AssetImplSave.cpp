@@ -76,8 +76,8 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
                                name));
     return false;
   }
-  ZipFolder* const folder = hasItsName() ? packageAssetFolder() : nullptr;
-  if (hasItsName()) {
+  ZipFolder* const folder = belongsToDocument() ? packageAssetFolder() : nullptr;
+  if (belongsToDocument()) {
     m_pDocument->impl()->assetNames().remove(m_name);
     m_pDocument->impl()->assetNames().add(name);
   }

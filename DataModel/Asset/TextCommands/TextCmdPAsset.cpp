@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/CommandHandles.h"
@@ -148,7 +149,7 @@ TextCmdPAssetSetProperties::TextCmdPAssetSetProperties()
 TextCommandResult TextCmdPAssetSetProperties::onExecute(const TextCommandParameters& parameters) {
   const JSONNode properties = Utility::propertiesOf(parameters);
   Asset* const asset = assetOf(parameters, 1);
-  if (asset->undone() || asset->isMarkedForDelete()) return {1, L"The asset has been deleted"};
+  if (!AssetUtil::isValidAsset(asset, /*inUseOnly*/ true)) return {1, L"The asset has been deleted"};
   Utility::requireChangeable(asset->document());
   const bool wasDirty = asset->isDirty(/*askAdapter*/ false);
   unsigned changed = setNameAndVisibility(asset, properties);

@@ -85,18 +85,18 @@ bool DocumentImpl::activeAsset(Asset* asset) {
 
 void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   (hidden ? m_hiddenAssets : m_assets).push_back(asset);
-  if (!asset->impl()->isLeaving()) m_assetNames.add(asset->name());
+  if (asset->impl()->belongsToDocument()) m_assetNames.add(asset->name());
   m_hasDirtyAsset.reset();
 }
 
 void DocumentImpl::removeAsset(Asset* asset) {
-  if (asset->undone() || asset->isMarkedForDelete()) return;
+  if (!asset->impl()->isListed()) return;
   const bool isHidden = asset->impl()->isHidden();
   const bool needsOther = asset == m_pActiveAsset || (!isHidden && !m_pActiveAsset);
   if (needsOther) activeAsset(nullptr);
   const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
-  if (wasListed && !m_bDocumentClosing && !asset->impl()->isLeaving()) m_assetNames.remove(asset->name());
+  if (wasListed && !m_bDocumentClosing && asset->impl()->belongsToDocument()) m_assetNames.remove(asset->name());
   m_hasDirtyAsset.reset();
 }
 

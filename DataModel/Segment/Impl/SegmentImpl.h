@@ -149,6 +149,7 @@ public:
   void findEntityMetaTypes();                                       // for the records, before a bulk stream is read
   bool storesOlderTypes() const { return m_stored.hasOlderTypes; }  // than those of now; known from then on
   // Something is left out since its type is unknown. No save may erase it, unless its add-in has given up the type.
+  bool storesMetaType(const std::string& identifier) const;
   void noteUnknownMetaType(const MetaTypeRecord& record);
   void noteUnknownMetaType(const std::string& identifier);
   std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;

@@ -75,6 +75,10 @@ void SegmentImpl::findEntityMetaTypes() {
   }
 }
 
+bool SegmentImpl::storesMetaType(const std::string& identifier) const {
+  return m_persistedMetaTypeIndices.contains(UniqueString::find(identifier, /*create*/ false));
+}
+
 void SegmentImpl::noteUnknownMetaType(const MetaTypeRecord& record) {
   if (!record.addInIdentifier.empty() && !AddInMgr::get()->addIn(record.addInIdentifier))
     m_pAsset->impl()->isAddInMissing(true);

@@ -154,8 +154,8 @@ void GlobalTransactionImpl::abort(bool handOver) {
 void GlobalTransactionImpl::replay(bool undoing) {
   AutoSaveGate::pass(nullptr);
   const std::vector<Transaction*> parts = newestFirst();
-  const auto canReach = [&](const Transaction* part) { return part->mgr()->impl()->canReach(part, undoing); };
-  if (m_bInProcess || !QV_CHECK(!parts.empty() && std::all_of(parts.begin(), parts.end(), canReach))) return;
+  if (m_bInProcess || !QV_CHECK(!parts.empty() && TransactionMgrImpl::canReplay(parts[0], undoing, /*now*/ true)))
+    return;
   Process process(*this);
   if (undoing) CloneManager::get()->clear();
   const Busy busy(parts, Busy::replay);
@@ -193,6 +193,7 @@ void GlobalTransactionImpl::clearUndoneChanges() {
 }
 
 void GlobalTransactionImpl::destroyTxns() {
+  if (!QV_CHECK(std::ranges::all_of(m_transactions, &Transaction::isCommitted))) return;
   const StrongRef<GlobalTransaction> self(m_pInterface);
   const DocumentLocker locker(L"From Global destroyTxns Txn", documentsOfParts());
   // Each part takes others along out of its document's history, and those may have parts elsewhere.

@@ -19,6 +19,7 @@ public:
   void addDocumentTransaction(Transaction* transaction);
   void removeTransaction(Transaction* transaction) { std::erase(m_transactions, transaction); }
   void removeDocument(Document* document) { m_documents.erase(document); }
+  const std::vector<Transaction*>& parts() const { return m_transactions; }
 
   void commit(bool handOver);
   void abort(bool handOver);

@@ -32,7 +32,7 @@ TransactionImpl::TransactionImpl(Transaction* facade, TransactionMgr* manager, c
 
 TransactionImpl::~TransactionImpl() {
   leaveGlobalTransaction();
-  destroyDone();
+  destroyDone(/*keepOpenChild*/ false);
   destroyUndone();
   for (TransactionPacket* packet : m_packets) {
     packet->transaction(nullptr);
@@ -47,6 +47,11 @@ TransactionImpl::~TransactionImpl() {
 void TransactionImpl::joinParent(Transaction* parent) {
   m_pParent = parent;
   parent->impl()->appendDone(m_pInterface);
+}
+
+void TransactionImpl::globalTransaction(GlobalTransaction* global) {
+  if (m_place == EPlace::eDone) m_pParent->impl()->m_local.limit(m_pParent->impl()->childrenUpTo(m_pInterface) - 1);
+  m_globalTransaction.reset(global);
 }
 
 void TransactionImpl::leaveGlobalTransaction() {

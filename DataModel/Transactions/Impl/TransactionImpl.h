@@ -40,7 +40,12 @@ public:
   // By address, the pointer may be stale.
   bool isDoneChild(const Transaction* child) const { return positionOfDoneChild(child) < m_doneChanges.size(); }
   bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
-  void clearDoneChanges();
+  // Whether the next undo (redo) can get to the child, which may be one of any transaction.
+  bool isStep(const Transaction* child, bool undoing) const;
+  // Those of global transactions among the steps of an undo (redo) that ends with the child.
+  std::vector<const Transaction*> partsUpTo(const Transaction* child, bool undoing) const;
+  void releaseParts();      // of global transactions: they share the fate of this one, which has ended
+  void clearDoneChanges();  // and those of the transactions around it, but for what is still open
   void clearUndoneChanges();
   std::vector<Change> takeOut(Transaction* child);  // with all that can't be undone or redone without it
   void remove(Transaction* child);                  // from its list; it keeps its parent until it is destroyed
@@ -84,7 +89,7 @@ public:
   void setUnidentified() { m_type = Change::eUnidentified; }
   Change::EChangeType type() const { return m_type; }
   GlobalTransaction* globalTransaction() const { return m_globalTransaction.target(); }
-  void globalTransaction(GlobalTransaction* global) { m_globalTransaction.reset(global); }
+  void globalTransaction(GlobalTransaction* global);
   void leaveGlobalTransaction();  // and live on as one of this document alone
 
   Transaction* interface() const { return m_pInterface; }
@@ -108,16 +113,24 @@ private:
   void appendDone(Change change);
   void eraseDone(std::size_t first, std::size_t count = 1);
   void truncateDone(std::size_t size);
-  void destroyDone();
+  void destroyDone(bool keepOpenChild);
   void destroyUndone();
   static void destroyEntry(Change removed);
   void markOthers();
   void trackUnidentifiedChanges();
   std::size_t positionOfDoneChild(const Transaction* child) const;
-  bool isUnidentifiedChild(std::size_t i) const {
-    return m_doneChanges[m_doneChildren[i]].transaction()->impl()->isUnidentified();
-  }
-  std::size_t endOfIdentified() const;
+  Transaction* doneChild(std::size_t i) const { return m_doneChanges[m_doneChildren[i]].transaction(); }
+  bool hasOpenChild() const;
+  // Children that a search from the last one has passed over, and needn't look at again.
+  struct Range {
+    std::size_t first = 0, end = 0;
+    void limit(std::size_t children) { *this = {std::min(first, children), std::min(end, children)}; }
+  };
+  template <class Skips>
+  std::size_t endOfOthers(Range& skipped, Skips skips) const;
+  std::size_t endOfIdentified() const;  // behind the last one
+  std::size_t endOfParts() const;       // behind the last one of a global transaction
+  std::size_t childrenUpTo(const Transaction* child) const;
   void limitSkipped(std::size_t children);  // before those behind change their places
 
   Transaction* m_pInterface;
@@ -126,10 +139,7 @@ private:
   Transaction* m_pParent = nullptr;
   std::vector<Change> m_doneChanges;
   std::vector<std::uint32_t> m_doneChildren;  // where the child transactions are in it
-  struct Range {
-    std::size_t first = 0, end = 0;
-  };
-  mutable Range m_skipped;  // all of these children are unidentified
+  mutable Range m_unidentified, m_local;
   UndoneChanges m_undoneChanges;
   StrongRef<GlobalTransaction> m_globalTransaction;
   std::wstring m_clientEnvId, m_clientAssetName;

@@ -114,11 +114,19 @@ void TransactionImpl::destroyEntry(Change removed) {
   removed.destroy();
 }
 
-void TransactionImpl::destroyDone() {
-  while (!m_doneChanges.empty()) {
-    const Change last = m_doneChanges.back();
-    truncateDone(m_doneChanges.size() - 1);
-    destroyEntry(last);
+// Only the last one can be open.
+bool TransactionImpl::hasOpenChild() const {
+  const Transaction* const last = m_doneChanges.empty() ? nullptr : m_doneChanges.back().transaction();
+  return last && !last->isCommitted();
+}
+
+void TransactionImpl::destroyDone(bool keepOpenChild) {
+  const auto kept = [&] { return keepOpenChild && hasOpenChild() ? 1u : 0u; };
+  while (m_doneChanges.size() > kept()) {
+    const std::size_t last = m_doneChanges.size() - 1 - kept();
+    const Change change = m_doneChanges[last];
+    eraseDone(last);
+    destroyEntry(change);
   }
 }
 
@@ -126,14 +134,19 @@ void TransactionImpl::destroyUndone() {
   while (!m_undoneChanges.empty()) destroyEntry(m_undoneChanges.popFront());
 }
 
-// What is older than a done transaction, or was done after an undone one, builds on states that are lost with it.
+// What is older than a done transaction, or was done after an undone one, builds on states that are lost with it. Of
+// what is older, some may be outside the transaction that is still open here.
 std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
   std::vector<Change> taken;
   const EPlace place = child->impl()->m_place;
   if (place == EPlace::eDone) {
-    const std::size_t count = positionOfDoneChild(child) + 1;
-    taken.assign(m_doneChanges.begin(), m_doneChanges.begin() + count);
-    eraseDone(0, count);
+    const auto takeFirst = [&](TransactionImpl& from, std::size_t count) {
+      taken.insert(taken.end(), from.m_doneChanges.begin(), from.m_doneChanges.begin() + count);
+      from.eraseDone(0, count);
+    };
+    takeFirst(*this, positionOfDoneChild(child) + 1);
+    for (const Transaction* open = m_pInterface; open->parent(); open = open->parent())
+      takeFirst(*open->parent()->impl(), open->parent()->impl()->positionOfDoneChild(open));
   }
   if (place == EPlace::eUndone) {
     taken = m_undoneChanges.takeFrom(child);
@@ -150,9 +163,10 @@ std::vector<Change> TransactionImpl::takeOut(Transaction* child) {
 
 void TransactionImpl::clearDoneChanges() {
   QV_CHECK(m_pTransactionMgr->isOwningThread());
-  destroyDone();
+  destroyDone(/*keepOpenChild*/ true);
   m_doneChanges.shrink_to_fit();
-  m_bOthers = false;
+  m_bOthers = hasOpenChild() && m_doneChanges.back().transaction()->impl()->m_bOthers;
+  if (m_pParent) m_pParent->impl()->clearDoneChanges();  // which is older, and builds on what is lost
 }
 
 void TransactionImpl::clearUndoneChanges() {
@@ -177,19 +191,62 @@ void TransactionImpl::moveChildTransactionsTo(Transaction* target) {
 
 // --- Undo and redo
 
-// Behind the last child that is identified. Menus ask often, so those skipped the last time are not looked at again:
-// what is unidentified stays so.
-std::size_t TransactionImpl::endOfIdentified() const {
+// Menus ask often what can be undone.
+template <class Skips>
+std::size_t TransactionImpl::endOfOthers(Range& skipped, Skips skips) const {
   std::size_t i = m_doneChildren.size();
-  while (i > m_skipped.end && isUnidentifiedChild(i - 1)) --i;
-  if (i == m_skipped.end) i = m_skipped.first;
-  while (i > 0 && isUnidentifiedChild(i - 1)) --i;
-  m_skipped = {i, m_doneChildren.size()};
+  while (i > skipped.end && skips(doneChild(i - 1))) --i;
+  if (i == skipped.end) i = skipped.first;
+  while (i > 0 && skips(doneChild(i - 1))) --i;
+  skipped = {i, m_doneChildren.size()};
   return i;
 }
 
+std::size_t TransactionImpl::endOfIdentified() const {
+  return endOfOthers(m_unidentified, [](const Transaction* child) { return child->impl()->isUnidentified(); });
+}
+
+std::size_t TransactionImpl::endOfParts() const {
+  return endOfOthers(m_local, [](const Transaction* child) { return !child->globalTransaction(); });
+}
+
+std::size_t TransactionImpl::childrenUpTo(const Transaction* child) const {
+  std::size_t i = child->impl()->isUnidentified() ? m_doneChildren.size() : endOfIdentified();
+  if (child->globalTransaction()) i = std::min(i, endOfParts());
+  while (i > 0 && doneChild(i - 1) != child) --i;
+  return i;
+}
+
+bool TransactionImpl::isStep(const Transaction* child, bool undoing) const {
+  if (child->parent() != m_pInterface) return false;
+  const TransactionImpl& impl = *child->impl();
+  return undoing ? impl.m_place == EPlace::eDone && impl.m_bIsCommitted && impl.m_bUndoable
+                 : impl.m_place == EPlace::eUndone;
+}
+
+std::vector<const Transaction*> TransactionImpl::partsUpTo(const Transaction* child, bool undoing) const {
+  std::vector<const Transaction*> parts;
+  const auto add = [&](const Transaction* step) {
+    if (step && step->globalTransaction() && isStep(step, undoing)) parts.push_back(step);
+    return step != child;
+  };
+  if (undoing) {
+    const std::size_t last = childrenUpTo(child);
+    for (std::size_t i = endOfParts(); i >= last && i > 0; --i) add(doneChild(i - 1));
+  } else {
+    for (const Change& change : undoneChanges())
+      if (!add(change.transaction())) break;
+  }
+  return parts;
+}
+
+void TransactionImpl::releaseParts() {
+  for (std::size_t i = 0; i < m_doneChildren.size(); ++i) doneChild(i)->impl()->leaveGlobalTransaction();
+}
+
 void TransactionImpl::limitSkipped(std::size_t children) {
-  m_skipped = {std::min(m_skipped.first, children), std::min(m_skipped.end, children)};
+  m_unidentified.limit(children);
+  m_local.limit(children);
 }
 
 Transaction* TransactionImpl::transactionToUndo(bool allowUncommitted, bool skipUnidentified) const {

@@ -94,6 +94,8 @@ void TransactionMgrImpl::prepareCommit(Transaction* transaction) {
 }
 
 void TransactionMgrImpl::closeCommitted(const Transaction* transaction) {
+  transaction->impl()->releaseParts();
+  transaction->impl()->clearUndoneChanges();  // which nobody can redo any more
   m_pCurrentTransaction = transaction->parent();
   trimRedo();
 }
@@ -142,6 +144,7 @@ void TransactionMgrImpl::abortOutsideEntities(Transaction* transaction) {
 }
 
 void TransactionMgrImpl::leave(Transaction* transaction) {
+  transaction->impl()->releaseParts();
   m_pCurrentTransaction = transaction->parent();
   m_pCurrentTransaction->impl()->remove(transaction);
 }

@@ -70,8 +70,9 @@ public:
   };
   using Aborted = std::unique_ptr<Transaction, DestroyAborted>;
 
-  // The child of the current transaction can be undone (redone) without touching what isn't newer (older).
-  bool canReach(const Transaction* child, bool undoing) const;
+  // Whether a step can be undone (redone) in all documents that it takes along. They need no open transaction beside
+  // it, and for a replay that begins now, no hook may be running in them.
+  static bool canReplay(const Transaction* step, bool undoing, bool now);
   bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
 
   // The steps of a commit: a hook may refuse the first, and then the transaction is open as before; the second makes

@@ -1,30 +1,56 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
-#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/ITransactor.h"
+#include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Events/Delivery.h"
 
+#include <algorithm>
+#include <unordered_set>
+
 namespace Qv {
 bool TransactionMgrImpl::canUndo(Transaction* doneTxnToUndo) const {
   if (!m_pCurrentTransaction) return false;
-  if (!doneTxnToUndo) return m_pCurrentTransaction->transactionToUndo();
-  return QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo));
+  if (doneTxnToUndo && !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo))) return false;
+  const Transaction* const step = doneTxnToUndo ? doneTxnToUndo : m_pCurrentTransaction->transactionToUndo();
+  return step && canReplay(step, /*undoing*/ true, /*now*/ false);
 }
 
 bool TransactionMgrImpl::canRedo(Transaction* undoneTxnToRedo) const {
   if (!m_pCurrentTransaction) return false;
-  if (!undoneTxnToRedo) return m_pCurrentTransaction->transactionToRedo();
-  return QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo));
+  if (undoneTxnToRedo && !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo))) return false;
+  const Transaction* const step = undoneTxnToRedo ? undoneTxnToRedo : m_pCurrentTransaction->transactionToRedo();
+  return step && canReplay(step, /*undoing*/ false, /*now*/ false);
+}
+
+// A step takes along what is newer in its document (redo: older). A global transaction on the way does the same in
+// others, and may meet further ones there.
+bool TransactionMgrImpl::canReplay(const Transaction* step, bool undoing, bool now) {
+  std::unordered_set<const Transaction*> visited;
+  std::vector<const Transaction*> steps{step};
+  while (!steps.empty()) {
+    const Transaction* const next = steps.back();
+    steps.pop_back();
+    if (visited.contains(next)) continue;
+    const TransactionMgrImpl& mgr = *next->mgr()->impl();
+    const TransactionImpl& current = *mgr.m_pCurrentTransaction->impl();
+    if (!current.isStep(next, undoing) || (now && mgr.m_bInHooks)) return false;
+    for (const Transaction* const part : current.partsUpTo(next, undoing))
+      if (visited.insert(part).second)
+        std::ranges::copy(part->globalTransaction()->impl()->parts(), std::back_inserter(steps));
+  }
+  return true;
 }
 
 void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   AutoSaveGate::pass(m_pDocument);
   if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!isBusy())) return;
   if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
-  if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") || !canUndo(doneTxnToUndo) || !QV_CHECK(doneTxnToUndo->undoable()))
+  if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") ||
+      !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo)) ||
+      !QV_CHECK(canReplay(doneTxnToUndo, /*undoing*/ true, /*now*/ true)))
     return;
   QV_CHECK(!doneTxnToUndo->impl()->isUnidentified());
 
@@ -42,14 +68,17 @@ void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   AutoSaveGate::pass(m_pDocument);
   if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!isBusy())) return;
   if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
-  if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") || !canRedo(undoneTxnToRedo)) return;
+  if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") ||
+      !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo)) ||
+      !QV_CHECK(canReplay(undoneTxnToRedo, /*undoing*/ false, /*now*/ true)))
+    return;
 
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   const Irrevocable irrevocable;
   for (const auto phase : dropPhases) (this->*phase)();
   bool targetIsRedone = false;
   while (Transaction* next = nextToReplay(/*undoing*/ false)) {
-    if (targetIsRedone && !next->impl()->isUnidentified()) return;
+    if (targetIsRedone && !(next->impl()->isUnidentified() && canReplay(next, /*undoing*/ false, /*now*/ true))) return;
     if (!replayNext(/*undoing*/ false)) return;
     targetIsRedone = targetIsRedone || next == undoneTxnToRedo;
   }
@@ -71,13 +100,6 @@ bool TransactionMgrImpl::replayNext(bool undoing) {
   }
   for (const Phase phase : undoing ? undoPhases : redoPhases) (this->*phase)(next);
   return true;
-}
-
-bool TransactionMgrImpl::canReach(const Transaction* child, bool undoing) const {
-  if (m_bInHooks) return false;
-  const TransactionImpl& current = *m_pCurrentTransaction->impl();
-  return undoing ? current.isDoneChild(child) && child->isCommitted() && child->undoable()
-                 : current.isUndoneChild(child);
 }
 
 bool TransactionMgrImpl::replayUpTo(const Transaction* child, bool undoing) {

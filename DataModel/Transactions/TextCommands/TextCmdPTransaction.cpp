@@ -5,22 +5,28 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
+#include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
 namespace {
+// Null for a document that records nothing since the options say so: edits go ahead without transactions.
 TransactionMgr* activeManager() {
   std::wstring error;
   Asset* const asset = Utility::getActiveAsset(error);
   if (!asset) throw Exception(error);
   Utility::initializeAsset(asset);  // the document's history begins there
   TransactionMgr* const mgr = asset->document()->transactionMgr();
-  if (!mgr || !mgr->currentTransaction()) throw Exception(L"The document has no transactions");
+  if (!mgr || !mgr->currentTransaction()) {
+    if (!TransactionOptionGroup::transactionEnable()) return nullptr;
+    throw Exception(L"The document has no transactions");
+  }
   if (mgr->isDoingUndoRedoOrAbort()) throw Exception(L"This cannot be done during an undo, a redo or an abort");
   return mgr;
 }
 
 TransactionMgr* managerForReplay() {
   TransactionMgr* const mgr = activeManager();
+  if (!mgr) throw Exception(L"The document has no transactions");
   ScriptedCall::refuseIn(mgr->document());
   return mgr;
 }
@@ -34,7 +40,7 @@ TextCmdPTransactionStart::TextCmdPTransactionStart()
 
 TextCommandResult TextCmdPTransactionStart::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, L"Need to specify a user name for the transaction"};
-  activeManager()->start(parameters[0], L"", Change::eIdentified, L"", L"");
+  if (TransactionMgr* const mgr = activeManager()) mgr->start(parameters[0], L"", Change::eIdentified, L"", L"");
   return {0, L"1"};
 }
 
@@ -43,6 +49,7 @@ TextCmdPTransactionCommit::TextCmdPTransactionCommit()
 
 TextCommandResult TextCmdPTransactionCommit::onExecute(const TextCommandParameters&) {
   TransactionMgr* const mgr = activeManager();
+  if (!mgr) return {0, L"1"};
   if (!mgr->hasActiveTransaction()) return {1, L"There is no transaction to commit"};
   mgr->commit(/*handOverChildren*/ false);
   return {0, L"1"};

@@ -78,6 +78,17 @@ TEST_F(DocumentCommandsTest, OpenSaveAndClose) {
       });
 }
 
+TEST_F(DocumentCommandsTest, AScriptBracketsItsEditsAlsoWithoutTransactions) {
+  run(L"Options", {{L"Transactions /off", 0, L"Transaction system is OFF\n"}});
+  const std::wstring asset = std::to_wstring(createDocument()->asset(0u)->sessionWideID());
+  EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(L"PAsset.SetCurrent " + asset).code, 0);
+  run(L"PTransaction", {{L"Start Edit", 0, L"1"},
+                        {L"Commit", 0, L"1"},
+                        {L"Undo", 1, L"The document has no transactions"},
+                        {L"Abort", 1, L"The document has no transactions"}});
+  run(L"Options", {{L"Transactions /on", 0, L"Transaction system is ON\n"}});
+}
+
 TEST_F(DocumentCommandsTest, CloseAllClosesWhatIsNotInUse) {
   Document* const used = createDocument();
   createDocument();

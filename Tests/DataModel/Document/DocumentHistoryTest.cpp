@@ -135,7 +135,7 @@ void DocumentHistoryTest::transaction() {
   for (unsigned n = 1 + next(3); n > 0; --n) edit();
   if (next(4) == 0) {
     mgr->abort(false);
-    Application::get()->tasks().executeAll();
+    if (next(2)) Application::get()->tasks().executeAll();
     m_state = before;
   } else {
     mgr->commit(false);

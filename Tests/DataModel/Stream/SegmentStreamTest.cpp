@@ -141,6 +141,39 @@ TEST_F(SegmentStreamTest, EntitiesOfUnknownClassesAreLeftOut) {
   }
 }
 
+// What follows the value in the record of its entity can't be read, so the asset stays as it is stored.
+TEST_F(SegmentStreamTest, AValueOfAMissingAddInCostsTheRestOfItsEntity) {
+  using EntityTests::Node;
+  for (int i = 0; i < 200; ++i) {
+    const StrongRef<Node> node = Node::make(segment, std::to_wstring(i));
+    node->child(Node::make(segment, L"child"));
+    node->addValue("before", new int(i));
+    if (i % 50 == 7) node->addValue("date", new Date(1, 2, 2003));
+    segment->addRoot(node, std::to_string(i));
+  }
+  ASSERT_TRUE(save().isOk());
+  const std::string known = MemberType<Date>::meta()->identifier()->name();
+  for (const wchar_t* const part : {L"MetaStream.dat", L"BulkStream.dat"}) {
+    std::string stream = bytes(part);
+    for (std::size_t at; (at = stream.find(known)) != stream.npos;)
+      stream.replace(at, known.size(), std::string(known.size(), '?'));
+    bytes(part, stream);
+  }
+  for (const bool multiThreaded : {false, true}) {
+    MultiThreadOptionGroup::multiThreadLoad(multiThreaded);
+    const Status status = load();
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_TRUE(segment->asset()->isAddInMissing());
+    EXPECT_EQ(segment->entities(), 400u);
+    for (int i = 0; i < 200; ++i) {
+      const StrongRef<Node> node = segment->rootEntity(std::to_string(i));
+      ASSERT_TRUE(node && node->getValue<int>("before"));
+      EXPECT_EQ(*node->getValue<int>("before"), i);
+      EXPECT_EQ(node->name(), i % 50 == 7 ? std::wstring() : std::to_wstring(i));
+    }
+  }
+}
+
 // Whatever is wrong with a stream: an error, and no entity.
 TEST_F(SegmentStreamTest, DamagedStreams) {
   using EntityTests::Node;

@@ -134,15 +134,25 @@ TEST_F(DocumentTransactorTest, NoReceiverCanStopTheEndOfAHistory) {
   DocumentEventSource::get()->unsubscribe(&thrower);
 }
 
-TEST_F(DocumentTransactorTest, AbortBringsAssetsBackAndDropsNewOnesLater) {
+TEST_F(DocumentTransactorTest, AbortBringsAssetsBackAndDropsNewOnes) {
   document->clearChange(false);
   const std::wstring before = state();
+  const auto hasCome = [&] { return state().substr(0, state().rfind(L' ')) == before.substr(0, before.rfind(L' ')); };
   start();
   edit();
+  const Asset* const created = document->activeAsset();
   mgr->abort(false);
-  EXPECT_EQ(document->assets(), 2u);
+  EXPECT_TRUE(hasCome());
+  EXPECT_FALSE(created->isMarkedForDelete());  // its receivers are told later
+  start();                                     // and nothing that follows takes it for one of the document's
+  document->markDirty(false);
+  mgr->commit();
   Application::get()->tasks().executeAll();
-  EXPECT_EQ(state().substr(0, state().rfind(L' ')), before.substr(0, before.rfind(L' ')));
+  EXPECT_TRUE(created->isMarkedForDelete());
+  mgr->undo();
+  EXPECT_TRUE(hasCome());
+  mgr->redo();
+  EXPECT_TRUE(hasCome());
 }
 
 TEST_F(DocumentTransactorTest, CommitsOnlyWhatHasChanged) {
@@ -229,6 +239,28 @@ TEST_F(DocumentTransactorTest, AnAssetThatClosesInsideATransactionTakesOnlyItsOw
     EXPECT_EQ(document->assets(), 1u);
     mgr->undo();
   }
+}
+
+TEST_F(DocumentTransactorTest, AnUndoFindsWhatADeletedAssetHolds) {
+  using EntityTests::Node;
+  Asset* const other = createAsset(document, L"B");
+  Segment *const here = first->segment(SegmentType::eDesign), *const there = other->segment(SegmentType::eDesign);
+  const StrongRef<Node> node = Node::make(here);
+  here->addRoot(node, "node");
+  there->addRoot(Node::make(there, L"target"), "target");
+  first->addAssetRef(other, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  node->child(StrongRef<Node>(there->rootEntity("target")));
+  start();
+  Status status;
+  other->markForDelete(status);
+  mgr->commit();
+  start();
+  node->number(1);
+  mgr->commit();
+  mgr->undo();
+  mgr->undo();
+  ASSERT_TRUE(node->child());
+  EXPECT_EQ(node->child()->name(), L"target");
 }
 
 TEST_F(DocumentTransactorTest, TheDocumentKeepsItsOwnEntityWhenItsAssetGoes) {

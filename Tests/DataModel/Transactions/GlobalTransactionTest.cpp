@@ -1,5 +1,6 @@
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
+#include "Tests/Alerts.h"
 #include "Tests/DataModel/Transactions/Cells.h"
 #include "Tests/Seeds.h"
 
@@ -10,22 +11,24 @@
 
 namespace Qv {
 namespace {
-// Random edits of three documents, each alone or together. After an undo or redo every document must be as it was when
-// its transaction started or was last done, and the others untouched.
+// Random edits of three documents, each alone or together, with transactions that stay open meanwhile. After an undo or
+// redo every document must be as it was when its transaction started or was last done, and the others untouched. While
+// a document can't follow, none changes.
 class Documents {
 public:
   explicit Documents(unsigned seed) : m_random(seed) {}
 
   void step() {
     Doc& doc = m_docs[next(3)];
-    switch (next(9)) {
+    switch (next(10)) {
       case 0:
-      case 1: return edit({&doc});
-      case 2: return edit({&m_docs[0], &m_docs[1 + next(2)]});
-      case 3: return edit({&m_docs[0], &m_docs[1], &m_docs[2]});
-      case 4: return doc.done.empty() ? void() : replay(doc, /*undoing*/ true);
-      case 5: return doc.undone.empty() ? void() : replay(doc, /*undoing*/ false);
-      case 6: return next(9) ? void() : forget(doc);
+      case 1: return start({&doc});
+      case 2: return start({&m_docs[0], &m_docs[1 + next(2)]});
+      case 3: return start({&m_docs[0], &m_docs[1], &m_docs[2]});
+      case 4: return end(doc);
+      case 5: return replay(doc, /*undoing*/ true);
+      case 6: return replay(doc, /*undoing*/ false);
+      case 7: return next(9) ? void() : forget(doc);
       default: doc.cells.set(next(3), ++m_value);
     }
   }
@@ -38,80 +41,160 @@ private:
     State before, after;
   };
   using Steps = std::vector<Step>;  // the last one is the next to undo or redo
+  struct Level {                    // an open transaction; the first one is the session
+    Transaction* transaction;
+    StrongRef<GlobalTransaction> global;
+    State before;  // an abort goes back to it
+    Steps done, undone;
+    std::optional<State> settled;  // since the last undo or redo; what was edited after it will be dropped
+  };
   struct Doc {
     Doc() { mgr->startTransacting(); }
     ~Doc() { mgr->destroy(); }
+    Level& top() { return levels.back(); }
     TransactionMgr* mgr = TransactionMgr::make(nullptr);
     Cells cells{mgr, /*asEntities*/ true};
-    Steps done, undone;
-    std::optional<State> settled;  // since the last undo or redo; what was edited after it will be dropped
+    std::vector<Level> levels{1};
+    bool isTorn = false;  // an open transaction has lost changes
   };
 
   std::size_t next(std::size_t below) { return m_random() % below; }
 
-  void edit(const std::vector<Doc*>& docs) {
+  void start(const std::vector<Doc*>& docs) {
     const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
-    const bool aborts = next(4) == 0;
-    std::vector<Step> steps;
     for (Doc* doc : docs) {
-      doc->mgr->start(L"", L"", Change::eIdentified, L"", L"");
-      steps.push_back({m_edits, doc->mgr->currentTransaction(), doc->cells.state(), {}});
-      if (docs.size() > 1) global->addDocumentTransaction(doc->mgr->currentTransaction());
+      State before = doc->cells.state();
+      doc->mgr->start(L"");
+      Transaction* const transaction = doc->mgr->currentTransaction();
+      doc->levels.push_back({transaction, {}, std::move(before), {}, {}, {}});
+      if (docs.size() > 1) global->addDocumentTransaction(transaction);
+      if (docs.size() > 1) doc->top().global = global;
       doc->cells.set(next(3), ++m_value);
     }
-    ++m_edits;
-    if (docs.size() > 1)
-      aborts ? global->abort(false) : global->commit(false);
-    else
-      aborts ? docs[0]->mgr->abort(false) : docs[0]->mgr->commit(false);
-    for (std::size_t i = 0; i < docs.size(); ++i) {
-      if (aborts)
-        EXPECT_EQ(steps[i].before, docs[i]->cells.state()) << "abort";
-      else
-        loseUndone(*docs[i]);
+    if (next(3) || docs[0]->levels.size() > 3) end(*docs[0]);
+  }
+
+  void end(Doc& doc) {
+    if (doc.levels.size() == 1) return;
+    const bool commits = next(4) != 0;
+    const StrongRef<GlobalTransaction> global = doc.top().global;
+    std::vector<Doc*> parts{&doc};
+    if (global.isNull() || next(4) == 0) {
+      commits ? doc.mgr->commit() : doc.mgr->abort();
+    } else {
+      commits ? global->commit(false) : global->abort(false);
+      parts.clear();
+      for (Doc& each : m_docs)
+        if (std::ranges::count(each.levels, global, &Level::global) != 0) parts.push_back(&each);
+      for (Doc* part : parts)  // what is open inside ends first
+        while (part->top().global != global) leave(*part, ++m_edits, commits);
     }
-    for (std::size_t i = 0; i < docs.size() && !aborts; ++i) docs[i]->done.push_back(steps[i]);
+    const int edit = ++m_edits;
+    for (Doc* part : parts) {
+      const State before = leave(*part, edit, commits);
+      EXPECT_TRUE(commits || before == part->cells.state()) << "abort";
+    }
+  }
+  State leave(Doc& doc, int edit, bool commits) {
+    loseUndone(doc.top());
+    const Level ended = doc.top();
+    doc.levels.pop_back();
+    if (commits) {
+      forEachPart(doc, [&](Doc&, Level& level) { loseUndone(level); });
+      doc.top().done.push_back({edit, ended.transaction, ended.before, {}});
+    }
+    return ended.before;
+  }
+  // Of the global transaction that the innermost one belongs to, if any.
+  template <class Function>
+  void forEachPart(Doc& doc, Function function) {
+    const StrongRef<GlobalTransaction> global = doc.top().global;
+    if (global.isNull()) return function(doc, doc.top());
+    for (Doc& each : m_docs)
+      for (Level& level : each.levels)
+        if (level.global == global) function(each, level);
   }
 
   void forget(Doc& doc) {  // as the close of an asset does
+    if (const StrongRef<GlobalTransaction> global = doc.top().global; global.isNotNull()) {
+      Alerts alerts;
+      global->destroyTxns();  // what is open is no history yet
+      EXPECT_EQ(alerts.take().size(), 1u);
+    }
     doc.mgr->trimUndo();
     doc.mgr->trimRedo();
-    if (!doc.done.empty()) lose(doc.done.back().edit);
-    loseUndone(doc);
+    forEachPart(doc, [this](Doc& each, Level& level) {
+      loseDone(each, level);
+      loseUndone(level);
+    });
+    for (Doc& each : m_docs) {
+      EXPECT_EQ(each.mgr->currentTransaction(),
+                each.levels.size() > 1 ? each.top().transaction : each.mgr->sessionTransaction());
+      if (!std::exchange(each.isTorn, false)) continue;
+      while (each.levels.size() > 1) {  // an abort would keep what was lost
+        each.mgr->commit();
+        leave(each, ++m_edits, /*commits*/ true);
+      }
+      forget(each);
+    }
   }
-  void loseUndone(Doc& doc) {
-    if (!doc.undone.empty()) lose(doc.undone.back().edit);
-    doc.settled.reset();
+  void loseDone(Doc& doc, const Level& level) {  // with what is older outside it
+    for (Level* each = &doc.levels.front(); each <= &level; ++each)
+      if (!each->done.empty()) lose(each->done.back().edit);
+    doc.isTorn = doc.levels.size() > 1;
+  }
+  void loseUndone(Level& level) {
+    if (!level.undone.empty()) lose(level.undone.back().edit);
+    level.settled.reset();
   }
   // What could only be undone or redone after the lost one is lost as well.
   void lose(int edit) {
-    for (Doc& doc : m_docs) {
-      for (Steps* steps : {&doc.done, &doc.undone}) {
-        const auto found = std::ranges::find(*steps, edit, &Step::edit);
-        if (found == steps->end()) continue;
-        const Steps lost(steps->begin(), found);
-        steps->erase(steps->begin(), found + 1);
-        if (doc.undone.empty() && steps == &doc.undone) doc.settled.reset();
-        for (const Step& step : lost) lose(step.edit);
-      }
-    }
+    for (Doc& doc : m_docs)
+      for (Level& level : doc.levels)
+        for (Steps* steps : {&level.done, &level.undone}) {
+          const auto found = std::ranges::find(*steps, edit, &Step::edit);
+          if (found == steps->end()) continue;
+          const Steps lost(steps->begin(), found);
+          steps->erase(steps->begin(), found + 1);
+          if (level.undone.empty() && steps == &level.undone) level.settled.reset();
+          for (const Step& step : lost) lose(step.edit);
+          if (steps == &level.done && &level != &doc.levels.front()) loseDone(doc, *(&level - 1));
+        }
   }
 
   void replay(Doc& doc, bool undoing) {
-    const Steps& steps = undoing ? doc.done : doc.undone;
+    const Steps& steps = undoing ? doc.top().done : doc.top().undone;
+    const bool hasNext = !steps.empty() && canMove(steps.back().edit, undoing);
+    EXPECT_EQ(hasNext, undoing ? doc.mgr->canUndo() : doc.mgr->canRedo());
+    if (steps.empty()) return;
     const Step target = steps[next(steps.size())];
+    const bool isPossible = canMove(target.edit, undoing);
     std::vector<State> expected;
     for (const Doc& each : m_docs) expected.push_back(each.cells.state());
-    move(target.edit, undoing, expected);
+    if (isPossible) move(target.edit, undoing, expected);
+    Alerts alerts;
     GlobalTransaction* global = next(2) ? target.transaction->globalTransaction() : nullptr;
     if (global)
       undoing ? global->undo() : global->redo();
     else
       undoing ? doc.mgr->undo(target.transaction) : doc.mgr->redo(target.transaction);
+    EXPECT_EQ(alerts.take().empty(), isPossible);
     for (std::size_t i = 0; i < 3; ++i) EXPECT_EQ(expected[i], m_docs[i].cells.state()) << (undoing ? "undo" : "redo");
   }
+  bool canMove(int edit, bool undoing) {
+    for (Doc& doc : m_docs)
+      for (const Level& level : doc.levels) {
+        const Steps& steps = undoing ? level.done : level.undone;
+        const auto found = std::ranges::find(steps, edit, &Step::edit);
+        if (found == steps.end()) continue;
+        if (&level != &doc.top()) return false;
+        for (auto step = found + 1; step != steps.end(); ++step)
+          if (!canMove(step->edit, undoing)) return false;
+      }
+    return true;
+  }
   void move(int edit, bool undoing, std::vector<State>& states) {
-    const auto from = [&](Doc& doc) -> Steps& { return undoing ? doc.done : doc.undone; };
+    const auto from = [&](Doc& doc) -> Steps& { return undoing ? doc.top().done : doc.top().undone; };
     const auto has = [&](Doc& doc) { return std::ranges::count(from(doc), edit, &Step::edit) > 0; };
     for (Doc& doc : m_docs)
       while (has(doc) && from(doc).back().edit != edit) move(from(doc).back().edit, undoing, states);
@@ -120,9 +203,9 @@ private:
       if (!has(doc)) continue;
       Step step = from(doc).back();
       from(doc).pop_back();
-      if (undoing) step.after = doc.settled.value_or(states[i]);
-      (undoing ? doc.undone : doc.done).push_back(step);
-      doc.settled = states[i] = undoing ? step.before : step.after;
+      if (undoing) step.after = doc.top().settled.value_or(states[i]);
+      (undoing ? doc.top().undone : doc.top().done).push_back(step);
+      doc.top().settled = states[i] = undoing ? step.before : step.after;
     }
   }
 

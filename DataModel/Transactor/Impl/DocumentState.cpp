@@ -1,0 +1,79 @@
+#include "DataModel/Transactor/Impl/DocumentState.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/DocTransactorEntity.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+
+#include <algorithm>
+
+namespace Qv {
+namespace {
+bool contains(const std::vector<AssetHandle>& assets, const AssetHandle& asset) {
+  return std::ranges::find(assets, asset) != assets.end();
+}
+}
+
+DocumentState::DocumentState(const Document* document)
+    : assets(document->impl()->assets().begin(), document->impl()->assets().end()),
+      hiddenAssets(document->impl()->hiddenAssets().begin(), document->impl()->hiddenAssets().end()),
+      activeAsset(document->activeAsset()),
+      componentReferenceData(document->impl()->componentReferenceData()),
+      properties(document->impl()->properties()),
+      changeType(document->changeType()),
+      changeStamp(document->impl()->changeStamp()),
+      composition(document->composition()),
+      transactorEntity(document->impl()->docTransactorEntity()),
+      transactorAsset(transactorEntity ? transactorEntity->asset() : nullptr),
+      indirectLinks(LinkMgr::find(document) ? LinkMgr::find(document)->impl()->indirectLinks() : nullptr) {}
+
+std::vector<Asset*> DocumentState::open(const std::vector<AssetHandle>& assets) {
+  std::vector<Asset*> open;
+  for (const AssetHandle& handle : assets)
+    if (Asset* const asset = handle.get()) open.push_back(asset);
+  return open;
+}
+
+std::vector<Asset*> DocumentState::assetsNotIn(const DocumentState& other) const {
+  if (assets == other.assets && hiddenAssets == other.hiddenAssets) return {};
+  std::vector<AssetHandle> all = assets;
+  all.insert(all.end(), hiddenAssets.begin(), hiddenAssets.end());
+  std::erase_if(all, [&](const AssetHandle& asset) {
+    return contains(other.assets, asset) || contains(other.hiddenAssets, asset);
+  });
+  return open(all);
+}
+
+DocumentMigration::DocumentMigration(const DocumentState& before, const DocumentState& after)
+    : m_referenceData{before.componentReferenceData, after.componentReferenceData},
+      m_properties{before.properties, after.properties} {
+  for (Asset* const asset : after.assetsNotIn(before))
+    (contains(after.assets, AssetHandle(asset)) ? m_newAssets : m_newHiddenAssets).emplace_back(asset);
+}
+
+void DocumentMigration::applyTo(DocumentState& state) const {
+  state.assets.insert(state.assets.end(), m_newAssets.begin(), m_newAssets.end());
+  state.hiddenAssets.insert(state.hiddenAssets.end(), m_newHiddenAssets.begin(), m_newHiddenAssets.end());
+  state.componentReferenceData = m_referenceData.madeIn(state.componentReferenceData);
+  state.properties = m_properties.madeIn(state.properties);
+  if (state.changeType == EChangeType::eClean) state.changeType = EChangeType::eSmudge;
+}
+
+// The tree with the members that were set or removed between before and after, or with the items that were appended.
+DocumentMigration::Tree DocumentMigration::TreeChange::madeIn(const Tree& tree) const {
+  if (before == after) return tree;
+  if (*tree == *before) return after;
+  JSONNode result = *tree;
+  if (JSONNode(*after).ref().isArray()) {
+    for (unsigned i = before->arraySize(); i < after->arraySize(); ++i)
+      result.push_back(JSONNode((*after)[i].stringify(false)));
+  } else if (result.ref().isObject()) {
+    for (unsigned i = 0; i < before->objectSize(); ++i)
+      if (const std::string key = before->objectItem(i).name(); !after->exists(key)) result.remove(key);
+    for (unsigned i = 0; i < after->objectSize(); ++i) {
+      const std::string key = after->objectItem(i).name(), text = after->objectItem(i).stringify(false);
+      if (!before->exists(key) || (*before)[key].stringify(false) != text) result[key] = JSONNode(text);
+    }
+  }
+  return std::make_shared<const JSONNode>(std::move(result));
+}
+}

@@ -1,0 +1,50 @@
+#pragma once
+// What a document's history records of it beside its entities.
+#include "DataModel/Asset/AssetHandle.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Refs/PassiveRef.h"
+
+#include <memory>
+#include <vector>
+
+namespace Qv {
+class DocTransactorEntity;
+
+struct DocumentState {
+  explicit DocumentState(const Document* document);  // as it is now
+  friend bool operator==(const DocumentState&, const DocumentState&) = default;
+
+  static std::vector<Asset*> open(const std::vector<AssetHandle>& assets);  // those that haven't been closed
+  std::vector<Asset*> assetsNotIn(const DocumentState& other) const;        // the open ones, also hidden ones
+
+  std::vector<AssetHandle> assets, hiddenAssets;
+  AssetHandle activeAsset;
+  std::shared_ptr<const JSONNode> componentReferenceData, properties;
+  EChangeType changeType;
+  std::uint64_t changeStamp;
+  eComposition composition;
+  PassiveRef<DocTransactorEntity> transactorEntity;
+  AssetHandle transactorAsset;
+  LinkMgrImpl::LinkList indirectLinks;
+};
+
+// What migrators have changed in a document. They run when an asset is first loaded, perhaps in the middle of a
+// history, and what they convert is no edit: an undo must not bring the old form back. So the states that were recorded
+// before are converted too.
+class DocumentMigration {
+public:
+  DocumentMigration(const DocumentState& before, const DocumentState& after);
+  void applyTo(DocumentState& state) const;
+
+private:
+  using Tree = std::shared_ptr<const JSONNode>;
+  struct TreeChange {
+    Tree before, after;
+    Tree madeIn(const Tree& tree) const;
+  };
+
+  std::vector<AssetHandle> m_newAssets, m_newHiddenAssets;
+  TreeChange m_referenceData, m_properties;
+};
+}
