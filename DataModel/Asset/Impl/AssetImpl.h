@@ -195,7 +195,6 @@ public:
   Asset* refdAsset(unsigned index) const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;
-  void collectRefdAssetsAcrossDocuments(std::vector<Asset*>&) const;
   void collectRefdAssetsToLoad(std::vector<Asset*>&, bool skipAuxiliary) const;
   bool isRefdBy(const Asset*) const;
   bool isAssetRefd(const Asset*, bool directOnly, bool byDocument) const;

@@ -86,7 +86,6 @@ public:
   void documentOpening(bool opening) { m_bDocumentOpening = opening; }
   bool isClosing() const { return m_bDocumentClosing; }
   bool documentSaving() const { return m_bDocumentSaving; }
-  bool preSaveEventRunning() const { return m_bPreSaveEventRunning; }
   const std::wstring& description() const { return m_description; }
   void description(const std::wstring& description) { m_description = description; }
   std::wstring toString(bool trimmed) const;
@@ -439,7 +438,6 @@ private:
 
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
-  bool m_bPreSaveEventRunning = false;
   bool m_bDocumentSaving = false;
   bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
 
