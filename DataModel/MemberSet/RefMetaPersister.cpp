@@ -12,6 +12,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -165,12 +166,9 @@ const RefMetaPersister& RefMetaPersister::of(const VisitorContext& context) {
 
 Asset* findAssetByGuid(const Document* document, const boost::uuids::uuid& guid) {
   if (Asset* const asset = document->findInAllAsset(guid)) return asset;
-  std::vector<Asset*> assets;
-  DocumentMgr::get()->getAssetsInMemory(assets, /*onlyLive*/ true);
-  const auto found = std::find_if(assets.begin(), assets.end(), [&](const Asset* asset) {
-    return asset->document() == document && (asset->isMarkedForDelete() || asset->undone()) && asset->guid() == guid;
-  });
-  return found == assets.end() ? nullptr : *found;
+  const std::set<Asset*>& detached = document->impl()->detachedAssets();  // a state of the history may name one
+  const auto found = std::ranges::find(detached, guid, &Asset::guid);
+  return found == detached.end() ? nullptr : *found;
 }
 
 bool isSameDocumentForSave(const Segment* source, const Segment* target) {
