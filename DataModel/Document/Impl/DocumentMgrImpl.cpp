@@ -1,5 +1,6 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -412,6 +413,11 @@ void DocumentMgrImpl::removeLeakedAsset(const Asset* asset) {
 bool DocumentMgrImpl::isAssetInMemory(const Asset* asset) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   return m_assetsInMemory.contains(asset);
+}
+
+bool DocumentMgrImpl::isAssetInMemory(const Asset* asset, unsigned sessionWideId) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_assetsInMemory.contains(asset) && asset->sessionWideID() == sessionWideId;
 }
 
 std::vector<Asset*> DocumentMgrImpl::assetsInMemory() const {

@@ -94,6 +94,7 @@ public:
   void addLeakedAsset(Asset*);
   void removeLeakedAsset(const Asset*);
   bool isAssetInMemory(const Asset*) const;
+  bool isAssetInMemory(const Asset*, unsigned sessionWideId) const;
   std::vector<Asset*> assetsInMemory() const;
   std::vector<Asset*> leakedAssets() const;
   void addLeakedDocument(Document*);
