@@ -283,10 +283,10 @@ private:
   std::unordered_map<const Asset*, XAssetRef*> m_refsByTarget;
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
-  int m_nLockCount = 0;
+  std::atomic<int> m_nLockCount = 0;  // This and whether it is deleted or undone, any thread may ask DocumentMgr.
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
-  bool m_bMarkedForDelete = false;
+  std::atomic<bool> m_bMarkedForDelete = false;
   bool m_bOnDisk = false;
   const bool m_bSilent;
   std::atomic<bool> m_bAddInMissing = false;  // set by whatever thread meets an unknown class
@@ -302,7 +302,7 @@ private:
   bool m_bMigrated = false;
   bool m_bIgnoreSubType = false;
   bool m_bHidden;
-  bool m_bUndone = false;
+  std::atomic<bool> m_bUndone = false;
   bool m_bLeaving = false;
   std::unique_ptr<DeferredEntities> m_pEntitiesToInitializeLater;
   unsigned m_persistedVersion;

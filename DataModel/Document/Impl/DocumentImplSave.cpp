@@ -192,7 +192,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   updateReadOnlyFlag();
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);
   event.setSaveWithReference(context->saveWithReference());
-  const bool wasRecovered = std::exchange(m_bRecovered, false);
+  const bool wasRecovered = m_bRecovered.exchange(false);
   catchInto(status, unknownException, [&] {
     DocumentEventSource* const source = DocumentEventSource::get();
     if (inBackground)
@@ -236,7 +236,7 @@ bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
 
 void DocumentImpl::cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext* context) {
   context->cancelSave(contextStatus);
-  if (std::exchange(m_bDocumentSaving, false)) AutoSaveController::get()->enable(m_pDocument);
+  if (m_bDocumentSaving.exchange(false)) AutoSaveController::get()->enable(m_pDocument);
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.addStatus(saveStatus);
   DocumentEventSource::get()->fireDocumentSaveCanceled(&event);
