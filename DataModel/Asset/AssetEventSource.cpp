@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
 
 namespace Qv {
@@ -16,9 +17,12 @@ bool isSilent(const AssetEvent* event) {
 }
 }
 
-bool AssetEvent::isValid() const { return AssetUtil::isValidAsset(m_pAsset, /*inUseOnly*/ false); }
+AssetEvent::AssetEvent(Asset* asset, ETiming timing)
+    : Event(timing, false), m_pAsset(asset), m_assetId(asset ? asset->sessionWideID() : 0) {}
 
-bool AssetEvent::concerns(const void* object) const { return isAssetOrItsDocument(object, m_pAsset); }
+bool AssetEvent::isValid() const { return DocumentMgr::get()->impl()->isAssetInMemory(m_pAsset, m_assetId); }
+
+bool AssetEvent::concerns(const void* object) const { return isAssetOrItsDocument(object, asset()); }
 
 bool AssetRefEvent::concerns(const void* object) const {
   return isAssetOrItsDocument(object, sourceAsset()) || isAssetOrItsDocument(object, targetAsset());

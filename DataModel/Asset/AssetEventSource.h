@@ -44,13 +44,14 @@ class XAssetRef;
 
 class AssetEvent : public Event {
 public:
-  AssetEvent(Asset* asset, ETiming timing) : Event(timing, false), m_pAsset(asset) {}
+  AssetEvent(Asset* asset, ETiming timing);
   bool isValid() const override;  // the asset is in memory
   bool concerns(const void* object) const override;
   Asset* asset() const { return isValid() ? m_pAsset : nullptr; }
 
 private:
   Asset* m_pAsset;
+  unsigned m_assetId;  // session-wide: a later asset may have the address of one that has ended
 };
 
 class AssetTypeEvent : public Event {

@@ -1,10 +1,14 @@
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 
+#include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 
 namespace Qv {
+AutoSaveEventBase::AutoSaveEventBase(Document* document, ETiming timing)
+    : Event(timing, false), m_pDocument(document), m_documentId(document ? document->sessionWideID() : 0) {}
+
 bool AutoSaveEventBase::isValid() const {
-  return !m_pDocument || DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ false);
+  return !m_pDocument || DocumentMgr::get()->documentBySessionWideId(m_documentId) == m_pDocument;
 }
 
 AutoSaveEvent::AutoSaveEvent(std::wstring savedFilePath, Document* document, bool uploadToCloud, ETiming timing,

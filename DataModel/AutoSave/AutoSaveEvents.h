@@ -16,10 +16,11 @@ public:
   bool concerns(const void* object) const override { return object == m_pDocument; }
 
 protected:
-  AutoSaveEventBase(Document* document, ETiming timing) : Event(timing, false), m_pDocument(document) {}
+  AutoSaveEventBase(Document* document, ETiming timing);
 
 private:
   Document* m_pDocument;
+  unsigned m_documentId;  // session-wide
 };
 
 class AutoSaveEvent : public AutoSaveEventBase {

@@ -220,7 +220,7 @@ void AutoSaveWorkflowTracker::documentOpenFailed(DocumentOpenFailedEvent* event)
 }
 
 void AutoSaveWorkflowTracker::documentLeaked(DocumentEvent* event) {
-  const std::vector<Document*>& leaked = DocumentMgr::get()->getLeakedDocsInMemory();
+  const std::vector<Document*> leaked = DocumentMgr::get()->getLeakedDocsInMemory();
   if (std::find(leaked.begin(), leaked.end(), event->document()) == leaked.end()) return;
   if (!event->document()->isRecoveredFile()) return;
   Analytics::Report report = workflowReport(L"CrashRecovery");

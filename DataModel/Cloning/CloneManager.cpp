@@ -89,14 +89,20 @@ private:
 
 // The managers
 
-// No manager is destroyed at the end of the process: assets may still close then.
+// That of the UI thread isn't destroyed at the end of the process: assets may still close then. It alone subscribes,
+// since assets close on that thread, while the others may be in the middle of a copy or a paste.
 CloneManager* CloneManager::get() {
   if (OS::platformIsUIThread()) {
-    static auto& manager = *new CloneManager;
-    return &manager;
+    static CloneManager* const manager = [] {
+      auto* const made = new CloneManager;
+      AssetEventSource::get()->subscribe(made);
+      return made;
+    }();
+    return manager;
   }
   TempCloneManagers::accessor found;
   if (tempCloneManagers().insert(found, OS::platformThreadId())) found->second = std::make_unique<CloneManager>();
+  found->second->letGoOfClosed();
   return found->second.get();
 }
 
@@ -105,9 +111,6 @@ void CloneManager::clearTempCloneManagers() { tempCloneManagers().clear(); }
 uint64 CloneManager::incrementHighestTargetEntityId(Segment* target) {
   return target->impl()->_getAndIncrementNextAvailableId();
 }
-
-CloneManager::CloneManager() { AssetEventSource::get()->subscribe(this); }
-CloneManager::~CloneManager() { AssetEventSource::get()->unsubscribe(this); }
 
 // Cut-offs and replacements
 
@@ -168,13 +171,14 @@ bool CloneManager::copy(const std::vector<PassiveRef<Entity>>& entities, Cloning
 void CloneManager::makeStreams(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context) {
   CloningContext::RelatedEntities bySegment;
   std::vector<Segment*> segments;
-  std::vector<PassiveRef<Entity>> given, related;
+  std::vector<PassiveRef<Entity>> given, related, clonedAsOthers;
   const auto add = [&](const PassiveRef<Entity>& entity, std::vector<PassiveRef<Entity>>& list) {
     if (!QV_CHECK(entity.isNotNull())) return false;
     const auto [ofSegment, isNew] = bySegment.try_emplace(entity.getSegment());
     if (isNew) segments.push_back(entity.getSegment());
     ofSegment->second.push_back(entity);
     list.push_back(entity);
+    if (entity->cloneAsMetaType()) clonedAsOthers.push_back(entity);
     return true;
   };
   for (const PassiveRef<Entity>& entity : entities) {
@@ -187,6 +191,7 @@ void CloneManager::makeStreams(const std::vector<PassiveRef<Entity>>& entities, 
   forgetCopy();  // only now: `entities` may be the list of the copy before
   std::move(related.begin(), related.end(), std::back_inserter(given));
   m_entitiesToBeCloned = std::move(given);
+  m_clonedAsOthers = std::move(clonedAsOthers);
 
   std::stable_sort(segments.begin(), segments.end(), compareSegmentTypeOrder);
   for (Segment* const segment : segments) {
@@ -270,12 +275,13 @@ PassiveRef<Entity> CloneManager::originalEntity(const PassiveRef<Entity>& clone)
 
 void CloneManager::forgetCopy() {
   m_entitiesToBeCloned.clear();
+  m_clonedAsOthers.clear();
   m_segmentToCloningStreamMap.clear();
   m_cloningStreams.clear();
 }
 
 void CloneManager::clear() {
-  for (const PassiveRef<Entity>& entity : m_entitiesToBeCloned)
+  for (const PassiveRef<Entity>& entity : m_clonedAsOthers)  // Another thread may own the others by now.
     if (Entity* const target = entity.target()) target->cloneAsMetaType(nullptr);
   forgetCopy();
   m_cutOffs.clear();
@@ -293,6 +299,19 @@ void CloneManager::letGoOf(const Asset* asset) {
                   [&](const auto& entry) { return entry.second && entry.second->asset() == asset; });
   if (isSource || hasReplacement) clear();
   std::erase_if(m_segmentMap, [&](const auto& entry) { return assetOf(entry.second) == asset; });
+}
+
+// Nobody tells a worker's manager of what the UI thread has closed since the last call.
+void CloneManager::letGoOfClosed() {
+  if (m_bRunning) return;
+  const auto isClosed = [](const Segment* segment) { return !SegmentImpl::isLiveSegment(segment); };
+  const bool lacksSource = std::any_of(m_cloningStreams.begin(), m_cloningStreams.end(),
+                                       [&](const auto& stream) { return isClosed(stream->sourceSegment()); });
+  const bool lacksReplacement =
+      std::any_of(m_replacedReferencesMap.begin(), m_replacedReferencesMap.end(),
+                  [&](const auto& entry) { return entry.second && isClosed(entry.second->segment()); });
+  if (lacksSource || lacksReplacement) clear();
+  std::erase_if(m_segmentMap, [&](const auto& entry) { return isClosed(entry.second); });
 }
 
 void CloneManager::forgetAsset(const Asset* asset) {

@@ -17,8 +17,9 @@ namespace Qv {
 class CloningContext;
 class CloningStream;
 
-// Each thread has a manager of its own. The order of calls is: clear, setCutOff and replaceReference as needed, copy,
-// then paste as often as wanted. An undo forgets the copy, and so does the end of an asset that it was taken from.
+// Each thread has a manager of its own, which copies from and pastes into documents that the thread owns. The order of
+// calls is: clear, setCutOff and replaceReference as needed, copy, then paste as often as wanted. An undo forgets the
+// copy, and so does the end of an asset that it was taken from.
 class CloneManager : public AssetEventSite {
 public:
   using SegmentMap = std::map<Segment*, Segment*>;                    // from the source to the target
@@ -31,9 +32,6 @@ public:
   static uint64 incrementHighestTargetEntityId(Segment* target);
   // Makes the calling thread's manager let go of an asset that closes, also of one that announces nothing.
   static void forgetAsset(const Asset* asset);
-
-  CloneManager();
-  ~CloneManager() override;
 
   // A cut-off entity is cloned without its members, and nothing is copied through it.
   void setCutOff(const PassiveRef<Entity>& entity);
@@ -81,6 +79,7 @@ private:
   void assetClosing(AssetEvent* event) override;
   void assetDeleting(AssetEvent* event) override;
   void letGoOf(const Asset* asset);
+  void letGoOfClosed();
   void forgetCopy();
   void clearIfCopied();
   void makeStreams(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context);
@@ -88,6 +87,7 @@ private:
   bool _paste(const SegmentMap& segments, CloningContext& context, EntityMap& clones, Status& status);
 
   std::vector<PassiveRef<Entity>> m_entitiesToBeCloned;
+  std::vector<PassiveRef<Entity>> m_clonedAsOthers;  // those of them whose clones get another class
   std::vector<PassiveRef<Entity>> m_cutOffs;
   std::set<PassiveRef<Entity>> m_cutOffSet;  // the same, for looking up
   EntityMap m_replacedReferencesMap;

@@ -2,13 +2,13 @@
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 
 #include <utility>
 
 namespace Qv {
 DelayDocumentClosing::DelayDocumentClosing(Document* document)
-    : m_pDocument(document->impl()->addCloseDelay() ? document : nullptr) {
+    : m_pDocument(DocumentMgr::get()->impl()->delayClosing(document) ? document : nullptr) {
   if (m_pDocument) DocumentEventSource::get()->subscribe(this);
 }
 

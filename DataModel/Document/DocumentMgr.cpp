@@ -20,9 +20,18 @@ namespace Qv {
 namespace {
 template <class Fits>
 std::vector<Document*> selectDocuments(const DocumentMgrImpl* impl, Fits fits) {
-  std::vector<Document*> documents = impl->documents();
-  std::erase_if(documents, [&](const Document* document) { return !fits(document); });
+  std::vector<Document*> documents;
+  impl->forEachDocument([&](Document* document) {
+    if (fits(document)) documents.push_back(document);
+  });
   return documents;
+}
+
+template <class Fits>
+void selectAssets(const DocumentMgrImpl* impl, Fits fits, std::vector<Asset*>& assets) {
+  impl->forEachAssetInMemory([&](Asset* asset) {
+    if (fits(asset)) assets.push_back(asset);
+  });
 }
 
 template <class Fits>
@@ -97,7 +106,7 @@ const Document* DocumentMgr::documentByVersionAndTime(const std::wstring& versio
 Document* DocumentMgr::documentByPathHash(std::uint64_t hash) const { return m_pImpl->documentByPathHash(hash); }
 Document* DocumentMgr::documentBySessionWideId(unsigned id) const { return m_pImpl->documentBySessionWideId(id); }
 
-const std::wstring& DocumentMgr::documentTimestamp(const Document* document) const {
+std::wstring DocumentMgr::documentTimestamp(const Document* document) const {
   return m_pImpl->documentTimestamp(document);
 }
 
@@ -118,29 +127,28 @@ std::vector<Document*> DocumentMgr::dirtyForAutosaveDocuments() const {
 
 std::set<std::string> DocumentMgr::lineageUrls() const {
   std::set<std::string> urls;
-  for (const Document* const document : m_pImpl->documents())
+  m_pImpl->forEachDocument([&](const Document* document) {
     if (const std::wstring url = document->lineageUrl(); !url.empty()) urls.insert(ToHString(url));
+  });
   return urls;
 }
 
 // Assets in memory and what could not be closed
 
 void DocumentMgr::getAssetsInMemory(std::vector<Asset*>& assets, bool onlyLive) const {
-  const std::vector<Asset*> all = m_pImpl->assetsInMemory();
-  if (!onlyLive)
-    assets = all;
+  if (onlyLive)
+    selectAssets(m_pImpl, isLive, assets);
   else
-    std::copy_if(all.begin(), all.end(), std::back_inserter(assets), isLive);
+    assets = m_pImpl->assetsInMemory();
 }
 
 void DocumentMgr::getUnreferencedAssets(std::vector<Asset*>& assets) const {
-  const std::vector<Asset*> all = m_pImpl->assetsInMemory();
-  std::copy_if(all.begin(), all.end(), std::back_inserter(assets),
-               [](const Asset* asset) { return !isLive(asset) || asset->lockCount() == 0; });
+  const auto isUnreferenced = [](const Asset* asset) { return !isLive(asset) || asset->lockCount() == 0; };
+  selectAssets(m_pImpl, isUnreferenced, assets);
 }
 
 void DocumentMgr::getLeakedAssetsInMemory(std::vector<Asset*>& assets) const { assets = m_pImpl->leakedAssets(); }
-const std::vector<Document*>& DocumentMgr::getLeakedDocsInMemory() const { return m_pImpl->leakedDocuments(); }
+std::vector<Document*> DocumentMgr::getLeakedDocsInMemory() const { return m_pImpl->leakedDocuments(); }
 
 // Document types
 

@@ -1,5 +1,5 @@
 #pragma once
-// The registry of open documents. It owns them; every lookup may be called from any thread.
+// The registry of open documents, which owns them.
 #include "DataModel/Document/LinkEdits.h"
 #include "Platform/Objects/ApiObjects.h"
 
@@ -32,14 +32,19 @@ public:
   static DocumentMgr* get();
   DocumentMgrImpl* impl() const { return m_pImpl; }
 
-  // Lookups. The manager owns the open documents; a lookup that finds none answers null.
+  // Lookups of documents, of assets and of types. One that finds nothing answers null. Any thread may call them. On
+  // others than the UI thread an address may be stale as soon as it is answered, so hold the document open first:
+  //   Document* const document = mgr->document(path);
+  //   const DelayDocumentClosing held(document);
+  //   if (held.documentCloseDelayed()) ...
   unsigned documents() const;
   Document* document(unsigned index) const;
   // Any path that leads to the file finds its document, also a relative one or one through a symbolic link.
   Document* document(const std::wstring& path) const;
   // Copies of a file share its identifier. Answers how many documents have it, and the n-th of them.
   std::pair<unsigned, Document*> document(const boost::uuids::uuid&, unsigned n) const;
-  // The open documents that the node stands for, with the same documents below them as it has.
+  // The open documents that the node stands for, with the same documents below them as it has. On the UI thread only,
+  // since it looks into their links.
   std::vector<Document*> document(const std::shared_ptr<DocumentNode>&) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
@@ -52,7 +57,7 @@ public:
   const Document* documentByVersionAndTime(const std::wstring& versionUrn, const std::wstring& time) const;
   Document* documentByPathHash(std::uint64_t) const;
   Document* documentBySessionWideId(unsigned) const;
-  const std::wstring& documentTimestamp(const Document*) const;
+  std::wstring documentTimestamp(const Document*) const;
   Document* bestDocument(const std::wstring& pathOrName) const;  // null when the start of a name fits several
   unsigned indexOf(const Document*) const;                       // 0xFFFFFFFF when absent
   bool isValid(const Document*, bool acceptOpening) const;       // whether it is open; the pointer may be stale
@@ -67,7 +72,7 @@ public:
   void getUnreferencedAssets(std::vector<Asset*>&) const;
   // An asset or a document leaks when it is closed while the application still holds one of its entities.
   void getLeakedAssetsInMemory(std::vector<Asset*>&) const;
-  const std::vector<Document*>& getLeakedDocsInMemory() const;
+  std::vector<Document*> getLeakedDocsInMemory() const;
 
   // Document types
   // A DocumentType calls these two itself.
@@ -81,6 +86,8 @@ public:
   DocumentType* documentType(const AssetType*, const std::wstring& path) const;
   // Reads the file unless its document is open. False when it is missing, damaged or in XML.
   bool getAllAssetTypeFromDoc(const std::wstring& path, std::set<std::string>& typeIdentifiers) const;
+
+  // From here on, all is for the UI thread, and a call returns when its work is done, whatever its name says.
 
   // Creation. The manager owns the new document, which has no path and is not on disk.
 

@@ -1,5 +1,6 @@
 // Opening documents: one that is open already is found again.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -189,9 +190,11 @@ bool DocumentMgr::getAllAssetTypeFromDoc(const std::wstring& path, std::set<std:
   boost::system::error_code error;
   if (!boost::filesystem::exists(path, error)) return false;
   typeIdentifiers.clear();
-  if (const Document* const document = bestDocument(path)) {
-    for (unsigned i = 0; i < document->allAssets(); ++i)
-      typeIdentifiers.insert(document->allAsset(i)->assetTypeIdentifier());
+  Document* const document = bestDocument(path);
+  if (const DelayDocumentClosing held(document); held.documentCloseDelayed()) {
+    document->impl()->ask([&](const DocumentImpl& impl) {
+      for (const Asset* const asset : impl.collectAllAssets()) typeIdentifiers.insert(asset->assetTypeIdentifier());
+    });
     return true;
   }
   Status status;

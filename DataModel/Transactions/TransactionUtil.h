@@ -33,8 +33,13 @@ private:
   std::uint64_t m_parentId = 0;     // The parent is remembered, because a restart replaces the transaction itself.
 };
 
-// The calling thread owns the manager, null for none, until the end of the scope; then the UI thread does. Meanwhile
-// the UI thread leaves the document alone, and neither makes nor releases selections (Selection) of it.
+// Hands a document to the calling thread until the end of the scope; null hands over none.
+//
+// The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
+// roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with
+// the UI thread, and wait until it has the document back. Meanwhile it leaves the document alone, and neither makes nor
+// releases selections in it: an application keeps its SelectionSet as it is until the worker is done. Threads that own
+// nothing get at entities through a LockingPassiveRef.
 class TxnMgrThreadScope {
 public:
   explicit TxnMgrThreadScope(TransactionMgr* mgr);

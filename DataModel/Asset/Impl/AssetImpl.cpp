@@ -155,7 +155,7 @@ std::wstring AssetImpl::toString() const {
       L"Asset name: %1%, type: %2%, sub-type: %3%, segments: %4%, blobs: %5%, locks: %6%, fully initialized: %7%, "
       L"hidden: %8%, migrating: %9%(",
       m_name, m_pAssetType->identifier(), m_pAssetSubType ? m_pAssetSubType->identifier() : "None", m_segments.size(),
-      blobs(), m_nLockCount, m_bFullyInitialized, m_bHidden, m_bMigrating.load());
+      blobs(), m_nLockCount.load(), m_bFullyInitialized, m_bHidden, m_bMigrating.load());
 }
 
 // Change state

@@ -200,7 +200,6 @@ public:
   Asset* refdAsset(unsigned index) const;
   void refdAssets(std::vector<Asset*>&, bool direct, bool includeSelf, bool skipAuxiliary) const;
   void collectRefdAssets(std::vector<Asset*>&, bool skipAuxiliary) const;
-  void collectRefdAssetsAcrossDocuments(std::vector<Asset*>&) const;
   void collectRefdAssetsToLoad(std::vector<Asset*>&, bool skipAuxiliary) const;
   bool isRefdBy(const Asset*) const;
   bool isAssetRefd(const Asset*, bool directOnly, bool byDocument) const;
@@ -298,10 +297,10 @@ private:
   std::unordered_map<const Asset*, XAssetRef*> m_refsByTarget;
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
-  int m_nLockCount = 0;
+  std::atomic<int> m_nLockCount = 0;  // This and its state, any thread may ask DocumentMgr.
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
-  EState m_state = EState::ePresent;
+  std::atomic<EState> m_state = EState::ePresent;
   bool m_bOnDisk = false;
   const bool m_bSilent;
   std::atomic<bool> m_bAddInMissing = false;  // set by whatever thread meets an unknown class

@@ -46,7 +46,7 @@ void addActiveAssetError(Status& status, const char* key, const char* text, cons
 
 std::wstring AssetImpl::lockedText() const {
   return formatText(L"Asset %1% in Document %2% is locked, and cannot be closed. Lock count: %3%", m_name,
-                    m_pDocument->displayName(), m_nLockCount);
+                    m_pDocument->displayName(), m_nLockCount.load());
 }
 
 // Why the asset can't leave its document now; empty when it can.

@@ -242,22 +242,6 @@ void AssetImpl::collectRefdAssets(std::vector<Asset*>& assets, bool skipAuxiliar
   assets.insert(assets.end(), reversed.rbegin(), reversed.rend());
 }
 
-void AssetImpl::collectRefdAssetsAcrossDocuments(std::vector<Asset*>& assets) const {
-  std::unordered_set<const Asset*> visited(assets.begin(), assets.end());
-  std::unordered_set<const Document*> documents;
-  std::vector<const Document*> toVisit{m_pDocument};
-  while (!toVisit.empty()) {
-    const Document* const document = toVisit.back();
-    toVisit.pop_back();
-    if (!documents.insert(document).second) continue;
-    for (Asset* const asset : document->impl()->collectAllAssets()) {
-      if (visited.insert(asset).second) assets.push_back(asset);
-      for (unsigned i = 0; i < asset->refdAssets(); ++i)
-        if (const Asset* const target = asset->refdAsset(i)) toVisit.push_back(target->document());
-    }
-  }
-}
-
 void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAuxiliary) const {
   std::vector<Asset*> all;
   collectRefdAssets(all, skipAuxiliary);

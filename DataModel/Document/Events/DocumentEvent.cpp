@@ -7,7 +7,10 @@ namespace Qv {
 DocumentEvent::DocumentEvent(const boost::uuids::uuid& uuid, ETiming timing) : Event(timing, false), m_uuid(uuid) {}
 
 DocumentEvent::DocumentEvent(Document* document, const std::wstring& path, ETiming timing)
-    : Event(timing, false), m_pDocument(document), m_path(path) {}
+    : Event(timing, false),
+      m_pDocument(document),
+      m_documentId(document ? document->sessionWideID() : 0),
+      m_path(path) {}
 
 DocumentEvent::DocumentEvent(Document* document, ETiming timing, std::shared_ptr<NWReqInfo> reqInfo)
     : DocumentEvent(document, document ? document->path() : std::wstring(), timing) {
@@ -26,7 +29,7 @@ DocumentEvent::DocumentEvent(Document* document, bool isSaveAs, bool isSaveAsSam
 DocumentEvent::~DocumentEvent() = default;
 
 bool DocumentEvent::isValid() const {
-  return m_pDocument && DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ false);
+  return m_pDocument && DocumentMgr::get()->documentBySessionWideId(m_documentId) == m_pDocument;
 }
 
 void DocumentEvent::refreshPath() {

@@ -62,6 +62,7 @@ public:
 
 private:
   Document* m_pDocument = nullptr;
+  unsigned m_documentId = 0;  // session-wide: a later document may have the address of one that has closed
   std::wstring m_path;
   boost::uuids::uuid m_uuid{};
   bool m_bOpenSuccessful = true;

@@ -138,7 +138,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
     }
   }
   m_eChangeType = type;
-  m_hasDirtyAsset.reset();
+  m_hasDirtyAsset.forget();
   if (type != before && told) {
     DocumentChangeEvent event(m_pDocument, before, type, Event::eAfter);
     source->fireDocumentChangeEvent(&event);

@@ -26,6 +26,15 @@ class MigratorTable;
 struct Redirections;
 class XMLNode;
 
+// What a document is called, for whoever makes the name that is shown.
+struct DocumentNames {
+  std::wstring path, name;
+  bool isCloud = false, isRecovered = false;
+
+  std::wstring displayName() const;  // asks the application for the version of a cloud document
+  std::wstring displayNameWithoutVersion() const;
+};
+
 class DocumentImpl {
 public:
   DocumentImpl(Document*, DocumentType*, const std::wstring& path);
@@ -50,6 +59,14 @@ public:
   void finishOpening();
   void failOpening(Status&, const std::wstring& timeStamp);  // for the reason in the status, to which it adds
   void discardOpening();                                     // it turned out not to be needed
+
+  // For threads other than the document's own. That one changes its assets, names and paths under the lock, and reads
+  // them without it. A question may ask nothing that takes the lock or calls the application.
+  template <class Question>
+  auto ask(Question question) const {
+    const ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+    return question(*this);
+  }
 
   // Identity and state
   DocumentType* documentType() const { return m_pDocumentType; }
@@ -86,7 +103,6 @@ public:
   void documentOpening(bool opening) { m_bDocumentOpening = opening; }
   bool isClosing() const { return m_bDocumentClosing; }
   bool documentSaving() const { return m_bDocumentSaving; }
-  bool preSaveEventRunning() const { return m_bPreSaveEventRunning; }
   const std::wstring& description() const { return m_description; }
   void description(const std::wstring& description) { m_description = description; }
   std::wstring toString(bool trimmed) const;
@@ -122,7 +138,7 @@ public:
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
   void markUpdatedFromOlderVersion();  // smudged, without events
   bool updatedFromOlderVersion();      // also when an asset is migrating
-  bool isDirty(bool askAdapters) const;
+  bool isDirty(bool askAdapters) const;  // without the adapters any thread may ask
   bool isSmudge() const;
   bool isMigrated() const;
   BackupMarks& backupMarks() { return m_backupMarks; }
@@ -286,8 +302,9 @@ public:
   void setDocumentNameSilently(const std::wstring&);
   bool nameFromPath() const { return m_bNameFromPath; }
   void nameFromPath(bool follows) { m_bNameFromPath = follows; }
-  std::wstring displayName() const;
-  std::wstring displayNameWithoutVersion() const;
+  DocumentNames names() const { return {m_path, m_documentName, m_bCloud, m_bRecovered}; }
+  std::wstring displayName() const { return names().displayName(); }
+  std::wstring displayNameWithoutVersion() const { return names().displayNameWithoutVersion(); }
   std::wstring displayVersion() const;
   const std::wstring& path() const { return m_path; }
   const std::wstring& absolutePath() const { return m_absolutePath; }
@@ -307,7 +324,7 @@ public:
   Document* contextDocumentForRWOpen() const { return m_pContextDocumentForRWOpen; }
   void contextDocumentForRWOpen(Document*);  // a document in a context has no transactor entity of its own
   const std::wstring& contextFolderName() const { return m_contextFolderName; }
-  void contextFolderName(const std::wstring& name) { m_contextFolderName = name; }
+  void contextFolderName(const std::wstring& name) { setText(m_contextFolderName, name); }
   // Both take the top-level documents that are being opened, and do nothing without any.
   void updateContext();
   void updateContextsBelow();                             // of this document too
@@ -340,6 +357,24 @@ public:
   const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
 
 private:
+  // The answer to a question, until it is forgotten. Any thread may ask, also while another changes what it is about.
+  class KeptAnswer {
+  public:
+    void forget() { ++m_changes; }
+    template <class Question>
+    bool get(Question question) {
+      const std::uint64_t now = m_changes;
+      if (const std::uint64_t kept = m_kept; kept / 2 == now) return kept % 2 != 0;
+      const bool answer = question();
+      m_kept = now * 2 + answer;
+      return answer;
+    }
+
+  private:
+    std::atomic<std::uint64_t> m_changes = 1;
+    std::atomic<std::uint64_t> m_kept = 0;  // twice the changes that it has seen, and one more for yes
+  };
+
   enum class EMigrationStage { eNone, eWaiting, eLoadingAssets, eRunningMigrators, eFailed };
   void createDocumentMigrators();
   void clearDocumentMigrators();
@@ -351,6 +386,10 @@ private:
   void dropAllMigrators();
   void giveUpMigration(const Status&);
 
+  void setText(std::wstring& text, std::wstring value) {  // one that other threads ask for
+    const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    text.swap(value);
+  }
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
@@ -402,12 +441,12 @@ private:
   std::wstring m_previousSavePath;
   std::wstring m_documentName;
   std::wstring m_description;
-  bool m_bRecovered = false;  // from a crash-recovery copy
+  std::atomic<bool> m_bRecovered = false;  // from a crash-recovery copy
   bool m_bNameFromPath = true;
   boost::uuids::uuid m_identifier;
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;
-  EChangeType m_eChangeType = EChangeType::eClean;
+  std::atomic<EChangeType> m_eChangeType = EChangeType::eClean;
   std::uint64_t m_changeStamp = 0;
   std::uint64_t m_lastChangeStamp = 0;
   bool m_bOnDisk;
@@ -431,7 +470,7 @@ private:
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   AssetNames m_assetNames;
-  mutable std::optional<bool> m_hasDirtyAsset;  // the answer since the last change; adapters are asked each time
+  mutable KeptAnswer m_hasDirtyAsset;           // adapters are asked each time
   boost::uuids::uuid m_activeAssetGuid{};       // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
@@ -439,8 +478,7 @@ private:
 
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
-  bool m_bPreSaveEventRunning = false;
-  bool m_bDocumentSaving = false;
+  std::atomic<bool> m_bDocumentSaving = false;
   bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
 
   TransactionMgr* m_pTxnMgr = nullptr;
@@ -450,7 +488,7 @@ private:
   std::vector<unsigned> m_heldDocuments;  // by session-wide id
   std::list<std::unique_ptr<IROInspector>> m_readOnlyInspectors;
 
-  bool m_bCloud = false;
+  std::atomic<bool> m_bCloud = false;
   std::wstring m_parentFolderUrn;
   NonOrvidaDocumentType m_eNonOrvidaCADFileType{};
   std::string m_nonOrvidaCADFileMimeType;

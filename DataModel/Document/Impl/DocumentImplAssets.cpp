@@ -84,9 +84,12 @@ bool DocumentImpl::activeAsset(Asset* asset) {
 }
 
 void DocumentImpl::addAsset(Asset* asset, bool hidden) {
-  (hidden ? m_hiddenAssets : m_assets).push_back(asset);
+  {
+    const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    (hidden ? m_hiddenAssets : m_assets).push_back(asset);
+  }
   if (asset->impl()->belongsToDocument()) m_assetNames.add(asset->name());
-  m_hasDirtyAsset.reset();
+  m_hasDirtyAsset.forget();
 }
 
 void DocumentImpl::removeAsset(Asset* asset) {
@@ -94,10 +97,12 @@ void DocumentImpl::removeAsset(Asset* asset) {
   const bool isHidden = asset->impl()->isHidden();
   const bool needsOther = asset == m_pActiveAsset || (!isHidden && !m_pActiveAsset);
   if (needsOther) activeAsset(nullptr);
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
+  lock.release();
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
   if (wasListed && !m_bDocumentClosing && asset->impl()->belongsToDocument()) m_assetNames.remove(asset->name());
-  m_hasDirtyAsset.reset();
+  m_hasDirtyAsset.forget();
 }
 
 void DocumentImpl::detachAsset(Asset* asset) {
@@ -133,8 +138,8 @@ bool DocumentImpl::hasDirtyAsset(bool askAdapters) const {
     return std::any_of(m_assets.begin(), m_assets.end(), isDirty) ||
            std::any_of(m_hiddenAssets.begin(), m_hiddenAssets.end(), isDirty);
   };
-  if (!m_hasDirtyAsset) m_hasDirtyAsset = anyIsDirty(false);
-  return *m_hasDirtyAsset || (askAdapters && anyIsDirty(true));
+  const auto isAnyMarked = [&](const DocumentImpl&) { return anyIsDirty(/*askAdapter*/ false); };
+  return m_hasDirtyAsset.get([&] { return ask(isAnyMarked); }) || (askAdapters && anyIsDirty(/*askAdapter*/ true));
 }
 
 bool DocumentImpl::hasSmudgeAsset() const {
@@ -144,11 +149,13 @@ bool DocumentImpl::hasSmudgeAsset() const {
 }
 
 void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,
              [](const Asset* asset, const std::wstring& name) { return asset->name() == name; });
 }
 
 void DocumentImpl::orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden) {
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   putInOrder(m_assets, visible, std::equal_to<>());
   putInOrder(m_hiddenAssets, hidden, std::equal_to<>());
 }

@@ -126,7 +126,6 @@ bool DocumentImpl::closeAlone() {
   DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the saved document uses them
   leaveContexts();
   DocumentMgr::get()->impl()->remove(m_pDocument);
-  DelayedEventMgr::get()->updateForInvalidEvents();
   if (m_pDocumentType) fireClosed();
   LinkIndex::forget(m_pDocument);
   m_pArchiveFolder.reset();

@@ -93,7 +93,9 @@ void DocumentImpl::updateContext(const std::set<Document*>& tops) {
   std::wstring name = DocumentMgr::get()->contextForDoc(replaced, /*create*/ false);
   if (name.empty()) name = DocumentMgr::get()->contextForDoc(*tops.rbegin(), /*create*/ false);
   QV_CHECK(!name.empty(), L"Context folder can not be empty for document: " + m_path);
-  if (std::exchange(m_contextFolderName, name) != name) DocumentMetaDataMgr::get()->addContextFlag(m_path, name);
+  if (m_contextFolderName == name) return;
+  contextFolderName(name);
+  DocumentMetaDataMgr::get()->addContextFlag(m_path, name);
 }
 
 // Chains

@@ -61,7 +61,7 @@ void DocumentImpl::setDocumentNameSilently(const std::wstring& name) {
   AutoSaveGate::pass(m_pDocument);
   m_bNameFromPath = false;
   if (name == m_documentName) return;
-  m_documentName = name;
+  setText(m_documentName, name);
   if (OS::platformIsUIThread() || !m_bCloud) return;
   syncUrls(m_path);  // a rename on a worker comes from the cloud, with a new version
 }
@@ -74,17 +74,16 @@ void DocumentImpl::documentName(const std::wstring& name) {
   DocumentEventSource::get()->fireDocumentRenamed(&event);
 }
 
-std::wstring DocumentImpl::displayName() const {
-  if (m_bCloud && !m_path.empty() && !Utility::isVersionRebrandingEnabled()) {
-    const std::wstring version = DocumentMetaDataMgr::get()->fileVersion(m_path);
-    if (!version.empty())
-      return formatText(m_bRecovered ? L"%1% (v%2%~recovered)" : L"%1% v%2%", m_documentName, version);
+std::wstring DocumentNames::displayName() const {
+  if (isCloud && !path.empty() && !Utility::isVersionRebrandingEnabled()) {
+    const std::wstring version = DocumentMetaDataMgr::get()->fileVersion(path);
+    if (!version.empty()) return formatText(isRecovered ? L"%1% (v%2%~recovered)" : L"%1% v%2%", name, version);
   }
   return displayNameWithoutVersion();
 }
 
-std::wstring DocumentImpl::displayNameWithoutVersion() const {
-  return m_bRecovered ? formatText(L"%1% (~recovered)", m_documentName) : m_documentName;
+std::wstring DocumentNames::displayNameWithoutVersion() const {
+  return isRecovered ? formatText(L"%1% (~recovered)", name) : name;
 }
 
 std::wstring DocumentImpl::displayVersion() const {
@@ -104,10 +103,10 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
   if (folderOf(absolute) != folderOf(m_absolutePath)) leaveArchive();
   if (absolute != m_absolutePath) DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the old file uses them
-  m_path = path;
+  setText(m_path, path);
   m_absolutePath = absolute;
   LinkUpdater::pathChanged(m_pDocument);
-  if (m_bNameFromPath && renamed) m_documentName = newName;
+  if (m_bNameFromPath && renamed) setText(m_documentName, newName);
   if (!path.empty()) syncFromMetaData(path);
   updateReadOnlyFlag();
   if (m_pZipPackage) m_pZipPackage->setFilePath(absolute);
@@ -126,9 +125,9 @@ void DocumentImpl::clearPath() {
   AutoSaveGate::pass(nullptr);
   m_previousSavePath = m_path;
   if (!m_path.empty()) m_currentVersion = UuidGenerator::generateRandomUuid();
-  m_path.clear();
+  setText(m_path, {});
   m_absolutePath.clear();
-  m_originalPath.clear();
+  setText(m_originalPath, {});
   LinkUpdater::pathChanged(m_pDocument);
   m_bOnDisk = false;
   m_eChangeType = EChangeType::eDirty;
@@ -140,20 +139,20 @@ void DocumentImpl::clearPath() {
 void DocumentImpl::originalPath(const std::wstring& path) {
   AutoSaveGate::pass(m_pDocument);
   QV_CHECK(!PersistenceOptionGroup::get()->referenceSpecificVersion() || m_path != path);
-  m_originalPath = path;
+  setText(m_originalPath, path);
   LinkUpdater::pathChanged(m_pDocument);
 }
 
 void DocumentImpl::ceaseToBeCopy() {
   AutoSaveGate::pass(m_pDocument);
-  m_originalPath.clear();
-  m_contextFolderName.clear();
+  setText(m_originalPath, {});
+  setText(m_contextFolderName, {});
 }
 
 void DocumentImpl::updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying) {
   AutoSaveGate::pass(m_pDocument);
   QV_CHECK(originalPath != path);
-  m_originalPath = originalPath;
+  setText(m_originalPath, originalPath);
   LinkUpdater::pathChanged(m_pDocument);
   this->path(path, dirtying);
 }

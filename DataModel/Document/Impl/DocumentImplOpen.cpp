@@ -249,7 +249,6 @@ void DocumentImpl::dropUnregistered() {
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   mgr->removeOpeningDocument(m_pDocument);
   mgr->removeDocumentTag(m_pDocument);
-  DelayedEventMgr::get()->updateForInvalidEvents();
   m_bDocumentOpening = false;
   finalClose();
 }

@@ -40,16 +40,12 @@ const std::string& DocumentImpl::docSaveCancelKey() {
 
 void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo) {
   QV_CHECK(OS::platformIsUIThread());
-  m_bPreSaveEventRunning = true;
   const bool isSaveAs = !m_previousSavePath.empty() && m_previousSavePath != m_path;
   if (m_bCloud) DocumentMetaDataMgr::get()->removeCustomProperties(m_path);
   const bool isSaveAsSample = isSaveAs && DocumentMetaDataMgr::get()->isReadOnly(m_previousSavePath);
   DocumentEvent event(m_pDocument, isSaveAs, isSaveAsSample, Event::eBefore, reqInfo);
   DocumentEventSource::get()->fireDocumentPreSave(&event);
-  if (event.cancelSave(status)) {
-    m_bPreSaveEventRunning = false;
-    return;
-  }
+  if (event.cancelSave(status)) return;
   m_bDocumentSaving = true;
   AutoSaveController::get()->disable(m_pDocument, /*globalCommand*/ false);
   if (!prepareParentFolder(status)) return;
@@ -59,7 +55,6 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   m_previouslySavedVersions.push_back(m_currentVersion);
   if (m_pZipPackage) m_pZipPackage->setFilePath(m_absolutePath);
   prepareAssetFolders();
-  m_bPreSaveEventRunning = false;
 }
 
 bool DocumentImpl::prepareParentFolder(Status& status) const {
@@ -197,7 +192,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   updateReadOnlyFlag();
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);
   event.setSaveWithReference(context->saveWithReference());
-  const bool wasRecovered = std::exchange(m_bRecovered, false);
+  const bool wasRecovered = m_bRecovered.exchange(false);
   catchInto(status, unknownException, [&] {
     DocumentEventSource* const source = DocumentEventSource::get();
     if (inBackground)
@@ -241,8 +236,7 @@ bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
 
 void DocumentImpl::cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext* context) {
   context->cancelSave(contextStatus);
-  m_bPreSaveEventRunning = false;
-  if (std::exchange(m_bDocumentSaving, false)) AutoSaveController::get()->enable(m_pDocument);
+  if (m_bDocumentSaving.exchange(false)) AutoSaveController::get()->enable(m_pDocument);
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.addStatus(saveStatus);
   DocumentEventSource::get()->fireDocumentSaveCanceled(&event);

@@ -1,5 +1,6 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -51,6 +52,10 @@ void eraseEntry(Map& map, const Key& key, const Document* document) {
       map.erase(at);
       return;
     }
+}
+
+bool isOpenedForReference(const Document* document) {
+  return document->impl()->ask([](const DocumentImpl& impl) { return impl.openedForReference(); });
 }
 
 // Whether the file of that spelling is not the one that is open under another.
@@ -301,7 +306,7 @@ Document* DocumentMgrImpl::documentByLineage(const std::wstring& lineageId, unsi
 unsigned DocumentMgrImpl::documentsByLineage(const std::wstring& lineageId, std::vector<Document*>* documents,
                                              bool includeOpening, bool skipOpenedForReference) const {
   const auto fits = [&](const Document* document) {
-    return document->lineageId() == lineageId && !(skipOpenedForReference && document->openedForReference());
+    return document->lineageId() == lineageId && !(skipOpenedForReference && isOpenedForReference(document));
   };
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   if (!documents) return static_cast<unsigned>(m_documentsByLineageId.count(lineageId));
@@ -315,7 +320,7 @@ unsigned DocumentMgrImpl::documentsByLineage(const std::wstring& lineageId, std:
 std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, bool includeOpening,
                                                        bool skipOpenedForReference) const {
   const auto fits = [&](const Document* document) {
-    return document->url() == url && !(skipOpenedForReference && document->openedForReference());
+    return document->url() == url && !(skipOpenedForReference && isOpenedForReference(document));
   };
   std::vector<Document*> documents;
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
@@ -326,9 +331,10 @@ std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, 
 }
 
 Document* DocumentMgrImpl::documentByPathAndTime(const std::wstring& path, const std::wstring& time) const {
+  const auto hasPath = [&](const DocumentImpl& document) { return document.path() == path; };
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   for (Document* const document : m_documents)
-    if (m_filed.at(document).timeStamp == time && document->path() == path) return document;
+    if (m_filed.at(document).timeStamp == time && document->impl()->ask(hasPath)) return document;
   return nullptr;
 }
 
@@ -352,22 +358,24 @@ Document* DocumentMgrImpl::documentBySessionWideId(unsigned id) const {
   return found == m_documentsBySessionWideId.end() ? nullptr : found->second;
 }
 
-const std::wstring& DocumentMgrImpl::documentTimestamp(const Document* document) const {
-  static const std::wstring none;
+std::wstring DocumentMgrImpl::documentTimestamp(const Document* document) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   const auto found = m_filed.find(document);
-  return found == m_filed.end() ? none : found->second.timeStamp;
+  return found == m_filed.end() ? std::wstring() : found->second.timeStamp;
 }
 
+// The names are put together without the lock, when the documents may be gone: the application is asked for versions.
 Document* DocumentMgrImpl::bestDocument(const std::wstring& pathOrName) const {
+  const auto names = [](const DocumentImpl& document) { return document.names(); };
   if (Document* const document = this->document(pathOrName)) return document;
-  const std::vector<Document*> all = documents();
-  for (Document* const document : all)
-    if (!document->path().empty() && equalIgnoreCase(document->path(), pathOrName)) return document;
+  std::vector<std::pair<Document*, DocumentNames>> all;
+  forEachDocument([&](Document* document) { all.emplace_back(document, document->impl()->ask(names)); });
+  for (const auto& [document, names] : all)
+    if (!names.path.empty() && equalIgnoreCase(names.path, pathOrName)) return document;
 
   std::vector<Document*> named, begun;
-  for (Document* const document : all) {
-    const std::wstring name = document->displayName();
+  for (const auto& [document, names] : all) {
+    const std::wstring name = names.displayName();
     if (name.empty() || !startsWithIgnoreCase(name, pathOrName)) continue;
     begun.push_back(document);
     if (name.size() == pathOrName.size()) named.push_back(document);
@@ -385,6 +393,11 @@ unsigned DocumentMgrImpl::indexOf(const Document* document) const {
 bool DocumentMgrImpl::isValid(const Document* document, bool acceptOpening) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   return m_filed.count(document) || (acceptOpening && m_openingDocuments.count(const_cast<Document*>(document)));
+}
+
+bool DocumentMgrImpl::delayClosing(const Document* document) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_filed.contains(document) && document->impl()->addCloseDelay();
 }
 
 // Assets and what could not be closed
@@ -414,6 +427,11 @@ bool DocumentMgrImpl::isAssetInMemory(const Asset* asset) const {
   return m_assetsInMemory.contains(asset);
 }
 
+bool DocumentMgrImpl::isAssetInMemory(const Asset* asset, unsigned sessionWideId) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_assetsInMemory.contains(asset) && asset->sessionWideID() == sessionWideId;
+}
+
 std::vector<Asset*> DocumentMgrImpl::assetsInMemory() const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   return {m_assetsInMemory.order().begin(), m_assetsInMemory.order().end()};
@@ -433,6 +451,11 @@ void DocumentMgrImpl::addLeakedDocument(Document* document) {
 void DocumentMgrImpl::removeLeakedDocument(const Document* document) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   std::erase(m_leakedDocuments, document);
+}
+
+std::vector<Document*> DocumentMgrImpl::leakedDocuments() const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return m_leakedDocuments;
 }
 
 // Document types

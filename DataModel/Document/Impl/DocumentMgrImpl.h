@@ -1,6 +1,6 @@
 #pragma once
 #include "DataModel/Document/DocumentMgr.h"
-#include "Platform/Objects/Locks.h"
+#include "DataModel/MemberSet/ScopedLock.h"
 
 #include <list>
 #include <map>
@@ -35,8 +35,9 @@ private:
   std::unordered_map<const T*, typename std::list<T*>::iterator> m_places;
 };
 
-// One lock guards everything. It is taken before a document's and never held while an event is fired, a file is
-// touched or a document is asked something that may lead back here.
+// One lock guards everything, also the life of the documents and assets: they leave the registry before they end. It is
+// taken before a document's and never held while an event is fired, a file is touched, the application is called or a
+// document is asked something that may lead back here.
 class DocumentMgrImpl {
 public:
   DocumentMgrImpl();
@@ -66,6 +67,11 @@ public:
 
   // Lookups
   std::vector<Document*> documents() const;
+  template <class Look>
+  void forEachDocument(Look look) const {  // under the lock
+    const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    for (Document* const document : m_documents) look(document);
+  }
   unsigned documentCount() const;
   Document* document(unsigned index) const;
   Document* document(const std::wstring& path) const;
@@ -83,10 +89,11 @@ public:
   const Document* documentByVersionAndTime(const std::wstring& versionUrn, const std::wstring& time) const;
   Document* documentByPathHash(std::uint64_t) const;
   Document* documentBySessionWideId(unsigned) const;
-  const std::wstring& documentTimestamp(const Document*) const;
+  std::wstring documentTimestamp(const Document*) const;
   Document* bestDocument(const std::wstring& pathOrName) const;
   unsigned indexOf(const Document*) const;
   bool isValid(const Document*, bool acceptOpening) const;
+  bool delayClosing(const Document*) const;  // until removeCloseDelay; false: it is closing or closed
 
   // Assets
   void addAsset(Asset*);
@@ -94,11 +101,17 @@ public:
   void addLeakedAsset(Asset*);
   void removeLeakedAsset(const Asset*);
   bool isAssetInMemory(const Asset*) const;
+  bool isAssetInMemory(const Asset*, unsigned sessionWideId) const;
+  template <class Look>
+  void forEachAssetInMemory(Look look) const {  // under the lock
+    const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    for (Asset* const asset : m_assetsInMemory.order()) look(asset);
+  }
   std::vector<Asset*> assetsInMemory() const;
   std::vector<Asset*> leakedAssets() const;
   void addLeakedDocument(Document*);
   void removeLeakedDocument(const Document*);
-  const std::vector<Document*>& leakedDocuments() const { return m_leakedDocuments; }
+  std::vector<Document*> leakedDocuments() const;
 
   // Document types
   void registerType(DocumentType*);

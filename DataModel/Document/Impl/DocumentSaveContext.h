@@ -40,7 +40,6 @@ public:
   void isSaveAs(bool saveAs) { m_bSaveAs = saveAs; }
   bool saveWithReference() const { return m_bSaveWithReference; }
   void saveWithReference(bool with) { m_bSaveWithReference = with; }
-  const std::wstring& backupPath() const { return m_backupPath; }  // empty while there is no backup
 
 private:
   struct AssetMarks {
@@ -59,7 +58,7 @@ private:
   bool m_bSaveAs = false;
   bool m_bSaveWithReference = false;
   std::atomic<ESaveState> m_eState = eSaveOk;
-  std::wstring m_backupPath;
+  std::wstring m_backupPath;  // empty while there is no backup
   std::wstring m_otherVersionPath;
   bool m_bBackupRemoved = false;
   bool m_bFileReplaced = false;

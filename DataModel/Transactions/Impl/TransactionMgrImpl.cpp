@@ -318,7 +318,8 @@ ITransactor* TransactionMgrImpl::findTransactor(const std::string& identifier, A
 }
 
 bool TransactionMgrImpl::isOwningThread() const {
-  return m_threadId ? *m_threadId == OS::platformThreadId() : OS::platformIsUIThread();
+  const std::uint32_t owner = m_threadId;
+  return owner != 0 ? owner == OS::platformThreadId() : OS::platformIsUIThread();
 }
 
 // In this order: a backup that begins meanwhile sees the new owner, or is seen at the gate.
@@ -329,8 +330,7 @@ void TransactionMgrImpl::setOwningThread() {
 }
 
 void TransactionMgrImpl::resetThreadId() {
-  QV_CHECK(m_threadId.has_value());
-  m_threadId.reset();
+  QV_CHECK(m_threadId.exchange(0) != 0);
   m_bHandedOver = false;
 }
 }

@@ -137,7 +137,7 @@ private:
   bool m_bDoingUndoRedoOrAbort = false;
   bool m_bInHooks = false;
   bool m_bTrimming = false;
-  std::optional<std::uint32_t> m_threadId;
+  std::atomic<std::uint32_t> m_threadId = 0;  // 0: the UI thread's
   std::atomic<bool> m_bHandedOver = false;
 };
 }

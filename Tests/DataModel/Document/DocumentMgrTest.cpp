@@ -1,3 +1,5 @@
+#include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/Text.h"
@@ -47,6 +49,18 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
   EXPECT_TRUE(first->close());
   EXPECT_EQ(mgr->documents(identifier), std::vector{second});
   EXPECT_EQ(mgr->indexOf(second), 0u);
+}
+
+// A queued event and a worker may know the address of a document that has closed, and the next one may get it.
+TEST_F(DocumentMgrTest, AClosedDocumentIsNeitherHeldNorMistakenForTheNext) {
+  Document* const closed = createDocument();
+  const DocumentEvent ofDocument(closed, Event::eAfter);
+  const AssetEvent ofAsset(closed->asset(0u), Event::eAfter);
+  EXPECT_TRUE(ofDocument.isValid() && ofAsset.isValid());
+  closed->close();
+  EXPECT_FALSE(DelayDocumentClosing(closed).documentCloseDelayed());
+  for (int i = 0; i < 20; ++i) createDocument();
+  EXPECT_FALSE(ofDocument.isValid() || ofAsset.isValid());
 }
 
 TEST_F(DocumentMgrTest, FilesThatDifferInLetterCaseAreTwo) {

@@ -70,6 +70,19 @@ TEST_F(UndoTest, SubscriptionsOfEntitiesAreUndoneAndOthersStay) {
   segment->removeRoot("watcher");
 }
 
+TEST_F(UndoTest, AStateMayReferIntoAnAssetThatIsDeletedNow) {
+  Asset* const other = createAsset(asset->document(), L"other");
+  asset->addAssetRef(other, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+  const StrongRef<Node> target = Node::make(other->segment(SegmentType::eDesign));
+  node->child(target);
+  transact([&] { node->child(nullptr); });
+  Status status;
+  other->markForDelete(status);
+  undo();
+  EXPECT_EQ(node->child(), target);
+  node->child(nullptr);
+}
+
 TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
   std::vector<StrongRef<Watcher>> watchers;
   for (int i = 0; i < 100; ++i) node->subscribe(watchers.emplace_back(Watcher::make(segment)).target());

@@ -1,0 +1,194 @@
+// An application at work: the UI thread edits, undoes, saves, opens and closes documents while backups run, and ten
+// workers do all that the headers allow them. The sanitizers see what goes wrong; QV_SEEDS makes it go on for longer.
+#include "DataModel/Cloning/CloneManager.h"
+#include "DataModel/Cloning/CloningContext.h"
+#include "DataModel/Document/DelayDocumentClosing.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Refs/LockingPassiveRef.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/UniqueString.h"
+#include "Platform/Events/Tasks.h"
+#include "Tests/DataModel/AutoSave/Backups.h"
+#include "Tests/Seeds.h"
+
+#include <atomic>
+#include <random>
+#include <thread>
+
+namespace Qv {
+namespace {
+using Random = std::minstd_rand;
+using Steps = std::vector<std::function<void(Random&)>>;
+
+class ThreadsTest : public BackupsTest {
+protected:
+  void TearDown() override {
+    m_bEnds = true;
+    for (std::thread& worker : m_workers) worker.join();
+    CloneManager::clearTempCloneManagers();
+    Application::get()->tasks().executeAll();
+    BackupsTest::TearDown();
+  }
+
+  void startWorkers(int count, const Steps& steps) {
+    for (int i = 0; i < count; ++i)
+      m_workers.emplace_back([this, steps, seed = m_workers.size() + 1] {
+        Random random(seed);
+        while (!m_bEnds) steps[random() % steps.size()](random);
+      });
+  }
+
+  static Segment* design(const Document* document) { return document->asset(0u)->segment(SegmentType::eDesign); }
+  std::wstring path(const std::string& name) const { return (m_folder.path() / name).wstring(); }
+
+  std::atomic<bool> m_bEnds = false;
+  std::vector<std::thread> m_workers;
+};
+
+Steps lookups(const std::wstring& path) {
+  static DocumentMgr* const mgr = DocumentMgr::get();
+  const auto hold = [](Document* document) {
+    const DelayDocumentClosing held(document);
+    if (held.documentCloseDelayed()) std::this_thread::yield();
+  };
+  return {
+      [=](Random&) { hold(mgr->document(path)); },
+      [=](Random&) { hold(mgr->bestDocument(L"part")); },
+      [=](Random& random) {
+        const std::vector<Document*> dirty = mgr->dirtyDocuments();
+        if (!dirty.empty()) hold(dirty[random() % dirty.size()]);
+      },
+      [](Random&) { mgr->dirtyForAutosaveDocuments(); },
+      [](Random&) { mgr->lineageUrls(); },
+      [](Random&) {
+        std::vector<Asset*> assets;
+        mgr->getUnreferencedAssets(assets);
+        mgr->getAssetsInMemory(assets, /*onlyLive*/ true);
+        mgr->getLeakedAssetsInMemory(assets);
+        mgr->getLeakedDocsInMemory();
+      },
+      [=](Random&) {
+        mgr->documentTimestamp(mgr->document(path));
+        mgr->indexOf(mgr->documentByPathAndTime(path, {}));
+        mgr->documentByVersionAndTime(L"urn", {});
+      },
+      [](Random&) {
+        std::vector<Document*> found;
+        mgr->documentsByLineage({}, &found, /*includeOpening*/ true, /*skipOpenedForReference*/ true);
+        mgr->documentsByUrl({}, /*includeOpening*/ true, /*skipOpenedForReference*/ true);
+      },
+      [=](Random&) {
+        std::set<std::string> types;
+        mgr->getAllAssetTypeFromDoc(path, types);
+      },
+  };
+}
+
+// Counts, names, and entities that are found by their ids while others go.
+Steps looksInto(Segment* segment) {
+  return {[=](Random& random) {
+            const uint64 id = segment->getHighestId() - 1 - random() % 4;
+            if (const auto locked = LockingPassiveRef<SimplePerson>(segment, id).lock()) std::this_thread::yield();
+          },
+          [=](Random&) {
+            std::vector<std::string> names;
+            segment->rootEntityIds(names);
+            EXPECT_LE(segment->rootEntities(), 1000u);
+            segment->entities();
+          }};
+}
+
+// What the owner of a document may do, as it may be done on the UI thread.
+void editCopyAndUndo(Asset* asset, Random& random) {
+  const TransactionUtil::TxnMgrThreadScope owner(asset->transactionMgr());
+  TransactionMgr* const mgr = asset->transactionMgr();
+  Segment* const segment = asset->segment(SegmentType::eDesign);
+  mgr->start(L"Edit");
+  if (const StrongRef<SimplePerson> person = segment->rootEntity("root"))
+    person->age(person->age() + 1);
+  else
+    segment->addRoot(SimplePerson::make(segment, L"", "", true, 30), "root");
+  if (random() % 4 == 0) segment->removeRoot("root");
+  asset->markDirty(/*newRevision*/ true);
+  mgr->commit();
+
+  if (const StrongRef<Entity> person = segment->rootEntity("root")) {
+    CloningContext context;
+    CloneManager::EntityMap clones;
+    EXPECT_TRUE(CloneManager::get()->copy({person}, context));
+    mgr->start(L"Paste");
+    EXPECT_TRUE(CloneManager::get()->paste({{segment, segment}}, clones, context));
+    EXPECT_EQ(clones.size(), 1u);
+    mgr->commit();
+  }
+  if (random() % 2 == 0 && mgr->canUndo()) mgr->undo();
+  if (random() % 2 == 0 && mgr->canRedo()) mgr->redo();
+}
+
+TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
+  Document* const part = savedDocument("part.design");
+  Document* const assembly = savedDocument("assembly.design");
+  Asset* const asset = part->asset(0u);
+  Segment* const segment = asset->segment(SegmentType::eDesign);
+  TransactionMgr* const mgr = part->transactionMgr();
+  savedDocument("other.design")->close();
+  std::vector<Asset*> owned{createDocument()->asset(0u), createDocument()->asset(0u)};
+
+  startWorkers(4, lookups(path("other.design")));
+  startWorkers(2, looksInto(segment));
+  for (Asset* const ownedAsset : owned)
+    startWorkers(1, {[=](Random& random) { editCopyAndUndo(ownedAsset, random); }});
+  startWorkers(2, {[](Random& random) { UniqueString::find("thread " + std::to_string(random() % 100), true); },
+                   [=](Random&) { LinkMgr::get(assembly)->allLinkInfos(); },
+                   [](Random&) { controller().isInAutoSavingProcess(); },
+                   [](Random&) {
+                     Application::get()->tasks().add(LambdaTask::make("A worker's", [] { return true; }));
+                     std::this_thread::yield();
+                   }});
+
+  Status status;
+  const Steps steps = {
+      [&](Random& random) { edit(asset, random() % 100); },
+      [&](Random&) {
+        if (mgr->canUndo()) mgr->undo();
+      },
+      [&](Random&) {
+        if (mgr->canRedo()) mgr->redo();
+      },
+      [&](Random&) {
+        segment->addRoot(SimplePerson::make(segment, L"", "", true, 30), "short-lived");
+        segment->removeRoot("short-lived");
+      },
+      [&](Random&) { save(part); },
+      [&](Random& random) { part->saveAs(path(random() % 2 ? "part.design" : "renamed.design"), status); },
+      [&](Random& random) { part->documentName(std::to_wstring(random())); },
+      [&](Random&) {
+        Document* const other = DocumentMgr::get()->open(path("other.design"), status);
+        edit(other->asset(0u), 2);
+        if (!DocumentMgr::get()->dirtyDocuments().empty()) save(other);
+        other->close();
+      },
+      [&](Random&) {
+        Document* const passing = createDocument();
+        Asset* const second = createAsset(passing, L"second");
+        second->markForDelete(status);
+        passing->close();
+      },
+      [&](Random&) { createAsset(part, L"second")->erase(status); },
+      [&](Random&) { controller().wakeUp(); },
+  };
+  Random random(1);
+  for (unsigned step = 0; step < 300 * seeds(1); ++step) {
+    steps[random() % steps.size()](random);
+    EXPECT_TRUE(status.isOk()) << status.toString();
+    status = Status();
+    Application::get()->tasks().executeAll();
+    DelayedEventMgr::get()->fireEvents();
+  }
+}
+}
+}
