@@ -297,7 +297,7 @@ private:
   std::unordered_map<const Asset*, XAssetRef*> m_refsByTarget;
   std::wstring m_name;
   std::atomic<EChangeType> m_changeType = EChangeType::eClean;  // set by workers that load, as is m_bMigrating
-  std::atomic<int> m_nLockCount = 0;  // This and its state, any thread may ask DocumentMgr.
+  std::atomic<int> m_nLockCount = 0;                            // This and its state, any thread may ask DocumentMgr.
   std::atomic<unsigned> m_nBusy = 0;
   BackupMarks::Mark m_backupMark = 0;
   std::atomic<EState> m_state = EState::ePresent;

@@ -136,8 +136,8 @@ public:
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  void markUpdatedFromOlderVersion();  // smudged, without events
-  bool updatedFromOlderVersion();      // also when an asset is migrating
+  void markUpdatedFromOlderVersion();    // smudged, without events
+  bool updatedFromOlderVersion();        // also when an asset is migrating
   bool isDirty(bool askAdapters) const;  // without the adapters any thread may ask
   bool isSmudge() const;
   bool isMigrated() const;
@@ -470,8 +470,8 @@ private:
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   AssetNames m_assetNames;
-  mutable KeptAnswer m_hasDirtyAsset;           // adapters are asked each time
-  boost::uuids::uuid m_activeAssetGuid{};       // as stored
+  mutable KeptAnswer m_hasDirtyAsset;      // adapters are asked each time
+  boost::uuids::uuid m_activeAssetGuid{};  // as stored
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
   const std::unique_ptr<ExternalFiles> m_pExternalFiles;

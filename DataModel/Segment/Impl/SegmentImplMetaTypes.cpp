@@ -76,7 +76,7 @@ void SegmentImpl::findEntityMetaTypes() {
 }
 
 bool SegmentImpl::storesMetaType(const std::string& identifier) const {
-  return m_persistedMetaTypeIndices.contains(UniqueString::find(identifier, /*create*/ false));
+  return m_stored.metaTypeIndices.contains(UniqueString::find(identifier, /*create*/ false));
 }
 
 void SegmentImpl::noteUnknownMetaType(const MetaTypeRecord& record) {

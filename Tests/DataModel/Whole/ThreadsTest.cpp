@@ -140,8 +140,7 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
 
   startWorkers(4, lookups(path("other.design")));
   startWorkers(2, looksInto(segment));
-  for (Asset* const ownedAsset : owned)
-    startWorkers(1, {[=](Random& random) { editCopyAndUndo(ownedAsset, random); }});
+  for (Asset* const ownedAsset : owned) startWorkers(1, {[=](Random& random) { editCopyAndUndo(ownedAsset, random); }});
   startWorkers(2, {[](Random& random) { UniqueString::find("thread " + std::to_string(random() % 100), true); },
                    [=](Random&) { LinkMgr::get(assembly)->allLinkInfos(); },
                    [](Random&) { controller().isInAutoSavingProcess(); },
