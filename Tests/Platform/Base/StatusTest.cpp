@@ -42,7 +42,7 @@ TEST(Status, codesMatchByTheirBeginningAndInChildren) {
   EXPECT_FALSE(status.matchingWarning("Other").first);
 }
 
-struct Alerts : testing::Test {
+struct StatusAlertsTest : testing::Test {
   std::vector<BugAlert> alerts;
   std::vector<AppLogMgr::Entry> lines;
   BugAlertReceiver before;
@@ -64,18 +64,18 @@ struct Alerts : testing::Test {
   }
 };
 
-TEST_F(Alerts, nameFunctionsOfAnonymousNamespaces) {
+TEST_F(StatusAlertsTest, nameFunctionsOfAnonymousNamespaces) {
   bugAlertInternal(L"text", "void Qv::(anonymous namespace)::report(int)", "f", 1);
   EXPECT_EQ(alerts.at(0).function, "Qv::(anonymous namespace)::report");
 }
 
-TEST_F(Alerts, reportAndGoOn) {
+TEST_F(StatusAlertsTest, reportAndGoOn) {
   EXPECT_TRUE(check(2));
   EXPECT_TRUE(alerts.empty());
   EXPECT_FALSE(check(1));
   ASSERT_EQ(alerts.size(), 1);
   EXPECT_EQ(alerts[0].text, L"value > 1");
-  EXPECT_EQ(alerts[0].function, "Qv::Alerts::check");
+  EXPECT_EQ(alerts[0].function, "Qv::StatusAlertsTest::check");
   EXPECT_EQ(alerts[0].file, "Tests/Platform/Base/StatusTest");
   ASSERT_EQ(lines.size(), 2);
   EXPECT_EQ(lines[0].type, 1);
