@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <memory>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -40,12 +39,13 @@ public:
   void setCurrentTransactionUserName(const std::wstring& name);
   GlobalTransaction* getActiveGlobalTransaction();
   bool isDoingUndoRedoOrAbort() const { return m_bDoingUndoRedoOrAbort; }
-  bool isBusy() const { return m_bInHooks || m_bDoingUndoRedoOrAbort; }
-  bool isInUse() const { return isBusy() || m_bTrimming; }  // it goes on after the receivers that it calls
+  bool isInHooks() const { return m_bInHooks; }
+  bool isTrimming() const { return m_bTrimming; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
   bool isOwningThread() const;
   bool isHandedOver() const { return m_bHandedOver; }  // to another thread than the UI thread; any thread may ask
+  bool isOwnedByOtherThread() const;  // than the calling one and the UI thread
   void setOwningThread();
   void resetThreadId();
 
