@@ -64,9 +64,10 @@ private:
 #define HOOK(name) \
   void name() override { m_told(#name); }
     HOOK(preStart)
-    HOOK(postStart) HOOK(preCommit) HOOK(postCommit) HOOK(preAbort) HOOK(abort) HOOK(postAbort)
-        HOOK(preAbortUnidentifiedChanges) HOOK(postAbortUnidentifiedChanges) HOOK(preUndo) HOOK(undo) HOOK(postUndo)
-            HOOK(preRedo) HOOK(redo) HOOK(postRedo)
+    HOOK(postStart)
+    HOOK(preCommit) HOOK(postCommit) HOOK(preAbort) HOOK(abort) HOOK(postAbort) HOOK(preAbortUnidentifiedChanges)
+        HOOK(postAbortUnidentifiedChanges) HOOK(preUndo) HOOK(undo) HOOK(postUndo) HOOK(preRedo) HOOK(redo)
+            HOOK(postRedo)
 #undef HOOK
 
                 private : const Told m_told;
@@ -95,6 +96,7 @@ protected:
   static constexpr int sum = 1000;  // of the ages of the two people that the worker changes
 
   void run(unsigned seed);
+  void saveWhileAWorkerEdits();
 
 private:
   // A file that was written from inside an event, and what it may hold.
@@ -102,15 +104,19 @@ private:
     std::wstring path;
     std::string how;
     std::optional<Contents> contents;  // nothing: any state that the document has had
-    std::wstring of;
+    std::filesystem::path of;
   };
 
   std::wstring path(const std::string& name) const { return (m_folder.path() / (name + ".design")).wstring(); }
   unsigned next(unsigned below) { return static_cast<unsigned>(m_random() % below); }
   Document* open(const std::string& name);
   void make(const std::string& name, const std::vector<std::string>& references);
+  static std::filesystem::path nameOf(const Document* document) {
+    return std::filesystem::path(document->path()).filename();
+  }
   static std::optional<Contents> look(const Document*);
   bool isTaken(const Document* document) const { return document && document->path() == path("taken") && m_worker; }
+  bool isWhole(const Document* document) const { return document != m_pTakenApart && !document->isClosing(); }
   void remember();
   void step();
   void edit(Document*);
@@ -118,16 +124,18 @@ private:
   bool operate(unsigned operation, Document*, Status&);
   void checkWritten();
   void saveAndReopen();
-  void startWorker();
+  void startWorker(bool withBreaks);
   void stopWorker();
 
   std::mt19937 m_random;
+  std::optional<Alerts> m_alerts;
   std::optional<Listener> m_listener;
   std::string m_log;
   bool m_isListening = false;
-  bool m_isCalm = false;  // between two events of the running step, the documents are as they may be saved
+  // What the running step takes apart. Every other document may be saved as it is between any two events.
+  const Document* m_pTakenApart = nullptr;
   unsigned m_nNumber = 0;
-  std::map<std::wstring, std::set<Contents>> m_states;  // by the path of the document
+  std::map<std::filesystem::path, std::set<Contents>> m_states;  // by the name of the file
   std::vector<Written> m_written;
   std::optional<std::thread> m_worker;
   std::atomic<bool> m_isWorking = false, m_isStopping = false;
@@ -154,6 +162,7 @@ void OccupationTest::make(const std::string& name, const std::vector<std::string
                                      LinkMgmtType::EPathType::eAbsolute);
   }
   save(document);
+  m_states[name + ".design"].insert(contents(document));
   document->close();
 }
 
@@ -175,15 +184,16 @@ std::optional<Contents> OccupationTest::look(const Document* document) {
 
 void OccupationTest::remember() {
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
-    if (const Document* const document = DocumentMgr::get()->document(i); !isTaken(document))
-      if (auto contents = look(document)) m_states[document->path()].insert(std::move(*contents));
+    if (const Document* const document = DocumentMgr::get()->document(i); isWhole(document) && !isTaken(document))
+      if (auto contents = look(document)) m_states[nameOf(document)].insert(std::move(*contents));
 }
 
 // The operations. What one answers is whether it says that it has done something.
 bool OccupationTest::operate(unsigned operation, Document* document, Status& status) {
   const std::wstring copy = path("copy" + std::to_string(++m_nNumber));
   const auto written = [&](const std::wstring& file, const char* how) {
-    m_written.push_back({file, how, m_isCalm ? look(document) : std::nullopt, document->path()});
+    const bool isExact = isWhole(document) && how[0] == 'c';  // a save leaves out what has no mark yet
+    m_written.push_back({file, how, isExact ? look(document) : std::nullopt, nameOf(document)});
     return true;
   };
   Asset* const asset = document->allAsset(next(document->allAssets()));
@@ -213,12 +223,14 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
     }
     case 7:
       if (!mgr || !mgr->canUndo()) return false;
+      m_alerts->take();
       mgr->undo();
-      return true;
+      return m_alerts->take().empty();
     case 8:
       if (!mgr || !mgr->canRedo()) return false;
+      m_alerts->take();
       mgr->redo();
-      return true;
+      return m_alerts->take().empty();
     case 9:
       if (document->assets() < 2) return false;
       asset->erase(status);
@@ -241,7 +253,7 @@ void OccupationTest::act(const char* event) {
   const std::wstring file = document->path();
   const unsigned operation = next(operations);
   m_log += formatText(" %1%:%2%(%3%)", event, operation, std::filesystem::path(file).filename().string());
-  if (m_isCalm) remember();
+  remember();
   const bool wasTaken = isTaken(document);
   const std::optional<Contents> before = wasTaken ? std::nullopt : look(document);
   std::error_code error;
@@ -254,7 +266,7 @@ void OccupationTest::act(const char* event) {
     if (!wasTaken) EXPECT_EQ(look(document), before) << m_log;
   }
   EXPECT_FALSE(isDone && wasTaken) << m_log;
-  if (m_isCalm) remember();
+  remember();
   m_isListening = true;
 }
 
@@ -277,16 +289,18 @@ void OccupationTest::edit(Document* document) {
 void OccupationTest::step() {
   const std::string name = next(2) == 0 ? "top" : "part";
   Document* const document = open(name);
-  for (unsigned i = 0; i < document->allAssets(); ++i) {
-    Status status;
-    document->allAsset(i)->fullyInitializeIfNeeded(status);
+  for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
+    Document* const each = DocumentMgr::get()->document(i);
+    if (isTaken(each)) continue;
+    contents(each);            // loads it
+    each->startTransacting();  // something may have stopped it
+    m_listener->listenTo(each);
   }
-  m_listener->listenTo(document);
   remember();
   TransactionMgr* const mgr = document->transactionMgr();
   const unsigned kind = next(8);
   m_log += "\n" + std::to_string(kind) + " " + name;
-  m_isCalm = kind < 4;
+  if (kind >= 4) m_pTakenApart = document;
   m_isListening = true;
   Status status;
   switch (kind) {
@@ -305,15 +319,17 @@ void OccupationTest::step() {
       break;
     default: document->close();
   }
-  if (kind >= 6) open(name);
   m_isListening = false;
+  m_pTakenApart = nullptr;
+  checkWritten();
+  if (kind == 6) DocumentMgr::get()->impl()->closeAll();  // the file still has the asset
 }
 
 void OccupationTest::checkWritten() {
   remember();
   for (const Written& written : std::exchange(m_written, {})) {
     const Contents found = contentsOfFile(written.path);
-    if (written.of == path("taken"))
+    if (written.of == "taken.design")
       for (const auto& [asset, ages] : found) EXPECT_EQ(ages.at("Ann") + ages.at("Bob"), sum) << m_log;
     else if (written.contents)
       EXPECT_EQ(found, *written.contents) << written.how << m_log;
@@ -324,22 +340,23 @@ void OccupationTest::checkWritten() {
 
 // Whatever has answered that it is done must be in the file after the next save.
 void OccupationTest::saveAndReopen() {
+  m_log += "\nsave and reopen";
+  std::map<const char*, Contents> before;
   for (const char* const name : {"part", "top"}) {
-    Document* const document = open(name);
-    const Contents before = contents(document);
-    m_log += "\nsave " + std::string(name);
-    save(document);
-    EXPECT_TRUE(document->close()) << m_log;
-    EXPECT_EQ(contents(open(name)), before) << m_log;
+    before[name] = contents(open(name));
+    save(open(name));
   }
+  DocumentMgr::get()->impl()->closeAll();
+  for (const auto& [name, contents] : before) EXPECT_EQ(this->contents(open(name)), contents) << m_log;
 }
 
-// It owns a document that the user's one references, and edits it all the time.
-void OccupationTest::startWorker() {
+// It edits a document that the user's one references, and owns it all the time, or with breaks.
+void OccupationTest::startWorker(bool withBreaks) {
   Document* const document = open("taken");
   contents(document);
-  m_worker.emplace([this, document] {
-    const TransactionUtil::TxnMgrThreadScope owner(document->transactionMgr());
+  document->startTransacting();
+  m_worker.emplace([this, document, withBreaks] {
+    std::optional<TransactionUtil::TxnMgrThreadScope> owner(document->transactionMgr());
     const Segment* const segment = document->asset(0u)->segment(SegmentType::eDesign);
     const StrongRef<SimplePerson> ann(segment->rootEntity("Ann")), bob(segment->rootEntity("Bob"));
     for (unsigned short age = 1; !m_isStopping; age = age % (sum - 1) + 1) {
@@ -349,6 +366,10 @@ void OccupationTest::startWorker() {
       bob->age(sum - age);
       document->asset(0u)->markDirty(/*newRevision*/ true);
       transaction.commit();
+      if (!withBreaks || age % 8 != 0) continue;
+      owner.reset();
+      std::this_thread::sleep_for(std::chrono::microseconds(age));
+      owner.emplace(document->transactionMgr());
     }
   });
   while (!m_isWorking) std::this_thread::yield();
@@ -365,23 +386,48 @@ void OccupationTest::run(unsigned seed) {
   m_random.seed(seed);
   m_log = "seed " + std::to_string(seed);
   m_states.clear();
+  const ReferenceSpecificVersionSwitch copies{seed % 2 == 0};
   make("taken", {});
   make("part", {});
   make("top", {"part", "taken"});
-  const Alerts alerts;
+  m_alerts.emplace();
   m_listener.emplace([this](const char* event) { act(event); });
   open("top");
   for (int i = 0; i < 12 && !HasFailure(); ++i) {
-    if (next(4) == 0) m_worker ? stopWorker() : startWorker();
+    if (next(4) == 0) m_worker ? stopWorker() : startWorker(/*withBreaks*/ false);
     step();
-    checkWritten();
     if (next(3) == 0) saveAndReopen();
   }
   if (m_worker) stopWorker();
   m_listener.reset();
   DocumentMgr::get()->impl()->closeAll();
+  EXPECT_EQ(Document::getObjectCount(), 0) << m_log;
+  m_alerts.reset();
   for (const auto& file : std::filesystem::directory_iterator(m_folder.path())) std::filesystem::remove_all(file);
 }
+
+// A save writes the document while the worker takes a break, and the worker then waits for its end, or leaves it out.
+void OccupationTest::saveWhileAWorkerEdits() {
+  const ReferenceSpecificVersionSwitch inPlace{false};
+  make("taken", {});
+  make("top", {"taken"});
+  Document* const top = open("top");
+  startWorker(/*withBreaks*/ true);
+  int written = 0, leftOut = 0;
+  while (written < 10 || leftOut < 10) {
+    top->asset(0u)->markDirty(/*newRevision*/ true);
+    Status status;
+    ASSERT_TRUE(top->save(status)) << status.toString();
+    ++(status.isOk() ? written : leftOut);
+    EXPECT_EQ(status.toString().find(L"taken.design") != std::wstring::npos, !status.isOk());
+    std::filesystem::copy_file(path("taken"), path("copy"), std::filesystem::copy_options::overwrite_existing);
+    const auto ages = contentsOfFile(path("copy")).begin()->second;
+    EXPECT_EQ(ages.at("Ann") + ages.at("Bob"), sum);
+  }
+  stopWorker();
+}
+
+TEST_F(OccupationTest, ASaveAndAWorkerTakeTurns) { saveWhileAWorkerEdits(); }
 
 TEST_F(OccupationTest, AnyOperationInsideAnyEvent) {
   for (unsigned seed = firstSeed(), end = seed + seeds(20); seed != end && !HasFailure(); ++seed) run(seed);
