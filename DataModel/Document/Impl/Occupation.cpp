@@ -125,8 +125,8 @@ Reason ownedByOtherThread(const Subject& subject) {
              : nullptr;
 }
 
-Reason awaitedByOtherThread(const Subject& subject) {
-  return subject.history && subject.history->impl()->isHandedOver()
+Reason wantedByOtherThread(const Subject& subject) {
+  return subject.history && subject.history->impl()->isWantedByOtherThread()
              ? L"This cannot be done before the thread that wants to work on %1% has given it back."
              : nullptr;
 }
@@ -163,8 +163,8 @@ constexpr State states[] = {
     // |           |        close, close asset, set aside, close segment
     // |           |        |           transact, replay, take away, stop transacting
     // |           |        |           |           hand over
-    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o},
-     ownedByOtherThread},  // first: the others read what that thread may change
+    // first, as the others read what that thread may change
+    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o}, ownedByOtherThread},
     {{X, X, X, X, X, X, o, X, o, o, o, o, o, o, o, o}, opening},
     {{X, X, X, X, o, o, X, X, X, X, X, o, o, o, o, o}, saving},
     {{X, X, X, X, X, o, o, X, X, X, X, o, X, X, o, o}, copying},
@@ -177,7 +177,7 @@ constexpr State states[] = {
     {{o, o, o, o, o, o, o, X, o, o, X, o, o, X, o, o}, inScript},
     {{o, o, o, X, o, o, o, X, X, X, o, o, o, o, o, o}, inUse},
     {{o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o}, loading},
-    {{o, o, o, o, o, o, o, X, o, o, o, o, o, o, X, o}, awaitedByOtherThread},
+    {{o, o, o, X, o, o, o, X, o, o, o, o, o, o, X, o}, wantedByOtherThread},
     {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X}, beingWritten},
     {{X, o, o, o, X, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
     {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},

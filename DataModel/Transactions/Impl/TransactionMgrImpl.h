@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/OS.h"
 
 #include <atomic>
 #include <memory>
@@ -45,7 +46,9 @@ public:
 
   bool isOwningThread() const;
   bool isHandedOver() const { return m_bHandedOver; }  // to another thread than the UI thread; any thread may ask
-  bool isOwnedByOtherThread() const;  // than the calling one and the UI thread
+  // For the calling thread: another one works on the document, or waits until it can.
+  bool isOwnedByOtherThread() const;
+  bool isWantedByOtherThread() const { return m_bHandedOver && m_threadId != OS::platformThreadId(); }
   void setOwningThread();
   void resetThreadId();
 
