@@ -10,7 +10,6 @@
 #include "DataModel/Request/OpenDocumentRequest.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/CommandHandles.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Host/Recovery.h"
@@ -201,7 +200,7 @@ protected:
 };
 
 TextCommandResult close(Document* document) {
-  ScriptedCall::refuseIn(document);
+  Utility::requireClosable(document);
   return document->close() ? TextCommandResult(0, L"") : TextCommandResult(1, L"The document stays open");
 }
 

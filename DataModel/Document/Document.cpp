@@ -11,10 +11,11 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Stream/JsonDocReferenceUrnsStream.h"
-#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -146,11 +147,7 @@ TransactionMgr* Document::transactionMgr() const { return m_pImpl->transactionMg
 bool Document::isTransacting() const { return m_pImpl->isTransacting(); }
 bool Document::startTransacting() { return m_pImpl->startTransacting(); }
 bool Document::stopTransacting() {
-  if (const TransactionMgr* const mgr = transactionMgr(); mgr && mgr->impl()->isInUse()) {
-    QV_ALERT(formatText(L"%1% cannot stop transacting while its history changes", displayName()));
-    return false;
-  }
-  return m_pImpl->stopTransacting();
+  return Occupation::permits(Occupation::eStopTransacting, this) && m_pImpl->stopTransacting();
 }
 
 // Assets
@@ -293,7 +290,10 @@ bool Document::isReadOnlyOnDisk() const { return isReadOnly(ROType::eFileSystem)
 bool Document::isReadOnlyCloudFile() const {
   return isReadOnly(ROType::eCloudFile) || isReadOnly(ROType::eCloudPermission);
 }
-bool Document::isReadOnlyRefdDoc() const { return isOnDisk() && openedForReference() && !openedForReferenceinXA(); }
+// The next open of an assembly may replace a shared copy, whoever has opened it.
+bool Document::isReadOnlyRefdDoc() const {
+  return isOnDisk() && !openedForReferenceinXA() && (openedForReference() || LinkUtility::isReferencedFilePath(path()));
+}
 bool Document::isReadOnlyInParentContext(const Document* parent) const {
   return parent && m_pImpl->topLevelDocumentsContext().count(const_cast<Document*>(parent)) &&
          parent->isReadOnly(ROType::eParentContext);
@@ -314,7 +314,7 @@ const std::wstring& Document::path() const { return m_pImpl->path(); }
 const std::wstring& Document::absolutePath() const { return m_pImpl->absolutePath(); }
 bool Document::path(const std::wstring& path) {
   const Document* const open = DocumentMgr::get()->document(path);
-  if ((open && open != this) || documentSaving()) return false;
+  if ((open && open != this) || !Occupation::refusal(Occupation::eMove, this).empty()) return false;
   m_pImpl->path(path, /*dirtying*/ true);
   return true;
 }

@@ -112,8 +112,8 @@ public:
   static bool hasLink(Document*, const LinkPredicate&, bool recursive);
   // The fitting links of the document and of the open ones below it, depth first. Auxiliary links are not followed.
   static std::vector<std::shared_ptr<LinkInfo>> getLinksFromDocumentRecursively(const Document*, const LinkPredicate&);
-  // Whether the references of the assets lead, directly or not, to another asset whose original file is at the path.
-  static bool referencesFile(const std::vector<Asset*>&, const std::wstring& path);
+  // Whether the document references the file at the path, directly or through others.
+  static bool referencesFile(const Document*, const std::wstring& path);
   // Whether the file, or one that it leads to on the disk, has a link to the lineage.
   static bool isDesignRefdBy(const std::wstring& path, const std::wstring& lineageId);
 

@@ -141,21 +141,11 @@ std::vector<SharedLink> LinkUtility::getLinksFromDocumentRecursively(const Docum
   return found;
 }
 
-bool LinkUtility::referencesFile(const std::vector<Asset*>& assets, const std::wstring& path) {
-  if (!fileExists(path)) return false;
-  std::vector<const Asset*> toVisit(assets.begin(), assets.end());
-  std::unordered_set<const Asset*> known(assets.begin(), assets.end());
-  while (!toVisit.empty()) {
-    const Asset* const asset = toVisit.back();
-    toVisit.pop_back();
-    for (unsigned i = 0; i < asset->refdAssets(); ++i) {
-      const Asset* const target = asset->refdAsset(i);
-      if (!target || !known.insert(target).second) continue;
-      if (isSameFile(originalPathOf(target->document()), path)) return true;
-      toVisit.push_back(target);
-    }
-  }
-  return false;
+bool LinkUtility::referencesFile(const Document* document, const std::wstring& path) {
+  const auto leadsThere = [&](const SharedLink& link) {
+    return leadsToDesign(link) && isSameFile(LinkMgrImpl::originalOf(*link), path);
+  };
+  return fileExists(path) && hasLink(const_cast<Document*>(document), leadsThere, /*recursive*/ true);
 }
 
 bool LinkUtility::isDesignRefdBy(const std::wstring& path, const std::wstring& lineageId) {

@@ -1,12 +1,14 @@
 #include "DataModel/MultiThread/DocumentSaver.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/DocumentSavability.h"
 #include "Platform/Base/AppLog.h"
@@ -21,7 +23,6 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
-#include <list>
 
 namespace Qv {
 namespace {
@@ -31,25 +32,10 @@ void runStep(Status& status, Step step) {
   catchInto(status, L"Got an unknown exception when saving document.", step);
 }
 
-// A copy has put its own blob folders in the place of the assets': a save from one of its events would lose their
-// blobs. What the package holds of a new copy can only be read as such.
-bool isBeingCopied(const Document* document) {
-  const std::vector<Asset*> assets = document->impl()->collectAllAssets();
-  return std::any_of(assets.begin(), assets.end(), [](const Asset* asset) {
-    return asset->isLoadingCopiedAsset() || (asset->impl()->saveContext() && !asset->isAutoSaving());
-  });
-}
-
-// Why a receiver or a hook can't have the document saved now; empty when it can. The segments of a closing asset would
-// be written half empty.
-std::wstring busyText(const Document* document) {
-  if (document->documentSaving()) return formatText(L"%1% is being saved.", document->displayName());
-  if (isBeingCopied(document))
-    return formatText(L"%1% cannot be saved while it is being copied.", document->displayName());
-  for (const Asset* const asset : document->impl()->collectAllAssets())
-    if (asset->isClosing())
-      return formatText(L"%1% cannot be saved while its asset %2% is closing.", document->displayName(), asset->name());
-  return {};
+std::wstring refusalOf(const Document* document) {
+  return document->impl()->isPathNew()
+             ? Occupation::refusalToWrite(Occupation::eSave, document, document->absolutePath())
+             : Occupation::refusal(Occupation::eSave, document);
 }
 }
 
@@ -67,7 +53,7 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, bool inBack
 }
 
 void DocumentSaver::saveAs(Document* root, const std::wstring& path, Status& status) {
-  const DocumentImpl::Busy busy(root->impl());
+  const DocumentImpl::Writing writing(root->impl());
   DocumentSaver saver({root}, {path}, /*inBackground*/ false);
   saver.save(status, nullptr);
   if (!saver.isSaved()) root->impl()->notifySaveFailed(status);
@@ -92,9 +78,11 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
 // An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
 bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->document(path);
-  if (path.empty() || (open && open != document) || !busyText(document).empty() ||
-      LinkUtility::referencesFile(document->impl()->collectAllAssets(), path))
+  if (path.empty() || (open && open != document)) return false;
+  if (const std::wstring refusal = Occupation::refusalToWrite(Occupation::eSaveAs, document, path); !refusal.empty()) {
+    m_unsavable.addError(refusal);
     return false;
+  }
   std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
   for (Asset* const asset : document->impl()->collectAllAssets()) {
     if (!DocumentMgr::get()->impl()->isAssetInMemory(asset) || asset->isAddInMissing()) continue;
@@ -122,54 +110,70 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
 void DocumentSaver::makeSaveContexts(const std::vector<Document*>& rootDocs) {
   _collectSavableDocuments(rootDocs);
   m_statuses.resize(m_documents.size());
-  for (Document* const document : m_documents) {
-    m_saveContexts.push_back(std::make_unique<DocumentSaveContext>(document));
-    m_saveContexts.back()->saveWithReference(m_documents.size() > rootDocs.size());
-  }
+  for (const auto& context : m_saveContexts) context->saveWithReference(m_documents.size() > rootDocs.size());
 }
 
 DocumentSaver::~DocumentSaver() = default;
 
-// A document that several roots reference is written once.
-void DocumentSaver::add(Document* document) {
+// A document that several roots reference is written once. Another thread that takes one from now on waits for the end.
+void DocumentSaver::add(Document* document, bool isRoot) {
   if (document->openedForReference() && document->path().empty()) return;
-  if (std::find(m_documents.begin(), m_documents.end(), document) == m_documents.end()) m_documents.push_back(document);
+  if (std::ranges::find(m_documents, document) != m_documents.end()) return;
+  auto context = std::make_unique<DocumentSaveContext>(document);
+  if (!isRoot && Occupation::isWithOtherThread(document)) return;
+  m_documents.push_back(document);
+  m_saveContexts.push_back(std::move(context));
 }
 
 void DocumentSaver::_collectSavableDocuments(const std::vector<Document*>& rootDocs) {
   for (Document* const root : rootDocs) {
+    const bool isAlone = rootDocs.size() == 1;
+    if (Occupation::isWithOtherThread(root) && refuse(root, isAlone)) continue;
     Utility::SaveReasons unsavable;
-    for (Document* const document : Utility::getSavableDocuments(root, unsavable, m_bSaveAsLatest)) add(document);
-    if (!m_bSaveAsLatest && root->isReadOnlyRefdDoc() && root->isDirty(/*askAdapters*/ true))
-      refuseCopy(root, /*isAlone*/ rootDocs.size() == 1);
+    for (Document* const document : Utility::getSavableDocuments(root, unsavable, m_bSaveAsLatest))
+      add(document, /*isRoot*/ document == root);
+    leaveOutThoseOfOtherThreads(root);
+    if (!m_bSaveAsLatest && root->isReadOnlyRefdDoc() && root->isDirty(/*askAdapters*/ true)) refuse(root, isAlone);
     const auto found =
         std::find_if(unsavable.begin(), unsavable.end(), [&](const auto& one) { return one.first == root; });
     if (found == unsavable.end()) continue;
     if (found->second == UnsavableReason::eReadOnly && root->isReadOnlyOnDisk())
-      add(root);  // the application may make its file writable
+      add(root, /*isRoot*/ true);  // the application may make its file writable
     else
       m_unsavable.addError(root->displayName() + L": " + Utility::toStringUnsavableReason(found->second));
   }
 }
 
-// An application may save all that is open: the other documents are written then.
-void DocumentSaver::refuseCopy(const Document* copy, bool isAlone) {
-  const std::wstring text = formatText(
-      L"The changes of %1% were not saved: it is open only for the documents that reference it", copy->path());
+// An application may save all that is open: the other documents are written then. False: it can be saved after all.
+bool DocumentSaver::refuse(const Document* root, bool isAlone) {
+  const std::wstring refusal = Occupation::refusal(Occupation::eSave, root);
+  if (refusal.empty()) return false;
   if (isAlone)
-    m_unsavable.addError(text);
+    m_unsavable.addError(refusal);
   else
-    m_unsavable.addWarning(text);
+    m_unsavable.addWarning(refusal);
+  return true;
+}
+
+// Their changes can't be read now. They keep their marks, and their files stay as they are.
+void DocumentSaver::leaveOutThoseOfOtherThreads(const Document* root) {
+  for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root)) {
+    if (document == root || !Occupation::isWithOtherThread(document)) continue;
+    const std::wstring text = formatText(L"%1% was not saved with %2%: another thread works on it.",
+                                         document->displayName(), root->displayName());
+    if (document->isOnDisk())
+      m_unsavable.addWarning(text);
+    else
+      m_unsavable.addError(text);  // there is no file yet that the root could reference
+  }
 }
 
 void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
-  std::list<DocumentImpl::Busy> busy;
-  for (const Document* const document : m_documents) busy.emplace_back(document->impl());
   const AutoSaveDisabler noAutoSave(nullptr);
   QV_CHECK(OS::platformIsUIThread());
   if (reqInfo) reqInfo->isSaveAsLatest(m_bSaveAsLatest);
   for (const Document* const document : m_documents)
-    if (const std::wstring refusal = busyText(document); !refusal.empty()) m_unsavable.addError(refusal);
+    if (const std::wstring refusal = refusalOf(document); !refusal.empty()) m_unsavable.addError(refusal);
   status += m_unsavable;
   if (m_unsavable.isError()) return;
   Status initialized;

@@ -32,8 +32,9 @@ private:
   bool moveTo(Document*, const std::wstring& path);
   void makeSaveContexts(const std::vector<Document*>& rootDocs);
   void _collectSavableDocuments(const std::vector<Document*>& rootDocs);
-  void add(Document*);
-  void refuseCopy(const Document* copy, bool isAlone);
+  void add(Document*, bool isRoot);
+  bool refuse(const Document* root, bool isAlone);
+  void leaveOutThoseOfOtherThreads(const Document* root);
   void initializeDirtyAssets(Status&) const;
   bool _notifyDocMgmtHandlers(Status&) const;
   bool isWritable(Status&) const;

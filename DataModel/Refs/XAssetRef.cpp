@@ -6,6 +6,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -121,12 +122,15 @@ void XAssetRef::target(Asset* target) {
   m_linkType = own->linkType();
 }
 
+// Another thread may be changing the target: then it is checked at the next open.
+bool XAssetRef::isTargetReadable() const { return m_pTarget && !Occupation::isWithOtherThread(m_pTarget->document()); }
+
 void XAssetRef::updateSavedTargetRevisionGuid() {
-  if (m_pTarget) m_savedTargetRevisionGuid = m_pTarget->revisionGuid();
+  if (isTargetReadable()) m_savedTargetRevisionGuid = m_pTarget->revisionGuid();
 }
 
 void XAssetRef::updateSavedTargetPhysicalChangeGuid() {
-  if (m_pTarget) m_savedPhysicalChangeGuid = physicalChangeGuid(m_pTarget).value_or(boost::uuids::uuid());
+  if (isTargetReadable()) m_savedPhysicalChangeGuid = physicalChangeGuid(m_pTarget).value_or(boost::uuids::uuid());
 }
 
 bool XAssetRef::needAudit() const { return m_pTarget && m_pTarget->revisionGuid() != m_savedTargetRevisionGuid; }

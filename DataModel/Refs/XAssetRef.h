@@ -57,6 +57,7 @@ private:
   void increaseCount() { ++m_useCount; }
   void decreaseCount();
   void target(Asset*);
+  bool isTargetReadable() const;
 
   std::wstring m_linkName;
   LinkMgmtType::ELinkType m_linkType;

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Request/Request.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/ConfigControllers.h"
@@ -17,7 +18,22 @@ std::wstring requestText(const std::string& key, const std::string& defaultText)
   return StringTable::getLocalizedString("QvDataModel", key, defaultText);
 }
 
+// Whether the changes can be made now, and kept where they are meant to be.
+bool canChangeAssets(const Request& request, bool preview, Status& status) {
+  for (unsigned int i = 0; i < request.assets(); ++i) {
+    const Asset* const asset = request.openAssetAt(i);
+    const bool isToBeSaved = !preview && request.changeType(i) == EChangeType::eDirty;
+    const std::wstring refusal =
+        asset ? Occupation::refusal(isToBeSaved ? Occupation::eEdit : Occupation::eCompute, asset) : std::wstring();
+    if (refusal.empty()) continue;
+    status.addError(refusal);
+    return false;
+  }
+  return true;
+}
+
 bool isEditPermitted(const Request& request, bool preview, Status& status) {
+  if (!canChangeAssets(request, preview, status)) return false;
   if (request.smudges()) return true;
   IDocMgmtHandler::Documents documents;
   for (unsigned int i = 0; i < request.assets(); ++i)

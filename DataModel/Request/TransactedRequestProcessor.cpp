@@ -2,14 +2,23 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Request/Request.h"
 #include "DataModel/Request/RequestProcessor.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Strings.h"
 
 namespace Qv {
+namespace {
+// Without one, the requests are refused, or belong to the transaction whose hook makes them.
+bool canHaveTransaction(const Asset* asset) {
+  return AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) &&
+         Occupation::refusal(Occupation::eTransact, asset).empty();
+}
+}
+
 TransactedRequestProcessor::TransactedRequestProcessor(Asset* asset, const std::string& name)
-    : m_pAsset(asset), m_transactor(AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) ? asset : nullptr, name) {}
+    : m_pAsset(asset), m_transactor(canHaveTransaction(asset) ? asset : nullptr, name) {}
 
 TransactedRequestProcessor::TransactedRequestProcessor(const TransactedRequestProcessor& other)
     : m_pAsset(other.m_pAsset),

@@ -47,8 +47,9 @@ public:
   void end(State end) {
     catchUp();
     m_end = std::move(end);
+    m_bSavedBeforeEnd = isSavedInside();
   }
-  bool isSavedSince() const { return m_pDocument->localFileVersion() != m_fileVersion; }
+  bool isSavedSince() const { return m_bSavedBeforeEnd || m_pDocument->localFileVersion() != m_fileVersion; }
   bool isSavedInside() const { return m_pDocument->previouslySavedVersions().size() != m_saves; }  // while it is open
 
 private:
@@ -61,6 +62,7 @@ private:
   mutable State m_start, m_end;       // the end means nothing while the transaction is open
   const unsigned m_fileVersion;
   const std::size_t m_saves;
+  bool m_bSavedBeforeEnd = false;  // then neither of its states is that of the file
 };
 
 namespace {

@@ -2,15 +2,12 @@
 
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/Entity.h"
-#include "Platform/Base/Status.h"
 
 #include <utility>
 
 namespace Qv {
 namespace {
 constinit thread_local const ScriptedCall* innermost = nullptr;
-
-[[noreturn]] void refuse() { throw Exception(L"This cannot be done while a script's function hears of an entity"); }
 }
 
 ScriptedCall::ScriptedCall(const Entity& entity)
@@ -18,17 +15,9 @@ ScriptedCall::ScriptedCall(const Entity& entity)
 
 ScriptedCall::~ScriptedCall() { innermost = m_pOuter; }
 
-void ScriptedCall::refuseIn(const Document* document) {
+bool ScriptedCall::concerns(const void* object) {
   for (const ScriptedCall* call = innermost; call; call = call->m_pOuter)
-    if (call->m_pDocument == document) refuse();
-}
-
-void ScriptedCall::refuseIn(const Segment* segment) {
-  for (const ScriptedCall* call = innermost; call; call = call->m_pOuter)
-    if (call->m_pSegment == segment) refuse();
-}
-
-void ScriptedCall::refuseInAny() {
-  if (innermost) refuse();
+    if (call->m_pDocument == object || call->m_pSegment == object) return true;
+  return false;
 }
 }

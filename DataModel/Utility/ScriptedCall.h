@@ -6,8 +6,8 @@ class Document;
 class Entity;
 class Segment;
 
-// On the stack of the thread that calls the function. A command that would take the entity from under the change asks
-// here first; the exception is its answer.
+// On the stack of the thread that calls the function. What would take the entity from under the change is refused
+// meanwhile.
 class ScriptedCall {
 public:
   explicit ScriptedCall(const Entity& entity);
@@ -15,10 +15,8 @@ public:
   ScriptedCall(const ScriptedCall&) = delete;
   ScriptedCall& operator=(const ScriptedCall&) = delete;
 
-  // These throw while a function runs on this thread for an entity of the document, of the segment, or for any.
-  static void refuseIn(const Document* document);
-  static void refuseIn(const Segment* segment);
-  static void refuseInAny();
+  // Whether a function runs on this thread for an entity of the document or segment.
+  static bool concerns(const void* object);
 
 private:
   const Segment* const m_pSegment;

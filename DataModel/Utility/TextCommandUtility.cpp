@@ -4,7 +4,7 @@
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/EntityRefConvertor.h"
@@ -129,17 +129,24 @@ void initializeAsset(Asset* asset) {
   if (status.isError()) throw Exception(status.toString());
 }
 
-void requireChangeable(const Document* document) {
-  if (document->isReadOnlyRefdDoc())
-    throw Exception(formatText(L"%1% is open only as a copy for the documents that reference it", document->path()));
-  const TransactionMgr* const mgr = document->transactionMgr();
-  if (mgr && mgr->isDoingUndoRedoOrAbort()) throw Exception(L"This cannot be done during an undo, a redo or an abort");
+namespace {
+void throwIfAny(const std::wstring& refusal) {
+  if (!refusal.empty()) throw Exception(refusal);
+}
+}
+
+void requireChangeable(const Document* document) { throwIfAny(Occupation::refusal(Occupation::eEdit, document)); }
+void requireClosable(const Document* document) { throwIfAny(Occupation::refusal(Occupation::eClose, document)); }
+void requireUnused(const Document* document) { throwIfAny(Occupation::refusal(Occupation::eTakeAway, document)); }
+
+void requireAllUnused() {
+  for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) requireUnused(DocumentMgr::get()->document(i));
 }
 
 void prepareChange(Asset* asset) {
   if (!asset) return;
   if (!AssetUtil::isValidAsset(asset, /*inUseOnly*/ true)) throw Exception(L"The asset has been deleted");
-  requireChangeable(asset->document());
+  throwIfAny(Occupation::refusal(Occupation::eEdit, asset));
   initializeAsset(asset);
 }
 

@@ -32,10 +32,14 @@ Document* findOrOpenDocument(const std::wstring& path);
 // An asset that isn't initialised may lack its entities, and their changes are neither recorded nor told. Null is
 // ignored.
 void initializeAsset(Asset* asset);
-// Refuses a document in which no save would keep a change: the copy of a referenced file, which is made anew from that
-// file, and a document in the middle of an undo, a redo or an abort, which records nothing and resets the marks.
+// These refuse what can't be done to the document now: a change that is to be saved, a close, and to take entities away
+// that somebody may be at work on, as an undo or an erase does.
 void requireChangeable(const Document* document);
-void prepareChange(Asset* asset);  // both of these for an asset, which must not be deleted or undone; null is ignored
+void requireClosable(const Document* document);
+void requireUnused(const Document* document);
+void requireAllUnused();  // the same for every open document
+// Before an asset changes: it must be changeable, neither deleted nor undone, and is initialised. Null is ignored.
+void prepareChange(Asset* asset);
 
 // A change of entities marks nothing, and a save leaves a clean asset out. Null is ignored.
 void markChanged(Asset* asset);

@@ -56,6 +56,7 @@ public:
   bool close();
   void erase(Status&);
   bool isClosing() const { return m_bClosing; }  // which it can do in any state
+  bool isInUse() const { return m_nBusy != 0; }  // Occupation tells what that forbids
   bool hasUnwritableChanges() const {
     return m_bAddInMissing && m_bSegmentsLoaded && m_changeType == EChangeType::eDirty;
   }
@@ -254,7 +255,6 @@ private:
   AddIn* addIn() const;              // of the sub-type, else of the type
   bool isBelow(const Asset*) const;  // it is that asset or one of its hidden descendants
   std::wstring lockedText() const;
-  std::wstring busyText() const;
   std::wstring closeRefusal() const;
   void leaveHistory();
   void reportUninitialized(Status&) const;

@@ -10,6 +10,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Migration/Impl/Unrecorded.h"
 #include "DataModel/Refs/LockedStrongRef.h"
 #include "DataModel/Refs/XAssetRef.h"
@@ -17,7 +18,6 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentEvents.h"
 #include "DataModel/Segment/TextCommandsContext.h"
-#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
@@ -49,19 +49,9 @@ std::wstring AssetImpl::lockedText() const {
                     m_pDocument->displayName(), m_nLockCount.load());
 }
 
-// Why the asset can't leave its document now; empty when it can.
-std::wstring AssetImpl::busyText() const {
-  if (isLoadingOrMigrating()) return formatText(L"Asset %1% cannot be closed or deleted while it is loaded", m_name);
-  if (m_nBusy == 0 && !m_pDocument->impl()->documentSaving() && !Delivery::concerns(m_pAsset)) return {};
-  return formatText(L"Asset %1% cannot be closed or deleted during a save or from inside an event of its own", m_name);
-}
-
 // Why the asset can't be closed or erased now; empty when it can.
 std::wstring AssetImpl::closeRefusal() const {
-  if (m_nLockCount != 0) return lockedText();
-  if (const TransactionMgr* const mgr = m_pDocument->transactionMgr(); mgr && mgr->impl()->isBusy())
-    return formatText(L"Asset %1% cannot be closed while a transaction starts, ends, or is undone or redone", m_name);
-  return busyText();
+  return m_nLockCount != 0 ? lockedText() : Occupation::refusal(Occupation::eCloseAsset, m_pAsset);
 }
 
 bool AssetImpl::close() {
@@ -243,7 +233,8 @@ void AssetImpl::markForDelete(Status& status) {
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotMarkActiveAssetAsDeleted",
                                "The active asset %1% cannot be marked for delete!", m_name);
-  if (const std::wstring refusal = busyText(); !refusal.empty()) return status.addError(refusal);
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eSetAside, m_pAsset); !refusal.empty())
+    return status.addError(refusal);
   resetDocTransactorEntityIfHere();
   setAside(EState::eDeleted);
 }

@@ -5,7 +5,6 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Utility/Lock.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
@@ -91,7 +90,7 @@ TextCommandResult TextCmdAssetMgtDelete::onExecute(const TextCommandParameters& 
   if (!document) return {1, L"No document found"};
   Asset* const asset = document->asset(parameters[0]);
   if (!asset) return {1, L"No asset found"};
-  ScriptedCall::refuseIn(document);
+  Utility::requireUnused(document);
   Utility::requireChangeable(document);
   if (document->path().empty()) return {1, L"You need to specify a path to save the document to."};
   Status status;
@@ -149,7 +148,7 @@ TextCmdAssetMgtCloseUnreferencedAssets::TextCmdAssetMgtCloseUnreferencedAssets()
     : TextCommand(L"AssetMgt", L"CloseUnreferencedAssets", L"Close all unreferenced assets") {}
 
 TextCommandResult TextCmdAssetMgtCloseUnreferencedAssets::onExecute(const TextCommandParameters&) {
-  ScriptedCall::refuseInAny();
+  Utility::requireAllUnused();
   std::vector<Asset*> assets;
   DocumentMgr::get()->getAssetsInMemory(assets, /*onlyLive*/ true);
   std::vector<Lock<Asset>> inUse;  // no other asset may refer to these, but the user works on them

@@ -3,7 +3,6 @@
 #include "DataModel/Asset/TextCommands/TextCmdAssetMgt.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/Status.h"
 
@@ -44,7 +43,7 @@ TextCommandResult TextCmdAssetMgtMove::onExecute(const TextCommandParameters& pa
   Document* const target = Utility::findOrOpenDocument(parameters[2]);
   Asset* const asset = source->asset(parameters[0]);
   if (!asset) return {1, L"No asset found"};
-  ScriptedCall::refuseIn(source);
+  Utility::requireUnused(source);
   Utility::requireChangeable(source);
   Status status;
   const bool cannotLeave = source->activeAsset() == asset || asset->lockCount() != 0;  // then the erase says why

@@ -7,6 +7,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/AppLog.h"
@@ -28,11 +29,7 @@ bool isOwnedByOtherThread(const Document* document) {
   return document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver();
 }
 
-// Whether the UI thread has stopped in the middle of work on the document.
-bool isInUse(const Document* document) {
-  return isOwnedByOtherThread(document) || document->documentSaving() || document->isClosing() ||
-         document->impl()->isBusy();
-}
+bool canBeLent(const Document* document) { return Occupation::refusal(Occupation::eLend, document).empty(); }
 
 bool hasOpenTransaction(const Document* document) {
   const TransactionMgr* const mgr = document->transactionMgr();
@@ -51,11 +48,11 @@ std::vector<Document*> referencedDocuments(const Document* document) {
 
 // The document and all that it references; empty when it can't be backed up now.
 std::vector<Document*> documentsToLend(Document* document, bool forced) {
-  if (isInUse(document) || (!forced && hasOpenTransaction(document))) return {};
+  if (!canBeLent(document) || (!forced && hasOpenTransaction(document))) return {};
   // Half-converted data would pass for current in the copy.
   if (document->impl()->isMigrationUnfinished() || document->impl()->migrationFailure().isError()) return {};
   std::vector<Document*> documents = walkDocuments(document, referencedDocuments);
-  if (std::any_of(documents.begin(), documents.end(), isInUse)) documents.clear();
+  if (!std::ranges::all_of(documents, canBeLent)) documents.clear();
   return documents;
 }
 

@@ -11,6 +11,7 @@
 #include "Platform/Streams/ZipPackage.h"
 
 #include <atomic>
+#include <functional>
 #include <list>
 #include <optional>
 
@@ -156,7 +157,7 @@ public:
   static void closeOnly(const std::vector<Document*>&);
   bool addCloseDelay();  // false: it is closing already
   void removeCloseDelay();
-  bool isBusy() const;  // this thread is in the middle of work on it, or of one of its events
+  bool isInUse() const { return m_nBusy != 0; }  // Occupation tells what that forbids
   void enterBusy() { ++m_nBusy; }
   void leaveBusy() { --m_nBusy; }
   // While one lives, a close is refused. It is for operations that call the application in other ways than by events
@@ -171,6 +172,20 @@ public:
   private:
     DocumentImpl* const m_pDocument;
   };
+  // The same for a save or a copy, which reads the document: another thread that takes it waits.
+  class Writing {
+  public:
+    explicit Writing(DocumentImpl* document);
+    ~Writing();
+    Writing(const Writing&) = delete;
+    Writing& operator=(const Writing&) = delete;
+
+  private:
+    DocumentImpl* const m_pDocument;
+    const Busy m_busy;
+  };
+  bool isBeingWritten() const { return m_nWriting != 0; }
+  void betweenWrites(const std::function<void()>& step);  // waits for them; those that begin later see what it has done
 
   // Transactions
   TransactionMgr* transactionMgr() const { return m_pTxnMgr; }
@@ -308,6 +323,7 @@ public:
   std::wstring displayVersion() const;
   const std::wstring& path() const { return m_path; }
   const std::wstring& absolutePath() const { return m_absolutePath; }
+  bool isPathNew() const { return m_bPathNew; }  // neither an open nor a save has used the file there
   void path(const std::wstring&, bool dirtying);
   void clearPath();
   ArchiveFolder* archiveFolder() const { return m_pArchiveFolder.get(); }  // null unless it was opened from an archive
@@ -443,6 +459,7 @@ private:
   std::wstring m_description;
   std::atomic<bool> m_bRecovered = false;  // from a crash-recovery copy
   bool m_bNameFromPath = true;
+  bool m_bPathNew = false;
   boost::uuids::uuid m_identifier;
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;
@@ -461,6 +478,7 @@ private:
   BackupMarks m_backupMarks;
   unsigned m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
+  unsigned m_nWriting = 0;      // changes under a lock of its own
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
   std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // while it counts as opened from an archive

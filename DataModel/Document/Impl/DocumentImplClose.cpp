@@ -8,10 +8,10 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
-#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/AppLog.h"
@@ -24,6 +24,8 @@
 #include "Platform/Objects/Operations.h"
 
 #include <chrono>
+#include <condition_variable>
+#include <mutex>
 #include <thread>
 
 namespace Qv {
@@ -59,7 +61,7 @@ void DocumentImpl::closeIfHeldBack() {
 // A document that is busy closes with the application's next tasks.
 void DocumentImpl::closeReleased() {
   if (m_nLockCount != 0 || !m_bCloseHeldBack) return;
-  if (!isBusy()) {
+  if (Occupation::refusal(Occupation::eClose, m_pDocument).empty()) {
     close();
     return;
   }
@@ -80,6 +82,31 @@ bool DocumentImpl::addCloseDelay() {
 void DocumentImpl::removeCloseDelay() {
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   --m_nActiveUses;
+}
+
+namespace {
+std::mutex writingMutex;
+std::condition_variable& writingEnded() {
+  static auto& ended = *new std::condition_variable;
+  return ended;
+}
+}
+
+DocumentImpl::Writing::Writing(DocumentImpl* document) : m_pDocument(document), m_busy(document) {
+  const std::lock_guard lock(writingMutex);
+  ++document->m_nWriting;
+}
+
+DocumentImpl::Writing::~Writing() {
+  const std::lock_guard lock(writingMutex);
+  --m_pDocument->m_nWriting;
+  writingEnded().notify_all();
+}
+
+void DocumentImpl::betweenWrites(const std::function<void()>& step) {
+  std::unique_lock lock(writingMutex);
+  writingEnded().wait(lock, [this] { return Occupation::refusal(Occupation::eHandOver, m_pDocument).empty(); });
+  step();
 }
 
 void DocumentImpl::holdOpen(Document* document) {
@@ -152,16 +179,8 @@ void DocumentImpl::leaveArchive() {
   if (const std::shared_ptr<ArchiveFolder> folder = std::exchange(m_pArchiveFolder, nullptr)) folder->keep();
 }
 
-bool DocumentImpl::isBusy() const {
-  return m_nBusy != 0 || m_bDocumentOpening || (m_pTxnMgr && m_pTxnMgr->impl()->isBusy()) ||
-         Delivery::concerns(m_pDocument);
-}
-
 bool DocumentImpl::startClosing() {
-  if (isBusy()) {
-    QV_ALERT(formatText(L"Document %1% cannot be closed from inside an event of its own", displayName()));
-    return false;
-  }
+  if (!Occupation::permits(Occupation::eClose, m_pDocument)) return false;
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   const bool closing = m_bDocumentClosing;
   m_bCloseHeldBack = !closing && m_nLockCount != 0;
@@ -212,7 +231,9 @@ bool DocumentImpl::closeAssets() {
   assets.insert(assets.begin(), m_detachedAssets.begin(), m_detachedAssets.end());
   for (Asset* const asset : DocumentMgr::get()->impl()->leakedAssets())  // of an earlier close
     if (asset->document() == m_pDocument) assets.push_back(asset);
-  for (Asset* const asset : AssetUtil::sortedForClose(std::move(assets))) closed &= asset->close();
+  for (Asset* const asset : AssetUtil::sortedForClose(std::move(assets)))
+    if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false))
+      closed &= asset->close();  // the receivers of one may close another
   return closed;
 }
 

@@ -36,12 +36,12 @@ Document* DocumentImpl::make(const AssetType* assetType, const AssetSubType* sub
   QV_CHECK(type || extension.empty());
   Document* const document = new Document(type);
   DocumentImpl* const impl = document->impl();
+  impl->zipPackage(SavePackageCreator().create(document, status));  // the receivers of the asset's events may save
   Asset* const asset = Asset::create(document, assetType->name(), assetType, nullptr,
                                      AssetSubTypeMgr::get().assetSubType(subType->identifier()));
   impl->activeAsset(asset);
   QV_CHECK(!document->isDirty(/*askAdapters*/ false));
   QV_CHECK(!document->isSmudge());
-  impl->zipPackage(SavePackageCreator().create(document, status));
   impl->markUpToDate();
   document->setComposition(Utility::getDefaultComposition());
   fireDocumentCreated(document);

@@ -105,6 +105,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   if (absolute != m_absolutePath) DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the old file uses them
   setText(m_path, path);
   m_absolutePath = absolute;
+  m_bPathNew = true;
   LinkUpdater::pathChanged(m_pDocument);
   if (m_bNameFromPath && renamed) setText(m_documentName, newName);
   if (!path.empty()) syncFromMetaData(path);

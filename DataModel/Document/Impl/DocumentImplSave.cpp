@@ -139,6 +139,7 @@ void DocumentImpl::markSaved() {
   };
   if (std::none_of(assets.begin(), assets.end(), isUnsaved)) clearChange(/*newVersion*/ false);
   m_bOnDisk = true;
+  m_bPathNew = false;
   m_nPersistedVersion = Document::latestPersistedVersion();
   for (Asset* const asset : assets)
     if (asset->impl()->isMigrated()) asset->impl()->clearMigrated();

@@ -5,7 +5,7 @@
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
-#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/AppLog.h"
@@ -18,17 +18,18 @@
 
 namespace Qv {
 namespace {
-// The documents of the assets can't be closed meanwhile, and none is in the middle of a migration or of a save.
-class SourceDocuments {
+// The documents of a copy. Nobody can close or take them meanwhile, and none is in the middle of a migration.
+class CopiedDocuments {
 public:
-  SourceDocuments(const std::vector<Asset*>& assets, Status& status) {
-    for (const Asset* const asset : assets) add(asset->document(), status);
+  // The path is that of the new file; empty when there is none.
+  CopiedDocuments(const std::vector<Asset*>& assets, const std::wstring& path, Status& status) {
+    for (const Asset* const asset : assets) add(asset->document(), path, status);
   }
-  void add(Document* document, Status& status) {
+  void add(Document* document, const std::wstring& path, Status& status) {
     if (!m_documents.insert(document).second) return;
-    m_busy.emplace_back(document->impl());
-    if (document->documentSaving())
-      status.addError(formatText(L"%1% is being saved.", document->displayName()));
+    m_writing.emplace_back(document->impl());
+    if (const std::wstring refusal = Occupation::refusalToWrite(Occupation::eCopy, document, path); !refusal.empty())
+      status.addError(refusal);
     else
       document->impl()->finishMigration(status);
   }
@@ -36,7 +37,7 @@ public:
 
 private:
   std::set<const Document*> m_documents;
-  std::list<DocumentImpl::Busy> m_busy;
+  std::list<DocumentImpl::Writing> m_writing;
 };
 }
 
@@ -64,11 +65,9 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
     return status.addError(
         formatText(L"No copy can be written to \"%1%\": it is no path, or that of an open document.", path));
   const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
-  if (LinkUtility::referencesFile(all, path))
-    return status.addError(formatText(L"No copy can be written to \"%1%\": the assets reference that file.", path));
   const SaveContext::AssetLocks locks(all);
   ScopedStatusMerger writing(status);
-  const SourceDocuments sources(all, writing);
+  const CopiedDocuments sources(all, path, writing);
   WriteToDiskSaveContext context(all, type, boost::filesystem::absolute(path).wstring());
   context.setOmitLinks(omitLinks);
   context.setDropXAssetRefsOutsideSave(dropXAssetRefsOutsideSave);
@@ -122,10 +121,12 @@ std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asse
     return {};
   }
   ScopedStatusMerger copying(status);
-  SourceDocuments documents(all, copying);
+  CopiedDocuments documents(all, /*path*/ {}, copying);
   for (const Document* const source : documents.documents())
     if (source != target) copying += source->impl()->migrationFailure();
-  documents.add(target, copying);
+  documents.add(target, /*path*/ {}, copying);
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eEdit, target); !refusal.empty())
+    copying.addError(refusal);
   if (!copying.isError()) target->impl()->documentMigrateIfNeed(copying, /*force*/ true);  // the copies need none
   AssetCopier copier(all, target);
   if (all.empty() || copying.isError() ||

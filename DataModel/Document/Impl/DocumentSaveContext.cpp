@@ -66,9 +66,8 @@ void addFailure(Status& status, const char* key, const char* text, const std::ex
 }
 }
 
-DocumentSaveContext::DocumentSaveContext(Document* rootDocument) : m_pRootDocument(rootDocument) {
-  QV_CHECK(m_pRootDocument);
-}
+DocumentSaveContext::DocumentSaveContext(Document* rootDocument)
+    : m_pRootDocument(rootDocument), m_writing(rootDocument->impl()) {}
 
 DocumentSaveContext::~DocumentSaveContext() { backupsInUse().erase(m_backupPath); }
 

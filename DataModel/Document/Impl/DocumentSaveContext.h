@@ -1,7 +1,7 @@
 #pragma once
 // Accompanies the save of one document: a backup of its file while the save runs, and the change marks that come back
 // when it fails. The file itself is replaced whole or not at all, so the backup is never put in its place.
-#include "DataModel/Request/ChangeType.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 
 #include <atomic>
 #include <cstdint>
@@ -52,6 +52,7 @@ private:
   void endBackup(Status&, const char* failureKey, const char* failureText);
 
   Document* const m_pRootDocument;
+  const DocumentImpl::Writing m_writing;
   std::vector<AssetMarks> m_assets;
   EChangeType m_eDocumentChange = EChangeType::eClean;
   bool m_bWasMigrated = false;

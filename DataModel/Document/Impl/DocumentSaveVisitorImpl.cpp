@@ -3,6 +3,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Utility/DocumentReferences.h"
@@ -91,6 +92,7 @@ IDocumentSaveVisitorImpl::Outcome IDocumentSaveVisitorImpl::visit(const Document
   const Outcome nothing{eNothingToSave, Reason::eNoReason};
   if (m_bDirectOnly && depth > 1) return nothing;
   m_visited[document] = nothing;  // what a circle of links meets
+  if (Occupation::isWithOtherThread(document)) return nothing;
   Outcome running = nothing;
   for (const Document* const child : children(document)) {
     const bool isEditedMember =
@@ -165,7 +167,7 @@ DocumentSaveVisitorImpl::EResult DocumentSaveVisitorImpl::combine(EResult child,
 
 bool DocumentSaveVisitorImpl::needsEvaluation(const Document* document, const Outcome& running) const {
   if (!document->isOnDisk() || m_toTreatAsDirty.count(document)) return true;
-  const bool isOwnOne = !document->openedForReference() || document->openedForReferenceinXA();
+  const bool isOwnOne = !document->isReadOnlyRefdDoc();
   if (isOwnOne && document->isDirty(/*askAdapters*/ true)) return true;
   if (running.first == eNothingToSave) return false;
   const DocumentType* const type = document->documentType();

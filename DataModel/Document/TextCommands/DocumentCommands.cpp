@@ -8,7 +8,6 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 
 #include <map>
@@ -96,7 +95,7 @@ TextCommandResult save(Document* document, const std::wstring& path, const TextC
 }
 
 TextCommandResult closeAll() {
-  ScriptedCall::refuseInAny();
+  Utility::requireAllUnused();
   if (!DocumentMgr::get()->impl()->closeAll()) return {1, L"Some documents are still in use"};
   return {};
 }

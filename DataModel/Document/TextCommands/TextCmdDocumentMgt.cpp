@@ -3,7 +3,6 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/TextCommands/DocumentCommands.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/PathInfo.h"
 
@@ -61,7 +60,7 @@ TextCommandResult TextCmdDocumentMgtClose::onExecute(const TextCommandParameters
   Document* const document =
       parameters.parameters() == 0 ? Utility::getLatestDocument() : DocumentMgr::get()->document(parameters[0]);
   if (!document) return {1, L"No document matches that path"};
-  ScriptedCall::refuseIn(document);
+  Utility::requireClosable(document);
   if (!document->close()) return {1, L"The document is still in use"};
   return {0, L""};
 }

@@ -7,7 +7,6 @@
 #include "DataModel/Document/TextCommands/DocumentCommands.h"
 #include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/Utility/PropertyReport.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -149,7 +148,7 @@ TextCmdPDocumentClose::TextCmdPDocumentClose()
 
 TextCommandResult TextCmdPDocumentClose::onExecute(const TextCommandParameters& parameters) {
   Document* const document = namedOrLatest(parameters, 0);
-  ScriptedCall::refuseIn(document);
+  Utility::requireClosable(document);
   return {0, document->close() ? L"1" : L"0"};
 }
 

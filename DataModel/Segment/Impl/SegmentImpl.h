@@ -267,7 +267,6 @@ private:
   void saveXml(Status& status);
   void deleteParts(const std::vector<std::wstring>& names, const Status& status);
   void reportLoadError(const wchar_t* event, const std::string& errorCode, const std::wstring& text) const;
-  bool isInUse() const;
   void dropEntities();
   void unregister();
   void reportLeaks() const;

@@ -5,6 +5,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Visitor/ReachableEntitiesVisitor.h"
@@ -96,15 +97,8 @@ void SegmentImpl::releaseEntities(const std::vector<Segment*>& segments) {
   if (!left.empty() && breakOwnerCircles(left)) QV_ALERT("Entities that owned each other in a circle were let go");
 }
 
-// Whoever is at work on the segment goes on with it when its receivers return.
-bool SegmentImpl::isInUse() const {
-  return m_pSegmentDataLoader || Delivery::concerns(m_pInterface) ||
-         (m_pAsset && m_pAsset->document()->documentSaving());
-}
-
 bool SegmentImpl::close() {
-  if (!QV_CHECK(!isInUse(), "A segment cannot be closed during a load or save, or from inside an event of its own"))
-    return false;
+  if (!Occupation::permits(Occupation::eCloseSegment, m_pInterface)) return false;
   if (m_pAsset) {
     AutoSaveGate::pass(nullptr);
     beforeChange();

@@ -1,8 +1,8 @@
 #include "DataModel/Segment/TextCommands/TextCmdSegment.h"
 
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Utility/CommandHandles.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Text.h"
@@ -104,7 +104,8 @@ TextCommandResult TextCmdSegmentDeleteTransientStandalone::onExecute(const TextC
   if (parameters.parameters() == 0) return {1, L"No name specified for the transient segment."};
   Segment* const segment = Segment::standaloneSegment(ToHString(parameters[0]));
   if (!segment) return {1, L"No Standalone Segment with that name exists"};
-  ScriptedCall::refuseIn(segment);
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eCloseSegment, segment); !refusal.empty())
+    return {1, refusal};
   segment->close();  // it has lost its name and its handle also when entities leak
   return {0, L"1"};
 }

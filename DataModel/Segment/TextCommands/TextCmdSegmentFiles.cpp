@@ -1,11 +1,11 @@
 // The commands that write segments to a file outside their document's package, or read one from there.
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentTestor.h"
 #include "DataModel/Segment/TextCommands/TextCmdSegment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 
@@ -39,7 +39,8 @@ TextCmdSegmentLoad::TextCmdSegmentLoad()
 
 TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& parameters) {
   Segment* const segment = segmentForFile(parameters);
-  ScriptedCall::refuseIn(segment);
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eCloseSegment, segment); !refusal.empty())
+    return {1, refusal};
   Utility::prepareChange(segment->asset());
   if (segment->entities() != 0) return {1, L"The default segment holds entities already"};
   TransactionMgr* const mgr = segment->document()->transactionMgr();

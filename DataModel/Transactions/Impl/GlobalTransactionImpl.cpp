@@ -5,6 +5,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
@@ -60,7 +61,7 @@ bool isOpen(const Transaction* part) {
 
 bool isInnermost(const Transaction* part) { return part->mgr()->currentTransaction() == part; }
 
-bool isInReplayOrHook(const Transaction* part) { return part->mgr()->impl()->isBusy(); }
+bool canChange(const Transaction* part) { return Occupation::refusal(Occupation::eTransact, part->mgr()).empty(); }
 
 constexpr const wchar_t* lineEnd = L"\r\n";
 }
@@ -181,7 +182,7 @@ void GlobalTransactionImpl::clear(const wchar_t* lockName, void (TransactionImpl
   Process process(*this);
   const DocumentLocker locker(lockName, documentsOfParts());
   for (const Transaction* part : std::vector(m_transactions))  // one may go with what another lets go
-    if (hasPart(part) && !isInReplayOrHook(part)) (part->impl()->*clearList)();
+    if (hasPart(part) && canChange(part)) (part->impl()->*clearList)();
 }
 
 void GlobalTransactionImpl::clearDoneChanges() {
@@ -204,7 +205,7 @@ void GlobalTransactionImpl::destroyTxns() {
     Transaction* part = parts.back();
     parts.pop_back();
     if (lost.contains(part)) continue;
-    if (isInReplayOrHook(part)) {  // a receiver ends a transaction of another document; this history stays as it is
+    if (!canChange(part)) {  // a receiver ends a transaction of another document; this history stays as it is
       part->impl()->leaveGlobalTransaction();
       continue;
     }

@@ -3,6 +3,8 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Stream/ITempStream.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
@@ -59,7 +61,7 @@ bool TransactionMgrImpl::isTransacting() const {
 void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
                                const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_bTransacting) || !QV_CHECK(!isBusy())) return;
+  if (!QV_CHECK(m_bTransacting) || !Occupation::permits(Occupation::eTransact, m_pInterface)) return;
   Transaction* parent = m_pCurrentTransaction;
   askTransactors(&ITransactor::preStart);
   tellStart(parent);
@@ -171,7 +173,8 @@ void TransactionMgrImpl::abortAndRestart() {
 }
 
 bool TransactionMgrImpl::canEnd() const {
-  return QV_CHECK(m_bTransacting) && QV_CHECK(m_pCurrentTransaction != m_pSessionTransaction) && QV_CHECK(!isBusy());
+  return QV_CHECK(m_bTransacting) && QV_CHECK(m_pCurrentTransaction != m_pSessionTransaction) &&
+         Occupation::permits(Occupation::eTransact, m_pInterface);
 }
 
 // Bulletins of its own must stay undoable, and they need a transaction for that.
@@ -234,7 +237,7 @@ void TransactionMgrImpl::postNotify(Transaction* transaction, bool undoing) {
 
 void TransactionMgrImpl::trimUndo() {
   if (!TransactionOptionGroup::transactionEnable()) return;
-  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks) || !m_pCurrentTransaction) return;
+  if (!Occupation::permits(Occupation::eTransact, m_pInterface) || !m_pCurrentTransaction) return;
   if (m_pDocument) {
     const FlagScope trimming(m_bTrimming);
     DocumentEvent event(m_pDocument, Event::eBefore);
@@ -248,7 +251,7 @@ void TransactionMgrImpl::trimUndo() {
 
 void TransactionMgrImpl::trimRedo() {
   if (!TransactionOptionGroup::transactionEnable()) return;
-  if (!QV_CHECK(!isDoingUndoRedoOrAbort()) || !QV_CHECK(!m_bInHooks) || !m_pCurrentTransaction) return;
+  if (!Occupation::permits(Occupation::eTransact, m_pInterface) || !m_pCurrentTransaction) return;
   if (GlobalTransaction* global = m_pCurrentTransaction->globalTransaction())
     global->clearUndoneChanges();
   else
@@ -322,11 +325,20 @@ bool TransactionMgrImpl::isOwningThread() const {
   return owner != 0 ? owner == OS::platformThreadId() : OS::platformIsUIThread();
 }
 
-// In this order: a backup that begins meanwhile sees the new owner, or is seen at the gate.
+bool TransactionMgrImpl::isOwnedByOtherThread() const {
+  const std::uint32_t owner = m_threadId;  // 0 while a thread that wants it waits
+  return m_bHandedOver && owner != 0 && owner != OS::platformThreadId();
+}
+
+// In this order: a backup that begins meanwhile sees the new owner, or is seen at the gate. A save is waited for.
 void TransactionMgrImpl::setOwningThread() {
   m_bHandedOver = !OS::platformIsUIThread();
   AutoSaveGate::pass(m_pDocument);
-  m_threadId = OS::platformThreadId();
+  const auto take = [this] { m_threadId = OS::platformThreadId(); };
+  if (m_pDocument && m_bHandedOver)
+    m_pDocument->impl()->betweenWrites(take);
+  else
+    take();
 }
 
 void TransactionMgrImpl::resetThreadId() {

@@ -1,10 +1,10 @@
 #pragma once
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/OS.h"
 
 #include <atomic>
 #include <memory>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -40,12 +40,15 @@ public:
   void setCurrentTransactionUserName(const std::wstring& name);
   GlobalTransaction* getActiveGlobalTransaction();
   bool isDoingUndoRedoOrAbort() const { return m_bDoingUndoRedoOrAbort; }
-  bool isBusy() const { return m_bInHooks || m_bDoingUndoRedoOrAbort; }
-  bool isInUse() const { return isBusy() || m_bTrimming; }  // it goes on after the receivers that it calls
+  bool isInHooks() const { return m_bInHooks; }
+  bool isTrimming() const { return m_bTrimming; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
   bool isOwningThread() const;
   bool isHandedOver() const { return m_bHandedOver; }  // to another thread than the UI thread; any thread may ask
+  // For the calling thread: another one works on the document, or waits until it can.
+  bool isOwnedByOtherThread() const;
+  bool isWantedByOtherThread() const { return m_bHandedOver && m_threadId != OS::platformThreadId(); }
   void setOwningThread();
   void resetThreadId();
 

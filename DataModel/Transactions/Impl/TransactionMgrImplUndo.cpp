@@ -1,5 +1,6 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
@@ -46,7 +47,7 @@ bool TransactionMgrImpl::canReplay(const Transaction* step, bool undoing, bool n
 
 void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!isBusy())) return;
+  if (!QV_CHECK(m_pCurrentTransaction) || !Occupation::permits(Occupation::eReplay, m_pInterface)) return;
   if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
   if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo)) ||
@@ -66,7 +67,7 @@ void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
 
 void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_pCurrentTransaction) || !QV_CHECK(!isBusy())) return;
+  if (!QV_CHECK(m_pCurrentTransaction) || !Occupation::permits(Occupation::eReplay, m_pInterface)) return;
   if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
   if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo)) ||

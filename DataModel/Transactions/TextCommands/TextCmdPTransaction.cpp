@@ -2,8 +2,8 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/TransactionMgr.h"
-#include "DataModel/Utility/ScriptedCall.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Events/OptionGroups.h"
 
@@ -20,14 +20,15 @@ TransactionMgr* activeManager() {
     if (!TransactionOptionGroup::transactionEnable()) return nullptr;
     throw Exception(L"The document has no transactions");
   }
-  if (mgr->isDoingUndoRedoOrAbort()) throw Exception(L"This cannot be done during an undo, a redo or an abort");
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eTransact, mgr); !refusal.empty())
+    throw Exception(refusal);
   return mgr;
 }
 
 TransactionMgr* managerForReplay() {
   TransactionMgr* const mgr = activeManager();
   if (!mgr) throw Exception(L"The document has no transactions");
-  ScriptedCall::refuseIn(mgr->document());
+  Utility::requireUnused(mgr->document());
   return mgr;
 }
 }

@@ -1,5 +1,6 @@
 // Whatever happens to a save, a whole file is there, and the document can be saved again.
 #include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocumentSaveVisitor.h"
@@ -386,20 +387,25 @@ TEST_F(SaveTest, ReceiversCannotCloseTheDocument) {
   EXPECT_GE(closer.tries, 1);
 }
 
-// The file holds what the abort takes back.
+// The file holds what the abort or the undo takes back.
 TEST_F(SaveTest, SavedInsideATransaction) {
-  Document* const document = createPeople();
-  EXPECT_TRUE(save(document));
-  {
-    const TransactionUtil::Transactor aborted(document->asset(0u), "");
-    setAge(document, 0, 2);
+  for (const bool isCommitted : {false, true}) {
+    Document* const document = createPeople();
     EXPECT_TRUE(save(document));
-    EXPECT_EQ(stored(), (std::vector{2, 1}));
+    {
+      TransactionUtil::Transactor transaction(document->asset(0u), "");
+      setAge(document, 0, 2);
+      EXPECT_TRUE(save(document));
+      EXPECT_EQ(stored(), (std::vector{2, 1}));
+      if (isCommitted) transaction.commit();
+    }
+    if (isCommitted) document->transactionMgr()->undo();
+    EXPECT_EQ(ages(document), (std::vector{1, 1}));
+    EXPECT_TRUE(document->isDirty(false));
+    EXPECT_TRUE(save(document));
+    EXPECT_EQ(stored(), (std::vector{1, 1}));
+    EXPECT_TRUE(document->close());
   }
-  EXPECT_EQ(ages(document), (std::vector{1, 1}));
-  EXPECT_TRUE(document->isDirty(false));
-  EXPECT_TRUE(save(document));
-  EXPECT_EQ(stored(), (std::vector{1, 1}));
 }
 
 // Changed before their data was loaded, or with some of it.
@@ -723,6 +729,37 @@ TEST_F(SaveTest, EveryReceiverAndHookMayThrowCloseEraseOrSave) {
       EXPECT_GT(stored().at(0), 0);
       for (const char* name : {"a.design", "b.design", "c.design", "d.design"}) std::filesystem::remove(path(name));
     }
+}
+
+// The registry doesn't know the document then, but receivers get at it through its assets.
+TEST_F(SaveTest, ADocumentIsWholeWhileItIsMadeAndWhileItCloses) {
+  const auto assets = [] {
+    std::vector<Asset*> assets;
+    DocumentMgr::get()->getAssetsInMemory(assets, /*onlyLive*/ true);
+    return assets;
+  };
+  for (const char* const event : {"postCreateAsset", "onPostStartTransacting", "assetCreated", "documentCreated"}) {
+    SCOPED_TRACE(event);
+    const Alerts alerts;
+    Status status;
+    {
+      const Receiver saver(event, [&] { assets().at(0)->document()->saveAs(path("new.design"), status); });
+      createDocument();
+    }
+    EXPECT_TRUE(status.isError() || std::filesystem::exists(path("new.design")));
+    EXPECT_TRUE(save(DocumentMgr::get()->document(0u)) && DocumentMgr::get()->document(0u)->close());
+  }
+  for (const char* const event : {"documentClosed", "assetClosing", "onReleaseSpecialSerializers", "onPreDelete"}) {
+    SCOPED_TRACE(event);
+    Document* const document = createPeople();
+    const Alerts alerts;
+    const Receiver closer(event, [&, isCalled = false]() mutable {
+      if (std::exchange(isCalled, true)) return;
+      for (Asset* const asset : assets())
+        if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false)) asset->close();
+    });
+    EXPECT_TRUE(document->close());
+  }
 }
 
 TEST_F(SaveTest, ASaveFromInsideASaveIsRefused) {

@@ -12,6 +12,9 @@
 #include "DataModel/MultiThread/DocumentOpener.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/Request/ChangeBehavior.h"
+#include "DataModel/Request/GenericRequest.h"
+#include "DataModel/Request/TransactedRequestProcessor.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/NamedValues.h"
@@ -349,6 +352,41 @@ TEST_P(AssemblyTest, theSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
   EXPECT_FALSE(top->isDirty(false));
   top->asset(0u)->markDirty(/*newRevision*/ true);
   EXPECT_TRUE(top->save(assembly) && assembly.isOk()) << ToHString(assembly.toString());
+
+  const auto changes = [&](Document* document, EChangeType type) {
+    const CurrentChangeBehavior behavior(type);
+    const RequestPtr request =
+        GenericRequest::make(document->asset(0u), [&](Status&) { root(document)->name(L"new"); });
+    return TransactedRequestProcessor(document->asset(0u), "Edit").execute(request.get());
+  };
+  EXPECT_EQ(changes(bolt, EChangeType::eDirty), !isCopy);
+  EXPECT_TRUE(changes(bolt, EChangeType::eSmudge));
+  top->close();
+  if (!isCopy) return;
+  Document* const opened = open("_XRef_/bolt");  // as a user may from a list of recent files
+  EXPECT_FALSE(changes(opened, EChangeType::eDirty));
+  opened->asset(0u)->markDirty(/*newRevision*/ true);
+  EXPECT_FALSE(opened->save(alone));
+  opened->saveAs(path("own"), together);
+  EXPECT_TRUE(changes(opened, EChangeType::eDirty) && opened->save(assembly));
+}
+
+TEST_P(AssemblyTest, noSaveReplacesAFileThatTheDocumentReferences) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document* const top = open("top");
+  const auto saveOver = [&](const std::wstring& part, int way) {
+    Status status;
+    if (way == 0) top->saveAs(part, status);
+    if (way == 1) top->saveCopyAs(part, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+    if (way == 2) return top->path(part) && top->save(status);
+    return !status.isError();
+  };
+  for (const char* const part : {"sub", "bolt"})
+    for (int way = 0; way < 3; ++way) EXPECT_FALSE(saveOver(path(part), way)) << part << way;
+  EXPECT_TRUE(saveOver(path("new"), 2) && saveOver(path("new"), 2) && top->close());
+  EXPECT_EQ(tree(open("new")), "top(sub(bolt))");
 }
 
 TEST_P(AssemblyTest, aDocumentFromATemplateKeepsItsParts) {

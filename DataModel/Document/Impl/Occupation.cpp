@@ -1,0 +1,238 @@
+#include "DataModel/Document/Impl/Occupation.h"
+
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/Utility/ScriptedCall.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Text.h"
+
+#include <algorithm>
+#include <array>
+
+namespace Qv {
+namespace {
+// What an operation is about: the last one of the first three that is there, and what that lies in.
+struct Subject {
+  const Document* document = nullptr;  // null for a standalone segment, and for a history without a document
+  const Asset* asset = nullptr;
+  const Segment* segment = nullptr;
+  const TransactionMgr* history = nullptr;
+  const std::wstring* path = nullptr;  // of the file to be written
+
+  const void* object() const {
+    if (segment) return segment;
+    return asset ? static_cast<const void*>(asset) : document;
+  }
+  template <class Is>
+  bool hasAsset(Is is) const {  // the operation's own, or any of the document
+    if (asset || !document) return asset && is(*asset->impl());
+    const auto isOne = [&](const Asset* one) { return is(*one->impl()); };
+    return std::ranges::any_of(document->impl()->assets(), isOne) ||
+           std::ranges::any_of(document->impl()->hiddenAssets(), isOne);
+  }
+};
+
+// The states. Each answers what to tell whoever has to wait for its end, or null when the subject is not in it.
+using Reason = const wchar_t*;
+
+Reason opening(const Subject& subject) {
+  return subject.document && subject.document->documentOpening()
+             ? L"This cannot be done while %1% is being opened. A task can do it afterwards."
+             : nullptr;
+}
+
+Reason saving(const Subject& subject) {
+  return subject.document && subject.document->documentSaving()
+             ? L"This cannot be done while %1% is being saved. A task can do it afterwards."
+             : nullptr;
+}
+
+// A copy has put its own blob folders in the place of the assets', and takes changes for its own doing. What the
+// package holds of a new copy can only be read as such.
+Reason copying(const Subject& subject) {
+  const auto isCopied = [](const AssetImpl& asset) {
+    return asset.isLoadingCopiedAsset() || (asset.saveContext() && !asset.isAutoSaving());
+  };
+  return subject.hasAsset(isCopied) ? L"This cannot be done while %1% is being copied. A task can do it afterwards."
+                                    : nullptr;
+}
+
+// Its entities go one after the other.
+Reason losingAnAsset(const Subject& subject) {
+  return subject.hasAsset([](const AssetImpl& asset) { return asset.isClosing(); })
+             ? L"This cannot be done while an asset of %1% is closing. A task can do it afterwards."
+             : nullptr;
+}
+
+Reason closing(const Subject& subject) {
+  const bool isClosing =
+      (subject.document && subject.document->isClosing()) || (subject.asset && subject.asset->isClosing());
+  return isClosing ? L"This cannot be done any more: %1% is closing." : nullptr;
+}
+
+// Entities have their former states, or not yet, and what is changed now is in no history.
+Reason replaying(const Subject& subject) {
+  return subject.history && subject.history->isDoingUndoRedoOrAbort()
+             ? L"This cannot be done during an undo, a redo or an abort. A task can do it afterwards."
+             : nullptr;
+}
+
+Reason inHooks(const Subject& subject) {
+  return subject.history && subject.history->impl()->isInHooks()
+             ? L"This cannot be done while a transaction starts or ends. A task can do it afterwards."
+             : nullptr;
+}
+
+Reason trimming(const Subject& subject) {
+  return subject.history && subject.history->impl()->isTrimming()
+             ? L"This cannot be done while the history of %1% is cut. A task can do it afterwards."
+             : nullptr;
+}
+
+// The other receivers, and whoever has fired the event, go on with its subject.
+Reason inEvent(const Subject& subject) {
+  return Delivery::concerns(subject.object())
+             ? L"This cannot be done from inside an event about %1%. A task can do it afterwards."
+             : nullptr;
+}
+
+// It may hear of any entity in the middle of a change.
+Reason inScript(const Subject& subject) {
+  const void* const place = subject.segment ? static_cast<const void*>(subject.segment) : subject.document;
+  return place && ScriptedCall::concerns(place) ? L"This cannot be done while a script's function hears of an entity."
+                                                : nullptr;
+}
+
+Reason inUse(const Subject& subject) {
+  const bool isInUse =
+      subject.asset ? subject.asset->impl()->isInUse() : subject.document && subject.document->impl()->isInUse();
+  return isInUse ? L"This cannot be done while %1% is in use. A task can do it afterwards." : nullptr;
+}
+
+Reason loading(const Subject& subject) {
+  const bool isLoading = subject.segment ? subject.segment->impl()->segmentDataLoader() != nullptr
+                                         : subject.asset && subject.asset->impl()->isLoadingOrMigrating();
+  return isLoading ? L"This cannot be done while %1% is loaded. A task can do it afterwards." : nullptr;
+}
+
+Reason ownedByOtherThread(const Subject& subject) {
+  return subject.history && subject.history->impl()->isOwnedByOtherThread()
+             ? L"This cannot be done before the thread that works on %1% has given it back."
+             : nullptr;
+}
+
+Reason wantedByOtherThread(const Subject& subject) {
+  return subject.history && subject.history->impl()->isWantedByOtherThread()
+             ? L"This cannot be done before the thread that wants to work on %1% has given it back."
+             : nullptr;
+}
+
+// Whoever takes the document from inside an event of the save is waited for by the save.
+Reason beingWritten(const Subject& subject) {
+  return subject.document && subject.document->impl()->isBeingWritten() && !Delivery::concerns(subject.document)
+             ? L"This cannot be done before the save or the copy of %1% has ended."
+             : nullptr;
+}
+
+Reason sharedCopy(const Subject& subject) {
+  return subject.document && subject.document->isReadOnlyRefdDoc()
+             ? L"%1% is only a copy for the documents that reference it. To change it, open its original."
+             : nullptr;
+}
+
+Reason referencesFile(const Subject& subject) {
+  return subject.path && LinkUtility::referencesFile(subject.document, *subject.path)
+             ? L"%1% references the file at that path, or something below it does. Save it under another name."
+             : nullptr;
+}
+
+// The table: a row for each state, a column for each operation in the order of EOperation. X: it has to wait.
+enum EAnswer : char { eGap, X, o };
+struct State {
+  std::array<EAnswer, Occupation::eOperations> answers;
+  Reason (*reason)(const Subject&);
+};
+
+constexpr State states[] = {
+    // save, save as, copy, lend
+    // |           edit, compute, move
+    // |           |        close, close asset, set aside, close segment
+    // |           |        |           transact, replay, take away, stop transacting
+    // |           |        |           |           hand over
+    // first, as the others read what that thread may change
+    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o}, ownedByOtherThread},
+    {{X, X, X, X, X, X, o, X, o, o, o, o, o, o, o, o}, opening},
+    {{X, X, X, X, o, o, X, X, X, X, X, o, o, o, o, o}, saving},
+    {{X, X, X, X, X, o, o, X, X, X, X, o, X, X, o, o}, copying},
+    {{X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o}, losingAnAsset},
+    {{X, X, o, X, X, X, o, o, o, o, o, o, o, o, o, o}, closing},
+    {{X, X, X, X, X, X, o, X, X, o, o, X, X, X, X, o}, replaying},
+    {{o, o, o, X, o, o, o, X, X, o, o, X, X, X, X, o}, inHooks},
+    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, trimming},
+    {{o, o, o, X, o, o, o, X, X, X, X, o, o, o, o, o}, inEvent},
+    {{o, o, o, o, o, o, o, X, o, o, X, o, o, X, o, o}, inScript},
+    {{o, o, o, X, o, o, o, X, X, X, o, o, o, o, o, o}, inUse},
+    {{o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o}, loading},
+    {{o, o, o, X, o, o, o, X, o, o, o, o, o, o, X, o}, wantedByOtherThread},
+    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X}, beingWritten},
+    {{X, o, o, o, X, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
+    {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},
+};
+static_assert(std::ranges::none_of(states,
+                                   [](const State& state) {
+                                     return std::ranges::find(state.answers, eGap) != state.answers.end();
+                                   }),
+              "Each state says of each operation whether it has to wait.");
+
+std::wstring nameOf(const Subject& subject) {
+  if (subject.segment) return ToIString(subject.segment->userName());
+  if (subject.asset) return subject.asset->name();
+  return subject.document ? subject.document->displayName() : std::wstring();
+}
+
+std::wstring find(Occupation::EOperation operation, const Subject& subject) {
+  for (const State& state : states)
+    if (const Reason reason = state.answers[operation] == X ? state.reason(subject) : nullptr)
+      return formatText(reason, nameOf(subject));
+  return {};
+}
+
+const TransactionMgr* historyOf(const Document* document) { return document ? document->transactionMgr() : nullptr; }
+}
+
+std::wstring Occupation::refusal(EOperation operation, const Document* document) {
+  return find(operation, {.document = document, .history = historyOf(document)});
+}
+
+std::wstring Occupation::refusal(EOperation operation, const Asset* asset) {
+  const Document* const document = asset->document();
+  return find(operation, {.document = document, .asset = asset, .history = historyOf(document)});
+}
+
+std::wstring Occupation::refusal(EOperation operation, const Segment* segment) {
+  const Document* const document = segment->document();
+  return find(operation,
+              {.document = document, .asset = segment->asset(), .segment = segment, .history = historyOf(document)});
+}
+
+std::wstring Occupation::refusal(EOperation operation, const TransactionMgr* history) {
+  return find(operation, {.document = history->document(), .history = history});
+}
+
+bool Occupation::isWithOtherThread(const Document* document) {
+  return ownedByOtherThread({.document = document, .history = historyOf(document)});
+}
+
+std::wstring Occupation::refusalToWrite(EOperation operation, const Document* document, const std::wstring& path) {
+  return find(operation, {.document = document, .history = historyOf(document), .path = &path});
+}
+
+bool Occupation::isPermitted(const std::wstring& refusal) {
+  if (!refusal.empty()) QV_ALERT(refusal);
+  return refusal.empty();
+}
+}

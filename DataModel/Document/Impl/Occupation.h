@@ -1,0 +1,58 @@
+#pragma once
+// The one answer to "may this happen to the document now?".
+//
+// An application calls back in from events, observers and hooks, and so in the middle of whatever the library does. The
+// table in Occupation.cpp has a row for each thing that a document can be in the middle of, and a column for each
+// operation that may have to wait for its end. An operation asks here before it has changed anything, and a refusal
+// becomes its error, its alert or its exception. Nothing else decides this.
+#include <string>
+
+namespace Qv {
+class Asset;
+class Document;
+class Segment;
+class TransactionMgr;
+
+class Occupation {
+public:
+  enum EOperation {
+    eSave,        // into the document's own file
+    eSaveAs,      // as the file at another path; a copy ceases to be one
+    eCopy,        // of its assets, into another file or another document
+    eLend,        // to a backup, which reads it while the UI thread goes on
+    eEdit,        // by a request or a command, and meant to be saved
+    eCompute,     // by a request that only smudges, or is a preview
+    eMove,        // to another path, without a save
+    eClose,       // of the document
+    eCloseAsset,  // also an erase
+    eSetAside,    // of an asset that is marked for delete
+    eCloseSegment,
+    eTransact,         // any change of the history
+    eReplay,           // an undo or a redo
+    eTakeAway,         // by a command: entities go that somebody may be at work on
+    eStopTransacting,  // the end of the history
+    eHandOver,         // to another thread, which waits meanwhile
+    eOperations
+  };
+
+  // Why it can't be done now, and when it can; empty when nothing speaks against it.
+  static std::wstring refusal(EOperation, const Document*);
+  static std::wstring refusal(EOperation, const Asset*);
+  static std::wstring refusal(EOperation, const Segment*);
+  static std::wstring refusal(EOperation, const TransactionMgr*);
+  // Also for a file that the document, or one below it, references: a save there would destroy that one.
+  static std::wstring refusalToWrite(EOperation, const Document*, const std::wstring& path);
+
+  // Whether a thread that is not this one owns it. Then not even its marks can be read.
+  static bool isWithOtherThread(const Document*);
+
+  // The same for operations that answer no reason: an alert tells it.
+  template <class Subject>
+  static bool permits(EOperation operation, const Subject* subject) {
+    return isPermitted(refusal(operation, subject));
+  }
+
+private:
+  static bool isPermitted(const std::wstring& refusal);
+};
+}
