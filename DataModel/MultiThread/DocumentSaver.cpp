@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/DocumentSavability.h"
@@ -194,8 +195,8 @@ void DocumentSaver::initializeDirtyAssets(Status& status) const {
       if (!asset->segmentsLoaded() && !asset->isAddInMissing() &&
           (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);
-    document->impl()->finishMigration(status);
-    document->impl()->checkWriteAfterFailedMigration(document->absolutePath(), status);
+    document->impl()->migrators().finish(status);
+    document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), status);
   }
 }
 

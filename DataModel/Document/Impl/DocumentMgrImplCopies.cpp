@@ -5,6 +5,7 @@
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
@@ -30,7 +31,7 @@ public:
     if (document->documentSaving())
       status.addError(formatText(L"%1% is being saved.", document->displayName()));
     else
-      document->impl()->finishMigration(status);
+      document->impl()->migrators().finish(status);
   }
   const std::set<const Document*>& documents() const { return m_documents; }
 
@@ -77,7 +78,7 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
       if (!writing.isError() && context.needsLoading(asset)) asset->fullyInitializeIfNeeded(writing);
   });
   for (const Document* const source : sources.documents())
-    source->impl()->checkWriteAfterFailedMigration(context.path(), writing);
+    source->impl()->migrators().checkWriteAfterFailure(context.path(), writing);
   if (!writing.isError()) saveToDocument(&context, writing);
   if (!writing.isError() && !context.dropXAssetRefsOutsideSave()) ArchiveFolder::keepReferencedBy(all);
 }
@@ -96,7 +97,7 @@ void DocumentMgrImpl::readBackup(AutoSaveContext& context, Status& status) { con
 
 void DocumentMgrImpl::backupToDisk(AutoSaveContext* context, Status& status) {
   ScopedStatusMerger migrating(status);
-  if (context) context->document()->impl()->finishMigration(migrating);
+  if (context) context->document()->impl()->migrators().finish(migrating);
   if (migrating.isError()) return;
   saveToDocument(context, status);
   if (!context) return;
@@ -124,9 +125,9 @@ std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asse
   ScopedStatusMerger copying(status);
   SourceDocuments documents(all, copying);
   for (const Document* const source : documents.documents())
-    if (source != target) copying += source->impl()->migrationFailure();
+    if (source != target) copying += source->impl()->migrators().failure();
   documents.add(target, copying);
-  if (!copying.isError()) target->impl()->documentMigrateIfNeed(copying, /*force*/ true);  // the copies need none
+  if (!copying.isError()) target->impl()->migrators().runIfNeeded(copying, /*force*/ true);  // the copies need none
   AssetCopier copier(all, target);
   if (all.empty() || copying.isError() ||
       !copier.copy(dropXAssetRefsOutsideCopy, copyBackReferenceLinks, std::move(generator), copying))
