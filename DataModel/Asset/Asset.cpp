@@ -9,6 +9,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -133,9 +134,9 @@ const std::vector<Asset*>& Asset::hiddenChildAssets() const { return m_pImpl->hi
 void Asset::notifyOfHalfOpen() { m_pImpl->notifyOfHalfOpen(); }
 bool Asset::isOnDisk() const { return m_pImpl->isOnDisk(); }
 void Asset::fullyInitializeIfNeeded(Status& status) {
-  if (document()->impl()->awaitsMigrators()) {
+  if (document()->impl()->migrators().isPending()) {
     ScopedStatusMerger migrating(status);
-    document()->impl()->documentMigrateIfNeed(migrating, /*force*/ true);
+    document()->impl()->migrators().runIfNeeded(migrating, /*force*/ true);
     if (migrating.isError() || !AssetUtil::isValidAsset(this, /*inUseOnly*/ false)) return;
   }
   m_pImpl->fullyInitializeIfNeeded(status);
@@ -185,7 +186,7 @@ void Asset::startTransacting() { document()->startTransacting(); }
 void Asset::stopTransacting() { document()->stopTransacting(); }
 bool Asset::isTransacting() const {
   const DocumentImpl* const document = m_pImpl->document()->impl();
-  return !isClosing() && fullyInitialized() && !m_pImpl->isUnrecorded() && !document->isUnrecorded() &&
+  return !isClosing() && fullyInitialized() && !m_pImpl->isUnrecorded() && !document->migrators().isUnrecorded() &&
          document->isTransacting();
 }
 

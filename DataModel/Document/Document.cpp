@@ -11,6 +11,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/DocumentSaver.h"
@@ -329,9 +330,9 @@ const std::wstring& Document::previousSavePath() const { return m_pImpl->previou
 
 bool Document::openedForReference() const { return m_pImpl->openedForReference(); }
 bool Document::openedForReferenceinXA() const { return m_pImpl->openedForReferenceinXA(); }
-DocumentMigrator* Document::documentMigrator(const std::string& name) { return m_pImpl->documentMigrator(name); }
+DocumentMigrator* Document::documentMigrator(const std::string& name) { return m_pImpl->migrators().find(name); }
 bool Document::isMigrated() const { return m_pImpl->isMigrated(); }
-const std::vector<std::string>& Document::executedMigrators() const { return m_pImpl->executedMigrators(); }
+const std::vector<std::string>& Document::executedMigrators() const { return m_pImpl->migrators().executed(); }
 bool Document::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   return DocumentSaver::save(this, /*asLatest*/ false, status, std::move(reqInfo));
 }

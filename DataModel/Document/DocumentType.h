@@ -55,6 +55,7 @@ public:
 
 protected:
   friend class DocumentImpl;
+  friend class DocumentMigrators;
   friend class DocumentManifestLoader;
   friend class DocumentManifestSaver;
   friend class MaxMigratorStateValidator;

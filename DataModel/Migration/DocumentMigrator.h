@@ -26,7 +26,7 @@ protected:
   static void registerDocumentMigrator(const std::string& name, DocumentMigrator* (&factory)());
 
 private:
-  friend class DocumentImpl;
+  friend class DocumentMigrators;
   static DocumentMigrator* createRegisteredMigrator(const std::string& name, Document* document);  // null: unknown
   void run() override;
 

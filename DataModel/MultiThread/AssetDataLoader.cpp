@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/SegmentDataLoader.h"
 #include "DataModel/Segment/Segment.h"
@@ -116,7 +117,7 @@ void AssetDataLoader::finishLoad(Status& status) {
     asset->impl()->runDelayedMigrators(status);
   }
   for (const Asset* const asset : m_assets)
-    if (!asset->impl()->isLoadingOrMigrating() && !asset->document()->impl()->needsMigration())
+    if (!asset->impl()->isLoadingOrMigrating() && !asset->document()->impl()->migrators().isNeeded())
       asset->impl()->dropMigrators();
 }
 }

@@ -7,6 +7,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -198,8 +199,8 @@ void DocumentSaver::initializeDirtyAssets(Status& status) const {
       if (!asset->segmentsLoaded() && !asset->isAddInMissing() &&
           (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);
-    document->impl()->finishMigration(status);
-    document->impl()->checkWriteAfterFailedMigration(document->absolutePath(), status);
+    document->impl()->migrators().finish(status);
+    document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), status);
   }
 }
 

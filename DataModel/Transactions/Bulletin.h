@@ -1,5 +1,6 @@
 #pragma once
 // One recorded change of one object. It belongs to a transaction and reverts, re-applies and reports the change.
+// ITransactor.h tells in which order the hooks of an undo come, and how the data stands at each.
 #include "DataModel/Transactions/Change.h"
 #include "Platform/Objects/Locks.h"
 #include "Platform/Streams/Streams.h"

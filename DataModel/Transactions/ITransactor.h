@@ -1,5 +1,16 @@
 #pragma once
 // A participant of a document's transactions: it is told of every phase, in the order of registration.
+//
+// The hooks of an undo and how the data stands at each; a redo has its own in the same order. Each goes to all
+// transactors or bulletins before the next. ARCHITECTURE.md tells the whole way.
+//
+//   ITransactor::preUndo          all is as the transaction has left it
+//   Bulletin::preNotifyChange     the same; observers hear that a change is coming
+//   Bulletin::preUndo             missing entities are made again, still empty
+//   ITransactor::undo             the transaction is about to move to the undone ones
+//   Bulletin::postUndo            states and root names are written back, in any order
+//   Bulletin::postNotifyChange    all states are back; observers hear of the changes
+//   ITransactor::postUndo         the first transactor lets entities die that nobody holds any more
 #include "Platform/Objects/Locks.h"
 
 #include <string>
@@ -15,8 +26,8 @@ public:
   // The kind; the same string object for all transactors of it.
   virtual const std::string& identifier() const = 0;
 
-  // Hooks must not start, end, undo or redo a transaction of the same manager. What a hook of an abort, undo or redo
-  // throws becomes an alert; from the hooks of a start or a commit it reaches the caller.
+  // Hooks must not start, end, undo or redo a transaction of the same manager. What preStart and preCommit throw
+  // reaches the caller, and nothing has started or ended. What any other hook throws becomes an alert.
   virtual void preStart() = 0;
   virtual void postStart() = 0;  // the new transaction is current
   virtual void preCommit() = 0;

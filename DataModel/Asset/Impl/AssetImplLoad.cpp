@@ -7,6 +7,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -55,7 +56,7 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
     documents.push_back(asset->document());
   }
   busyAssets.clear();                                                  // The migrators of a document may erase assets.
-  DocumentImpl::migrateDocuments(documents, /*force*/ false, status);  // those that are first used by a reference
+  DocumentMigrators::runIfNeeded(documents, /*force*/ false, status);  // those that are first used by a reference
 }
 
 void AssetImpl::reportUninitialized(Status& status) const {

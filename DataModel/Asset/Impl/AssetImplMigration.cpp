@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Migration/AssetMigrator.h"
 #include "DataModel/Migration/Impl/MigratorTable.h"
 #include "DataModel/Migration/Impl/Unrecorded.h"
@@ -110,7 +111,7 @@ void AssetImpl::acceptMigration() {
   if (hasDueMigrator(/*delayed*/ true))
     return MigratorTable::raiseToExecuted(m_maxMigratorNumbers, {m_pAssetMigrators, m_pDelayedAssetMigrators});
   m_maxMigratorNumbers.raiseTo(m_pAssetType->maxMigratorNumbers());
-  if (!m_pDocument->impl()->needsMigration()) dropMigrators(/*keepDelayed*/ true);
+  if (!m_pDocument->impl()->migrators().isNeeded()) dropMigrators(/*keepDelayed*/ true);
 }
 
 void AssetImpl::abandonMigration() {
@@ -131,7 +132,7 @@ void AssetImpl::runDelayedMigrators(Status& status) {
   }
   m_migrationStage = running.isError() ? EMigrationStage::eFailed : EMigrationStage::eNone;
   if (running.isError())
-    m_pDocument->impl()->migrationFailed(running);
+    m_pDocument->impl()->migrators().fail(running);
   else
     m_maxMigratorNumbers.raiseTo(m_pAssetType->maxMigratorNumbers());
 }
@@ -149,7 +150,7 @@ void AssetImpl::dropMigrators(bool keepDelayed) {
   clearAssetMigrators();
   if (!keepDelayed) clearDelayedAssetMigrators();
   for (const Segment* const segment : m_segments) segment->impl()->clearSegmentMigrators();
-  m_pDocument->impl()->forgetEntitiesToMigrate(m_pAsset);
+  m_pDocument->impl()->migrators().forgetEntities(m_pAsset);
   clearMigrationHelpers();
 }
 }

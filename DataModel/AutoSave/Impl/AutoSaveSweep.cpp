@@ -6,6 +6,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
@@ -50,7 +51,7 @@ std::vector<Document*> referencedDocuments(const Document* document) {
 std::vector<Document*> documentsToLend(Document* document, bool forced) {
   if (!canBeLent(document) || (!forced && hasOpenTransaction(document))) return {};
   // Half-converted data would pass for current in the copy.
-  if (document->impl()->isMigrationUnfinished() || document->impl()->migrationFailure().isError()) return {};
+  if (document->impl()->migrators().isUnfinished() || document->impl()->migrators().failure().isError()) return {};
   std::vector<Document*> documents = walkDocuments(document, referencedDocuments);
   if (!std::ranges::all_of(documents, canBeLent)) documents.clear();
   return documents;

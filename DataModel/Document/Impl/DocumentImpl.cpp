@@ -11,6 +11,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
@@ -42,7 +43,8 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
       m_currentVersion(UuidGenerator::generateRandomUuid()),
       m_bOnDisk(!path.empty()),
       m_nPersistedVersion(Document::latestPersistedVersion()),
-      m_pExternalFiles(std::make_unique<ExternalFiles>()) {
+      m_pExternalFiles(std::make_unique<ExternalFiles>()),
+      m_pMigrators(std::make_unique<DocumentMigrators>(document)) {
   if (path.empty()) {
     m_documentName = StringTable::getLocalizedString("QvDataModel", "lclzDefaultDocumentName", "Untitled");
     m_description = Document::defaultDescription();
@@ -70,7 +72,7 @@ DocumentImpl::~DocumentImpl() {
         OperationContext::eDocumentClosing,
         StringTable::getLocalizedString("QvDataModel", "lclzDocumentClosed", "Document has closed ..."),
         /*failed*/ false, m_pDocument);
-  clearDocumentMigrators();
+  m_pMigrators.reset();
   LinkIndex::forget(m_pDocument);
   delete m_pLinkMgr.load();
 }
@@ -156,6 +158,19 @@ void DocumentImpl::clearChange(bool newVersion) {
 void DocumentImpl::markUpdatedFromOlderVersion() {
   m_bUpdatedFromOlderVersion = true;
   m_eChangeType = EChangeType::eSmudge;
+}
+
+bool DocumentImpl::updatedFromOlderVersion() {
+  if (m_bUpdatedFromOlderVersion) return true;
+  const std::vector<Asset*> assets = collectAllAssets();
+  if (std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->isMigrating(); }))
+    markUpdatedFromOlderVersion();
+  return m_bUpdatedFromOlderVersion;
+}
+
+void DocumentImpl::endUpdateFromOlderVersion() {
+  m_bMigrated = m_bMigrated || m_bUpdatedFromOlderVersion;
+  m_bUpdatedFromOlderVersion = false;
 }
 
 bool DocumentImpl::isDirty(bool askAdapters) const {

@@ -4,7 +4,6 @@
 #include "DataModel/Document/Impl/AssetNames.h"
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/MemberSet/ScopedLock.h"
-#include "DataModel/Migration/MigrationInfo.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Streams/Json.h"
@@ -19,11 +18,11 @@ namespace Qv {
 class ArchiveFolder;
 class DataModelTransactor;
 class DocTransactorEntity;
+class DocumentMigrators;
 class DocumentSaveContext;
 class ExternalFiles;
 class IROInspector;
 class LinkMgr;
-class MigratorTable;
 struct Redirections;
 class XMLNode;
 
@@ -141,7 +140,9 @@ public:
   bool updatedFromOlderVersion();        // also when an asset is migrating
   bool isDirty(bool askAdapters) const;  // without the adapters any thread may ask
   bool isSmudge() const;
-  bool isMigrated() const;
+  void endUpdateFromOlderVersion();  // from now on it counts as migrated
+  bool isMigrated() const;           // since the last save
+  void markMigrated() { m_bMigrated = true; }
   BackupMarks& backupMarks() { return m_backupMarks; }
   void markNeedsAutoSave() { m_backupMarks.mark(); }
   void clearNeedsAutoSave() { m_backupMarks.clear(); }  // with its assets'
@@ -254,7 +255,6 @@ public:
   void postSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&, bool inBackground);
   void cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext*);
   void notifySaveFailed(const Status&);
-  void restoreMigratedState();
   bool saveLinks(IBinaryWriteStream*, unsigned version, Status&);  // false: a receiver cancelled the save
   bool saveLinks(const XMLNode& links, Status&);
   Asset* toBeSavedActiveAsset() const;  // a visible one
@@ -352,27 +352,11 @@ public:
   void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
 
   // Migration
-  MaxMigratorNumbers& maxMigratorNumbers() { return m_maxMigratorNumbers; }
-  DocumentMigrator* documentMigrator(const std::string& name);
-  void documentMigrateIfNeed(Status&, bool force);  // without force, a foreign CAD file waits for its asset
-  static void migrateDocuments(const std::vector<Document*>&, bool force, Status&);
-  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);
-  void forgetEntitiesToMigrate(const Asset*);
-  bool awaitsMigrators() const { return m_migrationStage != EMigrationStage::eNone; }  // it keeps its stored numbers
-  bool isUnrecorded() const { return m_nUnrecorded != 0; }                             // a migration is changing it
-  bool isMigrationUnfinished() const;
-  void finishMigration(Status&);  // before a write: completes what a load has begun; an error when that can't be done
-  void migrationFailed(const Status&);
-  const Status& migrationFailure() const { return m_migrationFailure; }  // an error: the data is half converted
-  // An error for the file that the document came from, a warning for any other path.
-  void checkWriteAfterFailedMigration(const std::wstring& path, Status&) const;
-  bool needsMigration() const;  // its own step is to come, and loads all assets
-  void needsMigration(bool needs) { m_bNeedsMigration = needs; }
-  bool migrateAllAssets() const { return m_bMigrateAllAssets; }
-  void migrateAllAssets(bool migrate) { m_bMigrateAllAssets = migrate; }
-  const std::vector<std::string>& executedMigrators() const { return m_executedMigrators; }
+  DocumentMigrators& migrators() const { return *m_pMigrators; }
+  static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);  // and migrates what is older
 
 private:
+<<<<<<< HEAD
   // The answer to a question, until it is forgotten. Any thread may ask, also while another changes what it is about.
   class KeptAnswer {
   public:
@@ -406,6 +390,8 @@ private:
     const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
     text.swap(value);
   }
+=======
+>>>>>>> h-house
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);
@@ -469,8 +455,6 @@ private:
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;
   bool m_bUpdatedFromOlderVersion = false;
-  bool m_bNeedsMigration = false;
-  bool m_bMigrateAllAssets = false;
   std::uint64_t m_nLastSavedSoftwareVersion = 0;
   unsigned m_nPersistedVersion;
   std::string m_geLibVersion;
@@ -478,7 +462,7 @@ private:
   BackupMarks m_backupMarks;
   unsigned m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
-  unsigned m_nWriting = 0;      // changes under a lock of its own
+  unsigned m_nWriting = 0;        // changes under a lock of its own
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
   std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // while it counts as opened from an archive
@@ -493,6 +477,7 @@ private:
   std::vector<PendingRefdAssetInfo> m_pendingRefdAssetInfos;
   std::unique_ptr<ZipPackage> m_pZipPackage;
   const std::unique_ptr<ExternalFiles> m_pExternalFiles;
+  std::unique_ptr<DocumentMigrators> m_pMigrators;
 
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
@@ -512,13 +497,6 @@ private:
   std::string m_nonOrvidaCADFileMimeType;
   std::map<std::string, std::string> m_customFlags;
   std::shared_ptr<const JSONNode> m_pProperties = std::make_shared<const JSONNode>();
-  MaxMigratorNumbers m_maxMigratorNumbers;  // by module, as the stored file was written with
-  std::vector<std::string> m_executedMigrators;
-  MigratorTable* m_pDocumentMigrators = nullptr;  // owned
-  EMigrationStage m_migrationStage = EMigrationStage::eNone;
-  unsigned m_nUnrecorded = 0;
-  Status m_migrationFailure;
-  std::wstring m_pathBeforeMigration;
 
   mutable LockWord m_lockWord;  // guards what follows
   unsigned m_nActiveUses = 0;   // a close waits for them

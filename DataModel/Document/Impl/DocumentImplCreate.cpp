@@ -9,6 +9,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
@@ -60,7 +61,7 @@ Document* DocumentImpl::make() {
 
 // A new document has nothing to migrate.
 void DocumentImpl::markUpToDate() {
-  if (m_pDocumentType) m_maxMigratorNumbers = m_pDocumentType->maxMigratorNumbers();
+  if (m_pDocumentType) m_pMigrators->maxNumbers() = m_pDocumentType->maxMigratorNumbers();
 }
 
 // Transactions

@@ -1,6 +1,7 @@
 // What the readers of a package hand over.
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/Redirections.h"
 #include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
@@ -31,7 +32,7 @@ void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
     properties.remove("OldVersionUri");
     properties["OldVersionUris"] = uris;
   }
-  if (properties.exists("OldVersionUris")) m_bNeedsMigration = true;
+  if (properties.exists("OldVersionUris")) m_pMigrators->require();
   this->properties(std::move(properties));
 }
 

@@ -2,6 +2,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -10,6 +11,7 @@
 #include "DataModel/Document/Impl/CopiedDocumentLinks.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentNest.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
@@ -17,6 +19,7 @@
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
+#include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/MultiThread/BlobFolderAndPartLoader.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Entity.h"
@@ -156,7 +159,7 @@ Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& o
     impl->startOpening(originalPath, timeStamp(node));
     impl->readPackage(opening);
     if (!opening.isError()) impl->noteRecoveryCopy();
-    if (!opening.isError()) impl->createDocumentMigrators();  // an opener may load entities before the post-open step
+    if (!opening.isError()) impl->m_pMigrators->create();  // an opener may load entities before the post-open step
   } catch (...) {
     reportException(opening);
   }
@@ -277,11 +280,25 @@ void DocumentImpl::postOpen(bool isRoot) {
   }
   if (std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) { return asset->fullyInitialized(); })) {
     Status status;  // a receiver has used an asset before the others were there; a failure is kept for the next save
-    documentMigrateIfNeed(status, /*force*/ true);
+    m_pMigrators->runIfNeeded(status, /*force*/ true);
   }
   if (isRoot) updateContextsBelow();
   followReplacement();
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
+}
+
+void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& documents, Status& status) {
+  std::list<Busy> busy;
+  std::list<AutoSaveDisabler> noAutoSave;
+  for (Document* const document : documents) {
+    busy.emplace_back(document->impl());
+    noAutoSave.emplace_back(document);
+  }
+  ScopedStatusMerger loading(status);
+  AssetDataLoader loader(documents);
+  loader.load(loading);
+  loader.finishLoad(loading);
+  if (!loading.isError()) DocumentMigrators::runIfNeeded(documents, /*force*/ true, loading);
 }
 
 void Document::loadAllPersistedSegments(Status& status) { DocumentImpl::loadAllPersistedSegments({this}, status); }

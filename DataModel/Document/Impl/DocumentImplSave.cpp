@@ -9,6 +9,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -123,7 +124,7 @@ bool DocumentImpl::canChangeForm() const {
   if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
     return true;
   const std::vector<Asset*> assets = collectAllAssets();
-  return !needsMigration() && !m_migrationFailure.isError() &&
+  return !m_pMigrators->isNeeded() && !m_pMigrators->failure().isError() &&
          std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
            return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();
          });
@@ -248,6 +249,4 @@ void DocumentImpl::notifySaveFailed(const Status& status) {
   event.addStatus(status);
   DocumentEventSource::get()->fireDocumentSaveFailed(&event);
 }
-
-void DocumentImpl::restoreMigratedState() { m_bMigrated = true; }
 }

@@ -145,7 +145,7 @@ void DocumentSaveContext::cancelSave(Status& status) {
     if (marks.migrated) marks.asset->impl()->markMigrated();
   }
   if (m_eDocumentChange != EChangeType::eClean) m_pRootDocument->markChange(m_eDocumentChange, /*newVersion*/ true);
-  if (m_bWasMigrated) m_pRootDocument->impl()->restoreMigratedState();
+  if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
 }
 
 std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) {

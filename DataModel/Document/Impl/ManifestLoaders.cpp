@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentManifest.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkPersistence.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -84,13 +85,15 @@ void DocumentManifestLoader::applyHead(Document* to, const DocumentManifest& man
   QV_CHECK(manifest.m_maxMigratorNumbers.count(DocumentMigrationInfo::appModuleName()) != 0);
   bool isOutdated = !document->documentType();
   for (const auto& [module, number] : manifest.m_maxMigratorNumbers) {
-    document->maxMigratorNumbers()[module] = number;
+    document->migrators().maxNumbers()[module] = number;
     if (type && number < type->maxMigratorNumber(module)) isOutdated = true;
   }
   if (isOutdated || manifest.m_nPersistedVersion < Document::latestPersistedVersion())
     document->markUpdatedFromOlderVersion();
-  if (manifest.m_nPersistedVersion < 8) document->migrateAllAssets(true);
-  if (manifest.m_nPersistedVersion < 8) document->needsMigration(true);
+  if (manifest.m_nPersistedVersion < 8) {
+    document->migrators().concernAllAssets();
+    document->migrators().require();
+  }
 }
 
 void DocumentManifestLoader::applyTail(Document* to, const DocumentManifest& manifest) {
@@ -184,7 +187,7 @@ Asset* AssetManifestLoader::load(Document* document, AssetManifest manifest, boo
                                    newGuids ? UuidGenerator::generateRandomUuid() : manifest.guid, manifest.isHidden);
   AssetImpl* const impl = asset->impl();
   impl->persistedVersion(manifest.persistedVersion);
-  bool isOutdated = document->impl()->migrateAllAssets();
+  bool isOutdated = document->impl()->migrators().concernsAllAssets();
   for (const std::string& module : {AssetMigrationInfo::serverModuleName(), AssetMigrationInfo::appModuleName()})
     if (const auto number = manifest.maxMigratorNumbers.find(module);
         QV_CHECK(number != manifest.maxMigratorNumbers.end()))

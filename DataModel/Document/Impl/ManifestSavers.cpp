@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Refs/XAssetRef.h"
@@ -65,10 +66,10 @@ DocumentManifest DocumentManifestSaver::manifest(const Document* of) {
   manifest.m_versionGuid = document->currentVersion();
   manifest.m_softwareVersion = document->lastSavedSoftwareVersion();
   manifest.m_nPersistedVersion = Document::latestPersistedVersion();
-  manifest.m_maxMigratorNumbers =
-      type && !document->unknownType()
-          ? migratorNumbers(document->maxMigratorNumbers(), type->maxMigratorNumbers(), document->awaitsMigrators())
-          : document->maxMigratorNumbers();
+  manifest.m_maxMigratorNumbers = type && !document->unknownType()
+                                      ? migratorNumbers(document->migrators().maxNumbers(), type->maxMigratorNumbers(),
+                                                        document->migrators().isPending())
+                                      : document->migrators().maxNumbers();
   manifest.m_previousVersions = document->previouslySavedVersions();
   if (const Asset* const active = document->toBeSavedActiveAsset()) manifest.m_activeAssetGuid = active->guid();
   for (const Asset* const asset : document->assets()) manifest.m_visibleAssetNames.push_back(asset->name());

@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -110,7 +111,7 @@ void WriteToDiskSaveContext::prepare(Status& status) {
 // What the next open would refuse must not be written.
 void WriteToDiskSaveContext::checkAssets(Status& status) const {
   if (m_assets.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
-  if (m_bAutoSaving && m_pDocument->impl()->migrationFailure().isError())
+  if (m_bAutoSaving && m_pDocument->impl()->migrators().failure().isError())
     return status.addError(formatText(L"%1% can't be backed up: its migration failed.", m_pDocument->displayName()));
   std::set<std::wstring> names;
   std::set<boost::uuids::uuid> guids;

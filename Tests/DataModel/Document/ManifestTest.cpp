@@ -4,6 +4,7 @@
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentManifest.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -50,8 +51,8 @@ DocumentManifest documentManifest(unsigned version) {
 
 std::string loaded(const Document* document) {
   const DocumentImpl* const impl = document->impl();
-  return "number " + std::to_string(document->impl()->maxMigratorNumbers()["Application"]) +
-         (impl->needsMigration() ? ", migrate" : "") + (impl->migrateAllAssets() ? " all" : "") +
+  return "number " + std::to_string(document->impl()->migrators().maxNumbers()["Application"]) +
+         (impl->migrators().isNeeded() ? ", migrate" : "") + (impl->migrators().concernsAllAssets() ? " all" : "") +
          (document->isSmudge() ? ", smudged" : "") + ", by " +
          SoftwareVersion::versionString(document->lastSavedSoftwareVersion()) + ", " +
          ToHString(document->documentName());

@@ -65,7 +65,8 @@ private:
   void name() override { m_told(#name); }
     HOOK(preStart)
     HOOK(postStart)
-    HOOK(preCommit) HOOK(postCommit) HOOK(preAbort) HOOK(abort) HOOK(postAbort) HOOK(preAbortUnidentifiedChanges)
+    HOOK(preCommit)
+    HOOK(postCommit) HOOK(preAbort) HOOK(abort) HOOK(postAbort) HOOK(preAbortUnidentifiedChanges)
         HOOK(postAbortUnidentifiedChanges) HOOK(preUndo) HOOK(undo) HOOK(postUndo) HOOK(preRedo) HOOK(redo)
             HOOK(postRedo)
 #undef HOOK

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/MemberSet/Samples/Date.h"
 #include "DataModel/Migration/DocumentMigrator.h"
@@ -519,7 +520,7 @@ TEST_F(MigrationTest, AutoSaveWaitsUntilTheMigrationHasEnded) {
   EXPECT_FALSE(controller->forceCrashRecoveryBackup(document));
   EXPECT_TRUE(controller->getAutoSavedFile(document).empty());
   Status status;
-  document->impl()->finishMigration(status);
+  document->impl()->migrators().finish(status);
   EXPECT_TRUE(controller->forceCrashRecoveryBackup(document)) << ToHString(status.toString());
   AutoSaveController::setDisabledInServiceContext(true);
 }

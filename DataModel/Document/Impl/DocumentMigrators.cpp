@@ -1,0 +1,201 @@
+#include "DataModel/Document/Impl/DocumentMigrators.h"
+
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetAdapter.h"
+#include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/DocumentType.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Migration/DocumentMigrator.h"
+#include "DataModel/Migration/Impl/MigratorTable.h"
+#include "DataModel/Migration/Impl/Unrecorded.h"
+#include "DataModel/MultiThread/AssetDataLoader.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
+#include "DataModel/entity/Entity.h"
+#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Text.h"
+
+#include <algorithm>
+#include <boost/filesystem/operations.hpp>
+
+namespace Qv {
+DocumentMigrators::DocumentMigrators(Document* document) : m_pDocument(document) {}
+DocumentMigrators::~DocumentMigrators() = default;
+
+// The table
+
+// A type that only stands in for an unknown one has nothing to say about the document's numbers.
+void DocumentMigrators::create() {
+  m_pathBefore = m_pDocument->absolutePath();
+  DocumentImpl* const document = m_pDocument->impl();
+  const DocumentType* const type = document->documentType();
+  if (!type || document->unknownType() || !document->isBinary()) {
+    m_bRequired = false;
+    return;
+  }
+  m_pTable = std::make_unique<MigratorTable>(
+      type->documentMigrationInfos(), type->maxMigratorNumbers(), m_maxNumbers, document->updatedFromOlderVersion(),
+      [this](const std::string& name) { return DocumentMigrator::createRegisteredMigrator(name, m_pDocument); });
+  m_stage = EStage::eWaiting;
+}
+
+DocumentMigrator* DocumentMigrators::find(const std::string& name) {
+  Migrator* const migrator = m_pTable ? m_pTable->migrator(name, /*runsWhenAsked*/ false) : nullptr;
+  if (!migrator) QV_CHECK(m_pTable && m_pTable->isDeclared(name), "false");
+  return static_cast<DocumentMigrator*>(migrator);
+}
+
+void DocumentMigrators::forgetEntities(const Asset* asset) {
+  if (m_pTable) m_pTable->forgetEntities([asset](const Entity* entity) { return entity->asset() == asset; });
+}
+
+bool DocumentMigrators::hasDueMigrator() const {
+  return isPending() && m_stage != EStage::eFailed && m_pTable && m_pTable->hasDueMigrator();
+}
+
+bool DocumentMigrators::isNeeded() const {
+  return m_bRequired || m_stage == EStage::eRunningMigrators || hasDueMigrator();
+}
+
+// The run
+
+// The migration waits while an asset can't be completed now: it is not announced yet, or somebody is loading it.
+bool DocumentMigrators::canRunNow(bool force) const {
+  const DocumentImpl* const document = m_pDocument->impl();
+  if (m_stage != EStage::eWaiting || document->isClosing()) return false;
+  if (!force && m_pDocument->nonOrvidaCADFile()) {
+    const std::vector<Asset*>& visible = document->assets();
+    QV_CHECK(visible.size() == 1);
+    if (!visible.empty() && !visible.front()->fullyInitialized()) return false;
+  }
+  const std::vector<Asset*> assets = document->collectAllAssets();
+  return std::all_of(assets.begin(), assets.end(),
+                     [](const Asset* asset) { return asset->impl()->canInitializeNow(); });
+}
+
+void DocumentMigrators::runIfNeeded(Status& status, bool force) {
+  if (!canRunNow(force)) return;
+  m_stage = EStage::eLoadingAssets;
+  const DocumentImpl::Busy busy(m_pDocument->impl());
+  const AutoSaveDisabler noAutoSave(m_pDocument);
+  const bool isNeeded = this->isNeeded();
+  ScopedStatusMerger migrating(status);
+  catchInto(migrating, L"Got an unknown exception when migrating data.", [&] {
+    if (isNeeded) initializeAllAssets(migrating);
+    if (!migrating.isError()) runReferencedDocuments(migrating);
+  });
+  if (!migrating.isError() && hasDueMigrator()) migrating += m_failure;  // they would meet half-converted data
+
+  const bool isLost = migrating.isError() && hasDueMigrator();  // what the assets have handed over goes unconverted
+  if (isNeeded && !migrating.isError() && !runMigrators(migrating)) return giveUp(migrating);
+  if (isLost) return giveUp(migrating);
+  m_stage = EStage::eNone;
+  m_maxNumbers.raiseTo(m_pDocument->documentType()->maxMigratorNumbers());
+  if (!isNeeded) return;
+  dropAll();
+  if (migrating.isError()) return;
+  m_pDocument->impl()->endUpdateFromOlderVersion();
+  DocumentEvent event(m_pDocument, Event::eAfter);
+  DocumentEventSource::get()->fireDocumentMigratorCompleted(&event);
+}
+
+void DocumentMigrators::initializeAllAssets(Status& status) {
+  std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
+  QV_CHECK(AssetUtil::sortAssets(assets));
+  std::reverse(assets.begin(), assets.end());  // each before those that refer to it, otherwise in their order
+  for (Asset* const asset : assets) {
+    if (!AssetUtil::isValidAsset(asset, false)) continue;  // a receiver has closed it
+    ScopedStatusMerger initializing(status);
+    asset->impl()->fullyInitializeIfNeeded(initializing);
+    asset->impl()->runDelayedMigrators(initializing);  // when its own initialisation has led here
+    if (!initializing.isError() || !asset->adapter() || !asset->adapter()->isRequiredForFileLoad()) continue;
+    QV_ALERT(formatText(L"Failed to fully initialize asset: %1% Error : %2%", asset->name(), initializing.toString()));
+    return;
+  }
+}
+
+void DocumentMigrators::runReferencedDocuments(Status& status) const {
+  std::vector<Document*> documents;
+  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets())
+    for (unsigned i = 0; i < asset->refdAssets(); ++i)
+      if (const Asset* const target = asset->refdAsset(i)) documents.push_back(target->document());
+  runIfNeeded(documents, /*force*/ false, status);
+}
+
+void DocumentMigrators::runIfNeeded(const std::vector<Document*>& documents, bool force, Status& status) {
+  for (const Document* const document : documents)  // a migrator may close those that follow
+    if (DocumentMgr::get()->isValid(document, /*acceptOpening*/ false))
+      document->impl()->migrators().runIfNeeded(status, force);
+}
+
+// A number is stored only with what its migrator has done, and nothing tells which assets that is in.
+bool DocumentMigrators::runMigrators(Status& status) {
+  if (!hasDueMigrator()) return true;
+  m_stage = EStage::eRunningMigrators;
+  const Unrecorded unrecorded(m_nUnrecorded);
+  const DMDocumentTransactor::Migrating migrating(m_pDocument);
+  m_pTable->run(status);
+  if (status.isError()) MigratorTable::raiseToExecuted(m_maxNumbers, {m_pTable.get()});
+  m_executed = m_pTable->executedMigrators();
+  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets()) asset->impl()->markChangedByMigration();
+  m_pDocument->impl()->markMigrated();
+  return !status.isError();
+}
+
+// Objects of an asset that loads later may still ask for a migrator, so the table stays while there is such an asset.
+void DocumentMigrators::dropAll() {
+  m_bRequired = false;
+  const Unrecorded unrecorded(m_nUnrecorded);
+  const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
+  if (std::all_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->segmentsLoaded(); }))
+    m_pTable.reset();
+  for (const Asset* const asset : assets) asset->impl()->dropMigrators();
+}
+
+void DocumentMigrators::giveUp(const Status& status) {
+  m_stage = EStage::eFailed;
+  fail(status);
+  dropAll();
+}
+
+void DocumentMigrators::fail(const Status& status) {
+  if (!m_failure.isError()) m_failure = status;
+}
+
+// Before a save
+
+// Assets that were only loaded have current members, while migrators still wait for their helpers.
+bool DocumentMigrators::isUnfinished() const {
+  const bool awaitsDocument = hasDueMigrator() || m_stage == EStage::eRunningMigrators;
+  const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
+  return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) {
+    return asset->impl()->isLoadingOrMigrating() || asset->impl()->hasDueMigrator(/*delayed*/ true) ||
+           (awaitsDocument && asset->isOnDisk() && asset->segmentsLoaded());
+  });
+}
+
+void DocumentMigrators::finish(Status& status) {
+  if (!isUnfinished()) return;
+  ScopedStatusMerger finishing(status);
+  AssetDataLoader(m_pDocument).finishLoad(finishing);
+  runIfNeeded(finishing, /*force*/ true);
+  if (!finishing.isError() && isUnfinished())
+    finishing.addError(formatText(L"%1% can't be saved while it is being migrated.", m_pDocument->displayName()));
+}
+
+// Another place is allowed, so that the user's work can be rescued.
+void DocumentMigrators::checkWriteAfterFailure(const std::wstring& path, Status& status) const {
+  if (!m_failure.isError()) return;
+  const std::wstring name = m_pDocument->displayName();
+  boost::system::error_code error;
+  if (!boost::filesystem::equivalent(path, m_pathBefore, error))
+    return status.addWarning(
+        formatText(L"%1% is only partly converted, because its migration failed. %2%", name, m_failure.toString()));
+  status.addError(formatText(L"%1% can't be saved over its file, because its migration failed.", name));
+  status += m_failure;
+}
+}
