@@ -356,7 +356,6 @@ public:
   static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);  // and migrates what is older
 
 private:
-<<<<<<< HEAD
   // The answer to a question, until it is forgotten. Any thread may ask, also while another changes what it is about.
   class KeptAnswer {
   public:
@@ -375,23 +374,10 @@ private:
     std::atomic<std::uint64_t> m_kept = 0;  // twice the changes that it has seen, and one more for yes
   };
 
-  enum class EMigrationStage { eNone, eWaiting, eLoadingAssets, eRunningMigrators, eFailed };
-  void createDocumentMigrators();
-  void clearDocumentMigrators();
-  bool hasDueMigrator() const;
-  bool canMigrateNow(bool force) const;
-  void initializeAllAssets(Status&);
-  void migrateReferencedDocuments(Status&) const;
-  bool runDocumentMigrators(Status&);
-  void dropAllMigrators();
-  void giveUpMigration(const Status&);
-
   void setText(std::wstring& text, std::wstring value) {  // one that other threads ask for
     const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
     text.swap(value);
   }
-=======
->>>>>>> h-house
   void markUpToDate();
   void createTransactionMgr();
   void syncFromMetaData(const std::wstring& path);

@@ -66,12 +66,12 @@ private:
     HOOK(preStart)
     HOOK(postStart)
     HOOK(preCommit)
-    HOOK(postCommit) HOOK(preAbort) HOOK(abort) HOOK(postAbort) HOOK(preAbortUnidentifiedChanges)
-        HOOK(postAbortUnidentifiedChanges) HOOK(preUndo) HOOK(undo) HOOK(postUndo) HOOK(preRedo) HOOK(redo)
-            HOOK(postRedo)
+    HOOK(postCommit)
+    HOOK(preAbort) HOOK(abort) HOOK(postAbort) HOOK(preAbortUnidentifiedChanges) HOOK(postAbortUnidentifiedChanges)
+        HOOK(preUndo) HOOK(undo) HOOK(postUndo) HOOK(preRedo) HOOK(redo) HOOK(postRedo)
 #undef HOOK
 
-                private : const Told m_told;
+            private : const Told m_told;
   };
 
 #define X(handler, E, ...) \
