@@ -1,7 +1,7 @@
 #pragma once
-// A document: one open design file, or a new one that was never saved. It belongs to the UI thread.
-// DocumentMgr makes, opens and owns documents; close() deletes one. A document owns its assets, its history and its
-// links.
+// A document: one open design file, or a new one that was never saved. It belongs to the UI thread, which may hand it
+// to another for a while (TransactionUtil::TxnMgrThreadScope). DocumentMgr makes, opens and owns documents; close()
+// deletes one. A document owns its assets, its history and its links.
 #include "DataModel/Document/ROType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Graph/Cloud.h"

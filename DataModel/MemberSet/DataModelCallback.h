@@ -32,7 +32,8 @@ public:
   void overrideVisitable(bool override) { m_bOverrideVisitable = override; }
   bool overrideVisitable() const { return m_bOverrideVisitable; }
 
-  // These hooks cost work for every object of a segment, so they run only when asked for.
+  // These hooks cost work for every object of a segment, so they run only when asked for. The first is not for classes
+  // with many objects: each backup runs it for all of them, one after another, while the UI thread stands still.
   void performPreSegmentSave() {
     m_bPerformPreSegmentSave = true;
     s_bPerformsPreSegmentSave.store(true, std::memory_order_relaxed);

@@ -22,8 +22,9 @@ class XSegEntityRef;
 
 // A reference is null, direct or pending. A direct one owns its target. A pending one only names an entity that wasn't
 // in memory, reads as null meanwhile, and becomes direct at the first look that finds the entity there. So even a
-// constant reference is for one thread at a time. References that form a cycle keep each other's entities alive, which
-// is reported with an alert when their asset closes: make one of them a PassiveRef.
+// constant reference is for one thread at a time. The end of an entity changes its document, so the last reference must
+// go on the thread that owns that: others hold a LockedStrongRef. References that form a cycle keep each other's
+// entities alive, which is reported with an alert when their asset closes: make one of them a PassiveRef.
 class StrongRefBase {
 public:
   // The target, or null. This loads nothing. With `validate`, a look at data that a running load hasn't finished raises

@@ -26,9 +26,13 @@ class UniqueString;
 class ValueMetaType;
 
 // The asset owns its segments. A segment finds all its entities but keeps only its roots alive, and a save writes only
-// what those roots reach: an entity that is owned only from another segment is not in the file. Segments are changed on
-// the UI thread; any thread may look entities and roots up. The address of a closed segment stays valid, and is never
-// another segment's; only impl() may be asked then.
+// what those roots reach: an entity that is owned only from another segment is not in the file. The address of a closed
+// segment stays valid, and is never another segment's; only impl() may be asked then.
+//
+// Segments and entities belong to the thread that owns the document: the UI thread, unless it has handed that over
+// (TransactionUtil::TxnMgrThreadScope). Others may look along while the owner changes nothing. While it does, they may
+// ask an open segment for counts, ids and names, and get at an entity through a LockingPassiveRef that the owner has
+// made.
 class Segment {
 public:
   // ---- Creation and end ----

@@ -38,8 +38,7 @@ private:
 // The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
 // roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with
 // the UI thread, and wait until it has the document back. Meanwhile it leaves the document alone, and neither makes nor
-// releases selections in it: an application keeps its SelectionSet as it is until the worker is done. Threads that own
-// nothing get at entities through a LockingPassiveRef.
+// releases selections in it: an application keeps its SelectionSet as it is until the worker is done.
 class TxnMgrThreadScope {
 public:
   explicit TxnMgrThreadScope(TransactionMgr* mgr);

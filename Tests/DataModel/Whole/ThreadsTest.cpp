@@ -42,9 +42,9 @@ protected:
       });
   }
 
-  static Segment* design(const Document* document) { return document->asset(0u)->segment(SegmentType::eDesign); }
   std::wstring path(const std::string& name) const { return (m_folder.path() / name).wstring(); }
 
+  LockingPassiveRef<SimplePerson> m_shared;
   std::atomic<bool> m_bEnds = false;
   std::vector<std::thread> m_workers;
 };
@@ -88,16 +88,15 @@ Steps lookups(const std::wstring& path) {
   };
 }
 
-// Counts, names, and entities that are found by their ids while others go.
-Steps looksInto(Segment* segment) {
-  return {[=](Random& random) {
-            const uint64 id = segment->getHighestId() - 1 - random() % 4;
-            if (const auto locked = LockingPassiveRef<SimplePerson>(segment, id).lock()) std::this_thread::yield();
+// Counts and names, and an entity that comes and goes.
+Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& shared) {
+  return {[&shared](Random&) {
+            if (const auto locked = shared.lock()) EXPECT_EQ(locked->age(), 30);
           },
           [=](Random&) {
             std::vector<std::string> names;
             segment->rootEntityIds(names);
-            EXPECT_LE(segment->rootEntities(), 1000u);
+            EXPECT_LE(segment->rootEntities(), segment->getHighestId());
             segment->entities();
           }};
 }
@@ -139,7 +138,7 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
   std::vector<Asset*> owned{createDocument()->asset(0u), createDocument()->asset(0u)};
 
   startWorkers(4, lookups(path("other.design")));
-  startWorkers(2, looksInto(segment));
+  startWorkers(2, looksInto(segment, m_shared));
   for (Asset* const ownedAsset : owned) startWorkers(1, {[=](Random& random) { editCopyAndUndo(ownedAsset, random); }});
   startWorkers(2, {[](Random& random) { UniqueString::find("thread " + std::to_string(random() % 100), true); },
                    [=](Random&) { LinkMgr::get(assembly)->allLinkInfos(); },
@@ -160,6 +159,7 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
       },
       [&](Random&) {
         segment->addRoot(SimplePerson::make(segment, L"", "", true, 30), "short-lived");
+        m_shared = StrongRef<SimplePerson>(segment->rootEntity("short-lived"));
         segment->removeRoot("short-lived");
       },
       [&](Random&) { save(part); },
