@@ -275,6 +275,13 @@ Document* DocumentMgrImpl::documentAt(const std::wstring& absolutePath) const {
   return found == m_documentsByFile.end() ? nullptr : found->second;
 }
 
+std::pair<std::wstring, std::wstring> DocumentMgrImpl::pathsOf(const Document* document) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = m_filed.find(document);
+  return found == m_filed.end() ? std::pair<std::wstring, std::wstring>()
+                                : std::pair(found->second.pathKey, found->second.file);
+}
+
 std::wstring DocumentMgrImpl::fileKey(const std::wstring& path) { return fileOf(genericKey(path)); }
 
 std::uint64_t DocumentMgrImpl::registrations() const {
