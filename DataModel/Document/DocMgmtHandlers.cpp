@@ -97,8 +97,7 @@ IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifySavingMigratedFiles(const
   return notifySavingMigratedFiles(documents, ignored);
 }
 
-IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifySavingMigratedFiles(const Documents& documents,
-                                                                           Status& status) {
+IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifySavingMigratedFiles(const Documents& documents, Status& status) {
   if (documents.empty()) return eProceed;
   AppLogMgr::appLog(AppLogMgr::eTrace,
                     formatText(L"[notifySavingMigratedFiles] %1% document(s) are being migrated.", documents.size()));

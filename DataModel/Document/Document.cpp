@@ -155,9 +155,7 @@ Asset* Document::asset(const boost::uuids::uuid& guid) const { return m_pImpl->a
 Asset* Document::asset(const std::wstring& name) const { return findIn(m_pImpl->assets(), hasName(name)); }
 unsigned Document::hiddenAssets() const { return static_cast<unsigned>(m_pImpl->hiddenAssets().size()); }
 Asset* Document::hiddenAsset(unsigned index) const { return m_pImpl->hiddenAssets()[index]; }
-Asset* Document::hiddenAsset(const boost::uuids::uuid& guid) const {
-  return m_pImpl->asset(guid, /*hidden*/ true);
-}
+Asset* Document::hiddenAsset(const boost::uuids::uuid& guid) const { return m_pImpl->asset(guid, /*hidden*/ true); }
 Asset* Document::hiddenAsset(const std::wstring& name) const { return findIn(m_pImpl->hiddenAssets(), hasName(name)); }
 unsigned Document::allAssets() const { return assets() + hiddenAssets(); }
 Asset* Document::allAsset(unsigned index) const { return m_pImpl->allAsset(index); }

@@ -288,8 +288,8 @@ bool LinkInfo::waitForVersionAnswer() {
   VersionAnswers& answers = VersionAnswers::get();
   std::unique_lock lock(answers.mutex);
   const auto question = m_versionQuestion;
-  const bool isAnswered = answers.arrived.wait_until(lock, question + answers.longestWait,
-                                                     [this] { return m_bLatestVersionReady.load(); });
+  const bool isAnswered =
+      answers.arrived.wait_until(lock, question + answers.longestWait, [this] { return m_bLatestVersionReady.load(); });
   if (m_versionQuestion == question) m_bLatestVersionReady = true;
   return isAnswered;
 }

@@ -44,7 +44,7 @@ public:
   // The way to the path from the folder of the base, which is a real path. It goes up through real folders only, so it
   // stays right however the base is opened; down it keeps the symbolic links of the path. Empty when there is no way.
   static std::wstring relativePath(const std::wstring& base, const std::wstring& path);
-  static std::wstring fileName(const std::wstring& path);       // What follows the last "/" or "\".
+  static std::wstring fileName(const std::wstring& path);  // What follows the last "/" or "\".
   static bool fileExists(const std::wstring& path);
   static bool isSameFile(const std::wstring& a, const std::wstring& b);  // Equal paths are, also without a file.
   // The absolute paths of an open document's own file and of the original that it stands for; empty without a path.

@@ -78,7 +78,7 @@ public:
   Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
   static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
   std::pair<std::wstring, std::wstring> pathsOf(const Document*) const;  // By which documentAt() finds it; or empty.
-  std::uint64_t registrations() const;                           // How many there have been so far.
+  std::uint64_t registrations() const;                                   // How many there have been so far.
   std::vector<Document*> documentsRegisteredSince(std::uint64_t registrations) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;

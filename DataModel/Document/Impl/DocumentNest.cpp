@@ -322,8 +322,7 @@ void DocumentNest::bind(File& file) {
     auto& stored = reference.stored;
     if (!stored.source) {
       if (reference.target && reference.target->isRegistered)
-        catchAndAlert(
-            [&] { recoverConfiguredDesign(document, reference.link->name(), reference.target->document); });
+        catchAndAlert([&] { recoverConfiguredDesign(document, reference.link->name(), reference.target->document); });
       continue;
     }
     if (!DocumentMgr::get()->impl()->isAssetInMemory(stored.source)) continue;  // Receivers of events may erase assets.

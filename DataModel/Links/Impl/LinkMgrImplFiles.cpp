@@ -151,8 +151,8 @@ void LinkMgrImpl::load(const XMLNode& links, Status&) {
   }
 }
 
-// A relative link that leads nowhere from the real folder may still lead somewhere from the one that the file was opened
-// in: other programs write such links, and some keep whole projects as symbolic links to the files of a store.
+// A relative link that leads nowhere from the real folder may still lead somewhere from the one that the file was
+// opened in: other programs write such links, and some keep whole projects as symbolic links to the files of a store.
 void LinkMgrImpl::setLoadedBase(LinkInfo& link, const std::wstring& base, const std::wstring& asOpened) {
   link.fromPath(base);
   if (base == asOpened || link.pathType() != EPathType::eRelative || LinkUtility::fileExists(link.fullToPath())) return;

@@ -19,7 +19,8 @@ namespace Qv {
 namespace {
 constexpr const wchar_t* noSuchFile = L"The file does not exists!";
 constexpr const wchar_t* noSuchLink = L"The name provided does not exist!";
-constexpr const wchar_t* usedByEntities = L"Entities refer to another document through this link. It goes with the last.";
+constexpr const wchar_t* usedByEntities =
+    L"Entities refer to another document through this link. It goes with the last.";
 
 // These three fail the command with their exception.
 Document* documentOfLinkCommand(const wchar_t* failure) {
