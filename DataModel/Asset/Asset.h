@@ -2,6 +2,9 @@
 // An asset: a named, typed unit of one document. It holds segments, blobs and references to other assets.
 // Its document owns it, and it belongs to the UI thread. An asset of an opened file is half open: it has its name,
 // references and empty segments, and gets its entities from fullyInitializeIfNeeded().
+//
+// A save writes the segments of a marked asset whole. What changes often is saved faster in an asset of its own than
+// beside large data.
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/Request/ChangeType.h"
 #include "DataModel/Segment/SegmentType.h"

@@ -2,6 +2,9 @@
 // The entity that puts one image into a document. The application names a file; saves, copies, pastes, undo and redo
 // keep its bytes, and the entity answers a file that holds them. DDS, EXR, HDR, JPEG, PNG and TIFF files are stored;
 // for others a save warns.
+//
+// Any other kind of file is kept in the same way once the application has a static object for its extension:
+//   static Qv::ImageBlobSerializer anyFile(Qv::UniqueString::find(".bin", true));
 #include "DataModel/entity/ConcreteEntityMetaType.h"
 
 namespace Qv {

@@ -4,6 +4,8 @@
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
 #include "Platform/Commands/UnitTest.h"
@@ -91,10 +93,22 @@ IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifySavingFirstTime(const Doc
 }
 
 IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifySavingMigratedFiles(const Documents& documents) {
+  Status ignored;
+  return notifySavingMigratedFiles(documents, ignored);
+}
+
+IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifySavingMigratedFiles(const Documents& documents, Status& status) {
   if (documents.empty()) return eProceed;
   AppLogMgr::appLog(AppLogMgr::eTrace,
                     formatText(L"[notifySavingMigratedFiles] %1% document(s) are being migrated.", documents.size()));
-  return ask(eCancel, [&](IDocMgmtHandler* handler) { return handler->onSavingMigratedFiles(documents); });
+  const EDocMgmtOpCode answer =
+      ask(eNotHandled, [&](IDocMgmtHandler* handler) { return handler->onSavingMigratedFiles(documents); });
+  if (answer != eNotHandled) return answer;
+  status.addError(StringTable::getLocalizedString(
+      "QvDataModel", "docSaveMigratedNotHandled",
+      "Documents of an older version were not saved: no handler of the application answers "
+      "IDocMgmtHandler::onSavingMigratedFiles."));
+  return eCancel;
 }
 
 IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyPreClosingDocuments(const Documents& documents) {

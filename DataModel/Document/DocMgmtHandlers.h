@@ -10,6 +10,7 @@
 namespace Qv {
 class Asset;
 class Document;
+class Status;
 
 class IDocMgmtHandler {
 public:
@@ -28,6 +29,8 @@ public:
   static EDocMgmtOpCode notifySavingReadOnlyFiles(const Documents&);
   static EDocMgmtOpCode notifySavingFirstTime(const Documents&);
   static EDocMgmtOpCode notifySavingMigratedFiles(const Documents&);
+  // The same, with an error in the status when no handler decides: nobody has cancelled the save then.
+  static EDocMgmtOpCode notifySavingMigratedFiles(const Documents&, Status&);
   static EDocMgmtOpCode notifyPreClosingDocuments(const Documents&);
   static EDocMgmtOpCode notifyOpenDocumentFromServerLayer(const std::wstring& path, Document*&, const std::wstring&);
   static EDocMgmtOpCode notifyCloseDocumentFromServerLayer(Document*);

@@ -38,9 +38,6 @@ Asset* findIn(const std::vector<Asset*>& assets, Fits fits) {
   return found == assets.end() ? nullptr : *found;
 }
 
-auto hasGuid(const boost::uuids::uuid& guid) {
-  return [&guid](const Asset* asset) { return asset->guid() == guid; };
-}
 auto hasName(const std::wstring& name) {
   return [&name](const Asset* asset) { return equalIgnoreCase(asset->name(), name); };
 }
@@ -155,13 +152,11 @@ bool Document::stopTransacting() {
 
 unsigned Document::assets() const { return static_cast<unsigned>(m_pImpl->assets().size()); }
 Asset* Document::asset(unsigned index) const { return m_pImpl->assets()[index]; }
-Asset* Document::asset(const boost::uuids::uuid& guid) const { return findIn(m_pImpl->assets(), hasGuid(guid)); }
+Asset* Document::asset(const boost::uuids::uuid& guid) const { return m_pImpl->asset(guid, /*hidden*/ false); }
 Asset* Document::asset(const std::wstring& name) const { return findIn(m_pImpl->assets(), hasName(name)); }
 unsigned Document::hiddenAssets() const { return static_cast<unsigned>(m_pImpl->hiddenAssets().size()); }
 Asset* Document::hiddenAsset(unsigned index) const { return m_pImpl->hiddenAssets()[index]; }
-Asset* Document::hiddenAsset(const boost::uuids::uuid& guid) const {
-  return findIn(m_pImpl->hiddenAssets(), hasGuid(guid));
-}
+Asset* Document::hiddenAsset(const boost::uuids::uuid& guid) const { return m_pImpl->asset(guid, /*hidden*/ true); }
 Asset* Document::hiddenAsset(const std::wstring& name) const { return findIn(m_pImpl->hiddenAssets(), hasName(name)); }
 unsigned Document::allAssets() const { return assets() + hiddenAssets(); }
 Asset* Document::allAsset(unsigned index) const { return m_pImpl->allAsset(index); }

@@ -259,6 +259,8 @@ public:
   // a document without marks that has a file is left alone. A file is replaced whole or not at all: after a failure the
   // old one is as it was, and the document can be saved again. The status of a success may hold warnings of what could
   // not be stored. Refused from inside a save or a copy of the document, and when it is changed but open for reference.
+  // False without an error: a receiver or a handler of the application has cancelled it. A file of an older version is
+  // only written when a handler allows it (IDocMgmtHandler::onSavingMigratedFiles).
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});
   // Saves an out-of-date cloud document as the newest version of its design. Any other document is left alone.
   bool saveAsLatest(Status&, std::shared_ptr<NWReqInfo>);

@@ -117,10 +117,13 @@ public:
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
   // Opens a private, editable copy of the file in the context of the parent, or answers the one that is open there. A
-  // shared copy that only the parent uses is moved into the context instead. A save writes the private copy: the
-  // application publishes it, with the folder of its external blobs. The context document's close removes the copies;
-  // saved work that the original lacks then is kept beside it as another version. Null on failure, with the reason in
-  // the status.
+  // shared copy that only the parent uses is moved into the context instead. When another open document uses the shared
+  // copy too, the parent's references still lead to that one, and the application leads them over: it adds a reference
+  // to the new copy's asset (Asset::addAssetRef), sets the entities' references to those of the copy, and removes the
+  // reference to the former asset.
+  // A save writes the private copy: the application publishes it, with the folder of its external blobs. The copy is
+  // removed when neither it nor the context document is open any more; saved work that the original lacks then is kept
+  // beside it as another version. Null on failure, with the reason in the status.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;

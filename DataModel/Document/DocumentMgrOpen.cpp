@@ -82,14 +82,16 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   std::wstring copy = LinkUtility::absolutePath(path);  // A missing file is reported by the open.
   bool hasCopy = false;
-  if (node && !node->filePath().empty()) {
-    const auto redirect = [&] { copy = RelationshipGraphUtility::redirectForReference(node); };
-    if (!catchInto(status, L"Got an unknown exception when loading document.", redirect)) return nullptr;
+  const auto redirect = [&] {
+    if (!node || node->filePath().empty()) {
+      hasCopy = LinkUtility::redirectFileForReference(path, copy, LinkUtility::contextFolderNameDefault);
+      return;
+    }
+    copy = RelationshipGraphUtility::redirectForReference(node);
     hasCopy = !copy.empty();
     if (!hasCopy) copy = node->filePath();
-  } else {
-    hasCopy = LinkUtility::redirectFileForReference(path, copy, LinkUtility::contextFolderNameDefault);
-  }
+  };
+  if (!catchInto(status, L"Got an unknown exception when loading document.", redirect)) return nullptr;
   if (!hasCopy && LinkUtility::fileExists(copy)) {
     status.addError(formatText(L"No copy of %1% can be made for the reference.", original));
     return nullptr;
@@ -98,7 +100,8 @@ Document* DocumentMgr::openForReference(const std::wstring& path, bool noUI, boo
   Document* const document =
       m_pImpl->openForReference(LinkUtility::absolutePath(copy), original, noUI, noGraphics, status, alreadyOpen, node);
   if (document && alreadyOpen) {
-    document->impl()->updateContextsBelow();
+    const Irrevocable irrevocable;
+    catchAndAlert([&] { document->impl()->updateContextsBelow(); });
     DocumentEvent event(document, Event::eAfter);
     DocumentEventSource::get()->fireDocumentSharedForRead(&event);
   } else if (document) {

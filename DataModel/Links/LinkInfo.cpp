@@ -7,6 +7,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/Impl/VersionAnswers.h"
 #include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/OfflineFileCache.h"
@@ -24,24 +25,9 @@
 #include "Platform/Graph/GraphServices.h"
 
 #include <algorithm>
-#include <condition_variable>
-#include <mutex>
 
 namespace Qv {
 namespace {
-constexpr std::chrono::seconds longestVersionWait{20};
-
-// Hardly any link is ever waited for, so all of them share one condition.
-struct VersionAnswers {
-  std::mutex mutex;
-  std::condition_variable arrived;
-};
-
-VersionAnswers& versionAnswers() {
-  static VersionAnswers& answers = *new VersionAnswers;
-  return answers;
-}
-
 template <class Attributes>
 auto findAttribute(Attributes& attributes, const std::string& key) {
   return std::find_if(attributes.begin(), attributes.end(), [&](const auto& one) { return one.first == key; });
@@ -149,6 +135,10 @@ void LinkInfo::pathType(EPathType type) {
   m_pathType = type;
 }
 
+void LinkInfo::status(ELinkStatus status) {
+  if (m_status.exchange(status) != status) LinkIndex::reconsider(*this);
+}
+
 void LinkInfo::linkType(ELinkType type) {
   if (type == m_linkType) return;
   const LinkMgr* const manager = m_pLinkMgr;
@@ -161,6 +151,7 @@ void LinkInfo::linkType(ELinkType type) {
   }
   passGate();
   m_linkType = type;
+  LinkIndex::reconsider(*this);
   removeAttribute(LinkUtility::IndirectLinkAttribute);
   removeAttribute(LinkUtility::PersistCloudLinkAttribute);
 }
@@ -187,11 +178,9 @@ std::wstring LinkInfo::fullToPath() const {
 }
 
 void LinkInfo::storePath(const std::wstring& original) {
-  const std::lock_guard lock(m_mutex);
-  boost::filesystem::path relative;
-  const bool isRelative =
-      m_pathType == EPathType::eRelative && PathInfo::getRelativePathTo(m_fromPath, original, relative);
-  m_toPath = isRelative ? relative.generic_wstring() : original;
+  const std::wstring relative =
+      m_pathType == EPathType::eRelative ? LinkUtility::relativePath(fromPath(), original) : std::wstring();
+  write(m_toPath, relative.empty() ? original : relative);
 }
 
 void LinkInfo::rebase(const std::wstring& base) {
@@ -212,6 +201,7 @@ void LinkInfo::resolvedToPath(const std::wstring& path) {
   m_status = path.empty() && (isNew || !m_pToDocument) ? ELinkStatus::eUnresolved : ELinkStatus::eFullyResolved;
   if (!isNew) return;
   LinkIndex::setTarget(*this, nullptr);
+  LinkIndex::reconsider(*this);
   toDocument();
 }
 
@@ -244,6 +234,7 @@ void LinkInfo::toDocument(const Document* target) {
   const bool isOpen = target && !target->isClosing();
   LinkIndex::setTarget(*this, isOpen ? const_cast<Document*>(target) : nullptr);
   m_status = isOpen ? ELinkStatus::eFullyResolved : ELinkStatus::eUnknown;
+  if (!isOpen) LinkIndex::reconsider(*this);
 }
 
 void LinkInfo::pointAt(const Document* target) {
@@ -285,15 +276,22 @@ EOutOfDateType LinkInfo::getOODState() {
     const bool online = offline->offlineStatus() != IOfflineFileStatus::eOffline;
     if (!IConfigMemberUtil::get()->isConfigMemberOOD(path, online).isUpToDate) return EOutOfDateType::eOutOfDate;
   }
-  std::unique_lock lock(versionAnswers().mutex);
-  const bool isAnswered =
-      versionAnswers().arrived.wait_for(lock, longestVersionWait, [this] { return m_bLatestVersionReady.load(); });
-  lock.unlock();
-  if (!QV_CHECK(isAnswered,
+  if (!QV_CHECK(waitForVersionAnswer(),
                 "Aborting wait in LinkInfo::isLatestVersion(). This might happen because of network issue. If Problem "
                 "persist report!!"))
     AppLogMgr::appLog(AppLogMgr::eFailure, "Aborting wait in LinkInfo::isLatestVersion()");
   return m_bLatestVersion ? EOutOfDateType::eUpToDate : EOutOfDateType::eOutOfDate;
+}
+
+// False when the answer didn't come in time. The present one counts then until another question begins.
+bool LinkInfo::waitForVersionAnswer() {
+  VersionAnswers& answers = VersionAnswers::get();
+  std::unique_lock lock(answers.mutex);
+  const auto question = m_versionQuestion;
+  const bool isAnswered =
+      answers.arrived.wait_until(lock, question + answers.longestWait, [this] { return m_bLatestVersionReady.load(); });
+  if (m_versionQuestion == question) m_bLatestVersionReady = true;
+  return isAnswered;
 }
 
 bool LinkInfo::isLatestVersion() { return getOODState() != EOutOfDateType::eOutOfDate; }
@@ -301,15 +299,15 @@ bool LinkInfo::isLatestVersion() { return getOODState() != EOutOfDateType::eOutO
 void LinkInfo::isLatestVersion(bool latest) {
   m_bLatestVersion = latest;
   if (m_bLatestVersionReady.exchange(true)) return;
-  const std::lock_guard lock(versionAnswers().mutex);
-  versionAnswers().arrived.notify_all();
+  const std::lock_guard lock(VersionAnswers::get().mutex);
+  VersionAnswers::get().arrived.notify_all();
 }
 
 void LinkInfo::isLatestVersionReady(bool ready) {
-  if (ready)
-    isLatestVersion(m_bLatestVersion);
-  else
-    m_bLatestVersionReady = false;
+  if (ready) return isLatestVersion(m_bLatestVersion);
+  const std::lock_guard lock(VersionAnswers::get().mutex);
+  m_versionQuestion = std::chrono::steady_clock::now();
+  m_bLatestVersionReady = false;
 }
 
 bool LinkInfo::linkedFileModified() { return LinkResolverMgr::get()->linkedFileModified(getSharedPtrToSelf()); }

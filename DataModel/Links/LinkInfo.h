@@ -1,9 +1,10 @@
 #pragma once
 // A named link from a document to another file. Links are shared, and any thread may use one.
 //
-// A link has three paths. The source path is its base: the absolute path of the file that its document stands for. The
-// stored path names the referenced file, the original, in the way that the path type says. The resolved path is the
-// file that is opened for the link: the original, or a copy of it in "_XRef_".
+// A link has three paths. The source path is its base: the real path of the file that its document stands for, without
+// symbolic links, so that a relative link leads to the same file however the document was opened. The stored path names
+// the referenced file, the original, in the way that the path type says. The resolved path is the file that is opened
+// for the link: the original, or a copy of it in "_XRef_".
 //
 // A change of what the file stores of a link stops a running backup. It does not mark the document dirty.
 #include "DataModel/Links/LinkInfoCache.h"
@@ -11,6 +12,7 @@
 
 #include <atomic>
 #include <boost/uuid/uuid.hpp>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <shared_mutex>
@@ -63,7 +65,7 @@ public:
   EPathType pathType() const { return m_pathType; }
   void pathType(EPathType);
   ELinkStatus status() const { return m_status; }
-  void status(ELinkStatus status) { m_status = status; }
+  void status(ELinkStatus);
   ELinkPermission permission() const { return m_permission; }
   void permission(ELinkPermission permission) { m_permission = permission; }
   std::string regionId() const { return read(m_regionId); }
@@ -97,7 +99,8 @@ public:
   long linkedDocCurrentVersionNumber() const { return cloudFileVersion(); }
   void linkedDocCurrentVersionNumber(long number) { cloudFileVersion(static_cast<int>(number)); }
   // Whoever starts to find out whether the target is the latest version calls isLatestVersionReady(false), and answers
-  // through isLatestVersion(bool). The two questions wait up to 20 seconds for that answer.
+  // through isLatestVersion(bool). The two questions wait for that answer until 20 seconds after that call; then the
+  // answer so far counts until the next such call.
   EOutOfDateType getOODState();
   bool isLatestVersion();
   void isLatestVersion(bool latest);
@@ -121,7 +124,9 @@ public:
   // What is kept in attributes
   std::wstring lineageUrn() const { return attributeValue("LineageUrn"); }
   void lineageUrn(const std::wstring& urn) { addAttribute("LineageUrn", urn); }
-  std::wstring lineageId();  // A lineage URN takes its place, and is stored as the id too.
+  // A lineage URN takes its place. It is stored as the id too, for readers that know only that attribute; not while a
+  // backup reads the links.
+  std::wstring lineageId();
   void lineageId(const std::wstring& id) { addAttribute("LineageId", id); }
   std::wstring versionUrn() const { return attributeValue("URL"); }
   void versionUrn(const std::wstring&);  // Sets the cloud version too, and drops a target of another version.
@@ -165,6 +170,7 @@ private:
   void passGate() const;
   void change(std::wstring& storedField, const std::wstring& value);
   void kindChanged() const;
+  bool waitForVersionAnswer();
   void checkCloudLink(std::wstring& findings, std::wstring& reason) const;
 
   template <class T>
@@ -188,6 +194,8 @@ private:
   std::atomic<int> m_cloudVersionNumber = 0;
   std::atomic<bool> m_bLatestVersion = true;
   std::atomic<bool> m_bLatestVersionReady = true;
+
+  std::chrono::steady_clock::time_point m_versionQuestion;  // Guarded by the mutex of the VersionAnswers.
 
   // Only the LinkIndex writes these two.
   std::atomic<LinkMgr*> m_pLinkMgr = nullptr;

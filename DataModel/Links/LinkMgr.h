@@ -31,7 +31,7 @@ public:
   LinkMgrImpl* impl() const { return m_pImpl; }
   Document* document() const;        // Null for the manager of a save context.
   SaveContext* saveContext() const;  // Null for the manager of a document.
-  // The base of the links: the absolute path of the document's original, or of what the save context writes.
+  // The base of the links: the real path of the document's original, or of what the save context writes.
   std::wstring sourceDocPath() const;
   // In the first repair mode a link is also found by a part of its name, in the second one by its lineage.
   bool repairModeOn1() const;
@@ -86,7 +86,7 @@ public:
   static std::tuple<bool, bool> readLinksFromDiskAndIfValidOrvidaFile(const std::wstring& path,
                                                                       std::vector<std::shared_ptr<LinkInfo>>& links);
   // Rewrites the list of links in the document's file. False, with the file as it was, when the document is dirty, is
-  // being saved or has no file, or when the file cannot be rewritten.
+  // being saved or has no file, or when the file cannot be rewritten or was changed by another program.
   bool updateLinksOnDisk(bool checkDocument) const;
 
 private:

@@ -1,7 +1,7 @@
 #include "DataModel/Links/LinkUtility.h"
 
 #include "DataModel/Document/Document.h"
-#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
@@ -74,10 +74,29 @@ std::wstring LinkUtility::originalFilePath(const std::wstring& path) {
   return (folder.parent_path() / (stem.substr(0, marker) + copy.extension().wstring())).generic_wstring();
 }
 
+// A ".." leads out of the folder that a symbolic link stands for, not out of the one that holds the link.
 std::wstring LinkUtility::absolutePath(const std::wstring& path) {
-  const std::wstring absolute = absolutePathOf(path);
-  const bool isPlain = absolute.find(L"/.") == std::wstring::npos && absolute.find(L"//") == std::wstring::npos;
-  return isPlain ? absolute : ToIString(std::filesystem::path(ToHString(absolute)).lexically_normal().string());
+  std::wstring absolute = absolutePathOf(path);
+  if (absolute.find(L"/.") == std::wstring::npos && absolute.find(L"//") == std::wstring::npos) return absolute;
+  if (const auto up = (absolute + L'/').rfind(L"/../"); up != std::wstring::npos)
+    absolute = realPath(absolute.substr(0, up + 3)) + absolute.substr(up + 3);
+  return ToIString(std::filesystem::path(ToHString(absolute)).lexically_normal().string());
+}
+
+std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMgrImpl::fileKey(path); }
+
+// What the base and the path have in common may be spelled with symbolic links in the path.
+std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
+  std::wstring target = path;
+  for (auto end = path.rfind(L'/'); end != 0 && end != std::wstring::npos; end = path.rfind(L'/', end - 1)) {
+    if (base.starts_with(path.substr(0, end + 1))) break;
+    const std::wstring folder = realPath(path.substr(0, end)) + L'/';
+    if (!base.starts_with(folder)) continue;
+    target = folder + path.substr(end + 1);
+    break;
+  }
+  boost::filesystem::path relative;
+  return PathInfo::getRelativePathTo(base, target, relative) ? relative.generic_wstring() : std::wstring();
 }
 
 std::wstring LinkUtility::fileName(const std::wstring& path) {

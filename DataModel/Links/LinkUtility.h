@@ -40,7 +40,11 @@ public:
   static std::uint64_t filePathHash(const std::wstring& path);  // The same for any letter case; 0 for an empty path.
   static std::wstring trimmedPath(const std::wstring& path);    // In the cloud cache: what follows the folder "F".
   static std::wstring absolutePath(const std::wstring& path);   // From the current folder, without "." and "..".
-  static std::wstring fileName(const std::wstring& path);       // What follows the last "/" or "\".
+  static std::wstring realPath(const std::wstring& path);       // The same without symbolic links.
+  // The way to the path from the folder of the base, which is a real path. It goes up through real folders only, so it
+  // stays right however the base is opened; down it keeps the symbolic links of the path. Empty when there is no way.
+  static std::wstring relativePath(const std::wstring& base, const std::wstring& path);
+  static std::wstring fileName(const std::wstring& path);  // What follows the last "/" or "\".
   static bool fileExists(const std::wstring& path);
   static bool isSameFile(const std::wstring& a, const std::wstring& b);  // Equal paths are, also without a file.
   // The absolute paths of an open document's own file and of the original that it stands for; empty without a path.
@@ -106,6 +110,8 @@ public:
   static std::shared_ptr<LinkInfo> checkIfDerivedLinkAlreadyPresent(Document*, const std::wstring& lineageOrPath);
   static bool hasNonDerivedCloudLink(const Document*, const std::wstring& lineageId);
   // The link to the target among those of the segment's document, or of the save under way; else a new indirect link.
+  // It is for applications. The library's streams use the function of that name in LinkMgrImpl, which chooses the path
+  // type itself and stores a cloud target's identity.
   static std::shared_ptr<LinkInfo> findOrCreateAuxiliaryLink(const Segment*, const Document* target,
                                                              LinkMgmtType::EPathType);
   // The recursive form also reads the links of files that aren't open, but not their auxiliary ones.

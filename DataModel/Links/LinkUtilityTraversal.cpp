@@ -98,8 +98,7 @@ SharedLink LinkUtility::findOrCreateAuxiliaryLink(const Segment* segment, const 
       mgr->impl()->findOrCreateLink(target, LinkMgmtType::ELinkType::eAuxiliary, pathType, /*persistent*/ true);
   if (!QV_CHECK(link, "pLinkInfo")) return nullptr;
   if (link->linkType() != LinkMgmtType::ELinkType::eAuxiliary) return link;  // a direct link must stay one
-  LinkMgrImpl::markIndirect(*link);
-  link->addAttribute(DocDisplayNameAttribute, target->displayName());
+  LinkMgrImpl::describeAuxiliary(*link, target);
   return link;
 }
 

@@ -233,7 +233,7 @@ bool DocumentSaver::_notifyDocMgmtHandlers(Status& status) const {
     AppLogMgr::appLog(AppLogMgr::eTrace,
                       formatText(L"[Document Saver] Document(s) %1% has been migrated.", document->displayName()));
   }
-  return IDocMgmtHandler::notifySavingMigratedFiles(migrated) != IDocMgmtHandler::eCancel;
+  return IDocMgmtHandler::notifySavingMigratedFiles(migrated, status) != IDocMgmtHandler::eCancel;
 }
 
 // The steps

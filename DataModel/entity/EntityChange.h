@@ -17,6 +17,9 @@ class Entity;
 //
 // A receiver of the first notification may throw: the exception leaves the constructor, and the change is not made.
 // A change marks nothing dirty. The caller does that with Asset::markDirty; a request does it itself.
+//
+// The recorded state is that of the whole entity, whatever changes. Keep large arrays that users edit in entities of a
+// megabyte or less, owned by the one that stands for the whole.
 class EntityChange {
 public:
   // The details may be null. They stay the caller's and have to outlive the scope.

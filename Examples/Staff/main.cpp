@@ -6,6 +6,7 @@
 #include <DataModel/Asset/AssetAdapter.h>
 #include <DataModel/Asset/AssetType.h>
 #include <DataModel/AutoSave/AutoSaveController.h>
+#include <DataModel/Document/DocMgmtHandlers.h>
 #include <DataModel/Document/Document.h>
 #include <DataModel/Document/DocumentMgr.h>
 #include <DataModel/Document/DocumentType.h>
@@ -68,6 +69,11 @@ public:
 };
 QV_IMPLEMENT_INTERFACE(StaffAddIn, "StaffAddIn", Qv::Object, Qv::IAddInInitializeAsset)
 
+// Once a class has a new version, a save converts older files for good. An application may ask its user here.
+class StaffHandler : public Qv::IDocMgmtHandler {
+  EDocMgmtOpCode onSavingMigratedFiles(const Documents&) override { return eProceed; }
+};
+
 namespace {
 // Types register themselves when they are made, and live as long as the documents that use them.
 Qv::AssetType* registerTypes() {
@@ -79,11 +85,13 @@ Qv::AssetType* registerTypes() {
   static Qv::AssetType assetType(L"Staff", "StaffAsset", "", "Staff", "StaffDocument", {Qv::SegmentType::eDesign});
   static Qv::SegmentType segmentType(&assetType, Qv::SegmentType::eDesign, /*transacting*/ true);
   Employee::staticMetaType();  // before any file with employees is opened
+  static StaffHandler handler;
   return &assetType;
 }
 
-void check(const Qv::Status& status) {
-  if (status.isError()) throw std::runtime_error(Qv::ToHString(status.toString()));
+// A save that the application's own handler or receiver has cancelled fails without an error.
+void check(const Qv::Status& status, bool isDone = true) {
+  if (status.isError() || !isDone) throw std::runtime_error("Failed: " + Qv::ToHString(status.toString()));
 }
 
 // A request runs in a transaction of its own, and marks the asset for the next save.
@@ -111,8 +119,7 @@ void run(const std::wstring& path) {
   document->transactionMgr()->undo();
 
   document->path(path);
-  document->save(status);
-  check(status);
+  check(status, document->save(status));
   document->close();
 
   document = Qv::DocumentMgr::get()->open(path, status);

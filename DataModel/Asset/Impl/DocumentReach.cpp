@@ -43,16 +43,20 @@ bool DocumentReach::reaches(const Document* from, const Document* to) {
     referrers.erase(to);
     if (referrers.empty()) return false;
   }
-  std::unordered_set<const Document*> visited{from};
+  std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{from};
   while (!toVisit.empty()) {
-    const Document* const document = toVisit.back();
+    const Document* const next = toVisit.back();
     toVisit.pop_back();
-    if (wanted.contains(document)) return true;
-    for (const Asset* const asset : document->impl()->collectAllAssets())
-      for (unsigned i = 0; i < asset->refdAssets(); ++i)
-        if (const Asset* const target = asset->refdAsset(i); target && visited.insert(target->document()).second)
-          toVisit.push_back(target->document());
+    if (visited.contains(next)) continue;
+    // The document in which a copy's original is edited may have references that no file has yet.
+    for (const Document* const document : documentsOfSameFile(next)) {
+      if (wanted.contains(document)) return true;
+      if (!visited.insert(document).second) continue;
+      for (const Asset* const asset : document->impl()->collectAllAssets())
+        for (unsigned i = 0; i < asset->refdAssets(); ++i)
+          if (const Asset* const target = asset->refdAsset(i)) toVisit.push_back(target->document());
+    }
   }
   return false;
 }

@@ -203,6 +203,7 @@ public:
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
   std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones
   Asset* allAsset(unsigned index) const;
+  Asset* asset(const boost::uuids::uuid&, bool hidden) const;
   Asset* activeAsset() const { return m_pActiveAsset; }
   bool activeAsset(Asset*);
   void addAsset(Asset*, bool hidden);
@@ -408,6 +409,7 @@ private:
   void prepareAssetFolders();
   void markSaved();
   bool canChangeForm() const;
+  void forgetGuidOf(const Asset*);
   bool notifyOfLinksToSave(Status&) const;  // false: a receiver cancelled the save
   void _loadLinks(Status&);
   void followReplacement();
@@ -455,6 +457,7 @@ private:
 
   std::vector<Asset*> m_assets;
   std::vector<Asset*> m_hiddenAssets;
+  std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;  // those of both lists
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   AssetNames m_assetNames;

@@ -65,6 +65,14 @@ Asset* DocumentImpl::allAsset(unsigned index) const {
   return QV_CHECK(index < m_hiddenAssets.size()) ? m_hiddenAssets[index] : nullptr;
 }
 
+// Only a damaged file has several of one guid. The first one counts.
+Asset* DocumentImpl::asset(const boost::uuids::uuid& guid, bool hidden) const {
+  const ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+  for (auto [at, end] = m_assetsByGuid.equal_range(guid); at != end; ++at)
+    if (at->second->impl()->isHidden() == hidden) return at->second;
+  return nullptr;
+}
+
 // The package folder of the active asset carries a suffix.
 bool DocumentImpl::activeAsset(Asset* asset) {
   AutoSaveGate::pass(m_pDocument);
@@ -87,6 +95,7 @@ void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   {
     const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
     (hidden ? m_hiddenAssets : m_assets).push_back(asset);
+    m_assetsByGuid.emplace(asset->guid(), asset);
   }
   if (asset->impl()->belongsToDocument()) m_assetNames.add(asset->name());
   m_hasDirtyAsset.forget();
@@ -99,10 +108,17 @@ void DocumentImpl::removeAsset(Asset* asset) {
   if (needsOther) activeAsset(nullptr);
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
+  if (wasListed) forgetGuidOf(asset);
   lock.release();
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
   if (wasListed && !m_bDocumentClosing && asset->impl()->belongsToDocument()) m_assetNames.remove(asset->name());
   m_hasDirtyAsset.forget();
+}
+
+void DocumentImpl::forgetGuidOf(const Asset* asset) {
+  auto at = m_assetsByGuid.lower_bound(asset->guid());
+  while (at->second != asset) ++at;
+  m_assetsByGuid.erase(at);
 }
 
 void DocumentImpl::detachAsset(Asset* asset) {

@@ -282,7 +282,8 @@ void DocumentImpl::postOpen(bool isRoot) {
     Status status;  // a receiver has used an asset before the others were there; a failure is kept for the next save
     m_pMigrators->runIfNeeded(status, /*force*/ true);
   }
-  if (isRoot) updateContextsBelow();
+  const Irrevocable irrevocable;
+  if (isRoot) catchAndAlert([this] { updateContextsBelow(); });
   followReplacement();
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }

@@ -107,6 +107,7 @@ void DocumentMgrImpl::remove(const Document* document) {
   const auto found = m_filed.find(document);
   if (found == m_filed.end()) return;
   Filed& filed = found->second;
+  const std::wstring path = filed.pathKey;
   unfilePath(document, filed);
   eraseEntry(m_documentsByUuid, filed.identifier, document);
   eraseEntry(m_documentsByLineageId, filed.lineageId, document);
@@ -115,6 +116,8 @@ void DocumentMgrImpl::remove(const Document* document) {
   m_documents.erase(m_documents.begin() + (place - m_registrations.begin()));
   m_registrations.erase(place);
   m_filed.erase(found);
+  lock.release();
+  leaveEndedContexts(path);
 }
 
 bool DocumentMgrImpl::closeAll() {
@@ -172,11 +175,13 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_filed.find(document);
   if (found == m_filed.end()) return;
+  const std::wstring formerPath = found->second.pathKey;
   unfilePath(document, found->second);
   found->second.timeStamp.clear();
   filePath(document, found->second, key, file);
   const bool isFiled = found->second.pathKey == key;
   lock.release();
+  leaveEndedContexts(formerPath);
   QV_CHECK(isFiled);  // another document has the path
 }
 
@@ -273,6 +278,13 @@ Document* DocumentMgrImpl::documentAt(const std::wstring& absolutePath) const {
   if (const auto found = m_documentsByPath.find(absolutePath); found != m_documentsByPath.end()) return found->second;
   const auto found = m_documentsByFile.find(absolutePath);
   return found == m_documentsByFile.end() ? nullptr : found->second;
+}
+
+std::pair<std::wstring, std::wstring> DocumentMgrImpl::pathsOf(const Document* document) const {
+  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto found = m_filed.find(document);
+  return found == m_filed.end() ? std::pair<std::wstring, std::wstring>()
+                                : std::pair(found->second.pathKey, found->second.file);
 }
 
 std::wstring DocumentMgrImpl::fileKey(const std::wstring& path) { return fileOf(genericKey(path)); }

@@ -77,7 +77,8 @@ public:
   Document* document(const std::wstring& path) const;
   Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
   static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
-  std::uint64_t registrations() const;                           // How many there have been so far.
+  std::pair<std::wstring, std::wstring> pathsOf(const Document*) const;  // By which documentAt() finds it; or empty.
+  std::uint64_t registrations() const;                                   // How many there have been so far.
   std::vector<Document*> documentsRegisteredSince(std::uint64_t registrations) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
@@ -178,6 +179,7 @@ private:
   Document* openCopyInContext(const std::wstring& copy, const std::wstring& original, Document* parent, Status&,
                               const std::shared_ptr<DocumentNode>&);
   void endContext(const Document*);
+  void leaveEndedContexts(const std::wstring& path);  // No document has the path any more.
   bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& key, const std::wstring& file);
   void unfilePath(const Document*, Filed&);
@@ -190,6 +192,7 @@ private:
   std::set<Document*> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
   std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;       // by context document
+  std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose copies are open without that
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
   std::unordered_map<std::wstring, Document*> m_documentsByFile;            // that the path leads to

@@ -6,8 +6,10 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentNest.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/XRefContext.h"
+#include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
@@ -37,6 +39,7 @@ AssetDependencyMgr::Documents directParents(const Document* document) {
 }
 
 void firePromoted(Document* document) {
+  const Irrevocable irrevocable;  // The document is in its context, and whoever has asked for it must get it.
   DocumentEvent event(document, Event::eNone);
   DocumentEventSource::get()->fireDocumentPromotedForReadWrite(&event);
 }
@@ -56,6 +59,7 @@ XRefContext* DocumentMgrImpl::xRefContext(const Document* document, bool create)
   if (!create || !document) return nullptr;
   int highest = 0;
   for (const auto& [other, context] : m_contexts) highest = std::max(highest, context->number());
+  for (const auto& context : m_endedContexts) highest = std::max(highest, context->number());
   return (m_contexts[document] = std::make_shared<XRefContext>(highest + 1)).get();
 }
 
@@ -81,7 +85,22 @@ void DocumentMgrImpl::endContext(const Document* document) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto entry = m_contexts.extract(document);
   lock.release();
-  if (entry) catchAndAlert([&] { entry.mapped()->removeFiles(); });
+  if (!entry) return;
+  const std::shared_ptr<XRefContext>& context = entry.mapped();
+  catchAndAlert([&] { context->removeFiles(); });
+  if (!context->isInUse()) return;
+  lock.acquire(m_lock, /*writer*/ true);
+  m_endedContexts.push_back(context);
+}
+
+void DocumentMgrImpl::leaveEndedContexts(const std::wstring& path) {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const auto contexts = m_endedContexts;
+  lock.release();
+  if (contexts.empty()) return;
+  for (const auto& context : contexts) catchAndAlert([&] { context->documentLeft(path); });
+  lock.acquire(m_lock, /*writer*/ true);
+  std::erase_if(m_endedContexts, [](const auto& context) { return !context->isInUse(); });
 }
 
 // Opening
@@ -90,15 +109,21 @@ Document* DocumentMgr::openForReferenceXA(const std::wstring& path, Document* pa
                                           std::shared_ptr<DocumentNode> node) {
   const Clock clock(UniqueString::find("DocumentMgr::openForReferenceXA", true));
   const GeneralTaskDisabler noTasks;
-  std::wstring pathToOpen = path;  // a missing file fails under its own name
-  LinkUtility::redirectFileForReference(path, pathToOpen, contextForDoc(parent->contextDocumentForRWOpen(), false));
-  if (node && LinkUtility::getContextFolderFilePath(node->xRefFilePath()).empty())
-    node->xRefFilePath(pathToOpen);
-  else if (node)
-    pathToOpen = node->xRefFilePath();
+  Document* document = nullptr;
   bool alreadyOpen = false;
-  Document* const document = m_pImpl->openForReferenceXA(pathToOpen, path, parent, status, alreadyOpen, node);
-  if (document && !alreadyOpen) document->impl()->postOpen();
+  TentativeOpen opened;
+  catchInto(status, DocumentNest::unknownException, [&] {
+    std::wstring pathToOpen = path;  // a missing file fails under its own name
+    LinkUtility::redirectFileForReference(path, pathToOpen, contextForDoc(parent->contextDocumentForRWOpen(), false));
+    if (node && LinkUtility::getContextFolderFilePath(node->xRefFilePath()).empty())
+      node->xRefFilePath(pathToOpen);
+    else if (node)
+      pathToOpen = node->xRefFilePath();
+    document = m_pImpl->openForReferenceXA(pathToOpen, path, parent, status, alreadyOpen, node);
+  });
+  if (!document) return nullptr;
+  opened.keep();
+  if (!alreadyOpen) document->impl()->postOpen();
   return document;
 }
 
@@ -187,7 +212,8 @@ bool DocumentMgrImpl::canBePromotedForWrite(const Document* document) const {
 
 void DocumentMgr::updateRefDocForXA(Document* xRefDocument, Document* parent, bool addToChain) {
   Status status;
-  m_pImpl->updateRefDocForXA(xRefDocument, parent, addToChain, status);
+  catchInto(status, DocumentNest::unknownException,
+            [&] { m_pImpl->updateRefDocForXA(xRefDocument, parent, addToChain, status); });
   QV_CHECK(!status.isError(), status.toString());
 }
 
@@ -202,10 +228,11 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
     const std::wstring copy = context.placeCopy(source, original, status);
     if (copy.empty() || !QV_CHECK(!document(copy)) || !context.copy(source, copy, original, status)) return false;
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
+    const Irrevocable irrevocable;
     enterContext(xRefDocument, contextDocument, context.name());
-    xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false);
+    catchAndAlert([&] { xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false); });
   }
-  if (addToChain) contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent);
+  if (addToChain) catchAndAlert([&] { contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent); });
   firePromoted(xRefDocument);
   return true;
 }
@@ -277,17 +304,19 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
       }
   if (waiting.empty()) return;
   XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
-  for (const auto& [document, original] : waiting) {
+  const auto restore = [&](Document* document, const std::wstring& original) {
     if (!document->path().empty()) {
       const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);
       const Document* const atCopy = copy.empty() ? nullptr : this->document(copy);
       if (copy.empty() || !QV_CHECK(!atCopy || atCopy == document) || !context.copy(original, copy, original, status))
-        continue;
+        return;
       DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
       document->impl()->updatePaths(original, copy, /*dirtying*/ true);
     }
     enterContext(document, contextDocument, context.name());
-  }
+  };
+  for (const auto& [document, original] : waiting)
+    catchInto(status, DocumentNest::unknownException, [&] { restore(document, original); });
   contextDocument->impl()->recalculateRWChains();
   for (const auto& [document, original, parent] : factories)
     if (document && document->contextDocumentForRWOpen() == contextDocument)

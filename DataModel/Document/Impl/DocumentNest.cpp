@@ -168,7 +168,12 @@ void DocumentNest::open() {
   const TopLevelDocumentBeingOpened topLevel(roots);
   const Irrevocable irrevocable;
   for (std::size_t begin = 0, end = m_nRoots; begin != end; begin = std::exchange(end, m_files.size())) {
-    for (std::size_t i = begin; i != end; ++i) findTargets(m_files[i]);
+    for (std::size_t i = begin; i != end; ++i) {
+      File& file = m_files[i];
+      if (file.state != File::eRead) continue;
+      catchInto(file.status, unknownException, [&] { findTargets(file); });
+      if (file.status.isError()) file.state = File::eUnreadable;
+    }
     readFiles(end, m_files.size());
   }
   spreadFailures();
@@ -200,7 +205,7 @@ void DocumentNest::read(File& file) {
   const Request& request = file.request;
   const auto readOnce = [&] {
     file.status.clear();
-    catchInto(file.status, L"Got an unknown exception when loading document.", [&] {
+    catchInto(file.status, unknownException, [&] {
       file.document = DocumentImpl::readFile(request.path, request.originalPath, request.noUI, request.noGraphics,
                                              file.status, request.node);
     });
@@ -209,6 +214,7 @@ void DocumentNest::read(File& file) {
   if (!file.document && LinkUtility::repairCopy(request.originalPath, request.path)) readOnce();
   if (file.document) {
     file.busy.emplace(file.document->impl());
+    file.original = LinkUtility::realPath(LinkUtility::originalPathOf(file.document));
     return;
   }
   file.state = File::eUnreadable;
@@ -218,7 +224,6 @@ void DocumentNest::read(File& file) {
 }
 
 void DocumentNest::findTargets(File& file) {
-  if (file.state != File::eRead) return;
   Document* const document = file.document;
   const LinkMgr* const links = LinkMgr::get(document);
   const ChildNodes nodes(file.request.node);
@@ -236,8 +241,7 @@ void DocumentNest::findTargets(File& file) {
       takeOpenDocument(*reference.target, recovered);
       continue;
     }
-    catchInto(file.status, L"Got an unknown exception when loading document.",
-              [&] { follow(reference, requestFor(*link, nodes.of(*link))); });
+    follow(reference, requestFor(*link, nodes.of(*link)));
   }
   const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
   document->setIsConfigMember(metaData->isConfigMember(document->path()));
@@ -247,7 +251,6 @@ void DocumentNest::findTargets(File& file) {
           LinkUtility::isRecoveryCDLink(link) && LinkUtility::fileExists(path))
         follow(file.references.emplace_back(Reference{{}, link}),
                {path, metaData->designFilePath(path), /*noUI*/ false, /*noGraphics*/ false, nullptr});
-  if (file.status.isError()) file.state = File::eUnreadable;
 }
 
 void DocumentNest::spreadFailures() {
@@ -269,26 +272,25 @@ void DocumentNest::spreadFailures() {
 // A copy stands for its original. A cloud design may well use an older version of itself.
 bool DocumentNest::isCycle(const File& target) const {
   if (target.state != File::eRead) return target.state == File::eOnPath;
-  return !target.document->isCloud() && m_originalsOnPath.contains(LinkUtility::originalPathOf(target.document));
+  return !target.document->isCloud() && m_originalsOnPath.contains(target.original);
 }
 
 void DocumentNest::connect(File& root) {
   struct Step {
     File* file;
     std::size_t next;
-    std::wstring original;
   };
   std::vector<Step> path;
   const auto enter = [&](File& file) {
     file.state = File::eOnPath;
-    path.push_back({&file, 0, LinkUtility::originalPathOf(file.document)});
-    m_originalsOnPath.insert(path.back().original);
+    path.push_back({&file, 0});
+    m_originalsOnPath.insert(file.original);
   };
   enter(root);
   while (!path.empty()) {
     File& file = *path.back().file;
     if (path.back().next == file.references.size()) {
-      m_originalsOnPath.erase(m_originalsOnPath.find(path.back().original));
+      m_originalsOnPath.erase(m_originalsOnPath.find(file.original));
       path.pop_back();
       bind(file);
       if (&file != &root) use(file);
@@ -320,7 +322,7 @@ void DocumentNest::bind(File& file) {
     auto& stored = reference.stored;
     if (!stored.source) {
       if (reference.target && reference.target->isRegistered)
-        recoverConfiguredDesign(document, reference.link->name(), reference.target->document);
+        catchAndAlert([&] { recoverConfiguredDesign(document, reference.link->name(), reference.target->document); });
       continue;
     }
     if (!DocumentMgr::get()->impl()->isAssetInMemory(stored.source)) continue;  // Receivers of events may erase assets.

@@ -22,6 +22,7 @@ class LinkInfo;
 
 class DocumentNest {
 public:
+  static constexpr const wchar_t* unknownException = L"Got an unknown exception when loading document.";
   struct Request {
     std::wstring path;
     std::wstring originalPath;  // Another one than the path makes it a document opened for reference.
@@ -40,6 +41,7 @@ public:
     Request request;
     std::wstring key;              // the registry's
     Document* document = nullptr;  // Null when the file has failed.
+    std::wstring original;         // Its real path.
     Status status;                 // For a root: the errors of all that failed below it, or its cycles.
     bool isRoot = false;
     bool isRegistered = false;

@@ -15,9 +15,9 @@
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipPackage.h"
 
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <fcntl.h>
-#include <set>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -124,18 +124,40 @@ bool XRefContext::mayHoldSavedWork(const Path& file, const Path& source) const {
 }
 
 void XRefContext::removeFiles() {
-  std::set<Path> spared;
+  const auto isOpen = [](const auto& entry) { return DocumentMgr::get()->document(entry.first.wstring()) != nullptr; };
+  const bool isInUse = std::any_of(m_copies.begin(), m_copies.end(), isOpen);
+  std::erase_if(m_copies, [&](const auto& entry) {
+    const auto& [file, copy] = entry;
+    if (isInUse && (copy.original.empty() || isOpen(entry))) return false;  // A neighbour may belong to an open copy.
+    remove(file, copy);
+    return true;
+  });
+  if (m_copies.empty()) removeFolders();
+}
+
+void XRefContext::documentLeft(const std::wstring& copy) {
+  const auto found = m_copies.find(copy);
+  if (found == m_copies.end()) return;
+  remove(found->first, found->second);
+  m_copies.erase(found);
+  if (std::all_of(m_copies.begin(), m_copies.end(), [](const auto& other) { return other.second.original.empty(); }))
+    removeFiles();
+}
+
+void XRefContext::remove(const Path& file, const Copy& copy) {
   boost::system::error_code error;
-  for (const auto& [file, copy] : m_copies) {
-    if (!wasSavedSinceCopied(file.wstring()) || keepSavedWork(file.wstring(), copy.original)) {
-      boost::filesystem::remove(file, error);
-      FilesOfCopy::remove(file.wstring());
-    } else {
-      spared.insert(file.parent_path());
-    }
+  if (wasSavedSinceCopied(file.wstring()) && !keepSavedWork(file.wstring(), copy.original)) {
+    m_folders.at(file.parent_path()).holdsSavedWork = true;
+    return;
   }
+  boost::filesystem::remove(file, error);
+  FilesOfCopy::remove(file.wstring());
+}
+
+void XRefContext::removeFolders() {
+  boost::system::error_code error;
   for (const auto& [path, folder] : m_folders) {
-    if (!folder.isMadeHere || spared.contains(path)) continue;
+    if (!folder.isMadeHere || folder.holdsSavedWork) continue;
     boost::filesystem::remove_all(path, error);
     QV_CHECK(!error, "Exception when failed to clean contextFolder: " + error.message());
   }

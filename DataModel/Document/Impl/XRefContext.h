@@ -32,8 +32,11 @@ public:
   bool wasSavedSinceCopied(const std::wstring& copy) const;
 
   // Removes what the context has put on the disk. A local copy with saved work that its original lacks is moved beside
-  // the original as another version of it.
+  // the original as another version of it. A copy that is open stays until documentLeft() is called for it, and so does
+  // the folder with its lock.
   void removeFiles();
+  void documentLeft(const std::wstring& copy);  // It has closed, or got another path.
+  bool isInUse() const { return !m_copies.empty(); }
 
 private:
   using Path = boost::filesystem::path;
@@ -49,12 +52,15 @@ private:
   struct Folder {
     int descriptor;  // holds the lock
     bool isMadeHere;
+    bool holdsSavedWork = false;  // that could not be moved
   };
 
   static FileState stateOf(const Path& file);
   bool lockFolder(const Path& folder, bool isMadeHere, Status& status);
   void copyNeighbours(const Path& source, const Path& folder);
   bool mayHoldSavedWork(const Path& file, const Path& source) const;
+  void remove(const Path& file, const Copy&);
+  void removeFolders();
 
   const int m_number;
   std::map<Path, Folder> m_folders;

@@ -1,6 +1,6 @@
 #include "DataModel/Links/Impl/LinkIndex.h"
 
-#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 
@@ -16,7 +16,10 @@ using LinksByTarget = std::unordered_map<const Document*, std::unordered_set<Lin
 struct IndexedLinks {
   std::mutex mutex;
   LinksByTarget byTarget;
-  std::unordered_map<const LinkMgr*, LinksByTarget> byManager;  // Here the null target counts too.
+  std::unordered_map<const LinkMgr*, LinksByTarget>
+      byManager;  // Under the null target: those that wait and don't rest.
+  std::unordered_map<const LinkMgr*, std::unordered_map<std::wstring, std::unordered_set<LinkInfo*>>> resting;
+  std::unordered_map<const LinkInfo*, std::wstring> restingPaths;
   std::unordered_map<std::wstring, std::unordered_set<const LinkMgr*>> managersByLineage;
   std::unordered_map<const LinkMgr*, std::vector<std::wstring>> lineagesByManager;
 };
@@ -26,10 +29,25 @@ IndexedLinks& indexedLinks() {
   return links;
 }
 
-void unfileLink(LinksByTarget& links, const Document* target, LinkInfo* link) {
-  const auto found = links.find(target);
+template <class Links, class Key>
+void unfileLink(Links& links, const Key& key, LinkInfo* link) {
+  const auto found = links.find(key);
   found->second.erase(link);
   if (found->second.empty()) links.erase(found);
+}
+
+void wake(IndexedLinks& index, const LinkMgr* manager, LinkInfo* link) {
+  const auto path = index.restingPaths.extract(link);
+  if (!path) return;
+  unfileLink(index.resting[manager], path.mapped(), link);
+  index.byManager[manager][nullptr].insert(link);
+}
+
+std::vector<std::wstring> sortedNames(const std::vector<const LinkInfo*>& links) {
+  std::vector<std::wstring> names;
+  for (const LinkInfo* const link : links) names.push_back(link->name());
+  std::sort(names.begin(), names.end());
+  return names;
 }
 }
 
@@ -38,6 +56,7 @@ void LinkIndex::refile(LinkInfo& link, LinkMgr* manager, Document* target) {
   const LinkMgr* const formerManager = link.m_pLinkMgr;
   const Document* const formerTarget = link.m_pToDocument;
   if (manager == formerManager && target == formerTarget) return;
+  wake(index, formerManager, &link);
   if (formerManager) unfileLink(index.byManager[formerManager], formerTarget, &link);
   if (formerTarget) unfileLink(index.byTarget, formerTarget, &link);
   if (manager) index.byManager[manager][target].insert(&link);
@@ -103,23 +122,62 @@ void LinkIndex::forget(const LinkMgr* manager) {
       found->second.erase(manager);
       if (found->second.empty()) index.managersByLineage.erase(found);
     }
+  if (const auto resting = index.resting.extract(manager))
+    for (const auto& [path, links] : resting.mapped())
+      for (LinkInfo* const link : links) {
+        index.restingPaths.erase(link);
+        link->m_pLinkMgr = nullptr;
+      }
   const auto entry = index.byManager.extract(manager);
   if (!entry) return;
   for (const auto& [target, links] : entry.mapped())
     for (LinkInfo* const link : links) link->m_pLinkMgr = nullptr;
 }
 
+void LinkIndex::rest(LinkInfo& link) {
+  IndexedLinks& index = indexedLinks();
+  const std::lock_guard lock(index.mutex);
+  const LinkMgr* const manager = link.m_pLinkMgr;
+  if (!manager || link.m_pToDocument) return;
+  const auto [path, isNew] = index.restingPaths.try_emplace(&link, link.resolvedToPath());
+  if (!isNew) return;
+  unfileLink(index.byManager[manager], nullptr, &link);
+  index.resting[manager][path->second].insert(&link);
+}
+
+void LinkIndex::reconsider(LinkInfo& link) {
+  IndexedLinks& index = indexedLinks();
+  const std::lock_guard lock(index.mutex);
+  wake(index, link.m_pLinkMgr, &link);
+}
+
 std::vector<std::wstring> LinkIndex::linkNames(const LinkMgr* manager, const Document* target) {
   IndexedLinks& index = indexedLinks();
-  std::vector<std::wstring> names;
   const std::lock_guard lock(index.mutex);
   const auto ofManager = index.byManager.find(manager);
-  if (ofManager == index.byManager.end()) return names;
+  if (ofManager == index.byManager.end()) return {};
   const auto links = ofManager->second.find(target);
-  if (links == ofManager->second.end()) return names;
-  for (const LinkInfo* const link : links->second) names.push_back(link->name());
-  std::sort(names.begin(), names.end());
-  return names;
+  if (links == ofManager->second.end()) return {};
+  return sortedNames({links->second.begin(), links->second.end()});
+}
+
+std::vector<std::wstring> LinkIndex::waitingNames(const LinkMgr* manager, const Document* target, bool all) {
+  const auto [path, file] = DocumentMgr::get()->impl()->pathsOf(target);
+  IndexedLinks& index = indexedLinks();
+  std::vector<const LinkInfo*> waiting;
+  const auto add = [&](const std::unordered_set<LinkInfo*>& links) {
+    waiting.insert(waiting.end(), links.begin(), links.end());
+  };
+  const std::lock_guard lock(index.mutex);
+  if (const auto ofManager = index.byManager.find(manager); ofManager != index.byManager.end())
+    if (const auto awake = ofManager->second.find(nullptr); awake != ofManager->second.end()) add(awake->second);
+  if (const auto resting = index.resting.find(manager); resting != index.resting.end()) {
+    for (const std::wstring& key : std::set{path, file})
+      if (const auto links = resting->second.find(key); !all && links != resting->second.end()) add(links->second);
+    for (const auto& [key, links] : resting->second)
+      if (all) add(links);
+  }
+  return sortedNames(waiting);
 }
 
 void LinkIndex::forEachLinkTo(const Document* document, const std::function<void(LinkInfo&)>& visit) {

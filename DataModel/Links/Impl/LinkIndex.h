@@ -20,8 +20,14 @@ public:
   static void forget(const Document*);  // Its links lose their target, and their status becomes unknown.
   static void forget(const LinkMgr*);
 
-  // The names, in order, of the manager's links to the document; for null, of those without an open target.
+  // The names, in order, of the manager's links to the document.
   static std::vector<std::wstring> linkNames(const LinkMgr*, const Document* target);
+  // A link without an open target waits for one. Whoever has found that nothing open is its target lets it rest; then
+  // only a document at its resolved path can become that, until the link changes and is reconsidered.
+  static void rest(LinkInfo&);
+  static void reconsider(LinkInfo&);
+  // The names, in order, of the manager's waiting links; without `all`, of those that may have the target.
+  static std::vector<std::wstring> waitingNames(const LinkMgr*, const Document* target, bool all);
   // The function runs under the index's lock. It may use the link's fields, but not its target or its manager.
   static void forEachLinkTo(const Document*, const std::function<void(LinkInfo&)>&);
   // The documents that have a link to the target, or have ever had one with that lineage URN.

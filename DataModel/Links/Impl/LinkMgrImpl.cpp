@@ -80,8 +80,8 @@ LinkMgrImpl::LinkMgrImpl(LinkMgr* manager, Document* document, SaveContext* cont
 LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
 
 std::wstring LinkMgrImpl::sourceDocPath() const {
-  return m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->linkBase())
-                        : LinkUtility::originalPathOf(m_pDocument);
+  return LinkUtility::realPath(m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->linkBase())
+                                              : LinkUtility::originalPathOf(m_pDocument));
 }
 
 void LinkMgrImpl::rebase() {
@@ -184,6 +184,13 @@ std::vector<LinkMgrImpl::LinkPtr> LinkMgrImpl::linksTo(const Links& links, const
   return found;
 }
 
+std::vector<LinkMgrImpl::LinkPtr> LinkMgrImpl::linksWaitingFor(const Links& links, const Document* target) const {
+  std::vector<LinkPtr> found;
+  for (const std::wstring& name : LinkIndex::waitingNames(m_pLinkMgr, target, /*all*/ m_bRepairModeOn2))
+    if (LinkPtr link = find(links, name); link && !link->m_pToDocument) found.push_back(std::move(link));
+  return found;
+}
+
 // For a persistent link that had no open target so far.
 bool LinkMgrImpl::isTargetOf(LinkInfo& link, const Document* target) const {
   if (const Document* const open = link.toDocument()) return open == target;
@@ -201,17 +208,21 @@ bool LinkMgrImpl::isTargetOf(LinkInfo& link, const Document* target) const {
 LinkMgrImpl::LinkPtr LinkMgrImpl::linkInfo(const Document* target) const {
   if (!target || target == m_pDocument) return nullptr;
   if (const std::vector<LinkPtr> known = linksTo(m_links, target); !known.empty()) return known.front();
-  for (const LinkPtr& link : linksTo(m_links, nullptr))
+  for (const LinkPtr& link : linksWaitingFor(m_links, target)) {
     if (isTargetOf(*link, target)) return link;
+    if (!link->toPath().empty()) LinkIndex::rest(*link);  // Without a path it may still be found by its lineage.
+  }
   return nullptr;
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::transientLinkInfo(const Document* target) const {
   if (!target) return nullptr;
   if (const std::vector<LinkPtr> known = linksTo(m_transientLinks, target); !known.empty()) return known.front();
-  for (const LinkPtr& link : linksTo(m_transientLinks, nullptr)) {
-    if (link->resolvedToPath().empty() && link->lineageId() == fromUuid(target->identifier())) link->pointAt(target);
+  for (const LinkPtr& link : linksWaitingFor(m_transientLinks, target)) {
+    const bool hasPath = !link->resolvedToPath().empty();
+    if (!hasPath && link->lineageId() == fromUuid(target->identifier())) link->pointAt(target);
     if (link->toDocument() == target) return link;
+    if (hasPath) LinkIndex::rest(*link);
   }
   return nullptr;
 }

@@ -92,6 +92,7 @@ public:
   void removeIndirectLinksNotIn(const LinkList&);
   void removeUnusedIndirectLinks();  // After the segments of a save are written.
   static void markIndirect(LinkInfo&);
+  static void describeAuxiliary(LinkInfo&, const Document* target);  // Marks a persistent one as indirect.
   // For a link that a reference in XML names. That form stores no attributes, so nothing else tells an indirect link.
   static void restoreIndirectMark(const LinkPtr&);
   bool hasRecordWith(const std::wstring& name) const;  // Whether an asset of the document references through it.
@@ -110,7 +111,8 @@ public:
 private:
   LinkPtr find(const Links&, const std::wstring& name) const;
   LinkPtr findForRepair(const std::wstring& name);
-  std::vector<LinkPtr> linksTo(const Links&, const Document* target) const;  // Null: those without an open target.
+  std::vector<LinkPtr> linksTo(const Links&, const Document* target) const;
+  std::vector<LinkPtr> linksWaitingFor(const Links&, const Document* target) const;  // And some others that wait.
   bool isTargetOf(LinkInfo&, const Document*) const;
   LinkPtr insert(Links&, const LinkPtr&);  // Answers the link that has the name afterwards.
   bool remove(Links&, const std::wstring& name, bool removeAll);
@@ -121,6 +123,7 @@ private:
   LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;
   LinkPtr addOrReuse(const LinkPtr& wanted, const Document* target, bool addUse);
   LinkPtr insertOrUse(const LinkPtr& wanted, bool addUse);
+  static void setLoadedBase(LinkInfo&, const std::wstring& base, const std::wstring& asOpened);
   void addLoaded(const LinkPtr&, const std::wstring& base, const std::string& region);
   bool doesDocumentLinkToItself(const LinkInfo&) const;
   static void expectTarget(LinkInfo&);

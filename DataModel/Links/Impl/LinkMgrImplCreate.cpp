@@ -159,9 +159,13 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::findOrCreateAuxiliaryLink(const Document* sour
   link->lineageId(target->lineageId());
   link->versionUrn(target->url());
   if (target->path().empty()) link->addAttribute("DocumentGUID", fromUuid(target->identifier()));
-  link->addAttribute(LinkUtility::DocDisplayNameAttribute, target->displayName());
-  if (persistent) markIndirect(*link);
+  describeAuxiliary(*link, target);
   return link;
+}
+
+void LinkMgrImpl::describeAuxiliary(LinkInfo& link, const Document* target) {
+  if (link.isPersistent()) markIndirect(link);
+  link.addAttribute(LinkUtility::DocDisplayNameAttribute, target->displayName());
 }
 
 LinkMgrImpl::LinkPtr LinkMgrImpl::insertOrUse(const LinkPtr& wanted, bool addUse) {

@@ -55,8 +55,10 @@ boost::filesystem::path rootOfCopies(const std::wstring& path) {
 void dropForeignCloudPaths(LinkInfo& link) {
   if (link.versionUrn().empty()) return;
   const boost::filesystem::path root = rootOfCopies(link.fromPath());
-  const boost::filesystem::path folder = boost::filesystem::path(link.toPath()).parent_path();
-  const std::wstring recovery = foldedCase(AutoSaveOptionsGroup::get()->crashRecoveryLocation());
+  const std::wstring target = link.toPath();
+  const boost::filesystem::path folder =
+      boost::filesystem::path(target.starts_with(L'/') ? LinkUtility::realPath(target) : target).parent_path();
+  const std::wstring recovery = foldedCase(LinkUtility::realPath(AutoSaveOptionsGroup::get()->crashRecoveryLocation()));
   if (recovery.find(foldedCase(root.generic_wstring())) != std::wstring::npos ||
       PathInfo::twoPathsEqual(root, folder) || PathInfo::subDirectoryOf(root, folder))
     return;
@@ -149,10 +151,22 @@ void LinkMgrImpl::load(const XMLNode& links, Status&) {
   }
 }
 
+// A relative link that leads nowhere from the real folder may still lead somewhere from the one that the file was
+// opened in: other programs write such links, and some keep whole projects as symbolic links to the files of a store.
+void LinkMgrImpl::setLoadedBase(LinkInfo& link, const std::wstring& base, const std::wstring& asOpened) {
+  link.fromPath(base);
+  if (base == asOpened || link.pathType() != EPathType::eRelative || LinkUtility::fileExists(link.fullToPath())) return;
+  link.fromPath(asOpened);
+  if (LinkUtility::fileExists(link.fullToPath()))
+    link.rebase(base);
+  else
+    link.fromPath(base);
+}
+
 void LinkMgrImpl::addLoaded(const LinkPtr& link, const std::wstring& base, const std::string& region) {
   if (!QV_CHECK(!doesDocumentLinkToItself(*link), "false && \"Document links to itself, might be a legacy file!\""))
     return;
-  link->fromPath(base);
+  setLoadedBase(*link, base, LinkUtility::originalPathOf(m_pDocument));
   link->regionId(region);
   LinkIndex::setManager(*link, m_pLinkMgr);
   insert(m_links, link);
@@ -191,6 +205,7 @@ void LinkMgrImpl::expectTarget(LinkInfo& link) {
   if (original.empty() || link.m_pToDocument) return;
   link.write(link.m_resolvedToPath, LinkUtility::expectedFileForReference(original));
   link.write(link.m_bResolvedPathIsHint, false);
+  LinkIndex::reconsider(link);
 }
 
 // Files that are not open as documents
@@ -199,9 +214,10 @@ std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, 
   ClosedFileEditor file(path);
   const DocumentManifest* const manifest = file.manifest();
   if (!manifest) return {false, !file.isOpen()};
-  const std::wstring base = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
+  const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
+  const std::wstring base = LinkUtility::realPath(original);
   for (const LinkPtr& link : manifest->m_links) {
-    link->fromPath(base);  // The file may have moved since it was written.
+    setLoadedBase(*link, base, original);  // The file may have moved since it was written.
     links.push_back(link);
   }
   return {true, true};
@@ -220,9 +236,11 @@ bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   if (!m_pDocument->isOnDisk() || m_pDocument->isDirty(/*askAdapters*/ false) || m_pDocument->documentSaving())
     return false;
   const AutoSaveDisabler noAutoSave(m_pDocument);
-  ClosedFileEditor editor(m_pDocument->absolutePath(), m_pDocument);
+  const std::wstring& path = m_pDocument->absolutePath();
+  ClosedFileEditor editor(path, m_pDocument);
   DocumentManifest* const manifest = editor.manifest();
-  if (!manifest) return false;
+  // Another program's file has links of its own. From here on the editor notices a replacement itself.
+  if (!manifest || !m_pDocument->impl()->zipPackage()->readsFileAt(path)) return false;
   manifest->m_links.clear();
   for (const auto& [name, link] : allLinkInfos()) manifest->m_links.push_back(link);
   editor.manifestChanged();

@@ -57,9 +57,9 @@ bool leadsToStaleCopy(const LinkInfo& link, const std::wstring& original) {
 }
 
 bool relativeFromBase(const LinkInfo& link, const std::wstring& path, std::wstring& relativePath) {
-  boost::filesystem::path relative;
-  if (!PathInfo::getRelativePathTo(link.fromPath(), path, relative)) return false;
-  relativePath = relative.generic_wstring();
+  std::wstring relative = LinkUtility::relativePath(link.fromPath(), path);
+  if (relative.empty()) return false;
+  relativePath = std::move(relative);
   return true;
 }
 }

@@ -19,6 +19,8 @@ namespace Qv {
 namespace {
 constexpr const wchar_t* noSuchFile = L"The file does not exists!";
 constexpr const wchar_t* noSuchLink = L"The name provided does not exist!";
+constexpr const wchar_t* usedByEntities =
+    L"Entities refer to another document through this link. It goes with the last.";
 
 // These three fail the command with their exception.
 Document* documentOfLinkCommand(const wchar_t* failure) {
@@ -55,6 +57,18 @@ std::vector<Asset*> assetsOfOtherDocuments(const Document* document) {
     return std::pair(a->document()->path(), a->name()) < std::pair(b->document()->path(), b->name());
   });
   return assets;
+}
+
+// A reference gives up its use of the link when it goes. Without the link it could never find its target again, so none
+// may stay behind. False when there was no reference.
+bool removeReference(const Document* document, const std::wstring& linkName) {
+  for (unsigned i = 0; i < document->allAssets(); ++i) {
+    Asset* const asset = document->allAsset(i);
+    if (!asset->removeAssetRef(linkName)) continue;
+    asset->markDirty(/*newRevision*/ true);
+    return true;
+  }
+  return false;
 }
 
 void changeLinkProperty(LinkMgr& links, const std::shared_ptr<LinkInfo>& link,
@@ -153,17 +167,13 @@ TextCommandResult TextCmdLinkMgrList::onExecute(const TextCommandParameters& par
 TextCmdLinkMgrRemove::TextCmdLinkMgrRemove()
     : TextCommand(L"LinkMgr", L"Remove", L"<name> Remove a link with specified name from the current document") {}
 
-// A reference gives up its use of the link when it goes.
 TextCommandResult TextCmdLinkMgrRemove::onExecute(const TextCommandParameters& parameters) {
   Document* const document = documentToRelink();
   if (parameters.parameters() == 0) return {1, L"Please specify a link name!"};
   LinkMgr* const links = existingLinks(document);
-  Asset* const design = document->assets() != 0 ? document->asset(0u) : nullptr;
-  const bool hadReference = design && design->removeAssetRef(parameters[0]);
-  if (hadReference)
-    design->markDirty(/*newRevision*/ true);
-  else if (!links->removeLink(parameters[0], /*removeAll*/ false))
-    return {1, noSuchLink};
+  if (LinkUtility::isIndirectLink(links->linkInfo(parameters[0]))) return {1, usedByEntities};
+  const bool hadReference = removeReference(document, parameters[0]);
+  if (!hadReference && !links->removeLink(parameters[0], /*removeAll*/ false)) return {1, noSuchLink};
   document->markDirty(/*newVersion*/ true);
   return {0, std::wstring(hadReference ? L"Removed XAsset from design asset.\n"
                                        : L"Couldn't find XAssetRef in the design asset.\n") +
@@ -177,7 +187,9 @@ TextCommandResult TextCmdLinkMgrRemoveAll::onExecute(const TextCommandParameters
   Document* const document = documentToRelink();
   LinkMgr* const links = existingLinks(document);
   if (links->hasLinks()) document->markDirty(/*newVersion*/ true);
-  for (const auto& [name, link] : links->allLinkInfos()) links->removeLink(name, /*removeAll*/ false);
+  for (const auto& [name, link] : links->allLinkInfos())
+    if (!LinkUtility::isIndirectLink(link) && !removeReference(document, name))
+      links->removeLink(name, /*removeAll*/ false);
   return {};
 }
 

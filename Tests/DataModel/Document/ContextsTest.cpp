@@ -1,6 +1,7 @@
 // Referenced documents that are edited in the context of an assembly.
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentLocker.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/XRefContext.h"
@@ -81,6 +82,39 @@ TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
   EXPECT_TRUE(exists("1") && !exists("_XRef_/1"));
   EXPECT_EQ(root(open("part (other version 1)"))->name(), L"edited");
   EXPECT_EQ(root(partOf(partOf(open("top"))))->name(), L"part");
+}
+
+TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
+  for (const char* const name : {"part", "other"}) make(name);
+  make("top", {"part", "other"});
+  Document *const top = open("top"), *const part = edit("part", top);
+  renameAndSave(edit("other", top), L"edited too");
+  part->addLock(L"window");
+  renameAndSave(part, L"first");
+  ASSERT_TRUE(top->close());
+  EXPECT_EQ(root(open("other (other version 1)"))->name(), L"edited too");
+  renameAndSave(part, L"second");
+  Document* const next = open("top");
+  EXPECT_EQ(edit("part", next)->path(), path("_XRef_/2/part"));
+  part->releaseLock(L"window");
+  EXPECT_FALSE(exists("_XRef_/1"));
+  EXPECT_EQ(root(open("part (other version 1)"))->name(), L"second");
+}
+
+TEST_P(Contexts, ReceiverThatThrowsDoesNotKeepAPartFromItsContext) {
+  struct Receiver : DocumentEventSite {
+    void documentPromotedForReadWrite(DocumentEvent*) override { throw std::runtime_error("no"); }
+    void documentHalfOpened(DocumentEvent* event) override { opened += namesOf(std::vector{event->document()}); }
+    std::string opened;
+  } receiver;
+  make("part");
+  make("top");
+  Document* const top = open("top");
+  DocumentEventSource::get()->subscribe(&receiver);
+  Alerts alerts;
+  EXPECT_TRUE(edit("part", top)->openedForReferenceinXA());
+  EXPECT_EQ(receiver.opened, "part");
+  DocumentEventSource::get()->unsubscribe(&receiver);
 }
 
 TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {

@@ -807,6 +807,7 @@ TEST_F(SaveTest, HandlersDecide) {
     document->asset(0u)->impl()->markMigrated();
     Status status;
     EXPECT_EQ(document->save(status, nullptr), isSaved);
+    EXPECT_EQ(status.isError(), newer == eNotHandled && older == eNotHandled);
     EXPECT_EQ(std::filesystem::exists(path()), isSaved);
   }
 }

@@ -5,6 +5,7 @@
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DocumentLocker.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/TentativeOpen.h"
@@ -92,6 +93,43 @@ TEST_P(AssemblyTest, aCopiedProjectKeepsToItsOwnFolder) {
   EXPECT_EQ(openFiles(), "");
   std::filesystem::remove_all(folder() / "old");
   EXPECT_EQ(tree(open("new/top")), "top(left(screw) right(screw))");
+}
+
+// "proj" uses a library that is mounted into it, and has another name itself.
+TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
+  for (const char* const name : {"data/deep/proj", "shared"}) std::filesystem::create_directories(folder() / name);
+  std::filesystem::create_directory_symlink("data/deep/proj", folder() / "cad");
+  std::filesystem::create_directory_symlink("../../../shared/lib", folder() / "cad/lib");
+  make("shared/common/bolt");
+  make("shared/lib/sub", {"shared/common/bolt"});
+  make("data/nut");
+  make("cad/pin");
+  make("cad/top", {"cad/lib/sub", "data/nut", "cad/pin"});
+  std::filesystem::create_symlink("data/deep/proj/top.design", file("top"));
+  for (const std::string name : {"cad/top", "data/deep/proj/top", "top", "cad/lib/../../data/deep/proj/top"}) {
+    SCOPED_TRACE(name);
+    Document* const top = open(name);
+    EXPECT_EQ(tree(top), "top(sub(bolt) pin nut)");
+    std::wstring paths;
+    for (const auto& [linkName, link] : LinkMgr::find(top)->allLinkInfos()) paths += link->toPath() + L" ";
+    EXPECT_EQ(paths, L"lib/sub.design pin.design ../../nut.design ");
+    save(top);
+    top->close();
+  }
+}
+
+TEST_P(AssemblyTest, aProjectOfSymbolicLinksToFilesKeepsItsParts) {
+  make("project/bolt");
+  make("project/top", {"project/bolt"});
+  std::filesystem::create_directory(folder() / "store");
+  std::filesystem::rename(file("project/top"), folder() / "store/1");
+  std::filesystem::create_symlink("../store/1", file("project/top"));
+  for (int round = 0; round < 2; ++round) {
+    Document* const top = open("project/top");
+    EXPECT_EQ(tree(top), "top(bolt)");
+    save(top);
+    top->close();
+  }
 }
 
 TEST_P(AssemblyTest, aMissingAssociativePartSurvivesASave) {
@@ -194,6 +232,20 @@ TEST_P(AssemblyTest, aRefusedReferenceChangesNothing) {
   EXPECT_FALSE(bolt->asset(0u)->addAssetRef(unsaved->asset(0u), ELinkType::eRequired, EPathType::eAbsolute));
   EXPECT_EQ(openFiles(), "bolt unsaved");
   EXPECT_FALSE(LinkMgr::get(bolt)->hasLinks());
+}
+
+TEST_P(AssemblyTest, twoOpenDocumentsCannotReferenceEachOther) {
+  make("a");
+  make("b");
+  make("c", {"b"});
+  Document *const a = open("a"), *const b = open("b");
+  use(a, "c");
+  const TentativeOpen opened;
+  Status status;
+  for (const char* const name : {"a", "c"}) {
+    const Document* const part = DocumentMgr::get()->openForReference(path(name), status, nullptr);
+    EXPECT_FALSE(b->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative)) << name;
+  }
 }
 
 TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
@@ -450,6 +502,46 @@ TEST_P(AssemblyTest, aPastedInstanceLeadsToItsPartAlsoWhileThatIsMissing) {
   std::filesystem::rename(file("away"), file("bolt"));
   CloneManager::get()->clear();
   EXPECT_EQ(tree(open("top")), "top(bolt bolt bolt)");
+}
+
+// The application throws
+
+struct ThrowingMetaData : DocumentMetaDataMgr {
+  explicit ThrowingMetaData(std::string question) : m_question(std::move(question)) {}
+  bool isCloudFile(Path) const override { return answer("isCloudFile"); }
+  bool isConfigMember(Path) const override { return answer("isConfigMember"); }
+  void addContextFlag(Path, const std::wstring&) override { answer("addContextFlag"); }
+
+private:
+  bool answer(const char* question) const {
+    if (m_question == question) throw std::runtime_error("no");
+    return false;
+  }
+  const std::string m_question;
+};
+
+TEST_P(AssemblyTest, anApplicationThatThrowsLeavesNothingHalfOpen) {
+  makeDiamond("");
+  make("other");
+  DocumentMgr* const manager = DocumentMgr::get();
+  for (const char* const question : {"isCloudFile", "isConfigMember", "addContextFlag"}) {
+    SCOPED_TRACE(question);
+    Alerts alerts;
+    Document* const other = open("other");
+    const ThrowingMetaData metaData(question);
+    const std::vector<std::function<Document*(Status&)>> opens{
+        [&](Status& status) { return manager->open(path("top"), status, nullptr); },
+        [&](Status& status) { return manager->openForReference(path("top"), status, nullptr); },
+        [&](Status& status) { return manager->openForReferenceXA(path("top"), other, status, nullptr); }};
+    for (const auto& openTop : opens) {
+      Status status;
+      Document* const top = openTop(status);
+      EXPECT_EQ(status.isError(), top == nullptr);
+      if (top) EXPECT_TRUE(top->close());
+      EXPECT_EQ(openFiles(), "other");
+    }
+    EXPECT_TRUE(other->close());
+  }
 }
 
 // Receivers

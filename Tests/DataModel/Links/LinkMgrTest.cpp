@@ -1,4 +1,5 @@
 // Making, finding and resolving links, and what they hear of their targets.
+#include "DataModel/Links/Impl/VersionAnswers.h"
 #include "DataModel/Links/LinkInfoExtensionData.h"
 #include "DataModel/Links/LinkMgrEventSource.h"
 #include "DataModel/Links/LinkResolverBase.h"
@@ -144,6 +145,45 @@ TEST_F(LinkMgrTest, aQuestionWaitsForTheAnswerOfAnotherThread) {
   EXPECT_FALSE(bolt->isLatestVersion());
 }
 
+TEST_F(LinkMgrTest, aQuestionIsWaitedForOnlyOnce) {
+  VersionAnswers& answers = VersionAnswers::get();
+  const auto longest = std::exchange(answers.longestWait, std::chrono::milliseconds(1));
+  const std::vector both{link(L"bolt", "bolt"), link(L"nut", "parts/nut")};
+  for (const auto& one : both) one->isLatestVersionReady(false);
+  Alerts alerts;
+  for (const auto& one : both) EXPECT_TRUE(one->isLatestVersion() && one->isLatestVersion());
+  EXPECT_EQ(alerts.take().size(), both.size());
+  answers.longestWait = longest;
+  both.front()->isLatestVersionReady(false);
+  const std::jthread answer([&] { both.front()->isLatestVersion(false); });
+  EXPECT_FALSE(both.front()->isLatestVersion());
+}
+
+TEST_F(LinkMgrTest, aLinkThatWaitsFindsItsTargetAmongMany) {
+  const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut");
+  Status status;
+  for (const char* const part : {"parts/nut", "bolt"}) {
+    EXPECT_EQ(links->linkInfo(open(part)), nullptr);  // The links lead to the copies.
+    const Document* const copy = DocumentMgr::get()->openForReference(path(part), status, nullptr);
+    EXPECT_EQ(links->linkInfo(copy), part == std::string("bolt") ? bolt : nut);
+  }
+}
+
+// Another program has saved the document with a link of its own since it was opened here.
+TEST_F(LinkMgrTest, theLinksOfAnotherProgramAreNotOverwritten) {
+  save(top);
+  std::filesystem::copy_file(file("top"), file("other"));
+  Document* const other = open("other");
+  use(other, "bolt");
+  save(other);
+  other->close();
+  std::filesystem::rename(file("other"), file("top"));
+  EXPECT_FALSE(links->updateLinksOnDisk(/*checkDocument*/ true));
+  std::vector<std::shared_ptr<LinkInfo>> onDisk;
+  EXPECT_TRUE(LinkMgr::readLinksFromDisk(path("top"), onDisk));
+  EXPECT_EQ(onDisk.size(), 1u);
+}
+
 TEST_F(LinkMgrTest, cloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
   struct Cloud : LinkResolverBase {
     explicit Cloud(const std::wstring& file) : LinkResolverBase(EPathType::eCloudFileItem), m_file(file) {}
@@ -287,6 +327,22 @@ TEST_F(LinkMgrTest, commands) {
     EXPECT_EQ(text, stored);
   }
   EXPECT_EQ(openFiles(), "top");
+}
+
+TEST_F(LinkMgrTest, removingAllLinksLeavesNoReferenceWithoutOne) {
+  make("sub", {"bolt"});
+  use(top, "sub");
+  use(top, "parts/nut");
+  root(top)->setValue("bolt", new PassiveRef<Entity>(root(partOf(partOf(top))).target()));
+  save(top);
+  EXPECT_EQ(links->numLinks(), 3u);  // One is indirect.
+  for (const std::string part : {"sub", "parts/nut"}) root(top, part)->child({});
+  EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(L"LinkMgr.RemoveAll").code, 0);
+  EXPECT_EQ(top->asset(0u)->refdAssets(), 0u);
+  Status status;
+  EXPECT_TRUE(top->save(status)) << status.toString();
+  top->close();
+  EXPECT_EQ(open("top")->asset(0u)->refdAssets(), 0u);
 }
 
 TEST(LinkInfoExtensionData, travelsAsText) {
