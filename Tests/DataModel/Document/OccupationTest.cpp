@@ -264,7 +264,9 @@ void OccupationTest::act(const char* event) {
   m_log += isDone ? "+" : "-";
   if (!isDone) {
     EXPECT_EQ(std::filesystem::last_write_time(file, error), written) << m_log;
-    if (!wasTaken) EXPECT_EQ(look(document), before) << m_log;
+    if (!wasTaken) {
+      EXPECT_EQ(look(document), before) << m_log;
+    }
   }
   EXPECT_FALSE(isDone && wasTaken) << m_log;
   remember();
