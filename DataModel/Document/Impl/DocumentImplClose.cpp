@@ -229,11 +229,12 @@ bool DocumentImpl::closeAssets() {
   bool closed = true;
   std::vector<Asset*> assets = collectAllAssets();
   assets.insert(assets.begin(), m_detachedAssets.begin(), m_detachedAssets.end());
-  for (Asset* const asset : DocumentMgr::get()->impl()->leakedAssets())  // of an earlier close
+  const DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
+  for (Asset* const asset : mgr->leakedAssets())  // of an earlier close
     if (asset->document() == m_pDocument) assets.push_back(asset);
   for (Asset* const asset : AssetUtil::sortedForClose(std::move(assets)))
-    if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false))
-      closed &= asset->close();  // the receivers of one may close another
+    // The receivers of one may close another.
+    if (mgr->isAssetInMemory(asset) || std::ranges::count(mgr->leakedAssets(), asset) != 0) closed &= asset->close();
   return closed;
 }
 

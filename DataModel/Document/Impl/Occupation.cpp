@@ -140,7 +140,7 @@ Reason beingWritten(const Subject& subject) {
 
 Reason sharedCopy(const Subject& subject) {
   return subject.document && subject.document->isReadOnlyRefdDoc()
-             ? L"%1% is only a copy for the documents that reference it. To change it, open its original."
+             ? L"%1% is open only as a copy for the documents that reference it. To change it, open its original."
              : nullptr;
 }
 
@@ -189,9 +189,8 @@ static_assert(std::ranges::none_of(states,
               "Each state says of each operation whether it has to wait.");
 
 std::wstring nameOf(const Subject& subject) {
-  if (subject.segment) return ToIString(subject.segment->userName());
-  if (subject.asset) return subject.asset->name();
-  return subject.document ? subject.document->displayName() : std::wstring();
+  if (subject.document) return subject.document->displayName();
+  return subject.segment ? ToIString(subject.segment->userName()) : std::wstring();
 }
 
 std::wstring find(Occupation::EOperation operation, const Subject& subject) {

@@ -37,7 +37,7 @@ bool TransactionMgrImpl::canReplay(const Transaction* step, bool undoing, bool n
     if (visited.contains(next)) continue;
     const TransactionMgrImpl& mgr = *next->mgr()->impl();
     const TransactionImpl& current = *mgr.m_pCurrentTransaction->impl();
-    if (!current.isStep(next, undoing) || (now && mgr.m_bInHooks)) return false;
+    if (!current.isStep(next, undoing) || (now && (mgr.m_bInHooks || mgr.isOwnedByOtherThread()))) return false;
     for (const Transaction* const part : current.partsUpTo(next, undoing))
       if (visited.insert(part).second)
         std::ranges::copy(part->globalTransaction()->impl()->parts(), std::back_inserter(steps));
