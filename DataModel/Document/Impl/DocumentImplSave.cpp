@@ -205,10 +205,6 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   });
   m_previousSavePath = m_path;
   AutoSaveController::get()->enable(m_pDocument);
-  if (context->isSaveAs())
-    DocumentStreamer::clearPendingFileDeletions(m_pDocument);
-  else
-    DocumentStreamer::deletePendingFiles(m_pDocument);
   leaveArchive();
   ArchiveFolder::keepReferencedBy(collectAllAssets());
 }
