@@ -1,8 +1,11 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 
 #include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
+#include "DataModel/Blob/Impl/FilesOfRecovery.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
@@ -10,7 +13,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
-#include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipNames.h"
@@ -19,8 +21,6 @@
 #include <boost/algorithm/string/trim.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <cstring>
-#include <sys/file.h>
-#include <sys/resource.h>
 
 namespace Qv {
 namespace {
@@ -125,11 +125,12 @@ std::wstring ExternalRecord::baseOf(const Document* document) {
   return (PathInfo::temporaryDirectory() / fromUuid(document->identifier())).wstring();
 }
 
-std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
+std::wstring ExternalRecord::storedBaseOf(const Document* document) const {
   const std::wstring own = baseOf(document);
+  if (const FilesOfRecovery* const recovered = document->impl()->externalFiles().filesOfRecovery())
+    return file(recovered->base()).empty() ? own : recovered->base();
   if (document->path().empty() || !document->openedForReference()) return own;
-  const std::optional<ExternalRecord> stored = read(record);
-  return stored ? FilesOfCopy::baseOf(*stored, own, LinkUtility::originalPathOf(document)) : own;
+  return FilesOfCopy::baseOf(*this, own, LinkUtility::originalPathOf(document));
 }
 
 bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& copy) {
@@ -168,7 +169,13 @@ bool ExternalRecord::isBeside(const std::wstring& base) const {
   return bfs::path(m_place).parent_path() == bfs::path(blobsFolder(base)).filename();
 }
 
-bool ExternalRecord::staysBeside(const std::wstring& base) const { return isInsideFolderOf(base, place(base)); }
+bool ExternalRecord::staysBeside(const std::wstring& base) const {
+  const bfs::path path = place(base);
+  boost::system::error_code error;
+  const bool hasNoLink = bfs::symlink_status(path.parent_path(), error).type() == bfs::directory_file &&
+                         bfs::symlink_status(path, error).type() != bfs::symlink_file;
+  return hasNoLink || isInsideFolderOf(base, path);
+}
 
 std::wstring ExternalRecord::place(const std::wstring& base) const {
   return (bfs::path(base).parent_path() / m_place).generic_wstring();
@@ -180,26 +187,21 @@ std::wstring ExternalRecord::file(const std::wstring& base) const {
   return bfs::is_regular_file(path, error) && staysBeside(base) ? path : std::wstring();
 }
 
-std::shared_ptr<const Zip::File> ExternalRecord::open(const std::wstring& base) const {
-  const std::wstring path = file(base);
-  if (path.empty()) return nullptr;
-  try {
-    const auto opened = std::make_shared<const Zip::File>(Zip::File::openToRead(ToHString(path)));
-    rlimit limit;  // a file gets the lowest free number
-    const bool isRoom = ::getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(opened->descriptor()) < limit.rlim_cur / 2;
-    ::flock(opened->descriptor(), LOCK_SH | LOCK_NB);  // not every file system can
-    return isRoom ? opened : nullptr;
-  } catch (const std::exception&) {
-    return nullptr;
-  }
-}
-
 bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base) const {
   const bfs::path target = place(base);
   boost::system::error_code error;
   if (!bfs::is_regular_file(source, error)) return false;
   bfs::create_directories(target.parent_path(), error);
   return staysBeside(base) && copyBlob(source, target);
+}
+
+bool ExternalRecord::linkIn(const std::wstring& source, const std::wstring& base) const {
+  const bfs::path target = place(base);
+  boost::system::error_code error;
+  bfs::create_directory(target.parent_path(), error);
+  const bfs::path real = bfs::canonical(source, error);
+  if (!error && staysBeside(base)) bfs::create_hard_link(real, target, error);
+  return !error || copyIn(source, base);
 }
 
 bool ExternalRecord::copyOut(const std::wstring& file, const std::wstring& target) const {

@@ -290,14 +290,14 @@ TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
   copy({document->asset(1u)}, target, status);
   document = reopened(document, /*initialize*/ false);
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
-  std::ofstream(fs::directory_iterator(path("unloaded/copy.Blobs"))->path()) << "of the copy that is replaced";
+  std::ofstream(externalFiles(path("unloaded/copy.design")).at(0)) << "of the copy that is replaced";
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
-  EXPECT_EQ(std::distance(fs::directory_iterator(path("unloaded/copy.Blobs")), {}), 1);
+  EXPECT_EQ(externalFiles(path("unloaded/copy.design")).size(), 1u);
   document->saveAs(path("moved/b.design"), status);
   fs::remove_all(path("a.Blobs"));
   document->asset(1u)->markDirty(/*newRevision*/ true);
   backup(document);
-  EXPECT_EQ(std::distance(fs::directory_iterator(fs::path(backedUp).replace_extension("Blobs")), {}), 1);
+  EXPECT_EQ(externalFiles(backedUp).size(), 1u);
   target->saveAs(path("target.design"), status);
   EXPECT_OK(status);
   target->close();

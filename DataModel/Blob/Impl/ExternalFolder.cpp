@@ -1,0 +1,59 @@
+#include "DataModel/Blob/Impl/ExternalFolder.h"
+
+#include "Platform/Base/Text.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace Qv {
+namespace {
+constexpr const char* lockName = "/.lock";
+
+// Whoever may write into the folder may need it alone.
+Zip::File openLock(const std::string& folder) {
+  const std::string path = folder + lockName;
+  Zip::File file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0666));
+  if (!file) return Zip::File(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+  struct stat ofFolder;
+  if (::stat(folder.c_str(), &ofFolder) == 0) {
+    [[maybe_unused]] const int ignored = ::fchmod(file.descriptor(), ofFolder.st_mode & 0666);
+  }
+  return file;
+}
+}
+
+// Whoever had the folder alone may have removed it, and others may have made it anew.
+ExternalFolder::ExternalFolder(const std::wstring& path) : m_path(ToHString(path)) {
+  do {
+    m_lock = openLock(m_path);
+  } while (m_lock && lock(F_OFD_SETLKW, F_RDLCK) && !m_lock.isAt(m_path + lockName));
+}
+
+bool ExternalFolder::lock(int command, short kind) const {
+  struct flock whole {};
+  whole.l_type = kind;
+  int result;
+  do {
+    result = ::fcntl(m_lock.descriptor(), command, &whole);
+  } while (result != 0 && errno == EINTR);
+  return result == 0;
+}
+
+// The kernel keeps the shared lock when it can't give the other one.
+bool ExternalFolder::takeAlone() { return m_lock && lock(F_OFD_SETLK, F_WRLCK); }
+void ExternalFolder::shareAgain() { lock(F_OFD_SETLK, F_RDLCK); }
+
+bool ExternalFolder::removeIfEmpty() {
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(m_path, error))
+    if (entry.path() != m_path + lockName) return false;
+  if (error) return false;
+  ::unlink((m_path + lockName).c_str());
+  ::rmdir(m_path.c_str());
+  m_lock = Zip::File();
+  return true;
+}
+}
