@@ -27,8 +27,7 @@ BlobPart* BlobPart::make(BlobPartFolder* folder, ZipPart* zipPart) {
   BlobPart* const part = folder->_add(zipPart->getName(), /*owner*/ false);
   if (!part) return nullptr;
   part->m_pZipPart = zipPart;
-  if (const std::optional<ExternalRecord> record = part->externalRecord())
-    part->m_recordBase = record->storedBaseOf(part->asset()->document());
+  if (part->hasExternalFile()) part->m_recordBase = ExternalRecord::storedBaseOf(part->asset()->document(), zipPart);
   return part;
 }
 

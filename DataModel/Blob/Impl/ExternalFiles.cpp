@@ -83,10 +83,12 @@ bool ExternalFiles::holdFilesOf(const Document* document, const ZipPackage& pack
   }
   const std::lock_guard lock(m_mutex);
   const std::size_t before = m_folders.size();
+  std::set<std::pair<std::wstring, std::wstring>> seen;
   for (const ExternalRecord& record : records) {
     const std::wstring base = record.storedBaseOf(document);
+    if (!seen.emplace(base, record.folderName()).second || !record.staysBeside(base)) continue;
     const std::wstring folder = bfs::path(record.place(base)).parent_path().wstring();
-    if (!m_folders.contains(folder) && record.staysBeside(base)) hold(folder);
+    if (!m_folders.contains(folder)) hold(folder);
   }
   return m_folders.size() != before;
 }
@@ -185,13 +187,14 @@ void ExternalFiles::commit(const std::wstring& base) {
 // Cleaning up
 
 std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) const {
+  const std::wstring folder = ExternalRecord::blobsFolder(base);
   std::set<std::wstring> places;
   boost::system::error_code error;
-  for (bfs::directory_iterator file(ExternalRecord::blobsFolder(base), error), end; !error && file != end;
-       file.increment(error))
-    if (const std::wstring path = file->path().generic_wstring();
-        path.ends_with(newEnding) || path.ends_with(oldEnding))
-      places.insert(path.substr(0, path.size() - newEnding.size()));
+  for (bfs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+    const std::wstring name = file->path().filename().wstring();
+    if (name.ends_with(newEnding) || name.ends_with(oldEnding))
+      places.insert(folder + L"/" + name.substr(0, name.size() - newEnding.size()));
+  }
   const std::lock_guard lock(m_mutex);
   std::erase_if(places, [this](const std::wstring& place) { return m_new.contains(place); });
   return places;
@@ -234,11 +237,12 @@ void ExternalFiles::deleteUnused(const std::wstring& base) {
   const std::optional<PackagesBeside::Places> named = m_packages.namedBeside(base);
   if (!named) return;
   for (const std::wstring& place : marked) {
-    if (named->ofDocument.contains(place)) {
+    const std::wstring relative = place.substr(place.rfind(L'/', place.rfind(L'/') - 1) + 1);
+    if (named->ofDocument.contains(relative)) {
       const std::lock_guard lock(m_mutex);
       remove(place + newEnding);
       if (!m_released.contains(place)) remove(place + oldEnding);
-    } else if (!named->ofOthers.contains(place) && hasMark(place)) {
+    } else if (!named->ofOthers.contains(relative) && hasMark(place)) {
       Zip::AsideFile::removeAbandonedBeside(ToHString(place));
       if (remove(place) && remove(place + newEnding)) remove(place + oldEnding);
     }

@@ -54,8 +54,12 @@ bool hasFormOfPlace(const std::wstring& place) {
          place.find(L'\0') == std::wstring::npos && !bfs::path(place).filename_is_dot_dot();
 }
 
+// The path leads to a file in a folder that lies in that of the base.
 bool isInsideFolderOf(const std::wstring& base, const bfs::path& path) {
   boost::system::error_code error;
+  if (bfs::symlink_status(path.parent_path(), error).type() == bfs::directory_file &&
+      bfs::symlink_status(path, error).type() != bfs::symlink_file)
+    return true;
   const bfs::path folder = bfs::canonical(bfs::absolute(base).parent_path(), error);
   const bfs::path real = error ? bfs::path() : bfs::weakly_canonical(bfs::absolute(path), error);
   return !error && PathInfo::subDirectoryOf(folder, real);
@@ -68,6 +72,8 @@ std::vector<std::wstring> namesOfRecords(const ZipFolder& folder) {
       names.push_back(name);
   return names;
 }
+
+bool isReferencedCopy(const Document* document) { return !document->path().empty() && document->openedForReference(); }
 
 bool copyBlob(const bfs::path& from, const bfs::path& to) {
   boost::system::error_code error;
@@ -129,8 +135,14 @@ std::wstring ExternalRecord::storedBaseOf(const Document* document) const {
   const std::wstring own = baseOf(document);
   if (const FilesOfRecovery* const recovered = document->impl()->externalFiles().filesOfRecovery())
     return file(recovered->base()).empty() ? own : recovered->base();
-  if (document->path().empty() || !document->openedForReference()) return own;
-  return FilesOfCopy::baseOf(*this, own, LinkUtility::originalPathOf(document));
+  return isReferencedCopy(document) ? FilesOfCopy::baseOf(*this, own, LinkUtility::originalPathOf(document)) : own;
+}
+
+// Ordinary documents don't have to read it.
+std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
+  const bool isOrdinary = !document->impl()->externalFiles().filesOfRecovery() && !isReferencedCopy(document);
+  const std::optional<ExternalRecord> stored = isOrdinary ? std::nullopt : read(record);
+  return stored ? stored->storedBaseOf(document) : baseOf(document);
 }
 
 bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& copy) {
@@ -169,22 +181,16 @@ bool ExternalRecord::isBeside(const std::wstring& base) const {
   return bfs::path(m_place).parent_path() == bfs::path(blobsFolder(base)).filename();
 }
 
-bool ExternalRecord::staysBeside(const std::wstring& base) const {
-  const bfs::path path = place(base);
-  boost::system::error_code error;
-  const bool hasNoLink = bfs::symlink_status(path.parent_path(), error).type() == bfs::directory_file &&
-                         bfs::symlink_status(path, error).type() != bfs::symlink_file;
-  return hasNoLink || isInsideFolderOf(base, path);
-}
+bool ExternalRecord::staysBeside(const std::wstring& base) const { return isInsideFolderOf(base, place(base)); }
 
 std::wstring ExternalRecord::place(const std::wstring& base) const {
-  return (bfs::path(base).parent_path() / m_place).generic_wstring();
+  return base.substr(0, base.rfind(L'/') + 1) + m_place;
 }
 
 std::wstring ExternalRecord::file(const std::wstring& base) const {
-  const std::wstring path = place(base);
+  std::wstring path = place(base);
   boost::system::error_code error;
-  return bfs::is_regular_file(path, error) && staysBeside(base) ? path : std::wstring();
+  return bfs::is_regular_file(path, error) && isInsideFolderOf(base, path) ? path : std::wstring();
 }
 
 bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base) const {

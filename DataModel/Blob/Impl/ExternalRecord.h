@@ -24,12 +24,15 @@ public:
   static std::wstring baseOf(const Document*);  // in the temporary folder while the document has no path
   // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h and FilesOfRecovery.h.
   std::wstring storedBaseOf(const Document*) const;
+  static std::wstring storedBaseOf(const Document*, const ZipPart* record);
   // Gives `copy`, a plain copy of the closed document file `base`, the files of that one under its own name.
   static bool copyAllFiles(const std::wstring& base, const std::wstring& copy);
   static std::wstring blobsFolder(const std::wstring& base);
 
   ExternalRecord numbered(unsigned number) const;  // "ASSET-PART (2).png" for "ASSET-PART.png"
 
+  const std::wstring& relativePlace() const { return m_place; }  // from the base's folder
+  std::wstring folderName() const { return m_place.substr(0, m_place.find(L'/')); }
   const std::wstring& sourcePath() const { return m_sourcePath; }
   void sourcePath(const std::wstring& path) { m_sourcePath = path; }
   bool isBeside(const std::wstring& base) const;       // in the folder of blobs that has the base's name

@@ -28,8 +28,7 @@ std::optional<std::set<std::wstring>> placesNamedIn(const bfs::path& file) {
   Status ignored;
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(file.wstring(), ignored);
   if (!package) return std::nullopt;
-  for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot()))
-    places.insert(record.place(file.wstring()));
+  for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) places.insert(record.relativePlace());
   return places;
 }
 }

@@ -10,7 +10,7 @@
 namespace Qv {
 class PackagesBeside {
 public:
-  struct Places {  // full paths
+  struct Places {  // relative to the folder
     std::set<std::wstring> ofDocument, ofOthers;
   };
   // None when a package can't be read, or when the document file isn't there: its user may have moved it.

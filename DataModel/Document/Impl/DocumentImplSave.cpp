@@ -95,7 +95,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
   try {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
-      if (context->isSaveAs() || m_pZipPackage->fileChangedByOthers()) m_pExternalFiles->releaseAllOf(m_absolutePath);
+      if (!m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(m_absolutePath);
       context->beforeReplace();
     });
     if (!status.isError()) {

@@ -421,6 +421,7 @@ TEST_F(BlobRecoveryTest, ImagesAndExternalFilesGetIntoTheSavedFile) {
       save(document);
       document->close();
       EXPECT_EQ(contents(path(name + ".design")), expected);
+      EXPECT_EQ(externalFiles(path(name + ".design")).size(), 3u);
     }
 }
 
