@@ -167,8 +167,7 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
 }
 
 void ExternalFiles::releaseAllOf(const std::wstring& base) {
-  boost::system::error_code error;
-  if (!bfs::is_directory(ExternalRecord::blobsFolder(base), error)) return;
+  if (!ExternalRecord::hasBlobsFolder(base)) return;
   Status ignored;
   if (const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, ignored))
     for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) releaseSaved(record, base);
@@ -202,7 +201,7 @@ std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) con
 
 // The packages in the folder may be thousands, and the user waits for the save.
 void ExternalFiles::cleanUpBeside(const std::wstring& base) {
-  if (markedBeside(base).empty()) return;
+  if (!ExternalRecord::hasBlobsFolder(base) || markedBeside(base).empty()) return;
   const auto work = std::make_shared<std::packaged_task<void()>>([this, base, previous = m_cleaning] {
     if (previous.valid()) previous.wait();
     cleanUp(base);

@@ -3,14 +3,17 @@
 #include "Platform/Base/Text.h"
 
 #include <cerrno>
+#include <chrono>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace Qv {
 namespace {
 constexpr const char* lockName = "/.lock";
+constexpr std::chrono::seconds longestWait{10};  // A clean-up takes much less, but its process may be stopped.
 
 // Whoever may write into the folder may need it alone.
 Zip::File openLock(const std::string& folder) {
@@ -25,26 +28,28 @@ Zip::File openLock(const std::string& folder) {
 }
 }
 
-// Whoever had the folder alone may have removed it, and others may have made it anew.
 ExternalFolder::ExternalFolder(const std::wstring& path) : m_path(ToHString(path)) {
-  do {
-    m_lock = openLock(m_path);
-  } while (m_lock && lock(F_OFD_SETLKW, F_RDLCK) && !m_lock.isAt(m_path + lockName));
+  const auto end = std::chrono::steady_clock::now() + longestWait;
+  m_lock = openLock(m_path);
+  while (m_lock) {
+    const bool isTaken = !lock(F_RDLCK) && (errno == EAGAIN || errno == EACCES);
+    if (!isTaken && m_lock.isAt(m_path + lockName)) return;
+    if (isTaken && std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    else  // Whoever had the folder alone may have removed it, and others may have made it anew.
+      m_lock = isTaken ? Zip::File() : openLock(m_path);
+  }
 }
 
-bool ExternalFolder::lock(int command, short kind) const {
+bool ExternalFolder::lock(short kind) const {
   struct flock whole {};
   whole.l_type = kind;
-  int result;
-  do {
-    result = ::fcntl(m_lock.descriptor(), command, &whole);
-  } while (result != 0 && errno == EINTR);
-  return result == 0;
+  return ::fcntl(m_lock.descriptor(), F_OFD_SETLK, &whole) == 0;
 }
 
 // The kernel keeps the shared lock when it can't give the other one.
-bool ExternalFolder::takeAlone() { return m_lock && lock(F_OFD_SETLK, F_WRLCK); }
-void ExternalFolder::shareAgain() { lock(F_OFD_SETLK, F_RDLCK); }
+bool ExternalFolder::takeAlone() { return m_lock && lock(F_WRLCK); }
+void ExternalFolder::shareAgain() { lock(F_RDLCK); }
 
 bool ExternalFolder::removeIfEmpty() {
   std::error_code error;

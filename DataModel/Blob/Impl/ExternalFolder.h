@@ -11,8 +11,9 @@
 namespace Qv {
 class ExternalFolder {
 public:
-  explicit ExternalFolder(const std::wstring& path);  // waits while somebody has it alone
-  bool isHeld() const { return bool(m_lock); }        // false: it isn't there, or can't be written and has no lock
+  explicit ExternalFolder(const std::wstring& path);  // waits some seconds when somebody has it alone
+  // Not when there is no such folder, when it can't be written and has no lock yet, or when the wait was in vain.
+  bool isHeld() const { return bool(m_lock); }
 
   // False, at once, when others hold it. On a file system without locks nobody ever has it alone.
   bool takeAlone();
@@ -20,7 +21,7 @@ public:
   bool removeIfEmpty();  // by one who has it alone, and who then has nothing any more
 
 private:
-  bool lock(int command, short kind) const;
+  bool lock(short kind) const;
 
   const std::string m_path;
   Zip::File m_lock;

@@ -170,6 +170,11 @@ std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {
   return bfs::path(base).replace_extension(".Blobs").wstring();
 }
 
+bool ExternalRecord::hasBlobsFolder(const std::wstring& base) {
+  boost::system::error_code error;
+  return bfs::is_directory(blobsFolder(base), error) && isInsideFolderOf(base, blobsFolder(base));
+}
+
 ExternalRecord ExternalRecord::numbered(unsigned number) const {
   ExternalRecord record = *this;
   record.m_place.insert(m_place.size() - bfs::path(m_place).extension().wstring().size(),

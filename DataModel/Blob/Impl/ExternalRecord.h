@@ -28,6 +28,7 @@ public:
   // Gives `copy`, a plain copy of the closed document file `base`, the files of that one under its own name.
   static bool copyAllFiles(const std::wstring& base, const std::wstring& copy);
   static std::wstring blobsFolder(const std::wstring& base);
+  static bool hasBlobsFolder(const std::wstring& base);  // and no symbolic link leads out of the base's folder
 
   ExternalRecord numbered(unsigned number) const;  // "ASSET-PART (2).png" for "ASSET-PART.png"
 

@@ -66,7 +66,8 @@ bool isInUse(const bfs::path& versionFolder) {
 // No save deletes the files of the source before they are kept.
 bool FilesOfCopy::copyDocumentFile(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                                    boost::system::error_code& error) {
-  const ExternalFolder held(ExternalRecord::blobsFolder(source));
+  std::optional<ExternalFolder> held;
+  if (ExternalRecord::hasBlobsFolder(source)) held.emplace(ExternalRecord::blobsFolder(source));
   if (!copyFileKeepingTime(source, copy, error)) return false;
   if (mayHaveFiles(source, original)) {
     remove(copy);
