@@ -529,7 +529,7 @@ TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
   };
   Status status, rescued;
   Document* const other = DocumentMgr::get()->create(&m_assetType, status, L"");
-  document->impl()->finishMigration(status);
+  document->impl()->migrators().finish(status);
   {
     const Backups backups;
     EXPECT_FALSE(AutoSaveController::get()->forceCrashRecoveryBackup(document));
