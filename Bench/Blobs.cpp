@@ -2,11 +2,10 @@
 #include "Bench/Bench.h"
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Document/Impl/AutoSaveContext.h"
-#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/Utility/FileUtilities.h"
@@ -157,15 +156,13 @@ void reportLargeImages(unsigned n) {
   afterChange(
       "saveCopy", [&](Status& status) { images.document()->saveCopyAs(images.path("copy.ovx"), status, false, false); },
       [&] { images.remove("copy.ovx"); });
-  std::wstring backup;
   afterChange(
       "backup",
-      [&](Status& status) {
-        AutoSaveContext context(images.document(), L"bench", L"", status);
-        backup = context.path();
-        DocumentMgr::get()->impl()->backupToDisk(&context, status);
+      [&](Status&) {
+        if (!AutoSaveController::get()->forceCrashRecoveryBackup(images.document()))
+          throw std::runtime_error("A backup has failed");
       },
-      [&] { std::filesystem::remove(backup); });
+      [] {});
   images.save();
   reportInCopies("editClosed", images, [&] {
     const std::wstring file = images.path("closed.ovx");

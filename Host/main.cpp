@@ -10,7 +10,6 @@
 #include <boost/algorithm/string/join.hpp>
 #include <csignal>
 #include <iostream>
-#include <sys/resource.h>
 
 namespace {
 constexpr const char* usage =
@@ -115,14 +114,6 @@ int run(const Call& call) {
   if (testing) return Host::runTests(tests, Host::Session::pump) ? 0 : 1;
   return (call.kind == "--python" ? runScript(call.arguments) : runCommands(call)) ? 0 : 1;
 }
-
-// Documents hold the files of their blobs open.
-void allowMoreOpenFiles() {
-  rlimit limit;
-  if (::getrlimit(RLIMIT_NOFILE, &limit)) return;
-  limit.rlim_cur = limit.rlim_max;
-  ::setrlimit(RLIMIT_NOFILE, &limit);
-}
 }
 
 int main(int argc, char** argv) {
@@ -136,7 +127,6 @@ int main(int argc, char** argv) {
     return 0;
   }
   std::signal(SIGXFSZ, SIG_IGN);  // At a limit on the size of files a save fails, and the program goes on.
-  allowMoreOpenFiles();
   try {
     return run(call);
   } catch (const std::exception& e) {

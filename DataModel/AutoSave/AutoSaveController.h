@@ -163,6 +163,7 @@ private:
   friend class AutoSaveTask;
   friend class Backup;
   friend class DocumentImpl;
+  friend class ExternalFiles;
   using SteadyTime = std::chrono::steady_clock::time_point;
   struct Disabled {
     bool globalCommand = false;

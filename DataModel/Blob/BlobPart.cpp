@@ -16,7 +16,6 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipFolder.h"
 
 namespace Qv {
@@ -28,10 +27,7 @@ BlobPart* BlobPart::make(BlobPartFolder* folder, ZipPart* zipPart) {
   BlobPart* const part = folder->_add(zipPart->getName(), /*owner*/ false);
   if (!part) return nullptr;
   part->m_pZipPart = zipPart;
-  if (part->hasExternalFile()) {
-    part->m_recordBase = ExternalRecord::storedBaseOf(part->asset()->document(), zipPart);
-    part->openExternalFile();
-  }
+  if (part->hasExternalFile()) part->m_recordBase = ExternalRecord::storedBaseOf(part->asset()->document(), zipPart);
   return part;
 }
 
@@ -92,31 +88,30 @@ bool BlobPart::storeExternally(const std::wstring& sourceFile) {
   const std::wstring base = context ? context->externalBlobsBase() : ExternalRecord::baseOf(asset()->document());
   ExternalFiles& files = context ? context->externalFiles() : asset()->document()->impl()->externalFiles();
   const std::wstring& assetName = context ? context->assetName(asset()) : asset()->name();
-  const ExternalRecord record = files.reserve({base, assetName, m_name, sourceFile}, base);
+  const std::optional<ExternalRecord> old = externalRecord();
+  const ExternalRecord record =
+      files.reserve({base, assetName, m_name, sourceFile}, base, old ? old->place(m_recordBase) : std::wstring());
   if (!files.store(sourceFile, record, base)) return false;
   deleteExternalFileAfterSave();
   m_pZipPart = record.write(*m_pFolder->zipFolder(), zipPartName());
   m_recordBase = base;
-  openExternalFile();
   return true;
-}
-
-void BlobPart::openExternalFile() {
-  const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
-  m_pExternalFile = record ? record->open(m_recordBase) : nullptr;
 }
 
 bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
   const ZipFolder* const folder = m_pFolder->zipFolder();
   if (!folder) return false;
   if (!hasExternalFile()) return folder->extractPartToFile(targetFile, zipPartName());
-  const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
-  return record && record->copyOut(storedExternalFile(), targetFile);
+  const std::optional<ExternalRecord> record = externalRecord();
+  return record && record->copyOut(record->file(m_recordBase), targetFile);
+}
+
+std::optional<ExternalRecord> BlobPart::externalRecord() const {
+  return hasExternalFile() ? ExternalRecord::read(m_pZipPart) : std::nullopt;
 }
 
 std::wstring BlobPart::storedExternalFile() const {
-  if (m_pExternalFile) return ToIString(m_pExternalFile->path());
-  const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart);
+  const std::optional<ExternalRecord> record = externalRecord();
   return record ? record->file(m_recordBase) : std::wstring();
 }
 
@@ -126,16 +121,15 @@ bool BlobPart::shareContent(const BlobPart& other) {
   return m_pZipPart;
 }
 
-// None when the record names the file there already, or when there is none any more: it stays as it is then.
-std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& documentPath, ExternalFiles& files) const {
-  const std::optional<ExternalRecord> record = hasExternalFile() ? ExternalRecord::read(m_pZipPart) : std::nullopt;
-  const std::wstring file = record ? storedExternalFile() : std::wstring();
-  if (file.empty()) return std::nullopt;
-  if (m_recordBase == documentPath &&
-      (!m_pExternalFile || m_pExternalFile->isAt(ToHString(record->place(documentPath)))))
-    return std::nullopt;
+std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& documentPath, ExternalFiles& files,
+                                                      std::vector<std::wstring>& missing) const {
+  const std::optional<ExternalRecord> record = externalRecord();
+  if (!record) return std::nullopt;
+  const std::wstring file = record->file(m_recordBase);
+  if (file.empty()) missing.push_back(record->place(m_recordBase));
+  if (file.empty() || m_recordBase == documentPath) return std::nullopt;
   const ExternalRecord wanted(documentPath, asset()->name(), m_name, record->sourcePath());
-  return ExternalCopy{file, m_pExternalFile, files.reserve(wanted, documentPath), documentPath};
+  return ExternalCopy{file, files.reserve(wanted, documentPath), documentPath};
 }
 
 void BlobPart::deleteFromDisk() {
@@ -148,13 +142,12 @@ void BlobPart::deleteFromDisk() {
 void BlobPart::releaseStorage() {
   if (m_bOwner) deleteExternalFileAfterSave();
   m_pZipPart = nullptr;
-  m_pExternalFile = nullptr;
 }
 
 // A record that has not followed the document to its new path names a file of the old document.
 void BlobPart::deleteExternalFileAfterSave() const {
   if (!hasExternalFile() || m_recordBase != ExternalRecord::baseOf(asset()->document())) return;
-  if (const std::optional<ExternalRecord> record = ExternalRecord::read(m_pZipPart))
+  if (const std::optional<ExternalRecord> record = externalRecord())
     asset()->document()->impl()->externalFiles().release(*record, m_recordBase);
 }
 
@@ -166,7 +159,7 @@ void BlobPart::clearZipCache() {
 std::wstring BlobPart::externalFilePath() const {
   if (!hasExternalFile() || asset()->document()->path().empty()) return {};
   const std::wstring& base = asset()->document()->absolutePath();
-  const std::optional<ExternalRecord> stored = ExternalRecord::read(m_pZipPart);
+  const std::optional<ExternalRecord> stored = externalRecord();
   return (stored && stored->isBeside(base) ? *stored : ExternalRecord(base, asset()->name(), m_name, {})).place(base);
 }
 

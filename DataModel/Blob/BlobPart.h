@@ -2,10 +2,10 @@
 // The storage of one blob as a single file, in a blob-part folder. The file lies in the package, or, for an external
 // part, in the folder "DOCUMENT.Blobs" beside it, and the package holds a record of its place.
 #include <atomic>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace Qv {
 class Asset;
@@ -14,11 +14,9 @@ class BlobPartFolder;
 class BlobSerializer;
 struct ExternalCopy;
 class ExternalFiles;
+class ExternalRecord;
 class Status;
 class ZipPart;
-namespace Zip {
-class File;
-}
 
 class BlobPart {
 public:
@@ -81,17 +79,18 @@ private:
   void releaseStorage();
   void deleteExternalFileAfterSave() const;
   bool shareContent(const BlobPart& other);
-  std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath, ExternalFiles&) const;
-  void openExternalFile();
-  std::wstring storedExternalFile() const;  // a path that leads to its bytes; empty when there is none
+  std::optional<ExternalRecord> externalRecord() const;
+  std::wstring storedExternalFile() const;  // empty when there is none
+  // For a package that goes to that path. None when the record holds there too. It also does when its file is missing,
+  // and the place of that is added to the list.
+  std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath, ExternalFiles&,
+                                              std::vector<std::wstring>& missing) const;
 
   BlobPartFolder* const m_pFolder;
   ZipPart* m_pZipPart = nullptr;
   std::wstring m_partPath;
   std::wstring m_name;
   std::wstring m_recordBase;  // the document file that the record of an external part is relative to
-  // As the package, the external file stays open: another process may replace or delete it.
-  std::shared_ptr<const Zip::File> m_pExternalFile;
   Blob* m_pBlob = nullptr;
   bool m_bErased = false;
   std::atomic<bool> m_bUsed = true;

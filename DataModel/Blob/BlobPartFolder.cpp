@@ -168,28 +168,38 @@ bool BlobPartFolder::deleteFromDisk() {
   return false;
 }
 
-void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status& status) {
-  ExternalFiles& files = asset()->document()->impl()->externalFiles();
-  for (const auto& [path, part] : m_blobParts) {
-    const std::optional<ExternalCopy> copy = part->externalCopyFor(documentPath, files);
-    if (!copy) continue;
-    if (!files.store(*copy, status)) return;
-    if (part->m_recordBase != documentPath)
-      files.releaseUnsaved(*ExternalRecord::read(part->m_pZipPart), part->m_recordBase);
-    copy->record.write(*zipFolder(), part->zipPartName());
-    part->m_recordBase = documentPath;
-    part->openExternalFile();
-  }
+namespace {
+void reportMissing(const std::vector<std::wstring>& places, Status& status) {
+  if (places.empty()) return;
+  status.addWarning(formatText(L"External files that the document needs are missing: %1%, among them \"%2%\".",
+                               places.size(), places.front()));
+}
 }
 
-void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath,
-                                         ExternalCopies& toMake) const {
-  ExternalFiles& files = asset()->impl()->saveContext()->externalFiles();
+void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status& status) {
+  ExternalFiles& files = asset()->document()->impl()->externalFiles();
+  std::vector<std::wstring> missing;
   for (const auto& [path, part] : m_blobParts) {
-    if (std::optional<ExternalCopy> one = part->externalCopyFor(documentPath, files)) {
+    const std::optional<ExternalCopy> copy = part->externalCopyFor(documentPath, files, missing);
+    if (!copy) continue;
+    if (!files.store(*copy, status)) return;
+    files.releaseUnsaved(*part->externalRecord(), part->m_recordBase);
+    copy->record.write(*zipFolder(), part->zipPartName());
+    part->m_recordBase = documentPath;
+  }
+  reportMissing(missing, status);
+}
+
+void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, ExternalCopies& toMake,
+                                         Status& status) const {
+  ExternalFiles& files = asset()->impl()->saveContext()->externalFiles();
+  std::vector<std::wstring> missing;
+  for (const auto& [path, part] : m_blobParts) {
+    if (std::optional<ExternalCopy> one = part->externalCopyFor(documentPath, files, missing)) {
       one->record.write(copy, part->zipPartName());
       toMake.push_back(std::move(*one));
     }
   }
+  reportMissing(missing, status);
 }
 }

@@ -49,9 +49,10 @@ public:
 
   // For a package that goes to another path. The first copies the files of the external parts there and rewrites their
   // records. The second, for the asset's save context, writes such records into a copy of this folder and leaves the
-  // files to the caller.
+  // files to the caller. A missing file is a warning.
   void moveExternalFiles(const std::wstring& documentPath, Status&);
-  void copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, std::vector<ExternalCopy>& toMake) const;
+  void copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, std::vector<ExternalCopy>& toMake,
+                           Status&) const;
 
 private:
   friend class BlobPart;

@@ -9,7 +9,6 @@
 #include "Platform/Streams/ZipNames.h"
 
 #include <string_view>
-#include <sys/resource.h>
 #include <unistd.h>
 #include <unordered_map>
 
@@ -29,17 +28,6 @@ void addFailure(Status& status, const std::wstring& path, const std::wstring& wh
   } catch (const std::exception& error) {
     throw Zip::Error("The part " + part + " could not be written. " + error.what());
   }
-}
-
-// Each open package keeps its file open, and large designs have thousands of documents.
-void allowManyOpenFiles() {
-  static const bool once = [] {
-    rlimit limit;
-    if (::getrlimit(RLIMIT_NOFILE, &limit)) return false;
-    limit.rlim_cur = limit.rlim_max;
-    return ::setrlimit(RLIMIT_NOFILE, &limit) == 0;
-  }();
-  static_cast<void>(once);
 }
 }
 
@@ -79,7 +67,6 @@ bool ZipPackage::IsZipPackage(const std::wstring& path, Status* reason) {
 }
 
 std::unique_ptr<ZipPackage> ZipPackage::open(const std::wstring& path, Status& status) {
-  allowManyOpenFiles();
   try {
     const auto file = std::make_shared<const Zip::Reader>(ToHString(path));
     std::unique_ptr<ZipPackage> package(new ZipPackage(path));

@@ -176,7 +176,8 @@ public:
   void loadBlobFoldersAndParts();
   // The files of external parts follow the document to its path, or go with a copy of the asset's folder to another.
   void moveExternalFiles(Status&);
-  void copyExternalRecords(const ZipFolder& copy, const std::wstring& path, std::vector<ExternalCopy>& toMake) const;
+  void copyExternalRecords(const ZipFolder& copy, const std::wstring& path, std::vector<ExternalCopy>& toMake,
+                           Status&) const;
 
   // References to other assets
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);

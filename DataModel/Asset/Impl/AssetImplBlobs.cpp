@@ -70,10 +70,11 @@ void AssetImpl::moveExternalFiles(Status& status) {
                     [&](BlobPartFolder& folder) { folder.moveExternalFiles(m_pDocument->absolutePath(), status); });
 }
 
-void AssetImpl::copyExternalRecords(const ZipFolder& copy, const std::wstring& path, ExternalCopies& toMake) const {
+void AssetImpl::copyExternalRecords(const ZipFolder& copy, const std::wstring& path, ExternalCopies& toMake,
+                                    Status& status) const {
   forEachPartFolder(*m_pBlobLists, [&](const BlobPartFolder& folder) {
     if (ZipFolder* const copied = copy.getFolder(folder.zipFolder()->getName()))
-      folder.copyExternalRecords(*copied, path, toMake);
+      folder.copyExternalRecords(*copied, path, toMake, status);
   });
 }
 

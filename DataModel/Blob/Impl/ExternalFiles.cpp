@@ -1,92 +1,125 @@
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/Blob/Impl/ExternalFolder.h"
+#include "DataModel/Blob/Impl/FilesOfRecovery.h"
+#include "DataModel/Document/Document.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
-#include <algorithm>
 #include <boost/filesystem/operations.hpp>
-#include <fstream>
-#include <optional>
+#include <cerrno>
+#include <fcntl.h>
 
 namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
-constexpr std::wstring_view markSuffix = L"%wip";  // No record has it: a percent sign in a name is escaped.
 
-std::wstring markOf(const std::wstring& place) { return place + std::wstring(markSuffix); }
+// Of marks. No record has them: a percent sign in a name is escaped.
+const std::wstring newEnding = L"%wip", oldEnding = L"%old";
 
-bool mayBePackage(const std::wstring& file) {
+// Answers the reason of a failure; EEXIST: there is one.
+int makeMark(const std::wstring& path) {
+  const Zip::File mark(::open(ToHString(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  return mark ? 0 : errno;
+}
+
+bool exists(const std::wstring& path) {
   boost::system::error_code error;
-  if (!bfs::is_regular_file(file, error)) return false;
-  std::ifstream stream(ToHString(file), std::ios::binary);
-  char start[2] = {};
-  stream.read(start, sizeof start);
-  return !stream.is_open() || (start[0] == 'P' && start[1] == 'K');
+  return bfs::exists(bfs::symlink_status(path, error));
 }
 
-// None when there may be some that can't be read.
-std::optional<std::vector<ExternalRecord>> recordsOf(const std::wstring& file) {
-  if (!mayBePackage(file)) return std::vector<ExternalRecord>();
-  Status ignored;
-  const std::unique_ptr<ZipPackage> package = ZipPackage::open(file, ignored);
-  return package ? std::optional(ExternalRecord::allIn(*package->getRoot())) : std::nullopt;
-}
-
-template <class Step>
-void forEachFile(const bfs::path& folder, Step step) {
-  boost::system::error_code error;
-  for (bfs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error))
-    step(file->path().generic_wstring());
-}
-
-// What can't be deleted stays, as does a folder that isn't empty.
-void remove(const std::wstring& path) {
+// What can't be deleted stays.
+bool remove(const std::wstring& path) {
   boost::system::error_code error;
   bfs::remove(path, error);
+  return !error;
 }
 
-// What the packages in the folder name. None when one of them can't be read.
-std::optional<std::set<std::wstring>> placesInUse(const std::wstring& base) {
-  std::optional<std::set<std::wstring>> places(std::in_place);
-  forEachFile(bfs::path(base).parent_path(), [&](const std::wstring& file) {
-    const auto records = places ? recordsOf(file) : std::nullopt;
-    if (!records) return places.reset();
-    for (const ExternalRecord& record : *records) places->insert(record.place(base));
-  });
-  return places;
+bool hasMark(const std::wstring& place) { return exists(place + newEnding) || exists(place + oldEnding); }
 }
-}
+
+ExternalFiles::ExternalFiles() = default;
 
 ExternalFiles::~ExternalFiles() {
-  for (const auto& [place, marked] : m_marked) {
-    if (marked.isNew) remove(place);
-    if (marked.mark) remove(markOf(place));
-    remove(ExternalRecord::blobsFolder(marked.base));
+  waitForCleanUp();
+  for (const auto& [place, base] : std::exchange(m_new, {})) {
+    remove(place);
+    remove(place + newEnding);
   }
+  m_released.clear();
+  for (const std::wstring& base : std::set<std::wstring>(m_toCleanUp)) cleanUp(base);
+}
+
+// Folders
+
+std::shared_ptr<ExternalFolder> ExternalFiles::hold(const std::wstring& folder) {
+  std::shared_ptr<ExternalFolder>& held = m_folders[folder];
+  if (!held || !held->isHeld()) held = std::make_shared<ExternalFolder>(folder);
+  return held;
+}
+
+// The user may have deleted the folder, and whoever cleans up may delete an empty one before it is held.
+bool ExternalFiles::makeFolder(const std::wstring& base) {
+  const std::wstring folder = ExternalRecord::blobsFolder(base);
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    boost::system::error_code error;
+    if (bfs::create_directories(folder, error)) m_folders.erase(folder);
+    if (hold(folder)->isHeld()) return true;
+  }
+  return false;
+}
+
+bool ExternalFiles::holdFilesOf(const Document* document, const ZipPackage& package) {
+  const std::vector<ExternalRecord> records = ExternalRecord::allIn(*package.getRoot());
+  if (records.empty()) return false;
+  if (AutoSaveOptionsGroup::get()->isInCrashRecoveryLocation(document->absolutePath())) {
+    m_pRecovered = std::make_unique<FilesOfRecovery>(records, document->absolutePath());
+    return true;
+  }
+  const std::lock_guard lock(m_mutex);
+  const std::size_t before = m_folders.size();
+  std::set<std::pair<std::wstring, std::wstring>> seen;
+  for (const ExternalRecord& record : records) {
+    const std::wstring base = record.storedBaseOf(document);
+    if (!seen.emplace(base, record.folderName()).second || !record.staysBeside(base)) continue;
+    const std::wstring folder = bfs::path(record.place(base)).parent_path().wstring();
+    if (!m_folders.contains(folder)) hold(folder);
+  }
+  return m_folders.size() != before;
 }
 
 // New files
 
-ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::wstring& base) {
+bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
+  std::unique_lock lock(m_mutex);
+  if (!makeFolder(base)) throw Zip::Error("The folder can't be written");
+  if (!m_new.emplace(place, base).second) return false;
+  m_toCleanUp.insert(base);
+  lock.unlock();
+  const int failure = makeMark(place + newEnding);
+  if (!failure && !exists(place) && !exists(place + oldEnding)) return true;
+  if (!failure) remove(place + newEnding);
+  lock.lock();
+  m_new.erase(place);
+  if (failure && failure != EEXIST) throw std::system_error(failure, std::generic_category());
+  return false;
+}
+
+ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::wstring& base,
+                                      const std::wstring& replaced) {
   boost::system::error_code error;
-  bfs::create_directories(ExternalRecord::blobsFolder(base), error);
+  bfs::create_directories(bfs::path(base).parent_path(), error);
   if (!wanted.staysBeside(base)) return wanted;  // It can't be stored.
   try {
     for (unsigned number = 1;; ++number) {
-      const ExternalRecord record = number == 1 ? wanted : wanted.numbered(number);
+      ExternalRecord record = number == 1 ? wanted : wanted.numbered(number);
       const std::wstring place = record.place(base);
-      Zip::File mark = Zip::AsideFile::createLocked(ToHString(markOf(place)));
-      if (!mark) continue;
-      if (bfs::exists(bfs::symlink_status(place, error))) {
-        remove(markOf(place));
-        continue;
-      }
-      const std::lock_guard lock(m_mutex);
-      m_marked[place] = {base, std::move(mark), /*isNew*/ true};
-      return record;
+      if (place != replaced && take(place, base)) return record;
     }
   } catch (const std::exception& exception) {
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Exception Copying Blob: %1%", exception.what()));
@@ -96,8 +129,7 @@ ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::w
 
 bool ExternalFiles::store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
-  const auto found = m_marked.find(reserved.place(base));
-  const bool isReserved = found != m_marked.end() && found->second.isNew;
+  const bool isReserved = m_new.contains(reserved.place(base));
   lock.unlock();
   return isReserved && reserved.copyIn(source, base);
 }
@@ -111,74 +143,108 @@ bool ExternalFiles::store(const ExternalCopy& copy, Status& status) {
 // Files that lose their use
 
 bool ExternalFiles::releaseUnsaved(const ExternalRecord& record, const std::wstring& base) {
-  const std::lock_guard lock(m_mutex);
-  const auto found = m_marked.find(record.place(base));
-  if (found == m_marked.end() || !found->second.isNew) return false;
-  remove(found->first);
-  remove(markOf(found->first));
-  m_marked.erase(found);
+  const std::wstring place = record.place(base);
+  std::unique_lock lock(m_mutex);
+  if (!m_new.contains(place)) return false;
+  remove(place);
+  remove(place + newEnding);
+  m_new.erase(place);
   return true;
 }
 
 void ExternalFiles::release(const ExternalRecord& record, const std::wstring& base) {
-  if (releaseUnsaved(record, base) || !record.isBeside(base) || record.file(base).empty()) return;
+  if (!releaseUnsaved(record, base)) releaseSaved(record, base);
+}
+
+// Also a missing file gets a mark, so that no new one takes its place. One that has taken it already stays.
+void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstring& base) {
   const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
-  if (m_marked.contains(place)) return;
-  Marked& marked = m_marked[place];
-  marked.base = base;
-  try {
-    marked.mark = Zip::AsideFile::createLocked(ToHString(markOf(place)));
-  } catch (const std::exception&) {  // Only a process that is killed would need it.
-  }
+  if (m_new.contains(place) || !record.isBeside(base) || !record.staysBeside(base) || !makeFolder(base)) return;
+  m_toCleanUp.insert(base);
+  m_released[place] = base;
+  makeMark(place + oldEnding);
 }
 
 void ExternalFiles::releaseAllOf(const std::wstring& base) {
-  boost::system::error_code error;
-  if (!bfs::is_directory(ExternalRecord::blobsFolder(base), error)) return;
-  for (const ExternalRecord& record : recordsOf(base).value_or(std::vector<ExternalRecord>())) release(record, base);
+  if (!ExternalRecord::hasBlobsFolder(base)) return;
+  Status ignored;
+  if (const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, ignored))
+    for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) releaseSaved(record, base);
 }
 
 void ExternalFiles::commit(const std::wstring& base) {
   std::unique_lock lock(m_mutex);
-  MarkedFiles marked;
-  for (auto file = m_marked.begin(); file != m_marked.end();) {
-    const auto next = std::next(file);
-    if (file->second.base == base) marked.insert(m_marked.extract(file));
-    file = next;
-  }
-  lock.unlock();
-  if (marked.empty()) return;
-  MarkedFiles all = leftByKilledProcesses(base);  // First: it has the marks that could not be made anew.
-  all.merge(marked);
-  deleteUnused(all, base);
-}
-
-// Whoever has a document open has its files locked, and may be saving a package that names them. They stay with their
-// marks then. Those who have a copy for references open, which has hard links, don't need this name.
-void ExternalFiles::deleteUnused(const MarkedFiles& files, const std::wstring& base) {
-  const auto isNew = [](const auto& file) { return file.second.isNew; };
-  const auto inUse = std::all_of(files.begin(), files.end(), isNew) ? std::nullopt : placesInUse(base);
-  for (const auto& [place, marked] : files) {
-    const bool isUsed = marked.isNew || (inUse && inUse->contains(place));
-    boost::system::error_code error;
-    if (!isUsed && inUse) {
-      const Zip::File locked = Zip::AsideFile::lockIfFree(ToHString(place));
-      if (locked || bfs::hard_link_count(place, error) > 1) remove(place);
-    }
-    if (marked.mark && (isUsed || !bfs::exists(place, error))) remove(markOf(place));
-  }
-  remove(ExternalRecord::blobsFolder(base));
-}
-
-ExternalFiles::MarkedFiles ExternalFiles::leftByKilledProcesses(const std::wstring& base) {
-  MarkedFiles files;
-  forEachFile(ExternalRecord::blobsFolder(base), [&](const std::wstring& file) {
-    if (!file.ends_with(markSuffix)) return;
-    if (Zip::File mark = Zip::AsideFile::lockIfFree(ToHString(file)))
-      files[file.substr(0, file.size() - markSuffix.size())] = {base, std::move(mark)};
+  std::erase_if(m_new, [&](const auto& file) { return file.second == base && remove(file.first + newEnding); });
+  std::erase_if(m_released, [&](const auto& file) {  // The mark may have found no room before.
+    return file.second == base && (makeMark(file.first + oldEnding) || true);
   });
-  for (const auto& [place, marked] : files) Zip::AsideFile::removeAbandonedBeside(ToHString(place));
-  return files;
+  lock.unlock();
+  cleanUpBeside(base);
+}
+
+// Cleaning up
+
+std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) const {
+  const std::wstring folder = ExternalRecord::blobsFolder(base);
+  std::set<std::wstring> places;
+  boost::system::error_code error;
+  for (bfs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+    const std::wstring name = file->path().filename().wstring();
+    if (name.ends_with(newEnding) || name.ends_with(oldEnding))
+      places.insert(folder + L"/" + name.substr(0, name.size() - newEnding.size()));
+  }
+  const std::lock_guard lock(m_mutex);
+  std::erase_if(places, [this](const std::wstring& place) { return m_new.contains(place); });
+  return places;
+}
+
+// The packages in the folder may be thousands, and the user waits for the save.
+void ExternalFiles::cleanUpBeside(const std::wstring& base) {
+  if (!ExternalRecord::hasBlobsFolder(base) || markedBeside(base).empty()) return;
+  const auto work = std::make_shared<std::packaged_task<void()>>([this, base, previous = m_cleaning] {
+    if (previous.valid()) previous.wait();
+    cleanUp(base);
+  });
+  m_cleaning = work->get_future().share();
+  AutoSaveController::get()->runBeside("ExternalFiles::cleanUp", [work] { (*work)(); });
+}
+
+void ExternalFiles::waitForCleanUp() const {
+  if (m_cleaning.valid()) m_cleaning.wait();
+}
+
+void ExternalFiles::cleanUp(const std::wstring& base) {
+  std::unique_lock lock(m_mutex);
+  const std::shared_ptr<ExternalFolder> folder = hold(ExternalRecord::blobsFolder(base));
+  lock.unlock();
+  if (!folder->takeAlone()) return;
+  if (!markedBeside(base).empty()) {
+    folder->shareAgain();
+    m_packages.namedBeside(base);  // Nobody has to wait while this reads what is new.
+    if (!folder->takeAlone()) return;
+    deleteUnused(base);
+  }
+  lock.lock();
+  m_toCleanUp.erase(base);
+  const bool hasNew = std::any_of(m_new.begin(), m_new.end(), [&](const auto& file) { return file.second == base; });
+  if (hasNew || !folder->removeIfEmpty()) folder->shareAgain();
+}
+
+void ExternalFiles::deleteUnused(const std::wstring& base) {
+  const std::set<std::wstring> marked = markedBeside(base);  // First: what is saved meanwhile is named then.
+  const std::optional<PackagesBeside::Places> named = m_packages.namedBeside(base);
+  if (!named) return;
+  for (const std::wstring& place : marked) {
+    const std::wstring relative = place.substr(place.rfind(L'/', place.rfind(L'/') - 1) + 1);
+    if (named->ofDocument.contains(relative)) {
+      const std::lock_guard lock(m_mutex);
+      remove(place + newEnding);
+      if (!m_released.contains(place)) remove(place + oldEnding);
+    } else if (!named->ofOthers.contains(relative) && hasMark(place)) {
+      Zip::AsideFile::removeAbandonedBeside(ToHString(place));
+      if (remove(place) && remove(place + newEnding)) remove(place + oldEnding);
+    }
+  }
 }
 }

@@ -1,35 +1,52 @@
 #pragma once
-// The external files of packages that are going to be saved. No file that a package on disk names is ever written over:
-// new bytes get a file of their own, and the record in the new package names that one. So whatever ends a save, each
-// package has the files that it was saved with.
+// The external files of a document, or of a package that is written for one.
 //
 //   DOCUMENT.Blobs/ASSET-PART.png        a file; "ASSET-PART (2).png" where that name is taken
-//   DOCUMENT.Blobs/ASSET-PART.png%wip    its mark, an empty file: the save that is coming gives the file its use, or
-//                                        takes it away
+//   DOCUMENT.Blobs/ASSET-PART.png%wip    a mark, an empty file: the document file may not name it yet
+//   DOCUMENT.Blobs/ASSET-PART.png%old    another: the document file may not name it any more
+//   DOCUMENT.Blobs/.lock                 see ExternalFolder.h
 //
-// After the save a marked file goes unless a package in the folder names it: documents whose names differ only in the
-// extension share a folder of blobs, and copies that users make by hand name the files of the original. The process
-// that saves has its marks locked. Those of one that was killed are found by the next save, which does the same with
-// them.
+// 1. An open document holds the folders of all files that its package names, and so does whoever writes files for one.
+//    When the package was replaced before they were held, it is read again.
+// 2. No file is written over. New bytes get a place without file and marks, which the first mark reserves.
+// 3. A file that the next package doesn't name gets the second mark before that package replaces the present one.
+// 4. After that the first marks of the new files go. Then, beside the application, the folder is cleaned up: a file
+//    with a mark goes unless a package in the document's folder names it. That needs the folder alone. Where others
+//    hold it all stays for the next save or close, and on file systems without locks for ever.
+//
+// So whatever ends a save, each package has the files that it was saved with. Other packages may name them too: that of
+// a document whose name differs only in the extension, an older version, a copy that a user has made by hand.
 //
 // Free for all threads.
 #include "DataModel/Blob/Impl/ExternalRecord.h"
-#include "Platform/Streams/Zip/File.h"
+#include "DataModel/Blob/Impl/PackagesBeside.h"
 
+#include <future>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 
 namespace Qv {
+class ExternalFolder;
+class FilesOfRecovery;
+class ZipPackage;
+
 class ExternalFiles {
 public:
-  ExternalFiles() = default;
+  ExternalFiles();
   ~ExternalFiles();  // Deletes the files that no saved package has got.
   ExternalFiles(const ExternalFiles&) = delete;
   ExternalFiles& operator=(const ExternalFiles&) = delete;
 
-  // Takes a free place for the bytes of a record, the wanted one if it can, and answers the record that names it.
-  ExternalRecord reserve(const ExternalRecord& wanted, const std::wstring& base);
+  // For a document that is being opened. True when its files were not held yet: some may have gone, unless the package
+  // is still at its path.
+  bool holdFilesOf(const Document*, const ZipPackage&);
+  const FilesOfRecovery* filesOfRecovery() const { return m_pRecovered.get(); }  // null for other documents
+
+  // Takes a free place for the bytes of a record, the wanted one if it can, and answers the record that names it. The
+  // place of the file that it replaces isn't free, even when that file is missing: a saved package may name it.
+  ExternalRecord reserve(const ExternalRecord& wanted, const std::wstring& base, const std::wstring& replaced = {});
   bool store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base);
   bool store(const ExternalCopy&, Status&);
 
@@ -37,22 +54,31 @@ public:
   // once.
   void release(const ExternalRecord&, const std::wstring& base);
   bool releaseUnsaved(const ExternalRecord&, const std::wstring& base);  // False: a saved package may have it.
-  // The package at the base is going to be replaced by that of another document.
+  // The package at the base is going to be replaced by one that wasn't made from it.
   void releaseAllOf(const std::wstring& base);
 
   void commit(const std::wstring& base);  // Called when the package has replaced the file at the base.
+  void waitForCleanUp() const;
 
 private:
-  struct Marked {
-    std::wstring base;
-    Zip::File mark;  // None when somebody else has marked the file, or when no mark could be made.
-    bool isNew = false;
-  };
-  using MarkedFiles = std::map<std::wstring, Marked>;  // By place, the full path.
-  static void deleteUnused(const MarkedFiles&, const std::wstring& base);
-  static MarkedFiles leftByKilledProcesses(const std::wstring& base);
+  std::shared_ptr<ExternalFolder> hold(const std::wstring& folder);  // This and the next are called with the lock.
+  bool makeFolder(const std::wstring& base);                         // and holds it
+  bool take(const std::wstring& place, const std::wstring& base);    // false: it isn't free
+  void releaseSaved(const ExternalRecord&, const std::wstring& base);
+  std::set<std::wstring> markedBeside(const std::wstring& base) const;
+  void cleanUpBeside(const std::wstring& base);
+  void cleanUp(const std::wstring& base);
+  void deleteUnused(const std::wstring& base);
 
-  std::mutex m_mutex;
-  MarkedFiles m_marked;
+  mutable std::mutex m_mutex;
+  std::map<std::wstring, std::shared_ptr<ExternalFolder>> m_folders;
+  using Bases = std::map<std::wstring, std::wstring>;  // by place
+  Bases m_new;                                         // No saved package has got them.
+  Bases m_released;                                    // The saved package still names them.
+  std::set<std::wstring> m_toCleanUp;                  // bases
+  std::unique_ptr<FilesOfRecovery> m_pRecovered;
+
+  std::shared_future<void> m_cleaning;  // One runs at a time.
+  PackagesBeside m_packages;            // of the one that runs
 };
 }

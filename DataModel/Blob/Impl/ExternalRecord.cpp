@@ -1,8 +1,11 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 
 #include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
+#include "DataModel/Blob/Impl/FilesOfRecovery.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
@@ -10,7 +13,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
-#include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipNames.h"
@@ -19,8 +21,6 @@
 #include <boost/algorithm/string/trim.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <cstring>
-#include <sys/file.h>
-#include <sys/resource.h>
 
 namespace Qv {
 namespace {
@@ -54,8 +54,12 @@ bool hasFormOfPlace(const std::wstring& place) {
          place.find(L'\0') == std::wstring::npos && !bfs::path(place).filename_is_dot_dot();
 }
 
+// The path leads to a file in a folder that lies in that of the base.
 bool isInsideFolderOf(const std::wstring& base, const bfs::path& path) {
   boost::system::error_code error;
+  if (bfs::symlink_status(path.parent_path(), error).type() == bfs::directory_file &&
+      bfs::symlink_status(path, error).type() != bfs::symlink_file)
+    return true;
   const bfs::path folder = bfs::canonical(bfs::absolute(base).parent_path(), error);
   const bfs::path real = error ? bfs::path() : bfs::weakly_canonical(bfs::absolute(path), error);
   return !error && PathInfo::subDirectoryOf(folder, real);
@@ -68,6 +72,8 @@ std::vector<std::wstring> namesOfRecords(const ZipFolder& folder) {
       names.push_back(name);
   return names;
 }
+
+bool isReferencedCopy(const Document* document) { return !document->path().empty() && document->openedForReference(); }
 
 bool copyBlob(const bfs::path& from, const bfs::path& to) {
   boost::system::error_code error;
@@ -125,11 +131,18 @@ std::wstring ExternalRecord::baseOf(const Document* document) {
   return (PathInfo::temporaryDirectory() / fromUuid(document->identifier())).wstring();
 }
 
-std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
+std::wstring ExternalRecord::storedBaseOf(const Document* document) const {
   const std::wstring own = baseOf(document);
-  if (document->path().empty() || !document->openedForReference()) return own;
-  const std::optional<ExternalRecord> stored = read(record);
-  return stored ? FilesOfCopy::baseOf(*stored, own, LinkUtility::originalPathOf(document)) : own;
+  if (const FilesOfRecovery* const recovered = document->impl()->externalFiles().filesOfRecovery())
+    return file(recovered->base()).empty() ? own : recovered->base();
+  return isReferencedCopy(document) ? FilesOfCopy::baseOf(*this, own, LinkUtility::originalPathOf(document)) : own;
+}
+
+// Ordinary documents don't have to read it.
+std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
+  const bool isOrdinary = !document->impl()->externalFiles().filesOfRecovery() && !isReferencedCopy(document);
+  const std::optional<ExternalRecord> stored = isOrdinary ? std::nullopt : read(record);
+  return stored ? stored->storedBaseOf(document) : baseOf(document);
 }
 
 bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& copy) {
@@ -157,6 +170,11 @@ std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {
   return bfs::path(base).replace_extension(".Blobs").wstring();
 }
 
+bool ExternalRecord::hasBlobsFolder(const std::wstring& base) {
+  boost::system::error_code error;
+  return bfs::is_directory(blobsFolder(base), error) && isInsideFolderOf(base, blobsFolder(base));
+}
+
 ExternalRecord ExternalRecord::numbered(unsigned number) const {
   ExternalRecord record = *this;
   record.m_place.insert(m_place.size() - bfs::path(m_place).extension().wstring().size(),
@@ -171,27 +189,13 @@ bool ExternalRecord::isBeside(const std::wstring& base) const {
 bool ExternalRecord::staysBeside(const std::wstring& base) const { return isInsideFolderOf(base, place(base)); }
 
 std::wstring ExternalRecord::place(const std::wstring& base) const {
-  return (bfs::path(base).parent_path() / m_place).generic_wstring();
+  return base.substr(0, base.rfind(L'/') + 1) + m_place;
 }
 
 std::wstring ExternalRecord::file(const std::wstring& base) const {
-  const std::wstring path = place(base);
+  std::wstring path = place(base);
   boost::system::error_code error;
-  return bfs::is_regular_file(path, error) && staysBeside(base) ? path : std::wstring();
-}
-
-std::shared_ptr<const Zip::File> ExternalRecord::open(const std::wstring& base) const {
-  const std::wstring path = file(base);
-  if (path.empty()) return nullptr;
-  try {
-    const auto opened = std::make_shared<const Zip::File>(Zip::File::openToRead(ToHString(path)));
-    rlimit limit;  // a file gets the lowest free number
-    const bool isRoom = ::getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(opened->descriptor()) < limit.rlim_cur / 2;
-    ::flock(opened->descriptor(), LOCK_SH | LOCK_NB);  // not every file system can
-    return isRoom ? opened : nullptr;
-  } catch (const std::exception&) {
-    return nullptr;
-  }
+  return bfs::is_regular_file(path, error) && isInsideFolderOf(base, path) ? path : std::wstring();
 }
 
 bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base) const {
@@ -200,6 +204,15 @@ bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base
   if (!bfs::is_regular_file(source, error)) return false;
   bfs::create_directories(target.parent_path(), error);
   return staysBeside(base) && copyBlob(source, target);
+}
+
+bool ExternalRecord::linkIn(const std::wstring& source, const std::wstring& base) const {
+  const bfs::path target = place(base);
+  boost::system::error_code error;
+  bfs::create_directory(target.parent_path(), error);
+  const bfs::path real = bfs::canonical(source, error);
+  if (!error && staysBeside(base)) bfs::create_hard_link(real, target, error);
+  return !error || copyIn(source, base);
 }
 
 bool ExternalRecord::copyOut(const std::wstring& file, const std::wstring& target) const {

@@ -3,7 +3,6 @@
 //
 //   record = place wstr ("DOCUMENT.Blobs/ASSET-PART"), path that the file was stored from wstr
 //            in documents of version 3 or lower: the same as two lines of text
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,9 +12,6 @@ class Document;
 class Status;
 class ZipFolder;
 class ZipPart;
-namespace Zip {
-class File;
-}
 
 class ExternalRecord {
 public:
@@ -26,26 +22,28 @@ public:
   ZipPart* write(ZipFolder&, const std::wstring& name) const;
 
   static std::wstring baseOf(const Document*);  // in the temporary folder while the document has no path
-  // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h.
+  // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h and FilesOfRecovery.h.
+  std::wstring storedBaseOf(const Document*) const;
   static std::wstring storedBaseOf(const Document*, const ZipPart* record);
   // Gives `copy`, a plain copy of the closed document file `base`, the files of that one under its own name.
   static bool copyAllFiles(const std::wstring& base, const std::wstring& copy);
   static std::wstring blobsFolder(const std::wstring& base);
+  static bool hasBlobsFolder(const std::wstring& base);  // and no symbolic link leads out of the base's folder
 
   ExternalRecord numbered(unsigned number) const;  // "ASSET-PART (2).png" for "ASSET-PART.png"
 
+  const std::wstring& relativePlace() const { return m_place; }  // from the base's folder
+  std::wstring folderName() const { return m_place.substr(0, m_place.find(L'/')); }
   const std::wstring& sourcePath() const { return m_sourcePath; }
   void sourcePath(const std::wstring& path) { m_sourcePath = path; }
   bool isBeside(const std::wstring& base) const;       // in the folder of blobs that has the base's name
   bool staysBeside(const std::wstring& base) const;    // no symbolic link leads out of the base's folder
   std::wstring place(const std::wstring& base) const;  // the full path
   std::wstring file(const std::wstring& base) const;   // the same when it stays there and a file exists, else empty
-  // Keeps that file open, and locked against its deletion. Null when there is none, or when half of all files that the
-  // process may open are.
-  std::shared_ptr<const Zip::File> open(const std::wstring& base) const;
 
-  // Both replace their target whole or not at all. An empty target is the path that the file was stored from.
+  // All replace their target whole or not at all. An empty target is the path that the file was stored from.
   bool copyIn(const std::wstring& source, const std::wstring& base) const;
+  bool linkIn(const std::wstring& source, const std::wstring& base) const;  // A copy only when no link can be made.
   bool copyOut(const std::wstring& file, const std::wstring& target) const;
 
 private:
@@ -56,7 +54,6 @@ private:
 
 struct ExternalCopy {  // of an external file, to its place beside another document file
   std::wstring source;
-  std::shared_ptr<const Zip::File> openSource;  // The path may lead to it; see Zip::File::path().
   ExternalRecord record;
   std::wstring base;
 };

@@ -1,23 +1,39 @@
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 
+#include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
+#include <sys/stat.h>
 
 namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
 
 std::wstring keptFolderOf(const std::wstring& copy) { return copy + L".Files"; }
-std::wstring keptBaseOf(const std::wstring& copy) { return keptFolderOf(copy) + L"/package"; }
 
-// A received project may bring the folder as a symbolic link that leads anywhere.
-bool keepsItsFiles(const std::wstring& copy) {
+// A document may go on reading the files of a version that has been replaced.
+std::wstring versionFolderOf(const std::wstring& copy) {
+  struct stat info {};
+  ::lstat(ToHString(copy).c_str(), &info);
+  return formatText(L"%1%/%2%.%3%", keptFolderOf(copy), info.st_mtim.tv_sec, info.st_mtim.tv_nsec);
+}
+
+std::wstring keptBaseOf(const std::wstring& copy) { return versionFolderOf(copy) + L"/package"; }
+
+// A received project may bring a folder as a symbolic link that leads anywhere.
+bool isRealFolder(const bfs::path& folder) {
   boost::system::error_code error;
-  return hasSizeAndTimeOf(keptBaseOf(copy), copy) && bfs::is_directory(bfs::symlink_status(keptFolderOf(copy), error));
+  return bfs::is_directory(bfs::symlink_status(folder, error));
+}
+
+bool keepsItsFiles(const std::wstring& copy) {
+  return isRealFolder(keptFolderOf(copy)) && isRealFolder(versionFolderOf(copy)) &&
+         hasSizeAndTimeOf(keptBaseOf(copy), copy);
 }
 
 bool mayHaveFiles(const std::wstring& source, const std::wstring& original) {
@@ -25,30 +41,33 @@ bool mayHaveFiles(const std::wstring& source, const std::wstring& original) {
   return bfs::is_directory(ExternalRecord::blobsFolder(source), error) || (source != original && keepsItsFiles(source));
 }
 
-bool makeHardLink(const bfs::path& file, const bfs::path& link) {
-  boost::system::error_code error;
-  bfs::create_directory(link.parent_path(), error);
-  const bfs::path real = bfs::canonical(file, error);
-  if (!error) bfs::create_hard_link(real, link, error);
-  return !error;
-}
-
 void keepFiles(const std::wstring& source, const std::wstring& copy, const std::wstring& original) {
   Status ignored;
   boost::system::error_code error;
   const std::wstring base = keptBaseOf(copy);
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(copy, ignored);
-  if (!package || !bfs::create_directory(keptFolderOf(copy), error)) return;
-  if (!makeHardLink(copy, base) && !copyFileKeepingTime(copy, base, error)) return;
-  for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) {
-    const std::wstring file = record.file(FilesOfCopy::baseOf(record, source, original));
-    if (!file.empty() && !makeHardLink(file, record.place(base))) record.copyIn(file, base);
-  }
+  bfs::create_directory(keptFolderOf(copy), error);
+  if (!package || !isRealFolder(keptFolderOf(copy)) || !bfs::create_directory(versionFolderOf(copy), error)) return;
+  bfs::create_hard_link(copy, base, error);
+  if (error && !copyFileKeepingTime(copy, base, error)) return;
+  for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot()))
+    if (const std::wstring file = record.file(FilesOfCopy::baseOf(record, source, original)); !file.empty())
+      record.linkIn(file, base);
+}
+
+bool isInUse(const bfs::path& versionFolder) {
+  boost::system::error_code error;
+  for (bfs::directory_iterator entry(versionFolder, error), end; !error && entry != end; entry.increment(error))
+    if (isRealFolder(entry->path()) && !ExternalFolder(entry->path().wstring()).takeAlone()) return true;
+  return false;
 }
 }
 
+// No save deletes the files of the source before they are kept.
 bool FilesOfCopy::copyDocumentFile(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                                    boost::system::error_code& error) {
+  std::optional<ExternalFolder> held;
+  if (ExternalRecord::hasBlobsFolder(source)) held.emplace(ExternalRecord::blobsFolder(source));
   if (!copyFileKeepingTime(source, copy, error)) return false;
   if (mayHaveFiles(source, original)) {
     remove(copy);
@@ -58,8 +77,12 @@ bool FilesOfCopy::copyDocumentFile(const std::wstring& source, const std::wstrin
 }
 
 void FilesOfCopy::remove(const std::wstring& copy) {
-  boost::system::error_code error;
-  bfs::remove_all(keptFolderOf(copy), error);
+  if (!isRealFolder(keptFolderOf(copy))) return;
+  boost::system::error_code error, ignored;
+  for (bfs::directory_iterator version(keptFolderOf(copy), error), end; !error && version != end;
+       version.increment(error))
+    if (!isRealFolder(version->path()) || !isInUse(version->path())) bfs::remove_all(version->path(), ignored);
+  bfs::remove(keptFolderOf(copy), ignored);
 }
 
 // What lies beside a copy that has not been saved is that of an earlier one.

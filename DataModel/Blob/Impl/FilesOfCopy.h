@@ -3,9 +3,10 @@
 // hard links to them, or plain copies where no link can be made. Each copy has a folder of its own for them, since the
 // copies of several versions of a design name the same places.
 //
-//   COPY.Files/package              the copy as it was made; it tells whether the files are still those of the copy
-//   COPY.Files/DOCUMENT.Blobs/...   the files, at the places that the records name
+//   COPY.Files/TIME/package              the copy as it was made; it tells whether the files are still those of the
+//   copy COPY.Files/TIME/DOCUMENT.Blobs/...   the files, at the places that the records name
 //
+// The time is that of the copy. When a copy is renewed its old files go, unless somebody still has them in use.
 // A save of the copy puts its files beside it, as that of any document does.
 #include <boost/system/error_code.hpp>
 #include <string>
@@ -18,7 +19,7 @@ namespace FilesOfCopy {
 // can't be kept is no failure: it is read beside the original.
 bool copyDocumentFile(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                       boost::system::error_code&);
-void remove(const std::wstring& copy);
+void remove(const std::wstring& copy);  // What is in use stays.
 
 // The path that a record of the copy's package is relative to.
 std::wstring baseOf(const ExternalRecord&, const std::wstring& copy, const std::wstring& original);

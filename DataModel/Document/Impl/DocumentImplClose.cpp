@@ -7,7 +7,6 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Segment/Segment.h"
@@ -150,7 +149,6 @@ bool DocumentImpl::closeAlone() {
   waitForCloseDelays();
   stopTransacting();
   startClosingOperation();
-  DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the saved document uses them
   leaveContexts();
   DocumentMgr::get()->impl()->remove(m_pDocument);
   if (m_pDocumentType) fireClosed();

@@ -5,6 +5,7 @@
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -214,9 +215,11 @@ void DocumentImpl::startOpening(const std::wstring& originalPath, const std::wst
 
 void DocumentImpl::readPackage(Status& status) {
   const std::wstring name = Strings::sanitizeName(displayName());
-  if (!m_pZipPackage || !m_pZipPackage->readsFileAt(m_absolutePath))  // a receiver of the event may have replaced it
-    m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
-  if (!m_pZipPackage) return report(locked, name, status);
+  do {  // A receiver of the event may have replaced the file, or another process before its external files were held.
+    if (!m_pZipPackage || !m_pZipPackage->readsFileAt(m_absolutePath))
+      m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
+    if (!m_pZipPackage) return report(locked, name, status);
+  } while (m_pExternalFiles->holdFilesOf(m_pDocument, *m_pZipPackage) && !m_pZipPackage->readsFileAt(m_absolutePath));
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
   DocumentStreamerFactory::get().streamer(m_pDocument)->load(status);
   if (status.isError()) return report(notLoaded, name, status);

@@ -94,8 +94,10 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
-    if (context->isSaveAs()) m_pExternalFiles->releaseAllOf(m_absolutePath);
-    DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] { context->beforeReplace(); });
+    DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
+      if (!m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(m_absolutePath);
+      context->beforeReplace();
+    });
     if (!status.isError()) {
       context->fileReplaced();
       m_pExternalFiles->commit(m_absolutePath);
@@ -205,10 +207,6 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   });
   m_previousSavePath = m_path;
   AutoSaveController::get()->enable(m_pDocument);
-  if (context->isSaveAs())
-    DocumentStreamer::clearPendingFileDeletions(m_pDocument);
-  else
-    DocumentStreamer::deletePendingFiles(m_pDocument);
   leaveArchive();
   ArchiveFolder::keepReferencedBy(collectAllAssets());
 }

@@ -153,7 +153,6 @@ public:
   void writeToDiskAsANewDocument(const std::vector<Asset*>&, DocumentType*, const std::wstring& path, Status&,
                                  bool includeHidden, bool dropXAssetRefsOutsideSave, bool omitLinks);
   void saveToDocument(WriteToDiskSaveContext*, Status&);
-  void backupToDisk(AutoSaveContext*, Status&);
   // The first two steps of a backup, for whoever lets the UI thread go on between them and saves the package later.
   void prepareBackup(AutoSaveContext&, Status&);
   void readBackup(AutoSaveContext&, Status&);

@@ -95,17 +95,6 @@ void DocumentMgrImpl::saveToDocument(WriteToDiskSaveContext* context, Status& st
 void DocumentMgrImpl::prepareBackup(AutoSaveContext& context, Status& status) { context.prepare(status); }
 void DocumentMgrImpl::readBackup(AutoSaveContext& context, Status& status) { context.read(status); }
 
-void DocumentMgrImpl::backupToDisk(AutoSaveContext* context, Status& status) {
-  ScopedStatusMerger migrating(status);
-  if (context) context->document()->impl()->migrators().finish(migrating);
-  if (migrating.isError()) return;
-  saveToDocument(context, status);
-  if (!context) return;
-  if (context->saveState() != AutoSaveContext::eWritePending)
-    AppLogMgr::appLog(AppLogMgr::eFailure,
-                      formatText(L"Failed to backup file %1% to crash-recovery folder", context->path()));
-}
-
 // Into another document
 
 std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asset*>& assets, Document* target,

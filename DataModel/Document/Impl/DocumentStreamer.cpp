@@ -3,7 +3,6 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Document/ExternalLinkedFileMgr.h"
 #include "DataModel/Document/Impl/BinaryDocumentStreamer.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
@@ -250,23 +249,6 @@ bool DocumentStreamer::packageHasBinaryManifest(const ZipPackage* package) {
 
 bool DocumentStreamer::hasManifest(const ZipFolder* folder, bool binary) {
   return folder->getPart(binary ? IManifestStreamCreator::manifestFileName() : XmlManifestStream::manifestFileName());
-}
-
-// Files to delete after the next save
-
-ExternalLinkedFileMgr* DocumentStreamer::pendingFileDeletions() {
-  static ExternalLinkedFileMgr files;
-  return &files;
-}
-bool DocumentStreamer::addPendingFileDeletion(const Document* document, const std::wstring& path) {
-  return pendingFileDeletions()->registerFile(document, path);
-}
-bool DocumentStreamer::removePendingFileDeletion(const Document* document, const std::wstring& path) {
-  return pendingFileDeletions()->unregisterFile(document, path);
-}
-void DocumentStreamer::deletePendingFiles(const Document* document) { pendingFileDeletions()->deleteFiles(document); }
-void DocumentStreamer::clearPendingFileDeletions(const Document* document) {
-  pendingFileDeletions()->forgetFiles(document);
 }
 
 // The factory

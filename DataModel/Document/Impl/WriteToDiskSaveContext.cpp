@@ -193,7 +193,7 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
   if (isWritten && !impl->lacksSegments())
     BlobLists::deleteStoredFolders(*folder);
   else if (stored == impl->packageAssetFolder())
-    impl->copyExternalRecords(*folder, externalBlobsBase(), m_externalCopies);
+    impl->copyExternalRecords(*folder, externalBlobsBase(), m_externalCopies, status);
 }
 
 void WriteToDiskSaveContext::saveAssetManifest(Asset* asset) {
@@ -287,7 +287,9 @@ void WriteToDiskSaveContext::saveDocumentManifest() {
 namespace {
 void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& path, Status& status) {
   files.releaseAllOf(path);
-  if (package.save(status)) files.commit(path);
+  if (!package.save(status)) return;
+  files.commit(path);
+  files.waitForCleanUp();  // Only the copy of a document gets here, so there is no hurry.
 }
 }
 

@@ -2,12 +2,11 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/SilentAssetScope.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
-#include "DataModel/Document/ExternalLinkedFileMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
@@ -18,6 +17,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <fstream>
@@ -156,30 +156,32 @@ void TestdocumentLoadEmptyBulkDataUnitTests::run() {
   QV_ASSERT_AS("utils.closeServerDocument(pDoc)", document && utils.closeServerDocument(document));
 }
 
+// A file beside a package goes with the save that takes its use.
 void TestexternalLinkedFileMgrUnitTests::run() {
-  const TemporaryFile folder(L"");  // It goes with its last file.
+  const TemporaryFile folder(L""), source(L".txt");
   boost::filesystem::create_directory(folder.toString());
-  const std::wstring path = folder.toString() + L"/linked.txt";
-  std::ofstream(ToHString(path)) << ToHString(path);
-  ExternalLinkedFileMgr* const files = DocumentStreamer::pendingFileDeletions();
-  const auto registers = [&](bool expected) {
-    QV_ASSERT_AS(expected ? "pMgr->registerFile(pDoc, testFilePath)" : "!pMgr->registerFile(pDoc, testFilePath)",
-                 files->registerFile(nullptr, path) == expected);
-  };
-  const auto unregisters = [&](bool expected) {
-    QV_ASSERT_AS(expected ? "pMgr->unregisterFile(pDoc, testFilePath)" : "!pMgr->unregisterFile(pDoc, testFilePath)",
-                 files->unregisterFile(nullptr, path) == expected);
-  };
-  unregisters(false);
-  registers(true);
-  registers(false);
-  unregisters(true);
-  unregisters(false);
-  registers(true);
-  DocumentStreamer::clearPendingFileDeletions(nullptr);
-  registers(true);
-  DocumentStreamer::deletePendingFiles(nullptr);
-  QV_ASSERT(!boost::filesystem::exists(path));
-  registers(false);
+  std::ofstream(ToHString(source)) << ToHString(source);
+  const std::wstring path = folder.toString() + L"/a.ovx", recordName = L"linked.txt.lnk";
+  Status status;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::create(path, status);
+  const ExternalRecord record(path, L"Asset", L"linked.txt", source);
+  {
+    ExternalFiles files;
+    files.reserve(record, path);
+    QV_ASSERT(files.store(source, record, path));
+    record.write(*package->getRoot(), recordName);
+    QV_ASSERT(package->save(status));
+    files.commit(path);
+  }
+  QV_ASSERT(boost::filesystem::exists(record.place(path)));
+  {
+    ExternalFiles files;
+    files.release(record, path);
+    QV_ASSERT(boost::filesystem::exists(record.place(path)));
+    package->getRoot()->deletePart(recordName);
+    QV_ASSERT(package->save(status));
+    files.commit(path);
+  }
+  QV_ASSERT(!boost::filesystem::exists(ExternalRecord::blobsFolder(path)));
 }
 }

@@ -16,10 +16,11 @@
 namespace Qv::Zip {
 namespace {
 namespace fs = std::filesystem;
+constexpr const char* nameEnding = ".saving-";
 
 // Every process tries the same names, so that what killed ones left is found without a look at the whole folder.
 std::string stemBeside(const fs::path& target) {
-  return (target.parent_path() / target.filename().string().substr(0, 220)).string() + ".saving-";
+  return (target.parent_path() / target.filename().string().substr(0, 220)).string() + nameEnding;
 }
 
 // Answers whether it was there and is gone.
@@ -110,6 +111,9 @@ AsideFile::AsideFile(const std::string& path) {
   }
 }
 
+bool AsideFile::isOne(const std::string& path) {
+  return fs::path(path).filename().string().find(nameEnding) != std::string::npos;
+}
 void AsideFile::removeIfAbandoned(const std::string& path) { removeAbandoned(path); }
 
 void AsideFile::removeAbandonedBeside(const std::string& target) {

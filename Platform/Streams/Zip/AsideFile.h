@@ -18,6 +18,7 @@ public:
   // A new file, locked while the result is open: that tells others that its maker lives. None when the name is taken.
   static File createLocked(const std::string& path, mode_t mode = 0666);
   static File lockIfFree(const std::string& path);  // none when somebody has it locked, and when there is no such file
+  static bool isOne(const std::string& path);       // by its name
   static void removeIfAbandoned(const std::string& path);
   static void removeAbandonedBeside(const std::string& target);  // what was to take its place
 

@@ -36,8 +36,6 @@ bool File::isAt(const std::string& path) const {
          own.st_ino == there.st_ino;
 }
 
-std::string File::path() const { return "/proc/self/fd/" + std::to_string(m_descriptor); }
-
 void File::readAt(void* to, std::size_t count, std::uint64_t at) const {
   for (char* next = static_cast<char*>(to); count;) {
     const ssize_t done = ::pread(m_descriptor, next, count, static_cast<off_t>(at));

@@ -26,8 +26,7 @@ public:
   int descriptor() const { return m_descriptor; }
   explicit operator bool() const { return m_descriptor >= 0; }
   std::uint64_t size() const;
-  bool isAt(const std::string& path) const;  // not replaced or deleted since it was opened
-  std::string path() const;                  // leads to this very file while it is open, whatever becomes of its name
+  bool isAt(const std::string& path) const;                          // not replaced or deleted since it was opened
   void readAt(void* to, std::size_t count, std::uint64_t at) const;  // all of it, or throws
   void writeAt(const void* from, std::size_t count, std::uint64_t at) const;
 

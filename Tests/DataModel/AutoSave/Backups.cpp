@@ -7,6 +7,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
 
 #include <thread>
 
@@ -151,5 +152,27 @@ void BackupsTest::note(const char* event) {
 std::string BackupsTest::takeEvents() {
   const std::lock_guard lock(m_mutex);
   return std::exchange(m_events, {});
+}
+
+Backups::~Backups() {
+  AutoSaveController::get()->removeAllSavedFile();
+  AutoSaveController::setDisabledInServiceContext(true);
+}
+
+std::wstring Backups::force(Document* document) {
+  const bool wasBinary = PersistenceOptionGroup::binaryPersistence();
+  PersistenceOptionGroup::binaryPersistence(true);  // There are no backups otherwise.
+  EXPECT_TRUE(AutoSaveController::get()->forceCrashRecoveryBackup(document));
+  PersistenceOptionGroup::binaryPersistence(wasBinary);
+  return AutoSaveController::get()->getAutoSavedFile(document);
+}
+
+std::wstring Backups::sweep(Document* document) {
+  AutoSaveController* const controller = AutoSaveController::get();
+  document->markDirty(/*newVersion*/ true);
+  controller->restTime(0ms);
+  controller->wakeUp();
+  BackupsTest::deliverUntil([&] { return !document->needsAutoSave() && !controller->isInAutoSavingProcess(); });
+  return controller->getAutoSavedFile(document);
 }
 }

@@ -49,4 +49,13 @@ protected:
   std::mutex m_mutex;
   std::string m_events;
 };
+
+// For tests of other subjects that need a backup.
+class Backups {
+public:
+  Backups() { BackupsTest::enableAutoSave(); }
+  ~Backups();
+  static std::wstring force(Document*);  // answers the path of the copy
+  static std::wstring sweep(Document*);  // the same for a periodic one
+};
 }

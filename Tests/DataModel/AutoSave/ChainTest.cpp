@@ -417,12 +417,11 @@ TEST_F(BlobRecoveryTest, ImagesAndExternalFilesGetIntoTheSavedFile) {
         }
       }
       for (int backups = 0; backups < 4; ++backups) backUpAgain();
-      const auto blobs = std::filesystem::path(controller().getAutoSavedFile(document)).replace_extension(".Blobs");
-      // Three external files each for the document, the copy and the copy before it.
-      EXPECT_LE(std::distance(std::filesystem::directory_iterator(blobs), {}), 9);
+      EXPECT_EQ(externalFiles(controller().getAutoSavedFile(document)).size(), 3u);
       save(document);
       document->close();
       EXPECT_EQ(contents(path(name + ".design")), expected);
+      EXPECT_EQ(externalFiles(path(name + ".design")).size(), 3u);
     }
 }
 

@@ -6,6 +6,8 @@
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/BlobSerializer.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/MemberTypes.h"
 #include "DataModel/Segment/Segment.h"
@@ -13,6 +15,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Streams/Zip/Reader.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <fstream>
 #include <random>
@@ -108,6 +111,15 @@ std::string BlobsTest::randomBytes(std::size_t count, unsigned seed) {
   return bytes;
 }
 
+std::vector<std::filesystem::path> BlobsTest::externalFiles(const std::wstring& document) {
+  std::vector<std::filesystem::path> files;
+  std::error_code none;
+  for (const std::filesystem::path& file :
+       std::filesystem::directory_iterator(std::filesystem::path(document).replace_extension("Blobs"), none))
+    if (file.filename() != ".lock") files.push_back(file);
+  return files;
+}
+
 std::vector<std::string> BlobsTest::partsOf(const std::wstring& package, const std::string& containing) {
   const Zip::Reader reader(ToHString(package));
   std::vector<std::string> names;
@@ -130,6 +142,32 @@ Document* BlobsTest::open(const std::wstring& path, bool initialize) {
 void BlobsTest::save(Document* document) {
   Status status;
   EXPECT_TRUE(document->save(status, nullptr) && status.isOk()) << ToHString(status.toString());
+  document->impl()->externalFiles().waitForCleanUp();
+}
+
+void BlobsTest::saveElsewhere(const std::wstring& path, const std::string& text) {
+  Status status;
+  ExternalFiles files;
+  const TemporaryFile note(L"note");
+  std::ofstream(ToHString(note)) << text;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(path, status);
+  for (unsigned i = 0; i < package->getRoot()->folders(); ++i) {
+    ZipFolder* const notes = package->getRoot()->folder(i)->getFolder(L"Notes.BlobParts");
+    for (unsigned j = 0; notes && j < notes->parts(); ++j) {
+      const std::wstring name = notes->part(j)->getName();
+      if (const std::optional<ExternalRecord> old = ExternalRecord::read(notes->part(j));
+          old && name.ends_with(L".lnk")) {
+        const ExternalRecord record = files.reserve(*old, path);
+        EXPECT_TRUE(files.store(note, record, path));
+        files.release(*old, path);
+        record.write(*notes, name);
+      } else {
+        notes->createPartFromFile(note, name);
+      }
+    }
+  }
+  EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
+  files.commit(path);
 }
 
 StrongRef<ImageSerializer> BlobsTest::image(const Asset* asset, const std::string& name) {

@@ -35,11 +35,14 @@ protected:
   std::wstring writeFile(const std::string& name, const std::string& bytes) const;
   static std::string readFile(const std::wstring& path);  // "?" when there is none
   static std::string randomBytes(std::size_t count, unsigned seed);
+  static std::vector<std::filesystem::path> externalFiles(const std::wstring& document);  // with their marks
   static std::vector<std::string> partsOf(const std::wstring& package, const std::string& containing);
 
   static Segment* design(const Asset*);
   static Document* open(const std::wstring& path, bool initialize = true);
-  static void save(Document*);
+  static void save(Document*);  // and waits until the external files that it doesn't need any more are gone
+  // As another process does that has the file open too: all its notes get that text.
+  static void saveElsewhere(const std::wstring& path, const std::string& text);
   // Each in a transaction of its own. An empty file removes the image.
   static void setImage(Asset*, const std::string& name, const std::wstring& file);
   static void addNote(Asset*, const std::string& name, const std::string& text, bool external);

@@ -3,14 +3,23 @@
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
+#include "Tests/Seeds.h"
 
+#include <csignal>
+#include <iostream>
+#include <random>
+#include <sys/resource.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 namespace Qv {
 namespace {
 namespace fs = std::filesystem;
 
 class ExternalFilesTest : public BlobsTest {
+public:
+  using BlobsTest::Images;
+
 protected:
   // One note inside the package and one beside it, with the same text in each version.
   Document* createVersion(const std::string& text) {
@@ -29,12 +38,15 @@ protected:
     return StrongRef<Note>(design(document->asset(0u))->rootEntity(name));
   }
   static Images version(const std::string& text) { return {{"in", text}, {"out", text}}; }
-  long externalFiles(const std::string& folder = "a.Blobs") const {
-    return fs::exists(path(folder)) ? std::distance(fs::directory_iterator(path(folder)), {}) : 0;
-  }
+  std::size_t externalFiles() const { return BlobsTest::externalFiles(path("a.design")).size(); }
 
   void killAtEachCall();
   [[noreturn]] void saveNextVersion(int call);
+
+  void makePairs();
+  void changePairs(unsigned seed);
+  void checkPairs();
+  void compete(unsigned seed);
 };
 
 // In a process of its own, which is killed at that call that changes a file. Number 0 is none.
@@ -46,7 +58,8 @@ void ExternalFilesTest::saveNextVersion(int call) {
   change(document, std::to_string(std::stoi(found.at("in")) + 1));
   const FailingCall failing(call, /*kills*/ true);
   Status status;
-  std::_Exit(document->save(status) ? 0 : 2);
+  const bool isSaved = document->save(status);
+  std::_Exit(isSaved && document->close() ? 0 : 2);
 }
 
 // This process must have no threads yet: a fork would lose them.
@@ -62,7 +75,7 @@ void ExternalFilesTest::killAtEachCall() {
   int call = 1;
   while (isKilled(call)) {
     ++call;
-    if (isKilled(0) || externalFiles() != 1 || m_folder.files() != 2)
+    if (isKilled(0) || externalFiles() != 1u || m_folder.files() != 2)
       std::_Exit(3);  // what the killed one left is gone
   }
   std::_Exit(call > 8 ? 0 : 4);
@@ -71,6 +84,110 @@ void ExternalFilesTest::killAtEachCall() {
 TEST_F(ExternalFilesTest, KilledAtEachStageOfASave) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(killAtEachCall(), testing::ExitedWithCode(0), "");
+}
+
+// Three processes at a time open, change and save one document, and are killed at any moment. It holds pairs of notes,
+// one inside and one outside, which always get the same text.
+constexpr int pairs = 8;
+
+void require(bool condition, const std::string& what) {
+  if (condition) return;
+  std::cerr << what << std::endl;
+  std::_Exit(1);
+}
+
+void requireWholePairs(const ExternalFilesTest::Images& notes) {
+  for (int i = 0; i < pairs; ++i) {
+    const auto in = notes.find("in" + std::to_string(i)), out = notes.find("out" + std::to_string(i));
+    require(in != notes.end() && out != notes.end(), "A note is missing");
+    require(in->second == out->second, in->second + " inside, and outside " + out->second);
+  }
+}
+
+void ExternalFilesTest::makePairs() {
+  Document* const document = createDocument();
+  for (int i = 0; i < pairs; ++i)
+    for (const std::string kind : {"in", "out"})
+      addNote(document->asset(0u), kind + std::to_string(i), "0", /*external*/ kind == "out");
+  document->path(path("a.design"));
+  save(document);
+  document->close();
+}
+
+void ExternalFilesTest::changePairs(unsigned seed) {
+  std::mt19937 random(seed);
+  for (int time = 0; time < 5; ++time) {
+    Document* const document = open(path("a.design"));
+    require(document, "The document doesn't open");
+    for (int saves = 0; saves < 3; ++saves) {
+      requireWholePairs(contents(document));
+      for (int i = 0; i < pairs; ++i) {
+        if (random() % 4 != 0) continue;
+        const std::string text = std::to_string(random());
+        for (const std::string kind : {"in", "out"}) note(document, kind + std::to_string(i))->text(text);
+      }
+      document->asset(0u)->markDirty(/*newRevision*/ true);
+      Status status;
+      document->save(status);  // It may fail, and say so.
+    }
+    require(document->close(), "The document doesn't close");
+  }
+}
+
+void ExternalFilesTest::checkPairs() {
+  for (const fs::path& file : std::vector<fs::path>(fs::directory_iterator(m_folder.path()), {})) {
+    if (file.extension() == ".Blobs") continue;
+    if (!file.filename().string().starts_with("a.design.saving-")) requireWholePairs(contents(file.wstring()));
+    if (file.filename() != "a.design") fs::remove(file);  // versions that were kept
+  }
+  Document* const document = open(path("a.design"));
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  save(document);
+  document->close();
+  require(externalFiles() == pairs, "Files without an owner are left: " + std::to_string(externalFiles()));
+}
+
+void ExternalFilesTest::compete(unsigned seed) {
+  std::mt19937 random(seed);
+  const auto start = [this](const std::function<void()>& work) {
+    const pid_t child = ::fork();
+    if (child != 0) return child;
+    addNote(createDocument()->asset(0u), "n", "", /*external*/ false);  // Makes the serializer known.
+    work();
+    std::_Exit(HasFailure() ? 1 : 0);
+  };
+  const auto end = [](pid_t child) {
+    int result = 0;
+    ::waitpid(child, &result, 0);
+    if (WIFEXITED(result) ? WEXITSTATUS(result) != 0 : WTERMSIG(result) != SIGKILL) std::_Exit(1);
+  };
+  end(start([this] { makePairs(); }));
+  std::vector<pid_t> children;
+  for (int i = 0; i < 12; ++i) {
+    children.push_back(start([this, own = random()] { changePairs(own); }));
+    if (children.size() < 3) continue;
+    ::usleep(random() % 300'000);
+    const auto one = children.begin() + random() % 3;
+    if (random() % 4 != 0) ::kill(*one, SIGKILL);
+    end(*one);
+    children.erase(one);
+  }
+  for (const pid_t child : children) end(child);
+  end(start([this] { checkPairs(); }));
+  fs::remove_all(path("a.Blobs"));
+  fs::remove(path("a.design"));
+}
+
+TEST_F(ExternalFilesTest, ProcessesThatCompeteForADocumentLoseNothing) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [this] {
+    for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(2); ++seed) {
+      std::cerr << "Seed " << seed << std::endl;
+      compete(seed);
+    }
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(ExternalFilesTest, FailingAtEachStageOfASave) {
@@ -89,38 +206,68 @@ TEST_F(ExternalFilesTest, FailingAtEachStageOfASave) {
     if (savesAgain) save(document);
     ASSERT_TRUE(document->close());
     EXPECT_EQ(contents(path("a.design")), version(status.isError() && !savesAgain ? "old" : "new"));
-    EXPECT_EQ(externalFiles(), 1);
+    EXPECT_EQ(externalFiles(), 1u);
     EXPECT_EQ(m_folder.files(), 2);
     for (const char* name : {"a.Blobs", "a.design"}) fs::remove_all(path(name));
   }
 }
 
-// Another process saves the file, which then has other external files, while the document is open here.
 TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
-  const auto copyState = [this](const std::string& from, const std::string& to) {
-    fs::create_directories(path(to));
-    for (const char* name : {"a.Blobs", "a.design"}) {
-      fs::remove_all(path(to + name));
-      fs::copy(path(from + name), path(to + name), fs::copy_options::recursive);
-    }
-  };
-  Document* document = createVersion("first");
-  copyState("", "first/");
-  change(document, "second");
-  save(document);
-  ASSERT_TRUE(document->close());
-  copyState("", "second/");
-  copyState("first/", "");
-  document = open(path("a.design"));
-  copyState("second/", "");
-
+  Document* const document = createVersion("first");
+  saveElsewhere(path("a.design"), "second");
   EXPECT_EQ(contents(document), version("first"));
   addNote(document->asset(0u), "more", "more", /*external*/ true);
   Status status;
   EXPECT_TRUE(document->save(status)) << ToHString(status.toString());
-  ASSERT_TRUE(document->close());
-  EXPECT_EQ(contents(path("a.design")), (Images{{"in", "first"}, {"more", "more"}, {"out", "first"}}));
   EXPECT_EQ(contents(path("a (other version 1).design")), version("second"));
+  fs::remove(path("a (other version 1).design"));  // Its file goes with the next save.
+  change(document, "third");
+  save(document);
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("a.design")), (Images{{"in", "third"}, {"more", "more"}, {"out", "third"}}));
+  EXPECT_EQ(externalFiles(), 2u);
+}
+
+TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
+  ASSERT_TRUE(createVersion("first")->close());
+  fs::remove_all(path("a.Blobs"));
+  Document* const document = open(path("a.design"));
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  Status status;
+  EXPECT_TRUE(document->save(status));
+  EXPECT_NE(status.toString().find(path("a.Blobs")), std::wstring::npos);
+  for (const char* text : {"second", "third"}) {
+    change(document, text);
+    save(document);
+    EXPECT_EQ(contents(document), version(text));
+  }
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("a.design")), version("third"));
+}
+
+TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {
+  rlimit limit;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &limit), 0);
+  const int next = ::dup(0);
+  ::close(next);
+  const rlimit small{static_cast<rlim_t>(next) + 50, limit.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &small);
+  Document* document = createDocument();
+  for (int i = 0; i < 200; ++i) addNote(document->asset(0u), std::to_string(i), "text", /*external*/ true);
+  document->path(path("a.design"));
+  save(document);
+  const Images expected = contents(document);
+  ASSERT_TRUE(document->close());
+  document = open(path("a.design"));
+  Status status;
+  document->saveCopyAs(path("b.design"), status, false, false);
+  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  for (int i = 0; i < 200; ++i) note(document, std::to_string(i))->text("text");
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  save(document);
+  ASSERT_TRUE(document->close());
+  for (const char* name : {"a.design", "b.design"}) EXPECT_EQ(contents(path(name)), expected);
+  ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 // Documents whose names differ only in the extension share a folder, and a copy made by hand names the original's.

@@ -1,10 +1,9 @@
 // Whatever is done to a document, its images show the bytes of a model, although their files are deleted after each
 // save.
-#include "DataModel/Document/Impl/AutoSaveContext.h"
-#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/Seeds.h"
 
@@ -104,9 +103,7 @@ private:
     if (pick(2) == 0) {
       m_pDocument->saveCopyAs(file, status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
     } else {
-      AutoSaveContext context(m_pDocument, L"history", L"", status);
-      DocumentMgr::get()->impl()->backupToDisk(&context, status);
-      std::filesystem::copy_file(context.path(), file);
+      std::filesystem::copy_file(Backups::force(m_pDocument), file);
     }
     EXPECT_EQ(partsOf(file, ".png").size(), model().size());
     EXPECT_TRUE(contents(file) == model());
@@ -128,6 +125,7 @@ private:
     for (const std::wstring& file : std::exchange(m_sources, {})) std::filesystem::remove(file);
   }
 
+  const Backups m_backups;
   std::mt19937 m_random;
   unsigned m_names = 0;
   Document* m_pDocument = nullptr;

@@ -26,14 +26,6 @@ protected:
     return document;
   }
 
-  // Replaces the file of the original, as a save does, and makes its copies stale.
-  void changeOriginal(const std::string& text) {
-    for (const auto& file : std::filesystem::directory_iterator(path("part.Blobs")))
-      std::filesystem::rename(writeFile("next", text), file.path());
-    std::filesystem::last_write_time(path("part.design"),
-                                     std::filesystem::last_write_time(path("part.design")) + std::chrono::seconds(1));
-  }
-
   const ReferenceSpecificVersionSwitch m_copies{GetParam()};
   const Images m_stored{{"in", "inside"}, {"out", "outside"}};
   DocumentMgr* const m_pMgr = DocumentMgr::get();
@@ -49,12 +41,12 @@ TEST_P(ReferencedBlobsTest, OpenCopiesKeepTheirExternalFilesWhenTheOriginalChang
   Document* const top = createDocument();
   top->saveAs(path("top.design"), m_status);
   Document* const inContext = loaded(m_pMgr->openForReferenceXA(path("part.design"), top, m_status, nullptr));
-  changeOriginal("second");
+  saveElsewhere(path("part.design"), "second");
   Document* const shared = loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr));
   std::filesystem::remove_all(path("part.Blobs"));
   EXPECT_EQ(contents(inContext), m_stored);
   if (GetParam()) {
-    EXPECT_EQ(contents(shared), (Images{{"in", "inside"}, {"out", "second"}}));
+    EXPECT_EQ(contents(shared), (Images{{"in", "second"}, {"out", "second"}}));
   }
 
   addNote(inContext->asset(0u), "new", "added", /*external*/ false);
@@ -71,7 +63,7 @@ TEST_P(ReferencedBlobsTest, OpenCopiesKeepTheirExternalFilesWhenTheOriginalChang
 
 TEST_P(ReferencedBlobsTest, AnOpenCopyKeepsItsExternalFilesWhenAnotherProcessRenewsIt) {
   Document* const part = loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr));
-  changeOriginal("second");
+  saveElsewhere(path("part.design"), "second");
   boost::system::error_code error;
   if (GetParam()) {
     ASSERT_TRUE(FilesOfCopy::copyDocumentFile(path("part.design"), part->absolutePath(), path("part.design"), error));
@@ -84,7 +76,7 @@ TEST_P(ReferencedBlobsTest, AnOpenDocumentTakesItsExternalFilesIntoAContext) {
   top->saveAs(path("top.design"), m_status);
   Document* const part = loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr));
   m_pMgr->updateRefDocForXA(part, top, /*addToChain*/ true);
-  changeOriginal("second");
+  saveElsewhere(path("part.design"), "second");
   ASSERT_NE(m_pMgr->openForReference(path("part.design"), m_status, nullptr), part);  // renews the shared copy
   EXPECT_EQ(contents(part), m_stored);
 }

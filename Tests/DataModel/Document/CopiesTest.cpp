@@ -1,7 +1,6 @@
 // Save as, copies on disk, backups, and copies of assets into a document.
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
-#include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -12,6 +11,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/FailingCall.h"
@@ -74,18 +74,22 @@ protected:
     return DocumentMgr::get()->copyAssetsToDocument(assets, target, status, /*includeHidden*/ false, false, false,
                                                     generator);
   }
-  static std::wstring backup(Document* document, std::shared_ptr<ZipPackage> previous = nullptr) {
-    Status status;
-    AutoSaveContext context(document, L"copies", L"", status);
-    context.previousBackup(std::move(previous));
-    DocumentMgr::get()->impl()->backupToDisk(&context, status);
-    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
-    return context.path();
+  // A copy of the one in the recovery folder, which goes with the document.
+  std::wstring backup(Document* document, bool force = true) const {
+    const fs::path copy = force ? Backups::force(document) : Backups::sweep(document);
+    const fs::path kept = m_folder.path() / "backups";
+    fs::create_directory(kept);
+    for (const fs::path& part : {copy, fs::path(copy).replace_extension(".Blobs")}) {
+      fs::remove_all(kept / part.filename());
+      if (fs::exists(part)) fs::copy(part, kept / part.filename(), fs::copy_options::recursive);
+    }
+    return (kept / copy.filename()).wstring();
   }
   static int run(const std::wstring& line) {
     return TextCommandMgr::get()->executeCommandWithoutOutput(line, true).code;
   }
 
+  const Backups m_backups;
   const Images m_saved{{"i", "first"}, {"B/j", randomBytes(50'000, 1)}};
 };
 
@@ -265,8 +269,10 @@ TEST_F(CopiesTest, ACopyInAnotherFolderFindsWhatItsDocumentReferences) {
     document = open(path("a.design"), initialize);
     Status status;
     document->saveCopyAs(path("deep/copy.design"), status, false, false);
-    fs::copy_file(backup(document), backup(document) + L".design", fs::copy_options::overwrite_existing);
-    const std::wstring files[] = {path("deep/copy.design"), backup(document) + L".design"};
+    const std::wstring backup = Backups::force(document),
+                       backupCopy = backup + L".design";  // Relative links hold there.
+    fs::copy_file(backup, backupCopy, fs::copy_options::overwrite_existing);
+    const std::wstring files[] = {path("deep/copy.design"), backupCopy};
     document->close();
     for (const std::wstring& file : files) {
       Document* const written = open(file);
@@ -290,20 +296,21 @@ TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
   copy({document->asset(1u)}, target, status);
   document = reopened(document, /*initialize*/ false);
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
-  std::ofstream(fs::directory_iterator(path("unloaded/copy.Blobs"))->path()) << "of the copy that is replaced";
+  std::ofstream(externalFiles(path("unloaded/copy.design")).at(0)) << "of the copy that is replaced";
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
-  EXPECT_EQ(std::distance(fs::directory_iterator(path("unloaded/copy.Blobs")), {}), 1);
+  EXPECT_EQ(externalFiles(path("unloaded/copy.design")).size(), 1u);
   document->saveAs(path("moved/b.design"), status);
   fs::remove_all(path("a.Blobs"));
   document->asset(1u)->markDirty(/*newRevision*/ true);
   backup(document);
-  EXPECT_EQ(std::distance(fs::directory_iterator(fs::path(backedUp).replace_extension("Blobs")), {}), 1);
+  const std::wstring moved = backup(document);
+  EXPECT_EQ(externalFiles(moved).size(), 1u);
   target->saveAs(path("target.design"), status);
   EXPECT_OK(status);
   target->close();
   document->close();
   for (const std::wstring& file : {path("loaded/copy.design"), path("unloaded/copy.design"), path("moved/b.design"),
-                                   path("target.design"), backedUp})
+                                   path("target.design"), backedUp, moved})
     EXPECT_EQ(contents(file), expected) << ToHString(file);
 }
 
@@ -423,12 +430,10 @@ TEST_F(CopiesTest, ACopiedImageIsNeverSavedWrongAfterItsSourceWasOverwritten) {
 TEST_F(CopiesTest, ABackupTakesUnmarkedAssetsFromTheLastOne) {
   Document* const document = createSaved();
   setImage(document->asset(1u), "j", writeFile("k.png", "changed"));
-  Status status;
-  const std::shared_ptr<ZipPackage> previous = ZipPackage::open(backup(document), status);
-  document->impl()->clearNeedsAutoSave();
+  backup(document);
   fs::remove(path("k.png"));
   document->activeAsset(document->asset(1u));
-  EXPECT_EQ(contents(backup(document, previous)), (Images{{"i", "first"}, {"B/j", "changed"}}));
+  EXPECT_EQ(contents(backup(document, /*force*/ false)), (Images{{"i", "first"}, {"B/j", "changed"}}));
 }
 
 TEST_F(CopiesTest, AComputedFileStandsForItsDocument) {

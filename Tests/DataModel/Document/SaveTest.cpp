@@ -7,7 +7,6 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Segment/Segment.h"
@@ -866,24 +865,6 @@ TEST_F(SaveTest, AssetsOfOneNameTakeTurns) {
   document->transactionMgr()->redo(nullptr);
   ASSERT_TRUE(save(document));
   EXPECT_EQ(stored(), (std::vector{1, -1}));
-}
-
-TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
-  const std::wstring linked = path("linked");
-  Document* document = createPeople();
-  ASSERT_TRUE(save(document));
-  std::filesystem::copy_file(path(), linked);
-  EXPECT_TRUE(DocumentStreamer::addPendingFileDeletion(document, linked));
-  EXPECT_FALSE(DocumentStreamer::addPendingFileDeletion(document, linked));
-  document->close();
-  EXPECT_FALSE(DocumentStreamer::removePendingFileDeletion(document, linked));  // the next one may have its address
-
-  document = open(path());
-  EXPECT_TRUE(DocumentStreamer::addPendingFileDeletion(document, linked));
-  document->markDirty(/*newVersion*/ true);
-  EXPECT_TRUE(std::filesystem::exists(linked));
-  ASSERT_TRUE(save(document));
-  EXPECT_FALSE(std::filesystem::exists(linked));
 }
 
 // One that was to be saved elsewhere must not take the folder there with it.

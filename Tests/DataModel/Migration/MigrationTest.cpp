@@ -5,7 +5,6 @@
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/DocumentType.h"
-#include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
@@ -212,12 +211,6 @@ protected:
     Status status;
     DocumentMgr::get()->copyAssetsToDocument({from->asset(0u)}, into, status, /*includeHidden*/ false, false, false,
                                              nullptr);
-    return status;
-  }
-  static Status backUp(Document* document) {
-    Status status;
-    AutoSaveContext context(document, L"gauges", L"", status);
-    DocumentMgr::get()->impl()->backupToDisk(&context, status);
     return status;
   }
   // No asset is marked: the migration has to see to what is written.
@@ -536,8 +529,11 @@ TEST_F(MigrationTest, HalfConvertedDataNeverPassesForWhole) {
   };
   Status status, rescued;
   Document* const other = DocumentMgr::get()->create(&m_assetType, status, L"");
-  EXPECT_TRUE(backUp(document).isError());  // it has run the rest of the migration first
-  EXPECT_TRUE(backUp(document).isError());
+  document->impl()->migrators().finish(status);
+  {
+    const Backups backups;
+    EXPECT_FALSE(AutoSaveController::get()->forceCrashRecoveryBackup(document));
+  }
   EXPECT_TRUE(copyFirstAsset(document, other).isError());
   EXPECT_EQ(other->assets(), 1u);
 

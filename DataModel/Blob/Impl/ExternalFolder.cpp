@@ -1,0 +1,64 @@
+#include "DataModel/Blob/Impl/ExternalFolder.h"
+
+#include "Platform/Base/Text.h"
+
+#include <cerrno>
+#include <chrono>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+namespace Qv {
+namespace {
+constexpr const char* lockName = "/.lock";
+constexpr std::chrono::seconds longestWait{10};  // A clean-up takes much less, but its process may be stopped.
+
+// Whoever may write into the folder may need it alone.
+Zip::File openLock(const std::string& folder) {
+  const std::string path = folder + lockName;
+  Zip::File file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0666));
+  if (!file) return Zip::File(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+  struct stat ofFolder;
+  if (::stat(folder.c_str(), &ofFolder) == 0) {
+    [[maybe_unused]] const int ignored = ::fchmod(file.descriptor(), ofFolder.st_mode & 0666);
+  }
+  return file;
+}
+}
+
+ExternalFolder::ExternalFolder(const std::wstring& path) : m_path(ToHString(path)) {
+  const auto end = std::chrono::steady_clock::now() + longestWait;
+  m_lock = openLock(m_path);
+  while (m_lock) {
+    const bool isTaken = !lock(F_RDLCK) && (errno == EAGAIN || errno == EACCES);
+    if (!isTaken && m_lock.isAt(m_path + lockName)) return;
+    if (isTaken && std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    else  // Whoever had the folder alone may have removed it, and others may have made it anew.
+      m_lock = isTaken ? Zip::File() : openLock(m_path);
+  }
+}
+
+bool ExternalFolder::lock(short kind) const {
+  struct flock whole {};
+  whole.l_type = kind;
+  return ::fcntl(m_lock.descriptor(), F_OFD_SETLK, &whole) == 0;
+}
+
+// The kernel keeps the shared lock when it can't give the other one.
+bool ExternalFolder::takeAlone() { return m_lock && lock(F_WRLCK); }
+void ExternalFolder::shareAgain() { lock(F_RDLCK); }
+
+bool ExternalFolder::removeIfEmpty() {
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(m_path, error))
+    if (entry.path() != m_path + lockName) return false;
+  if (error) return false;
+  ::unlink((m_path + lockName).c_str());
+  ::rmdir(m_path.c_str());
+  m_lock = Zip::File();
+  return true;
+}
+}

@@ -1,0 +1,29 @@
+#pragma once
+// A folder of external files. Whoever needs a file in it holds the folder, together with others, and nothing in it is
+// deleted but by one who holds it alone. The lock counts between processes and within one, and ends with its holder.
+//
+// The lock is that of the file ".lock" in the folder. It stays while the folder does, since those who may only read
+// the folder can lock it but not make it.
+#include "Platform/Streams/Zip/File.h"
+
+#include <string>
+
+namespace Qv {
+class ExternalFolder {
+public:
+  explicit ExternalFolder(const std::wstring& path);  // waits some seconds when somebody has it alone
+  // Not when there is no such folder, when it can't be written and has no lock yet, or when the wait was in vain.
+  bool isHeld() const { return bool(m_lock); }
+
+  // False, at once, when others hold it. On a file system without locks nobody ever has it alone.
+  bool takeAlone();
+  void shareAgain();
+  bool removeIfEmpty();  // by one who has it alone, and who then has nothing any more
+
+private:
+  bool lock(short kind) const;
+
+  const std::string m_path;
+  Zip::File m_lock;
+};
+}

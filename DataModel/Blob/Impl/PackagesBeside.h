@@ -1,0 +1,27 @@
+#pragma once
+// What the packages in the folder of a document file name of the files beside them. Each package is read once, and
+// again when it has changed.
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <tuple>
+
+namespace Qv {
+class PackagesBeside {
+public:
+  struct Places {  // relative to the folder
+    std::set<std::wstring> ofDocument, ofOthers;
+  };
+  // None when a package can't be read, or when the document file isn't there: its user may have moved it.
+  std::optional<Places> namedBeside(const std::wstring& documentFile);
+
+private:
+  using Stamp = std::tuple<unsigned long, long, long, long, long, long>;  // inode, size, and when it has changed
+  struct Package {
+    Stamp stamp;
+    std::set<std::wstring> places;
+  };
+  std::map<std::wstring, Package> m_packages;
+};
+}
