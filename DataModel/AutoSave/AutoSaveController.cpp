@@ -65,12 +65,23 @@ AutoSaveController::AutoSaveController()
 
 AutoSaveController::~AutoSaveController() = default;
 
+void AutoSaveController::shutdownAtExit() {
+  AutoSaveController* const controller = get();
+  QV_CHECK(!controller->m_pTask->isRunning(), L"This means we didn't call AutoSaveController::shutdown earlier!");
+  controller->shutdown();
+}
+
+// A backup reads documents with the help of static objects, such as the member sets of classes. exit() destroys those
+// before it calls what was registered earlier, but what belongs to the thread that calls it goes before all of them.
+void AutoSaveController::shutdownWithThisThread() {
+  struct AtThreadsEnd {
+    ~AtThreadsEnd() { shutdownAtExit(); }
+  };
+  static thread_local const AtThreadsEnd atThreadsEnd;
+}
+
 void AutoSaveController::start() {
-  std::atexit([] {
-    AutoSaveController* const controller = get();
-    QV_CHECK(!controller->m_pTask->isRunning(), L"This means we didn't call AutoSaveController::shutdown earlier!");
-    controller->shutdown();
-  });
+  std::atexit(shutdownAtExit);  // when another thread calls exit()
   DocumentEventSource::get()->subscribe(this);
   AutoSaveWorkflowTracker::get();
   crashRecoverySwitched(AutoSaveOptionsGroup::get()->performCrashRecovery());

@@ -176,6 +176,8 @@ private:
   AutoSaveController();
   ~AutoSaveController() override;
   void start();
+  static void shutdownAtExit();
+  static void shutdownWithThisThread();                                       // for the UI thread
   void runBeside(const std::string& threadName, std::function<void()> work);  // until shutdown at the latest
   void crashRecoverySwitched(bool on);
   void interruptFor(const Document*);

@@ -247,6 +247,7 @@ void AutoSaveTask::serve() {
   AutoSaveGate::takeBack();
   lock.lock();
   if (!isRequested || m_eMeeting != eRequested || AutoSaveGate::isAnythingLent()) return;
+  AutoSaveController::shutdownWithThisThread();
   m_eMeeting = eParked;
   m_pParkedIn = Delivery::innermost();
   m_changed.notify_all();
