@@ -19,6 +19,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/Operations.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <cstdlib>
@@ -213,11 +214,13 @@ bool AutoSaveController::isAutoSaveAllowedFor(const Document* document) const {
          std::chrono::steady_clock::now() - reenabled->second >= m_restTime.load();
 }
 
+// A receiver that throws has not agreed.
 bool AutoSaveController::hasAutoSavePermission(Document* document) {
   AutoSaveQueryPermissionEvent event(document, Event::eNone);
   event.immediateFiringOnNonUIThread(true);
-  AutoSaveEventSource::get()->fireQueryAutoSavePermission(&event);
-  return !event.isPermissionDenied();
+  const bool isAnswered = runLogged("A receiver of queryAutoSavePermission",
+                                    [&] { AutoSaveEventSource::get()->fireQueryAutoSavePermission(&event); });
+  return isAnswered && !event.isPermissionDenied();
 }
 
 void AutoSaveController::cancelAutoSaveFor(const Entity* entity) {
