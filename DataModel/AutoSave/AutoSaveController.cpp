@@ -227,10 +227,14 @@ void AutoSaveController::cancelAutoSaveFor(const Entity* entity) {
   if (const Asset* const asset = entity->asset()) cancelAutoSave(asset->document());
 }
 
-bool AutoSaveController::checkAutoSaveCancelled(const SaveContext* context, Status& status) {
-  if (!isCancellingAutoSave() || !context || !context->isAutoSaving()) return false;
+void AutoSaveController::addAutoSaveCancelled(Status& status) {
   status.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled", "Document save was canceled ..."),
                   "DocSaveCancel");
+}
+
+bool AutoSaveController::checkAutoSaveCancelled(const SaveContext* context, Status& status) {
+  if (!isCancellingAutoSave() || !context || !context->isAutoSaving()) return false;
+  addAutoSaveCancelled(status);
   return true;
 }
 

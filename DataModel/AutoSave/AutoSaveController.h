@@ -184,6 +184,7 @@ private:
   void documentHasBeenSaved(Document*);
   void documentIsGone(Document*);  // closed, leaked, or never opened
 
+  static void addAutoSaveCancelled(Status&);
   void noteAutoSaveFailing(Document*);
   unsigned failures(const Document*) const;
   void forgetFailures(const Document*);
