@@ -11,6 +11,7 @@
 #include "DataModel/AutoSave/Impl/RecoveryScan.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
@@ -250,8 +251,12 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
 bool AutoSaveController::forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document* document) {
   if (!isAutoSavePossible()) return refuseForcedBackup("Autosave option is currently disabled");
   if (!isEnabled()) return refuseForcedBackup("Autosave is temporarily disabled for all documents");
+  if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver())
+    return refuseForcedBackup("The document belongs to another thread than the UI thread");
   if (!hasAutoSavePermission(document)) return refuseForcedBackup("Autosave is denied for this document");
-  return m_pTask->force(document);
+  // What is edited in the context of another document can be recovered only with that.
+  Document* const context = document->lockCount() == 0 ? nullptr : document->contextDocumentForRWOpen();
+  return m_pTask->force(context ? context : document);
 }
 
 // The others are held back until the document has had its rest time and its turn.
