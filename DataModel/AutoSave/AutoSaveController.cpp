@@ -60,7 +60,8 @@ AutoSaveController* AutoSaveController::get() {
 void AutoSaveController::setDisabledInServiceContext(bool disabled) { s_bDisabledInServiceContext = disabled; }
 
 AutoSaveController::AutoSaveController()
-    : m_pOwnCopies(new OwnCopies),
+    : m_pOwnEntries(new OwnEntries),
+      m_pOwnCopies(new OwnCopies(*m_pOwnEntries)),
       m_pAvailableCopies(new AvailableCopies),
       m_pTask(new AutoSaveTask(*this)),
       m_pScan(new RecoveryScan(*this, *m_pAvailableCopies)) {}
@@ -110,7 +111,7 @@ void AutoSaveController::shutdown() {
   m_pTask->stop();
   stopRecoveryScanThread();
   for (const std::future<void>& thread : sideThreads) thread.wait();
-  m_pOwnCopies->writeList();
+  m_pOwnEntries->write();
 }
 
 void AutoSaveController::stopRecoveryScanThread() { m_pScan->stop(); }

@@ -147,7 +147,6 @@ void Backup::endReading() {
 }
 
 void Backup::announce() const {
-  if (m_controller.m_pOwnCopies->isOwn()(m_entry.autoSavedFile())) return;
   AutoSavedFileInfo entry = m_entry;
   if (m_place.context) entry.contextFolderName(m_place.context->name());
   RecoveryFolder::announceCopy(entry);
