@@ -175,7 +175,9 @@ TEST_F(ComputeCacheMgrTest, ADamagedDatabaseIsReplaced) {
 TEST_F(ComputeCacheMgrTest, ADatabaseThatTakesNoRowsIsReplaced) {
   AppLogMgr::receiver([](const AppLogMgr::Entry&) {});
   const std::function<void(const std::filesystem::path&)> damages[] = {
-      [](const std::filesystem::path& file) { std::fstream(file).seekp(18).put(9); },  // of a version that may only read
+      [](const std::filesystem::path& file) {
+        std::fstream(file).seekp(18).put(9);
+      },  // of a version that may only read
       [](const std::filesystem::path& file) {
         SQLite::ScopedDatabase database(file.string(), {});
         EXPECT_TRUE(database.execute("ALTER TABLE ComputeCacheTab RENAME COLUMN Saved TO Kept"));
