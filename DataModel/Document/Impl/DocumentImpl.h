@@ -319,9 +319,6 @@ public:
   const std::wstring& previousSavePath() const { return m_previousSavePath; }
   void previousSavePath(const std::wstring& path) { m_previousSavePath = path; }
   void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no original any more.
-  // Before a save: a document that has outlived its context gets a path beside its original, since the context's folder
-  // doesn't last.
-  void leaveEndedContext();
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
   // References and contexts

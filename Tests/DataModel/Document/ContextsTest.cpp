@@ -83,22 +83,6 @@ TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
   EXPECT_EQ(root(partOf(partOf(open("top"))))->name(), L"part");
 }
 
-TEST_P(Contexts, WhatOutlivesItsContextIsSavedWhereItLasts) {
-  make("part");
-  make("top", {"part"});
-  Document *const top = open("top"), *const part = edit("part", top);
-  part->addLock(L"window");
-  renameAndSave(part, L"edited");
-  ASSERT_TRUE(top->close());
-  EXPECT_TRUE(exists("part (other version 1).design"));
-  for (const wchar_t* const name : {L"again", L"last"}) renameAndSave(part, name);
-  part->releaseLock(L"window");
-  EXPECT_EQ(m_pMgr->documents(), 0u);
-  EXPECT_FALSE(exists("_XRef_/1"));
-  EXPECT_EQ(root(open("part (other version 2)"))->name(), L"last");
-  EXPECT_EQ(root(open("part"))->name(), L"part");
-}
-
 TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
   make("part");
   make("top", {"part"});
