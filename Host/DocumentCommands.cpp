@@ -12,7 +12,6 @@
 #include "DataModel/Utility/CommandHandles.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "DataModel/entity/NamedValues.h"
-#include "Host/Recovery.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
@@ -105,10 +104,12 @@ protected:
     if (!boost::conversion::try_lexical_convert(parameters[0], number) || number < 1 || number > records.size())
       return {1, formatText(L"There is no copy %1% to recover", parameters[0])};
     Status status;
-    Document* const document = recover(records[number - 1], status);
+    Document* const document = AutoSaveController::get()->recover(records[number - 1], status);
     if (!document) return {1, status.toString()};
     makeCurrent(document);
-    return {0, formatText(L"Document %1%: %2%", document->sessionWideID(), document->displayName()), document};
+    const std::wstring warnings = status.isWarning() ? L"\n" + status.toString() : L"";
+    return {0, formatText(L"Document %1%: %2%%3%", document->sessionWideID(), document->displayName(), warnings),
+            document};
   }
 
 private:

@@ -11,6 +11,7 @@
 #include "DataModel/AutoSave/Impl/RecoveryScan.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
@@ -19,6 +20,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/UnitTest.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Objects/Operations.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <cstdlib>
@@ -58,19 +60,31 @@ AutoSaveController* AutoSaveController::get() {
 void AutoSaveController::setDisabledInServiceContext(bool disabled) { s_bDisabledInServiceContext = disabled; }
 
 AutoSaveController::AutoSaveController()
-    : m_pOwnCopies(new OwnCopies),
+    : m_pOwnEntries(new OwnEntries),
+      m_pOwnCopies(new OwnCopies(*m_pOwnEntries)),
       m_pAvailableCopies(new AvailableCopies),
       m_pTask(new AutoSaveTask(*this)),
       m_pScan(new RecoveryScan(*this, *m_pAvailableCopies)) {}
 
 AutoSaveController::~AutoSaveController() = default;
 
+void AutoSaveController::shutdownAtExit() {
+  AutoSaveController* const controller = get();
+  QV_CHECK(!controller->m_pTask->isRunning(), L"This means we didn't call AutoSaveController::shutdown earlier!");
+  controller->shutdown();
+}
+
+// A backup reads documents with the help of static objects, such as the member sets of classes. exit() destroys those
+// before it calls what was registered earlier, but what belongs to the thread that calls it goes before all of them.
+void AutoSaveController::shutdownWithThisThread() {
+  struct AtThreadsEnd {
+    ~AtThreadsEnd() { shutdownAtExit(); }
+  };
+  static thread_local const AtThreadsEnd atThreadsEnd;
+}
+
 void AutoSaveController::start() {
-  std::atexit([] {
-    AutoSaveController* const controller = get();
-    QV_CHECK(!controller->m_pTask->isRunning(), L"This means we didn't call AutoSaveController::shutdown earlier!");
-    controller->shutdown();
-  });
+  std::atexit(shutdownAtExit);  // when another thread calls exit()
   DocumentEventSource::get()->subscribe(this);
   AutoSaveWorkflowTracker::get();
   crashRecoverySwitched(AutoSaveOptionsGroup::get()->performCrashRecovery());
@@ -97,7 +111,7 @@ void AutoSaveController::shutdown() {
   m_pTask->stop();
   stopRecoveryScanThread();
   for (const std::future<void>& thread : sideThreads) thread.wait();
-  m_pOwnCopies->writeList();
+  m_pOwnEntries->write();
 }
 
 void AutoSaveController::stopRecoveryScanThread() { m_pScan->stop(); }
@@ -202,21 +216,27 @@ bool AutoSaveController::isAutoSaveAllowedFor(const Document* document) const {
          std::chrono::steady_clock::now() - reenabled->second >= m_restTime.load();
 }
 
+// A receiver that throws has not agreed.
 bool AutoSaveController::hasAutoSavePermission(Document* document) {
   AutoSaveQueryPermissionEvent event(document, Event::eNone);
   event.immediateFiringOnNonUIThread(true);
-  AutoSaveEventSource::get()->fireQueryAutoSavePermission(&event);
-  return !event.isPermissionDenied();
+  const bool isAnswered = runLogged("A receiver of queryAutoSavePermission",
+                                    [&] { AutoSaveEventSource::get()->fireQueryAutoSavePermission(&event); });
+  return isAnswered && !event.isPermissionDenied();
 }
 
 void AutoSaveController::cancelAutoSaveFor(const Entity* entity) {
   if (const Asset* const asset = entity->asset()) cancelAutoSave(asset->document());
 }
 
-bool AutoSaveController::checkAutoSaveCancelled(const SaveContext* context, Status& status) {
-  if (!isCancellingAutoSave() || !context || !context->isAutoSaving()) return false;
+void AutoSaveController::addAutoSaveCancelled(Status& status) {
   status.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled", "Document save was canceled ..."),
                   "DocSaveCancel");
+}
+
+bool AutoSaveController::checkAutoSaveCancelled(const SaveContext* context, Status& status) {
+  if (!isCancellingAutoSave() || !context || !context->isAutoSaving()) return false;
+  addAutoSaveCancelled(status);
   return true;
 }
 
@@ -232,8 +252,12 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
 bool AutoSaveController::forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document* document) {
   if (!isAutoSavePossible()) return refuseForcedBackup("Autosave option is currently disabled");
   if (!isEnabled()) return refuseForcedBackup("Autosave is temporarily disabled for all documents");
+  if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver())
+    return refuseForcedBackup("The document belongs to another thread than the UI thread");
   if (!hasAutoSavePermission(document)) return refuseForcedBackup("Autosave is denied for this document");
-  return m_pTask->force(document);
+  // What is edited in the context of another document can be recovered only with that.
+  Document* const context = document->lockCount() == 0 ? nullptr : document->contextDocumentForRWOpen();
+  return m_pTask->force(context ? context : document);
 }
 
 // The others are held back until the document has had its rest time and its turn.

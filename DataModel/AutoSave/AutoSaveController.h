@@ -1,13 +1,12 @@
 #pragma once
 // Writes a recovery copy of each changed document at intervals, and finds the copies that killed processes have left.
 //
-// An application calls get() once at its start, delivers delayed events regularly (a backup begins only there), and
-// calls shutdown() before it ends. To recover a document it chooses a record of getAllRecoverFiles(records, true, true)
-// and calls claimAutoSave. Then it does this for each of the record's dependentsOf(), and last for the record itself:
-// 1. DocumentMgr::open of the copy
-// 2. autoSavedFileOpened
-// 3. Document::path with the record's source file, or clearPath without one
-// A copy stays until its document is saved or closed. Host/Recovery.cpp is an example.
+// An application
+// - calls get() once at its start;
+// - calls DelayedEventMgr::get()->fireEvents() and Application::get()->tasks().executeAll() on the UI thread whenever
+//   that is idle, many times a second: a backup begins only in fireEvents(), and each document needs a call;
+// - offers the records of getAllRecoverFiles(records, true, true) to the user, and calls recover() for those he wants;
+// - calls shutdown() before it ends.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/AutoSavedFileInfo.h"
@@ -28,10 +27,11 @@ class AutoSaveTask;
 class AvailableCopies;
 class Entity;
 class OwnCopies;
+class OwnEntries;
 class RecoveryScan;
 class SaveContext;
 
-// Any thread may call it; what takes a document belongs to that document's thread.
+// Any thread may call it; what takes a document belongs to that document's thread. recover() is for the UI thread.
 class AutoSaveController : public DocumentEventSite {
 public:
   // Life cycle
@@ -76,8 +76,10 @@ public:
 
   // Backs up the document and the changed ones that it references now, also when it is clean, disabled or inside a
   // transaction, and waits for it. True when the copy is on disk and listed. False while all documents are disabled,
-  // while another backup runs, and from inside a save, an undo or an event of the document. For a document that needs
-  // a manual auto-save it only fires documentNeedsSaving.
+  // while another backup runs, from inside a save, an undo or an event of the document, and for a document that belongs
+  // to another thread than the UI thread. On other threads it waits for the UI thread's next delivery of delayed
+  // events, so that thread must not wait for the caller. For a document that needs a manual auto-save it only fires
+  // documentNeedsSaving.
   bool forceCrashRecoveryBackup(Document*);
   bool forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document*);  // the same for any document
   void wakeUp();                             // ends the running wait for the next periodic backups
@@ -118,7 +120,16 @@ public:
   void getAllRecoverFiles(std::vector<AutoSavedFileInfo>& records, bool excludeOwn, bool reread);
   // The entries of the main list, or of the list of a record's context folder, as they are on disk.
   AutoSavedFiles getAutoSavedFiles(const std::wstring& subFolder) const;
-  // The copies of the changed documents that a record's document references, each after those that it references.
+  // Opens a copy as the document that it was made from, with its path. Before it come the copies of all documents that
+  // it references, at any depth, so the order in which records are recovered doesn't matter; a record that came with an
+  // earlier one answers its open document. Each is unsaved, and keeps its copy until it is saved or closed. One
+  // whose path another open document has gets a free path beside it, and a warning tells so. Null with the reason in
+  // the status when the copy can't be opened, is gone, or was taken by another instance; it is then offered again at
+  // the next start.
+  Document* recover(const AutoSavedFileInfo&, Status&);
+  // What recover() does for each document, for applications that do more between these steps: claimAutoSave,
+  // DocumentMgr::open of the copy, autoSavedFileOpened, and Document::path or clearPath. First come the dependents: the
+  // copies in the record's context folder, each after those that it references.
   static std::vector<AutoSavedFileInfo> dependentsOf(const AutoSavedFileInfo&);
   void readAutoSavedFile(bool notify);                   // `notify` allows the notification of newly abandoned copies
   bool claimAutoSave(const std::wstring& recoveryPath);  // false: it is gone, or another instance was first
@@ -177,12 +188,15 @@ private:
   AutoSaveController();
   ~AutoSaveController() override;
   void start();
+  static void shutdownAtExit();
+  static void shutdownWithThisThread();                                       // for the UI thread
   void runBeside(const std::string& threadName, std::function<void()> work);  // until shutdown at the latest
   void crashRecoverySwitched(bool on);
   void interruptFor(const Document*);
   void documentHasBeenSaved(Document*);
   void documentIsGone(Document*);  // closed, leaked, or never opened
 
+  static void addAutoSaveCancelled(Status&);
   void noteAutoSaveFailing(Document*);
   unsigned failures(const Document*) const;
   void forgetFailures(const Document*);
@@ -192,6 +206,7 @@ private:
   bool deleteEntry(const std::wstring& recoveryPath, bool withCopy);
   bool deleteAllEntries(bool withUnlisted);
 
+  const std::unique_ptr<OwnEntries> m_pOwnEntries;
   const std::unique_ptr<OwnCopies> m_pOwnCopies;
   const std::unique_ptr<AvailableCopies> m_pAvailableCopies;
   const std::unique_ptr<AutoSaveTask> m_pTask;

@@ -41,7 +41,8 @@ const AutoSavedFileInfo* findByCopyOrSource(const AutoSavedFiles& records, const
 // The copy goes before its entry. The record is a copy, since the list's own ends here.
 bool deleteFromList(RecoveryList& list, AutoSavedFileInfo record, bool withCopy, OwnCopies& ownCopies) {
   if (withCopy && !RecoveryFolder::deleteCopy(record.autoSavedFile())) return false;
-  ownCopies.forgetEntry(record.autoSavedFile());
+  RecoveryFolder::withdrawAnnouncement(record.autoSavedFile());
+  ownCopies.forget(record.autoSavedFile());
   list.remove(record.autoSavedFile());
   const std::wstring& context = record.contextFolderName();
   const auto namesContext = [&](const auto& other) { return other.second.contextFolderName() == context; };
@@ -77,7 +78,7 @@ bool AutoSaveController::addSavedFile(Document* document, const std::wstring& re
     runLogged("Making a recovery entry", [&] { entry = recoveryEntryOf(document, recoveryPath); });
   m_pOwnCopies->add(document, recoveryPath, entry ? &*entry : nullptr);
   if (!listAlreadyHasEntry)
-    QV_CHECK(entry && m_pOwnCopies->writeList(),
+    QV_CHECK(entry && m_pOwnEntries->write(),
              formatText(L"Failed to add entry in autosave xml file %1%", document->displayName()));
   savedFileAdded(document, recoveryPath);
   return true;
@@ -111,7 +112,7 @@ bool AutoSaveController::dropSavedFile(Document* document) {
   const std::wstring path = m_pOwnCopies->path(document);
   if (!m_pOwnCopies->remove(document)) return false;
   if (path.empty()) return true;
-  if (!m_pTask->listChanged()) m_pOwnCopies->writeList();
+  if (!m_pTask->listChanged()) m_pOwnEntries->write();
   if (m_pAvailableCopies->erase(path)) AvailableCopies::fireDeleted(path);
   return true;
 }
@@ -128,9 +129,9 @@ void AutoSaveController::removeSavedFiles(const std::set<std::wstring>& recovery
 }
 
 bool AutoSaveController::replaceSavedFile(const std::wstring& recoveryPath) {
-  m_pOwnCopies->touch(recoveryPath);
-  m_pOwnCopies->writeList();
-  return RecoveryFolder().changeList(m_pOwnCopies->isOwn(), [&](RecoveryList& list) {
+  m_pOwnEntries->touch(recoveryPath);
+  m_pOwnEntries->write();
+  return RecoveryFolder().changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
     if (!record || OtherInstances().own(*record)) return false;
     list.touch(recoveryPath);
@@ -159,8 +160,10 @@ bool AutoSaveController::copyMetaFile(const Document* document, const std::wstri
 
 // Recovery
 
+// A save that was killed has not removed the copies whose files it had replaced already.
 void AutoSaveController::readAutoSavedFile(bool notify) {
-  m_pAvailableCopies->readAutoSavedFile(m_pOwnCopies->isOwn(), notify);
+  for (const std::wstring& copy : m_pAvailableCopies->readAutoSavedFile(m_pOwnEntries->isOwn(), notify))
+    deleteEntry(copy, /*withCopy*/ true);
 }
 
 void AutoSaveController::initAutoSavedFileForTest() {
@@ -174,24 +177,21 @@ void AutoSaveController::getAllRecoverFiles(std::vector<AutoSavedFileInfo>& reco
 }
 
 AutoSavedFiles AutoSaveController::getAutoSavedFiles(const std::wstring& subFolder) const {
-  return RecoveryFolder().readList(subFolder, m_pOwnCopies->isOwn());
+  return RecoveryFolder().readList(subFolder, m_pOwnEntries->isOwn());
 }
 
 std::vector<AutoSavedFileInfo> AutoSaveController::dependentsOf(const AutoSavedFileInfo& record) {
-  if (record.contextFolderName().empty()) return {};
-  const RecoveryFolder folder;
-  RecoveryList list(folder.crashRecoveryListPath(record.contextFolderName()));
-  list.load(folder.path());
-  return list.recordsInOrder();
+  return ContextFolder::readCopies(RecoveryFolder(), record.contextFolderName());
 }
 
 bool AutoSaveController::claimAutoSave(const std::wstring& recoveryPath) {
   AutoSavedFileInfo claimed;
-  const bool isClaimed = RecoveryFolder().changeList(m_pOwnCopies->isOwn(), [&](RecoveryList& list) {
+  const bool isClaimed = RecoveryFolder().changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
     if (!record || OtherInstances().own(*record)) return false;
     list.claim(recoveryPath);
     claimed = *list.find(recoveryPath);
+    RecoveryFolder::announceCopy(claimed);
     return true;
   });
   if (isClaimed) m_pAvailableCopies->put(claimed);
@@ -208,19 +208,18 @@ bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstr
   if (record) {
     QV_CHECK(m_pOwnCopies->loadContextFolder(document, record->contextFolderName()),
              "Don't expect to have context folder entry for this newly created document");
-    Status status;
     if (record->contextFolderName().empty())
       AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"Document %1% doesn't have a context folder", recoveryPath));
-    else
-      DocumentMgr::get()->impl()->restoreContext(document, status);
+    Status status;
+    DocumentMgr::get()->impl()->restoreContext(document, status);
     QV_CHECK(!status.isError(), L"Failed to recover inplace XRef doc:" + status.toString());
   }
   return addSavedFile(document, recoveryPath, /*listAlreadyHasEntry*/ true);
 }
 
 bool AutoSaveController::deleteEntry(const std::wstring& recoveryPath, bool withCopy) {
-  m_pOwnCopies->writeList();
-  const bool deleted = RecoveryFolder().changeList(m_pOwnCopies->isOwn(), [&](RecoveryList& list) {
+  m_pOwnEntries->write();
+  const bool deleted = RecoveryFolder().changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
     if (!record) m_pAvailableCopies->erase(recoveryPath);
     return record && !OtherInstances().own(*record) && deleteFromList(list, *record, withCopy, *m_pOwnCopies);
@@ -246,10 +245,10 @@ bool AutoSaveController::delARecoveryFileByOriFile(const std::wstring& sourceFil
 }
 
 bool AutoSaveController::deleteAllEntries(bool withUnlisted) {
-  m_pOwnCopies->writeList();
+  m_pOwnEntries->write();
   const RecoveryFolder folder;
   bool deleted = true;
-  const bool changed = folder.changeList(m_pOwnCopies->isOwn(), [&](RecoveryList& list) {
+  const bool changed = folder.changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     OtherInstances others;
     for (const auto& [path, record] : AutoSavedFiles(list.records())) {
       if (others.own(record)) continue;
@@ -324,7 +323,7 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   roaming.load(fs::path(roamingListPath).parent_path());
   const RecoveryFolder folder;
   AutoSavedFiles moved;  // by their former paths
-  const bool isListed = folder.changeList(m_pOwnCopies->isOwn(), [&](RecoveryList& list) {
+  const bool isListed = folder.changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     OtherInstances others;
     for (auto [path, record] : roaming.records()) {
       const fs::path destination = folder.path() / fs::path(path).filename();

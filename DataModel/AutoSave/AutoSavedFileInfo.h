@@ -39,6 +39,9 @@ public:
   const std::wstring& docHubName() const { return m_hubName; }
   void docHubName(const std::wstring& name) { m_hubName = name; }
   std::uint32_t orvidaPID() const { return m_processId; }  // of the process that the copy belongs to
+  // False for a copy that was made only because the way to changed documents leads through it
+  bool hasUnsavedChanges() const { return m_bUnsavedChanges; }
+  void hasUnsavedChanges(bool has) { m_bUnsavedChanges = has; }
 
   // What receivers of the custom-data event have added, and the identity of a document without a file
   std::wstring customAutoSaveDataByKey(const std::wstring& key) const;  // alerts when the key is absent
@@ -61,6 +64,7 @@ private:
   std::wstring m_hubName;
   CustomData m_customData;
   std::uint32_t m_processId = 0;
+  bool m_bUnsavedChanges = true;
 };
 
 using AutoSavedFiles = std::map<std::wstring, AutoSavedFileInfo>;  // by the path of the copy

@@ -30,12 +30,17 @@ void logFailedUpdate(const std::string& reason) {
   logDatabaseFailure("[XRefBUComputeCache] Failed to update database, SQL Error code: " + reason);
 }
 
-// The file only spares work, so one that the last call on it has found damaged goes; the next write makes a new one.
-bool removeIfDamaged(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
-  const int result = sqlite3_errcode(database.handle());
-  if (result != SQLITE_NOTADB && result != SQLITE_CORRUPT) return false;
+// The file only spares work, so one that is of no use goes; the next write makes a new one.
+void removeUseless(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
   logDatabaseFailure("[XRefBUComputeCache] The damaged database is removed: " + database.errorMessage());
   boost::filesystem::remove(file);
+}
+
+// After a failed write: damage shows in many ways. False when the file was only locked, or the disk full.
+bool removeIfUseless(const SQLite::ScopedDatabase& database, const boost::filesystem::path& file) {
+  const int result = sqlite3_errcode(database.handle());
+  if (result == SQLITE_BUSY || result == SQLITE_LOCKED || result == SQLITE_FULL) return false;
+  removeUseless(database, file);
   return true;
 }
 
@@ -48,11 +53,12 @@ bool fileClaimsResults(const boost::filesystem::path& file, const std::wstring& 
     sqlite3_bind_text(select.handle(), 1, ToHString(hash).c_str(), -1, SQLITE_TRANSIENT);
     if (select.step() == SQLITE_ROW) return true;
   }
-  removeIfDamaged(database, file);
+  const int result = sqlite3_errcode(database.handle());
+  if (result == SQLITE_NOTADB || result == SQLITE_CORRUPT) removeUseless(database, file);
   return false;
 }
 
-// Answers the hashes whose rows are in the file now; no value when the file was damaged and is gone.
+// Answers the hashes whose rows are in the file now; no value when the file was useless and is gone.
 std::optional<Hashes> writeRows(const boost::filesystem::path& file, const Hashes& hashes, bool saved) {
   boost::filesystem::create_directories(file.parent_path());
   SQLite::ScopedDatabase database(file, /*log*/ {});
@@ -60,12 +66,13 @@ std::optional<Hashes> writeRows(const boost::filesystem::path& file, const Hashe
   auto transaction = database.beginTransaction();
   if (!database.execute(
           "CREATE TABLE IF NOT EXISTS ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0)")) {
-    if (removeIfDamaged(database, file)) return std::nullopt;
+    if (removeIfUseless(database, file)) return std::nullopt;
     QV_ALERT("[XRefBUComputeCache] Failed to create table");
     return Hashes();
   }
   auto insert = database.prepare("INSERT OR REPLACE INTO ComputeCacheTab (Hash, Saved) VALUES (?, ?)");
   if (!insert.handle()) {
+    if (removeIfUseless(database, file)) return std::nullopt;
     logFailedUpdate(database.errorMessage());
     return Hashes();
   }
@@ -75,13 +82,14 @@ std::optional<Hashes> writeRows(const boost::filesystem::path& file, const Hashe
     sqlite3_bind_int(insert.handle(), 2, saved);
     if (const int result = insert.step(); result == SQLITE_DONE)
       written.push_back(hash);
-    else if (removeIfDamaged(database, file))
+    else if (removeIfUseless(database, file))
       return std::nullopt;
     else
       logFailedUpdate(sqlite3_errstr(result));
     sqlite3_reset(insert.handle());
   }
   if (transaction.commit()) return written;
+  if (removeIfUseless(database, file)) return std::nullopt;
   logFailedUpdate(database.errorMessage());
   return Hashes();
 }

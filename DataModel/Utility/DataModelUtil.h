@@ -34,7 +34,9 @@ bool hasOldVersionUris(Document*);
 // These two pass over documents that are open for reference. The id is a lineage's uuid, or else a URL.
 std::vector<Document*> getListOfDocsOpenedAsTopLevel(const std::string& id);
 Document* getDocumentOpenAtGivenTimeAsTopLevel(const std::wstring& version, const std::wstring& time);
-Document* getLastDocument();  // The one that was registered last; null when none is open.
+// The one that was registered last, perhaps only because another one references it; null when none is open. What the
+// user works with is getLatestDocument() of TextCommandUtility.h.
+Document* getLastDocument();
 bool getDesignName(const std::string& urn, std::wstring& name);  // False when the version service doesn't know it.
 
 // Makes a saved document stand for its file from a copy in the x-ref folder, like one that was opened for reference.

@@ -1,5 +1,5 @@
 // A small, complete application. It keeps an employee in a document, changes the salary, undoes that, saves the
-// document and opens it again.
+// document and opens it again. At its start it recovers what a killed run has left.
 //
 //   staff [FILE]
 #include <DataModel/Asset/Asset.h>
@@ -17,7 +17,10 @@
 #include <DataModel/Transactions/TransactionMgr.h>
 #include <DataModel/entity/ConcreteEntityMetaType.h>
 #include <DataModel/entity/EntityChange.h>
+#include <Platform/Base/Application.h>
 #include <Platform/Base/Text.h>
+#include <Platform/Events/Event.h>
+#include <Platform/Events/Tasks.h>
 #include <Platform/Objects/AddIn.h>
 #include <iostream>
 #include <stdexcept>
@@ -106,9 +109,9 @@ Qv::StrongRef<Employee> george(const Qv::Document* document) {
   return document->activeAsset()->segment(Qv::SegmentType::eDesign)->rootEntity("George");
 }
 
-void run(const std::wstring& path) {
+void run(Qv::AssetType* staff, const std::wstring& path) {
   Qv::Status status;
-  Qv::Document* document = Qv::DocumentMgr::get()->create(registerTypes(), status);
+  Qv::Document* document = Qv::DocumentMgr::get()->create(staff, status);
   check(status);
   Qv::Asset* const asset = document->activeAsset();
   Qv::Segment* const design = asset->segment(Qv::SegmentType::eDesign);
@@ -129,12 +132,33 @@ void run(const std::wstring& path) {
   std::cout << "Undone, saved and opened again: " << george(document)->salary() << '\n';
   document->close();
 }
+
+// An application calls this from its main loop whenever the user does nothing, many times a second.
+void idle() {
+  Qv::DelayedEventMgr::get()->fireEvents();  // the backup of a changed document begins here, and only here
+  Qv::Application::get()->tasks().executeAll();
+}
+
+// What a killed run has left comes back unsaved, with the path that it had. An application lets the user choose.
+void recover() {
+  std::vector<Qv::AutoSavedFileInfo> records;
+  Qv::AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
+  for (const Qv::AutoSavedFileInfo& record : records) {
+    Qv::Status status;
+    Qv::Document* const document = Qv::AutoSaveController::get()->recover(record, status);
+    check(status);
+    std::cout << "Recovered: " << Qv::ToHString(document->displayName()) << '\n';
+  }
+}
 }
 
 int main(int argc, char** argv) {
   int code = 0;
   try {
-    run(Qv::ToIString(argc > 1 ? argv[1] : "example.staff"));
+    Qv::AssetType* const staff = registerTypes();
+    recover();
+    run(staff, Qv::ToIString(argc > 1 ? argv[1] : "example.staff"));
+    idle();
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
     code = 1;

@@ -176,7 +176,7 @@ bool PathInfo::subDirectoryOf(const path& folder, const path& inside) {
 
 void PathInfo::root(const path& root) {
   const std::lock_guard lock(folders().mutex);
-  folders().root = root;
+  folders().root = absolutePathOf(root.wstring());
   folders().cloudCache.reset();
   folders().made.clear();
 }

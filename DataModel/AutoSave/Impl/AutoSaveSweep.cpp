@@ -13,7 +13,6 @@
 #include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Objects/Operations.h"
 
 #include <algorithm>
 
@@ -64,14 +63,6 @@ bool hasChangesInContext(Document* context) {
     return document->contextDocumentForRWOpen() == context && document->needsAutoSave() &&
            !document->needsManualAutoSave();
   });
-}
-
-// A receiver that throws has not agreed.
-bool isPermitted(Document* document) {
-  bool permitted = false;
-  runLogged("A receiver of queryAutoSavePermission",
-            [&] { permitted = AutoSaveController::hasAutoSavePermission(document); });
-  return permitted;
 }
 
 void askForManualSave(Document* document) {
@@ -132,8 +123,8 @@ AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
   if (!isOpen(candidate) || isOwnedByOtherThread(candidate)) return {};
   if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
   if (!m_passedOver.insert(candidate).second) return {};
-  if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive || !isPermitted(candidate) ||
-      !candidate->documentType())
+  if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive ||
+      !AutoSaveController::hasAutoSavePermission(candidate) || !candidate->documentType())
     return {};
   if (!m_controller.isAutoSaveAllowedFor(candidate)) {
     if (!hasDependentsToGoOn(candidate)) {
@@ -204,8 +195,8 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
     document = chain->dependents->front();
     chain->dependents->pop_front();
     if (!isOpen(document) || !isBackedUpWith(topLevel, document)) return {};
-  } else if (!chain->isForced &&
-             !(m_controller.isAutoSaveAllowedFor(topLevel) && (hasPermission || isPermitted(topLevel)))) {
+  } else if (!chain->isForced && !(m_controller.isAutoSaveAllowedFor(topLevel) &&
+                                   (hasPermission || AutoSaveController::hasAutoSavePermission(topLevel)))) {
     traceChoice(L"Next document selected for autosave is %1%, can not be autosaved as its disabled", topLevel);
     return giveUp();
   }

@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 constexpr const wchar_t* optionsSaveMessage = L"Options.Save";
 constexpr const wchar_t* meetingMessage = L"AutoSave.Meet";
 constexpr std::chrono::milliseconds shortestWait = 100ms;
-constexpr std::chrono::milliseconds listInterval = 250ms;
+constexpr std::chrono::milliseconds listInterval = 250ms;  // at least; a long list takes a tenth of the time
 constexpr std::chrono::hours longestWait{24};
 
 // Whole seconds. The options file may hold any number, or none.
@@ -183,7 +183,7 @@ void AutoSaveTask::runSweep() {
   }
 }
 
-// The last backup of a sweep is listed before it is reported; the others are within a quarter of a second.
+// The last backup of a sweep is listed before it is reported. The others are found by their announcements until then.
 void AutoSaveTask::finish(Backup& backup, const Chain& chain, AutoSaveSweep& sweep) {
   const bool isTopLevel = backup.document() == chain->topLevel;
   bool succeeded = backup.write();
@@ -205,11 +205,13 @@ bool AutoSaveTask::writeList() {
     const Lock lock(m_mutex);
     m_bListChanged = false;
   }
-  if (!m_controller.m_pOwnCopies->hasListChanges()) return true;
+  if (!m_controller.m_pOwnEntries->hasChanges()) return true;
   bool written = false;
-  runLogged("Writing the recovery list", [&] { written = m_controller.m_pOwnCopies->writeList(); });
+  const SteadyClock::time_point start = SteadyClock::now();
+  runLogged("Writing the recovery list", [&] { written = m_controller.m_pOwnEntries->write(); });
+  const SteadyClock::time_point end = SteadyClock::now();
   const Lock lock(m_mutex);
-  m_nextListWrite = SteadyClock::now() + listInterval;
+  m_nextListWrite = end + std::max<SteadyClock::duration>(listInterval, 10 * (end - start));
   return written;
 }
 
@@ -247,6 +249,7 @@ void AutoSaveTask::serve() {
   AutoSaveGate::takeBack();
   lock.lock();
   if (!isRequested || m_eMeeting != eRequested || AutoSaveGate::isAnythingLent()) return;
+  AutoSaveController::shutdownWithThisThread();
   m_eMeeting = eParked;
   m_pParkedIn = Delivery::innermost();
   m_changed.notify_all();

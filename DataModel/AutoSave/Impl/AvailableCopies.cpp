@@ -1,6 +1,7 @@
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 
 #include "DataModel/AutoSave/AutoSaveEvents.h"
+#include "DataModel/AutoSave/Impl/RecoveryPlan.h"
 #include "Platform/Base/Notifications.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
@@ -35,16 +36,32 @@ void AvailableCopies::fireDeleted(const std::wstring& recoveryPath) {
   AutoSaveEventSource::get()->fireRecoveryFileDeleted(&event);
 }
 
-void AvailableCopies::readAutoSavedFile(const RecoveryList::IsOwn& isOwn, bool notify) {
-  RecoveryFolder().listAnnouncedCopies(isOwn);
+std::vector<std::wstring> AvailableCopies::takeSuperseded(AutoSavedFiles& listed) {
+  std::set<std::wstring> compared;
+  std::vector<std::wstring> superseded;
+  std::erase_if(listed, [&](const auto& entry) {
+    if (isOfThisProcess(entry.second)) return false;
+    if (!m_compared.contains(entry.first) && RecoveryPlan::isWholeSuperseded(entry.second)) {
+      superseded.push_back(entry.first);
+      return true;
+    }
+    compared.insert(entry.first);
+    return false;
+  });
+  m_compared.swap(compared);
+  return superseded;
+}
+
+std::vector<std::wstring> AvailableCopies::readAutoSavedFile(const RecoveryList::IsOwn& isOwn, bool notify) {
   std::unique_lock reading(m_reading);
-  AutoSavedFiles listed = RecoveryFolder().readList({}, isOwn), running;
+  AutoSavedFiles listed = RecoveryFolder().readMainList(isOwn), running;
   OtherInstances others;
   std::erase_if(listed, [&](const auto& entry) {
     if (!others.own(entry.second)) return !isOfThisProcess(entry.second) && !copyExists(entry.second);
     running.insert(entry);
     return true;
   });
+  std::vector<std::wstring> superseded = takeSuperseded(listed);
 
   std::unique_lock lock(m_mutex);
   const AutoSavedFiles before = std::exchange(m_recoverFiles, {});
@@ -63,25 +80,16 @@ void AvailableCopies::readAutoSavedFile(const RecoveryList::IsOwn& isOwn, bool n
   if (hasEnded || changed) fireRecoverySaves(changed);
   if (hasEnded && notify) postRecoverySaveAvailableNotification();
   if (!hasEnded && m_bRecoveryNotificationShown.exchange(false)) withdrawNotification();
+  return superseded;
 }
 
-void AvailableCopies::findEndedWriters() {
-  std::unique_lock reading(m_reading);
+bool AvailableCopies::hasEndedWriters() const {
   std::unique_lock lock(m_mutex);
-  AutoSavedFiles ended = m_otherInstancesRecoverFiles;
+  const AutoSavedFiles running = m_otherInstancesRecoverFiles;
   lock.unlock();
   OtherInstances others;
-  std::erase_if(ended, [&](const auto& entry) { return others.own(entry.second) || !copyExists(entry.second); });
-  if (ended.empty()) return;
-  lock.lock();
-  for (const auto& [path, record] : ended) {
-    m_otherInstancesRecoverFiles.erase(path);
-    enter(record);
-  }
-  lock.unlock();
-  reading.unlock();
-  fireRecoverySaves(/*changed*/ true);
-  postRecoverySaveAvailableNotification();
+  return std::ranges::any_of(running,
+                             [&](const auto& entry) { return !others.own(entry.second) && copyExists(entry.second); });
 }
 
 void AvailableCopies::postRecoverySaveAvailableNotification() {

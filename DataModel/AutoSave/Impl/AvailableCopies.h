@@ -13,8 +13,9 @@ public:
   static void fireDeleted(const std::wstring& recoveryPath);
   static void withdrawNotification();
 
-  void readAutoSavedFile(const RecoveryList::IsOwn&, bool notify);
-  void findEndedWriters();  // for when the list is unchanged
+  // Answers the copies of ended processes that hold nothing which their documents' files lack. They are not offered.
+  std::vector<std::wstring> readAutoSavedFile(const RecoveryList::IsOwn&, bool notify);
+  bool hasEndedWriters() const;  // since the list was read
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
@@ -23,11 +24,13 @@ public:
   bool erase(const std::wstring& recoveryPath);
 
 private:
+  std::vector<std::wstring> takeSuperseded(AutoSavedFiles& listed);
   void enter(const AutoSavedFileInfo&);  // the caller holds the mutex
   void postRecoverySaveAvailableNotification();
 
-  std::mutex m_reading;        // held by a reader of the list, before the next one
-  mutable std::mutex m_mutex;  // guards the three below
+  std::mutex m_reading;               // held by a reader of the list, before the next one
+  std::set<std::wstring> m_compared;  // with the documents' files; only a reader uses it
+  mutable std::mutex m_mutex;         // guards the three below
   AutoSavedFiles m_recoverFiles;
   AutoSavedFiles m_otherInstancesRecoverFiles;
   std::map<std::wstring, std::set<std::wstring>> m_pathsBySource;  // may name records that are gone

@@ -36,11 +36,6 @@ void logAndDisplayMessage(const std::wstring& title, const std::wstring& message
                                                  OldNotificationType::makeByType(5), false);
 }
 
-void addBackupCancelled(Status& status) {
-  status.addError(StringTable::getLocalizedString("QvDataModel", "docSaveCancelled", "Document save was canceled ..."),
-                  "DocSaveCancel");
-}
-
 // References into the parts of parts make links while they are written, and those of a backup stay in that backup. Its
 // assets would lose them in the next one. The links of an XML file can't be read alone, so it may have some.
 bool hasLinksOfItsOwn(const std::wstring& backup, const Document* document) {
@@ -110,7 +105,8 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend) {
   AutoSaveGate::lend(m_pDocument, {documentsToLend.begin(), documentsToLend.end()});
   m_bReading = true;
   for (const Document* const document : documentsToLend)  // another thread may have taken one just before the loan
-    if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver()) addBackupCancelled(m_status);
+    if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver())
+      AutoSaveController::addAutoSaveCancelled(m_status);
   const DocumentImpl::Busy busy(m_pDocument->impl());
   guarded([&] {
     AutoSaveEvent started({}, m_pDocument, /*uploadToCloud*/ true, Event::eNone);
@@ -151,7 +147,6 @@ void Backup::endReading() {
 }
 
 void Backup::announce() const {
-  if (m_controller.m_pOwnCopies->isOwn()(m_entry.autoSavedFile())) return;
   AutoSavedFileInfo entry = m_entry;
   if (m_place.context) entry.contextFolderName(m_place.context->name());
   RecoveryFolder::announceCopy(entry);
@@ -170,11 +165,11 @@ bool Backup::write() {
   });
   if (m_status.isError() && !path.empty() && m_controller.m_pOwnCopies->isBackupWithdrawn()) {
     m_status = Status();  // no failure: a save or a close may have deleted the place under it
-    addBackupCancelled(m_status);
+    AutoSaveController::addAutoSaveCancelled(m_status);
   }
   if (m_status.isError() && m_place.name.empty() && !path.empty()) RecoveryFolder::deleteCopy(path);
   guarded([&] {
-    if (!m_controller.m_pOwnCopies->finishBackup(m_place, m_entry)) addBackupCancelled(m_status);
+    if (!m_controller.m_pOwnCopies->finishBackup(m_place, m_entry)) AutoSaveController::addAutoSaveCancelled(m_status);
   });
   if (m_status.isError() || !m_closeDelay.documentCloseDelayed()) return false;
   m_pDocument->impl()->backupMarks().finishBackup(m_epoch);

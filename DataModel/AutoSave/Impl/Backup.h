@@ -38,7 +38,7 @@ private:
   void guarded(Step step);
   void makeContext(const std::vector<Document*>& sortedBelow);
   void endReading();
-  void announce() const;  // a copy that has no entry in the main list yet
+  void announce() const;
 
   AutoSaveController& m_controller;
   Document* const m_pDocument;

@@ -89,7 +89,8 @@ std::shared_ptr<ContextFolder> ContextFolder::loadFromDisk(const RecoveryFolder&
   QV_CHECK(isRealFolder(context->m_staging),
            formatText(L"Context folder does not exist at location %1%", context->m_staging.wstring()));
   context->takeFolders();
-  for (const auto& [path, record] : folder.readList(name)) {
+  for (const AutoSavedFileInfo& record : readCopies(folder, name)) {
+    const std::wstring& path = record.autoSavedFile();
     const std::wstring fileName = fs::path(path).filename().wstring();
     context->m_entries.emplace(fileName, record);
     boost::system::error_code error;
@@ -97,6 +98,16 @@ std::shared_ptr<ContextFolder> ContextFolder::loadFromDisk(const RecoveryFolder&
       RecoveryFolder::deleteCopy((context->m_staging / fileName).wstring());
   }
   return context;
+}
+
+// The two lists are alike, so the one stands in for the other when that is damaged.
+std::vector<AutoSavedFileInfo> ContextFolder::readCopies(const RecoveryFolder& folder, const std::wstring& name) {
+  if (name.empty()) return {};
+  for (const std::wstring& place : {name, name + L"_"}) {
+    RecoveryList list(folder.crashRecoveryListPath(place));
+    if (list.load(folder.path()) == RecoveryList::eRead) return list.recordsInOrder();
+  }
+  return {};
 }
 
 bool ContextFolder::deleteContextFolder(const RecoveryFolder& folder, const std::wstring& name) {

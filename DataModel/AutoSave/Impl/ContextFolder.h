@@ -16,6 +16,8 @@ class ContextFolder {
 public:
   static std::shared_ptr<ContextFolder> createNew(const RecoveryFolder&);
   static std::shared_ptr<ContextFolder> loadFromDisk(const RecoveryFolder&, const std::wstring& name);
+  // What a record's context folder holds, each copy after those that it references; nothing for an empty name.
+  static std::vector<AutoSavedFileInfo> readCopies(const RecoveryFolder&, const std::wstring& name);
   // Removes both folders, unless a running process owns them. True for an empty name.
   static bool deleteContextFolder(const RecoveryFolder&, const std::wstring& name);
   ContextFolder(const RecoveryFolder&, const std::wstring& name);

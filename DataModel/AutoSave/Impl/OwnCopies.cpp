@@ -10,12 +10,17 @@ namespace {
 namespace fs = boost::filesystem;
 
 std::wstring copyFileName(const std::wstring& path) { return fs::path(path).filename().wstring(); }
+
+bool isIn(const ContextFolder* context, const fs::path& copy) {
+  return context && (copy.parent_path() == context->stagingPath() || copy.parent_path() == context->folderPath());
+}
 }
 
 // Backups
 
-// A dependent that is offered on its own keeps that place. No backup writes onto its document's own file, which a
-// recovered document has until it gets another path.
+// A dependent that is offered on its own keeps that place, unless it is edited in the context of the top-level
+// document: then it can be recovered only with that. No backup writes onto its document's own file, which a recovered
+// document has until it gets another path.
 OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topLevel,
                                         const std::vector<Document*>& sortedBelow) {
   Place place;
@@ -24,19 +29,25 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
   m_backedUpFile = document->impl()->absolutePath();
   const auto copy = m_autoSavedFiles.find(document);
   place.isFirst = copy == m_autoSavedFiles.end();
+  const std::wstring former = place.isFirst ? std::wstring() : copy->second.path;
   if (!place.isFirst) {
     const fs::path path(copy->second.path);
     if (path.extension() == ".backup" && path != m_backedUpFile) place.name = path.stem().wstring();
     if (copy->second.isBase) place.previous = copy->second.path;
   }
-  const bool isDependent = document != topLevel && (place.isFirst || !m_entries.contains(copy->second.path));
+  const bool isDependent =
+      document != topLevel && (!m_entries.contains(former) || document->contextDocumentForRWOpen() == topLevel);
   m_pBackedUpContext = isDependent ? topLevel : nullptr;
   const auto context = m_contextFolders.find(isDependent ? topLevel : document);
   if (context != m_contextFolders.end()) place.context = context->second;
   if (!isDependent) {
-    for (const Document* const below : sortedBelow)
-      if (const auto found = m_autoSavedFiles.find(below); found != m_autoSavedFiles.end())
-        place.dependents.push_back(copyFileName(found->second.path));
+    for (const Document* const below : sortedBelow) {
+      const auto found = m_autoSavedFiles.find(below);
+      if (found == m_autoSavedFiles.end()) continue;
+      place.dependents.push_back(copyFileName(found->second.path));
+      if (!found->second.former.empty() && isIn(place.context.get(), found->second.path))
+        place.moved.emplace_back(below, found->second.former);
+    }
     return place;
   }
   if (!place.context) {
@@ -46,6 +57,7 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
     m_contextFolders[topLevel] = place.context;
   }
   place.subFolder = place.context->name() + L"_";
+  if (!place.isFirst && !isIn(place.context.get(), former)) place.name.clear();
   return place;
 }
 
@@ -74,19 +86,48 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
     return false;
   }
   if (isDependent && !isPlaced) return false;
-  const std::wstring former = takeCopy(document);
-  record(document, {path, /*isBase*/ true});
-  if (isDependent) {
-    const auto [first, last] = m_contextsByFileName.equal_range(copyFileName(path));
-    if (std::none_of(first, last, [&](const auto& known) { return known.second == place.context; }))
-      m_contextsByFileName.emplace(copyFileName(path), place.context);
-    return true;
-  }
-  putEntry(std::move(entry));
-  if (former.empty() || former == path || former == m_backedUpFile) return isPlaced;
+  const std::vector<std::wstring> obsolete =
+      isDependent ? recordInContext(document, path, place.context) : recordInList(document, std::move(entry));
   lock.unlock();
-  if (writeList()) deleteFiles(former);  // only once the new copy can be found
+  const bool isReplacing = !isDependent && (!obsolete.empty() || !place.moved.empty());
+  if (isReplacing && !m_entries.write()) return isPlaced;  // the former copies go only once the new ones can be found
+  for (const std::wstring& one : obsolete) deleteFiles(one);
+  if (isPlaced) deleteMoved(place);
   return isPlaced;
+}
+
+// A former copy in another place stays until the context folder is complete. One that waits for that already leaves the
+// folder that it has been in meanwhile, which has not become complete.
+std::vector<std::wstring> OwnCopies::recordInContext(Document* document, const std::wstring& path,
+                                                     const std::shared_ptr<ContextFolder>& context) {
+  const auto [first, last] = m_contextsByFileName.equal_range(copyFileName(path));
+  if (std::none_of(first, last, [&](const auto& known) { return known.second == context; }))
+    m_contextsByFileName.emplace(copyFileName(path), context);
+  const Copy before = takeCopy(document);
+  const bool isMoved =
+      !before.path.empty() && before.path != m_backedUpFile && copyFileName(before.path) != copyFileName(path);
+  const bool isFirstMove = isMoved && before.former.empty();
+  record(document, {path, /*isBase*/ true, isFirstMove ? before.path : before.former});
+  return isMoved && !isFirstMove ? std::vector{before.path} : std::vector<std::wstring>();
+}
+
+std::vector<std::wstring> OwnCopies::recordInList(Document* document, AutoSavedFileInfo entry) {
+  const std::wstring path = entry.autoSavedFile();
+  const Copy before = takeCopy(document);
+  record(document, {path, /*isBase*/ true});
+  m_entries.put(std::move(entry));
+  std::vector<std::wstring> obsolete{before.path, before.former};
+  std::erase_if(obsolete, [&](const auto& one) { return one.empty() || one == path || one == m_backedUpFile; });
+  return obsolete;
+}
+
+void OwnCopies::deleteMoved(const Place& place) {
+  for (const auto& [dependent, former] : place.moved) {
+    if (!deleteFiles(former)) continue;
+    const std::lock_guard lock(m_mutex);
+    const auto copy = m_autoSavedFiles.find(dependent);
+    if (copy != m_autoSavedFiles.end() && copy->second.former == former) copy->second.former.clear();
+  }
 }
 
 // Recording and removing
@@ -96,23 +137,12 @@ void OwnCopies::record(Document* document, Copy copy) {
   m_autoSavedFiles[document] = std::move(copy);
 }
 
-std::wstring OwnCopies::takeCopy(const Document* document) {
+OwnCopies::Copy OwnCopies::takeCopy(const Document* document) {
   const auto copy = m_autoSavedFiles.extract(document);
   if (!copy) return {};
   const auto byPath = m_documentsByPath.find(copy.mapped().path);
   if (byPath != m_documentsByPath.end() && byPath->second == document) m_documentsByPath.erase(byPath);
-  return copy.mapped().path;
-}
-
-void OwnCopies::putEntry(AutoSavedFileInfo record) {
-  const fs::path folder = RecoveryFolder().path();
-  const std::wstring path = record.autoSavedFile();
-  m_removals[folder].erase(path);
-  m_entries[path] = {std::make_shared<const AutoSavedFileInfo>(std::move(record)), folder};
-}
-
-void OwnCopies::dropEntry(const std::wstring& recoveryPath) {
-  if (const auto entry = m_entries.extract(recoveryPath)) m_removals[entry.mapped().folder].insert(recoveryPath);
+  return std::move(copy.mapped());
 }
 
 OwnCopies::Contexts OwnCopies::takeContextsHolding(const std::wstring& recoveryPath) {
@@ -132,9 +162,9 @@ std::shared_ptr<ContextFolder> OwnCopies::takeContextOf(const Document* document
     for (const fs::path& place : {folder->stagingPath(), folder->folderPath()}) {
       const auto dependent = m_documentsByPath.find((place / known.first).generic_wstring());
       if (dependent == m_documentsByPath.end()) continue;
-      if (dependent->second->isDirty(/*askAdapters*/ false) || dependent->second->isSmudge())
-        dependent->second->impl()->markNeedsAutoSave();
-      takeCopy(dependent->second);
+      Document* const document = dependent->second;
+      if (document->isDirty(/*askAdapters*/ false) || document->isSmudge()) document->impl()->markNeedsAutoSave();
+      if (const Copy copy = takeCopy(document); !copy.former.empty()) record(document, {copy.former});
     }
     return true;
   });
@@ -142,15 +172,19 @@ std::shared_ptr<ContextFolder> OwnCopies::takeContextOf(const Document* document
 }
 
 void OwnCopies::add(Document* document, const std::wstring& recoveryPath, const AutoSavedFileInfo* entry) {
-  const std::lock_guard lock(m_mutex);
-  const std::wstring former = takeCopy(document);
-  if (!m_documentsByPath.contains(former)) dropEntry(former);
+  std::unique_lock lock(m_mutex);
+  const std::wstring former = takeCopy(document).path;
   record(document, {recoveryPath});
-  if (!entry) return;
-  AutoSavedFileInfo withContext = *entry;
-  const auto context = m_contextFolders.find(document);
-  if (context != m_contextFolders.end()) withContext.contextFolderName(context->second->name());
-  putEntry(std::move(withContext));
+  const bool isGivenUp = !former.empty() && !m_documentsByPath.contains(former);
+  if (isGivenUp) m_entries.drop(former);
+  if (entry) {
+    AutoSavedFileInfo withContext = *entry;
+    const auto context = m_contextFolders.find(document);
+    if (context != m_contextFolders.end()) withContext.contextFolderName(context->second->name());
+    m_entries.put(std::move(withContext));
+  }
+  lock.unlock();
+  if (isGivenUp) RecoveryFolder::withdrawAnnouncement(former);
 }
 
 bool OwnCopies::loadContextFolder(const Document* document, const std::wstring& name) {
@@ -174,17 +208,18 @@ bool OwnCopies::deleteFiles(const std::wstring& recoveryPath) {
   for (const auto& context : contexts) context->removeCopy(copyFileName(recoveryPath));
   if (!RecoveryFolder::deleteCopy(recoveryPath)) return false;
   lock.lock();
-  dropEntry(recoveryPath);
+  m_entries.drop(recoveryPath);
   return true;
 }
 
 bool OwnCopies::remove(const Document* document) {
   std::unique_lock lock(m_mutex);
   if (m_pBackedUp == document || m_pBackedUpContext == document) m_pBackedUp = nullptr;
-  const std::wstring path = takeCopy(document);
+  const Copy copy = takeCopy(document);
   const std::shared_ptr<ContextFolder> context = takeContextOf(document);
   lock.unlock();
-  if (!path.empty() && !deleteFiles(path)) return false;
+  for (const std::wstring& path : {copy.path, copy.former})
+    if (!path.empty() && !deleteFiles(path)) return false;
   if (context) context->deleteFolders();
   return true;
 }
@@ -203,23 +238,14 @@ void OwnCopies::outdate(const Document* document) {
   if (const auto copy = m_autoSavedFiles.find(document); copy != m_autoSavedFiles.end()) copy->second.isBase = false;
 }
 
-void OwnCopies::forgetEntry(const std::wstring& recoveryPath) {
+void OwnCopies::forget(const std::wstring& recoveryPath) {
+  m_entries.forget(recoveryPath);
   const std::lock_guard lock(m_mutex);
-  m_entries.erase(recoveryPath);
   const auto found = m_documentsByPath.find(recoveryPath);
   if (found == m_documentsByPath.end()) return;
   const Document* const document = found->second;
   takeCopy(document);
   takeContextOf(document);
-}
-
-void OwnCopies::touch(const std::wstring& recoveryPath) {
-  const std::lock_guard lock(m_mutex);
-  const auto entry = m_entries.find(recoveryPath);
-  if (entry == m_entries.end()) return;
-  const auto record = std::make_shared<AutoSavedFileInfo>(*entry->second.record);
-  record->fileSavedTime(savedTimeNow());
-  entry->second.record = record;
 }
 
 // Questions
@@ -249,61 +275,5 @@ std::set<std::wstring> OwnCopies::paths() const {
   std::set<std::wstring> paths;
   for (const auto& [document, copy] : m_autoSavedFiles) paths.insert(copy.path);
   return paths;
-}
-
-RecoveryList::IsOwn OwnCopies::isOwn() const {
-  return [this](const std::wstring& recoveryPath) {
-    const std::lock_guard lock(m_mutex);
-    return m_entries.contains(recoveryPath);
-  };
-}
-
-// The main list
-
-bool OwnCopies::hasListChanges() const {
-  const std::lock_guard lock(m_mutex);
-  return !m_removals.empty();
-}
-
-bool OwnCopies::writeList() {
-  const std::lock_guard writing(m_writing);
-  std::vector<fs::path> folders;
-  {
-    const std::lock_guard lock(m_mutex);
-    for (const auto& [folder, removals] : m_removals) folders.push_back(folder);
-  }
-  bool written = true;
-  for (const fs::path& folder : folders) written &= writeListOf(folder);
-  return written;
-}
-
-// The changes are taken under the list's lock, so that none of them is older than what another thread did to the list.
-bool OwnCopies::writeListOf(const fs::path& folder) {
-  std::set<std::wstring> removals;
-  std::vector<Entry> entries;
-  const bool written = RecoveryFolder(folder).changeList(isOwn(), [&](RecoveryList& list) {
-    {
-      const std::lock_guard lock(m_mutex);
-      removals = std::move(m_removals.extract(folder).mapped());
-      for (auto& [path, entry] : m_entries) {
-        if (entry.folder != folder) continue;
-        entries.push_back(entry);
-        entry.isPending = false;
-      }
-    }
-    for (const std::wstring& path : removals) list.remove(path);
-    for (const Entry& entry : entries)
-      if (entry.isPending || !list.find(entry.record->autoSavedFile())) list.putDocumentEntry(*entry.record);
-    return true;
-  });
-  if (written) {
-    for (const Entry& entry : entries)
-      if (entry.isPending) RecoveryFolder::withdrawAnnouncement(entry.record->autoSavedFile());
-    return true;
-  }
-  const std::lock_guard lock(m_mutex);
-  m_removals[folder].merge(removals);
-  for (auto& [path, entry] : m_entries) entry.isPending = true;
-  return false;
 }
 }

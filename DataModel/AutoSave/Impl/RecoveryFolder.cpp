@@ -81,16 +81,12 @@ bool removeUnlessOwned(const fs::path& folder, const fs::path& staging) {
   return (!lock.isHeld() && fs::is_directory(staging, error)) || removeLogged(folder);
 }
 
-std::set<std::wstring> namesInUse(const RecoveryList& list) {
-  std::set<std::wstring> names{ToIString(RecoveryList::fileName)};
-  for (const auto& [path, record] : list.records()) {
-    const fs::path copy(path);
-    names.insert({copy.filename().wstring(), copy.filename().wstring() + L"._xx",
-                  RecoveryFolder::blobsFolderOf(copy).filename().wstring(), copy.parent_path().filename().wstring()});
-    if (!record.contextFolderName().empty())
-      names.insert({record.contextFolderName(), record.contextFolderName() + L"_"});
-  }
-  return names;
+void addNamesOf(const AutoSavedFileInfo& record, std::set<std::wstring>& names) {
+  const fs::path copy(record.autoSavedFile());
+  const std::wstring name = copy.filename().wstring(), context = record.contextFolderName();
+  names.insert({name, name + L"._xx", name + announcementEnding,
+                RecoveryFolder::blobsFolderOf(copy).filename().wstring(), copy.parent_path().filename().wstring()});
+  if (!context.empty()) names.insert({context, context + L"_"});
 }
 
 void copyListsAndMetaFiles(const fs::path& source, const fs::path& target) try {
@@ -138,8 +134,12 @@ AutoSavedFiles RecoveryFolder::readList(const std::wstring& subFolder, const Rec
 bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn,
                                 const std::function<bool(RecoveryList&)>& edit) const {
   const ListLock lock(m_path);
+  if (!lock.isHeld()) return false;
   RecoveryList list(crashRecoveryListPath());
-  return lock.isHeld() && list.load(m_path, isOwn) != RecoveryList::eUnreadable && edit(list) && list.save();
+  const RecoveryList::EState state = list.load(m_path, isOwn);
+  if (state == RecoveryList::eUnreadable) return false;
+  if (state != RecoveryList::eRead) enterAbandonedCopies(list);
+  return edit(list) && list.save();
 }
 
 fs::path RecoveryFolder::blobsFolderOf(const fs::path& copy) { return fs::path(copy).replace_extension(".Blobs"); }
@@ -168,32 +168,41 @@ void RecoveryFolder::withdrawAnnouncement(const std::wstring& recoveryPath) {
   fs::remove(recoveryPath + announcementEnding, ignored);
 }
 
-// The lock is taken only when there is something to list. The search is repeated under it, since another instance may
+// An announcement is read only when the list lacks its copy.
+std::vector<AutoSavedFileInfo> RecoveryFolder::unlistedCopies(const RecoveryList& list) const {
+  std::vector<AutoSavedFileInfo> records;
+  for (const fs::path& path : folderContent(m_path)) {
+    if (path.extension() != announcementEnding || list.hasEntryName(fs::path(path).replace_extension().wstring()))
+      continue;
+    RecoveryList announcement(path);
+    announcement.load(m_path);
+    for (const auto& [copy, record] : announcement.records())
+      if (!list.hasEntryName(copy)) records.push_back(record);
+  }
+  return records;
+}
+
+bool RecoveryFolder::enterAbandonedCopies(RecoveryList& list) const {
+  std::vector<AutoSavedFileInfo> records = unlistedCopies(list);
+  OtherInstances others;
+  std::erase_if(records, [&](const AutoSavedFileInfo& record) {
+    return record.orvidaPID() == OS::platformProcessId() || others.own(record);
+  });
+  for (const AutoSavedFileInfo& record : records) list.putDocumentEntry(record);
+  return !records.empty();
+}
+
+// The lock is taken only when there is something to enter. The search is repeated under it, since another instance may
 // have listed and deleted a copy meanwhile.
-void RecoveryFolder::listAnnouncedCopies(const RecoveryList::IsOwn& isOwn) const {
-  const auto abandonedCopies = [this] {
-    std::vector<AutoSavedFileInfo> records;
-    for (const fs::path& path : folderContent(m_path)) {
-      if (path.extension() != announcementEnding) continue;
-      RecoveryList announcement(path);
-      announcement.load(m_path);
-      for (const auto& [copy, record] : announcement.records())
-        if (record.orvidaPID() != OS::platformProcessId()) records.push_back(record);
-    }
-    OtherInstances others;
-    std::erase_if(records, [&](const AutoSavedFileInfo& record) { return others.own(record); });
-    return records;
-  };
-  std::vector<AutoSavedFileInfo> records = abandonedCopies();
-  if (records.empty()) return;
-  const bool areListed = changeList(isOwn, [&](RecoveryList& list) {
-    records = abandonedCopies();
-    for (const AutoSavedFileInfo& record : records)
-      if (!list.hasEntryName(record.autoSavedFile())) list.putDocumentEntry(record);
+AutoSavedFiles RecoveryFolder::readMainList(const RecoveryList::IsOwn& isOwn) const {
+  RecoveryList list(crashRecoveryListPath());
+  list.load(m_path, isOwn);
+  if (!enterAbandonedCopies(list)) return list.records();
+  changeList(isOwn, [this](RecoveryList& present) {
+    enterAbandonedCopies(present);
     return true;
   });
-  if (!areListed) return;
-  for (const AutoSavedFileInfo& record : records) withdrawAnnouncement(record.autoSavedFile());
+  return readList({}, isOwn);
 }
 
 // Without a list nobody can tell which folders are in use.
@@ -211,8 +220,11 @@ bool RecoveryFolder::removeUnlisted(const RecoveryList& list) const {
 }
 
 bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) const {
-  const std::set<std::wstring> inUse = namesInUse(list);
+  std::set<std::wstring> inUse{ToIString(RecoveryList::fileName)};
+  for (const auto& [path, record] : list.records()) addNamesOf(record, inUse);
   OtherInstances others;
+  for (const AutoSavedFileInfo& record : unlistedCopies(list))
+    if (!withFiles || others.own(record)) addNamesOf(record, inUse);
   bool removed = true;
   for (const fs::path& path : folderContent(m_path)) {
     const std::wstring name = path.filename().wstring();

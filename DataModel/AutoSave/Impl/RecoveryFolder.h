@@ -3,13 +3,13 @@
 //
 //   AutoSavedFileList.xml   the main list
 //   NAME.backup             a recovery copy: a package like any other
-//   NAME.backup.entry       its announcement: a list with just its entry, until the main list has that
+//   NAME.backup.entry       its announcement: a list with just its entry
 //   NAME.Blobs/             its external blobs
 //   UUID_/, UUID/           a context folder (ContextFolder.h)
 //
 // A copy is whole on disk before its entry is written, and is deleted before its entry goes. So whenever a process is
-// killed, the entries name whole copies or missing files, and readers drop the latter. A copy that it had not listed
-// yet is found by its announcement.
+// killed, the entries name whole copies or missing files, and readers drop the latter. The announcement stays as long
+// as the copy: by it a copy is found that was not listed yet, or whose list was lost or damaged.
 #include "DataModel/AutoSave/Impl/RecoveryList.h"
 
 #include <optional>
@@ -36,7 +36,8 @@ public:
 
   AutoSavedFiles readList(const std::wstring& subFolder, const RecoveryList::IsOwn& = {}) const;
   // The one way to change the main list: lock the folder, load the list, edit it, and replace the file when `edit`
-  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails.
+  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails. A lost or
+  // damaged list is made anew first, from the announcements of ended processes.
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
 
   static boost::filesystem::path blobsFolderOf(const boost::filesystem::path& copy);
@@ -44,8 +45,8 @@ public:
 
   static void announceCopy(const AutoSavedFileInfo&);  // before its file is written; a failure is ignored
   static void withdrawAnnouncement(const std::wstring& recoveryPath);
-  // Enters into the main list the copies that ended processes have announced and written, but not listed.
-  void listAnnouncedCopies(const RecoveryList::IsOwn&) const;
+  // Reads the main list, which first gets the copies that ended processes have announced and not listed.
+  AutoSavedFiles readMainList(const RecoveryList::IsOwn&) const;
 
   // Removes what killed processes have left: folders that no entry names, and files that were never finished.
   void cleanUp() const;
@@ -54,6 +55,8 @@ public:
   void copyDiagnosticFiles(const boost::filesystem::path& destination) const;  // lists and meta files
 
 private:
+  std::vector<AutoSavedFileInfo> unlistedCopies(const RecoveryList& list) const;  // also those of running processes
+  bool enterAbandonedCopies(RecoveryList& list) const;                            // whether there are any
   bool removeLeftovers(const RecoveryList& list, bool withFiles) const;
 
   boost::filesystem::path m_path;

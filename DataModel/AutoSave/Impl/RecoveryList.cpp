@@ -1,7 +1,7 @@
 // The file, with new entries at the end:
 //   <AutoSavedFileList>
 //     <ID_name (SourceFile | DocGuid LineageId FolderUrn) Name SavedTime Orvida_PID DocIdentifier [ContextFolder]
-//              DocHubId DocHubName>
+//              DocHubId DocHubName [Unchanged]>   ; Unchanged: the document had no unsaved changes
 //       <RecoveryPath>path of the copy</RecoveryPath>      ; an older form has the path as the entry's own text
 //       [<CustomAttributes key="value" .../>]
 //     </ID_name> ...
@@ -12,6 +12,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
@@ -60,16 +61,12 @@ AutoSavedFileInfo recordOf(const XMLNode& entry) {
     data[fromXmlName(attribute.name())] = attribute.value();
   take(L"AutoSavedDuringPreSave");
   const std::wstring contextFolder = entry[L"ContextFolder"].asStr();
-  return {entry[L"Name"].asStr(),
-          entry[L"SourceFile"].asStr(),
-          recoveryPathOf(entry),
-          entry[L"SavedTime"].asStr(),
-          entry[L"DocIdentifier"].asHStr(),
-          isValidUUID(contextFolder) ? contextFolder : std::wstring(),
-          std::move(data),
-          entry[L"DocHubId"].asHStr(),
-          entry[L"DocHubName"].asStr(),
-          writerOf(entry)};
+  AutoSavedFileInfo record(entry[L"Name"].asStr(), entry[L"SourceFile"].asStr(), recoveryPathOf(entry),
+                           entry[L"SavedTime"].asStr(), entry[L"DocIdentifier"].asHStr(),
+                           isValidUUID(contextFolder) ? contextFolder : std::wstring(), std::move(data),
+                           entry[L"DocHubId"].asHStr(), entry[L"DocHubName"].asStr(), writerOf(entry));
+  record.hasUnsavedChanges(!entry[L"Unchanged"].exists());
+  return record;
 }
 
 // Whether files lie in a recovery folder. Instances may spell that folder differently, so the file system is asked.
@@ -116,6 +113,7 @@ XMLNode entryWithoutData(XMLDocument& document, const AutoSavedFileInfo& record)
   if (!record.contextFolderName().empty()) entry[L"ContextFolder"] = record.contextFolderName();
   entry[L"DocHubId"] = record.docHubId();
   entry[L"DocHubName"] = record.docHubName();
+  if (!record.hasUnsavedChanges()) entry[L"Unchanged"] = L"1";
   entry.pushBack(document.createNode(L"RecoveryPath", record.autoSavedFile()));
   return entry;
 }
@@ -126,6 +124,12 @@ void addCustomData(XMLDocument& document, XMLNode entry, const AutoSavedFileInfo
   const XMLNode attributes = document.createNode(L"CustomAttributes");
   for (const std::wstring& key : keys) attributes[xmlName(key)] = record.customAutoSaveDataByKey(key);
   entry.pushBack(attributes);
+}
+
+// What it changes is marked at its end.
+bool hasOpenTransaction(const Document* document) {
+  const TransactionMgr* const mgr = document->transactionMgr();
+  return mgr && mgr->impl()->currentTransaction() != mgr->impl()->sessionTransaction();
 }
 
 // One user's copies must not end up in another's folders.
@@ -180,16 +184,11 @@ AutoSavedFileInfo recoveryEntryOf(const Document* document, const std::wstring& 
   }
   const DocumentType* const type = document->documentType();
   const ICloudBrowserUtilities::Hub hub = ICloudBrowserUtilities::get()->hub();
-  return {document->displayName(),
-          hasSource ? document->impl()->absolutePath() : std::wstring(),
-          recoveryPath,
-          savedTimeNow(),
-          type ? type->identifier() : "true",
-          /*contextFolderName*/ {},
-          std::move(data),
-          hub.id,
-          hub.name,
-          OS::platformProcessId()};
+  AutoSavedFileInfo record(document->displayName(), hasSource ? document->impl()->absolutePath() : std::wstring(),
+                           recoveryPath, savedTimeNow(), type ? type->identifier() : "true", /*contextFolderName*/ {},
+                           std::move(data), hub.id, hub.name, OS::platformProcessId());
+  record.hasUnsavedChanges(document->changeType() != EChangeType::eClean || hasOpenTransaction(document));
+  return record;
 }
 
 RecoveryList::RecoveryList(fs::path file) : m_file(std::move(file)) {
@@ -231,7 +230,17 @@ bool RecoveryList::save() const {
   return QV_CHECK(status.isOk());
 }
 
-void RecoveryList::saveUnflushed() const { std::ofstream(m_file.string(), std::ios::binary) << m_document.toText(); }
+void RecoveryList::saveUnflushed() const {
+  const fs::path whole = fs::path(m_file).replace_extension(".new" + m_file.extension().string());
+  std::ofstream stream(whole.string(), std::ios::binary);
+  stream << m_document.toText();
+  stream.close();
+  boost::system::error_code ignored;
+  if (stream)
+    fs::rename(whole, m_file, ignored);
+  else
+    fs::remove(whole, ignored);
+}
 
 std::vector<AutoSavedFileInfo> RecoveryList::recordsInOrder() const {
   std::vector<AutoSavedFileInfo> records;

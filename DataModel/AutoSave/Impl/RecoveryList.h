@@ -30,7 +30,7 @@ public:
   // that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this process has recorded.
   EState load(const boost::filesystem::path& recoveryFolder, const IsOwn& isOwn = {});
   bool save() const;           // replaces the file whole or not at all; alerts on failure
-  void saveUnflushed() const;  // only for a file that may be lost or torn without harm
+  void saveUnflushed() const;  // the same, but for a crash of the machine; a failure is ignored
 
   const AutoSavedFiles& records() const { return m_records; }
   std::vector<AutoSavedFileInfo> recordsInOrder() const;  // of the file

@@ -53,10 +53,8 @@ void RecoveryScan::recoveryScanTask() {
     if (m_controller.inFileRecoveryProcess()) continue;
     runLogged("The recovery scan", [&] {
       const ListStamp stamp = presentListStamp();
-      if (std::exchange(seen, stamp) != stamp)
+      if (std::exchange(seen, stamp) != stamp || m_copies.hasEndedWriters())
         m_controller.readAutoSavedFile(/*notify*/ true);
-      else
-        m_copies.findEndedWriters();
     });
   }
   AppLogMgr::appLog(AppLogMgr::eTrace, "Recovery scan thread exiting");

@@ -11,7 +11,8 @@ class AvailableCopies;
 
 class RecoveryScan {
 public:
-  RecoveryScan(AutoSaveController& controller, AvailableCopies& copies) : m_controller(controller), m_copies(copies) {}
+  RecoveryScan(AutoSaveController& controller, const AvailableCopies& copies)
+      : m_controller(controller), m_copies(copies) {}
   void start();
   void stop();                                           // and joins; a stopped scan doesn't start again
   void scanTime(long seconds) { m_scanTime = seconds; }  // from the next wait on; 0: the option's
@@ -21,7 +22,7 @@ private:
   bool waitForNextCycle();  // false: stopped
 
   AutoSaveController& m_controller;
-  AvailableCopies& m_copies;
+  const AvailableCopies& m_copies;
   std::atomic<long> m_scanTime = 0;
   std::mutex m_mutex;  // guards the two below
   std::thread m_thread;

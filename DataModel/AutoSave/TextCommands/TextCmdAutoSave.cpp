@@ -3,7 +3,6 @@
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/Text.h"
 
@@ -108,7 +107,7 @@ TextCommandResult TextCmdAutoSaveForceCrashRecoveryBackup::onExecute(const TextC
   const bool isNamed = parameters.parameters() != 0;
   std::wstring unused;
   Document* const document =
-      isNamed ? Utility::getDocumentFromSessionWideId(parameters, 0, unused) : Utility::getLastDocument();
+      isNamed ? Utility::getDocumentFromSessionWideId(parameters, 0, unused) : Utility::getLatestDocument();
   if (!document) return {1, isNamed ? L"Unknown document session id provided" : L"Need to have a document open!"};
   if (!AutoSaveController::get()->forceCrashRecoveryBackup(document) || document->needsAutoSave())
     return {1, L"Document was NOT auto-saved"};

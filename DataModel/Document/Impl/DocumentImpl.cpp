@@ -108,6 +108,11 @@ std::wstring DocumentImpl::toString(bool trimmed) const {
       DocumentMetaDataMgr::get()->localFileVersion(m_path));
 }
 
+const boost::uuids::uuid& DocumentImpl::backupVersion() {
+  if (m_backupVersion.is_nil()) m_backupVersion = UuidGenerator::generateRandomUuid();
+  return m_backupVersion;
+}
+
 // Change state
 
 void DocumentImpl::markChange(EChangeType type, bool newVersion) {

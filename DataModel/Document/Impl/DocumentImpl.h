@@ -85,6 +85,9 @@ public:
   const boost::uuids::uuid& currentVersion() const { return m_currentVersion; }
   void currentVersion(const boost::uuids::uuid& version) { m_currentVersion = version; }
   std::vector<boost::uuids::uuid>& previouslySavedVersions() { return m_previouslySavedVersions; }
+  // The version that the backups have which are made between two saves. The second save enters it among the earlier
+  // versions of its file, which so tells that it has all that those copies hold.
+  const boost::uuids::uuid& backupVersion();
   unsigned persistedVersion() const { return m_nPersistedVersion; }
   void persistedVersion(unsigned version) { m_nPersistedVersion = version; }
   std::uint64_t lastSavedSoftwareVersion() const { return m_nLastSavedSoftwareVersion; }
@@ -437,6 +440,7 @@ private:
   boost::uuids::uuid m_identifier;
   boost::uuids::uuid m_currentVersion;
   std::vector<boost::uuids::uuid> m_previouslySavedVersions;
+  boost::uuids::uuid m_backupVersion{};  // nil: there has been no backup since the last save
   std::atomic<EChangeType> m_eChangeType = EChangeType::eClean;
   std::uint64_t m_changeStamp = 0;
   std::uint64_t m_lastChangeStamp = 0;

@@ -236,6 +236,7 @@ void DocumentImpl::readPackage(Status& status) {
 void DocumentImpl::noteRecoveryCopy() {
   m_bRecovered = isRecoveryCopy(m_absolutePath);
   if (!m_bRecovered) return;
+  m_backupVersion = m_currentVersion;
   const std::wstring lineage = AutoSaveController::get()->getLineageIdFromAutoSavedFile(m_absolutePath);
   if (!lineage.empty()) lineageId(lineage);
 }

@@ -53,6 +53,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   context->preSave(status);
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
+  if (!m_backupVersion.is_nil()) m_previouslySavedVersions.push_back(std::exchange(m_backupVersion, {}));
   m_previouslySavedVersions.push_back(m_currentVersion);
   if (m_pZipPackage) m_pZipPackage->setFilePath(m_absolutePath);
   prepareAssetFolders();

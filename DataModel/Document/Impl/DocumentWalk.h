@@ -14,26 +14,31 @@ class Document;
 std::vector<Document*> linkedDocuments(const Document* document, const std::set<LinkMgmtType::ELinkType>& types = {});
 
 // The root and all that `children` leads to from it, each after its children. The walk needs no stack of calls.
-template <class Children>
-std::vector<Document*> walkDocuments(const Document* root, Children children) {
+template <class Node, class Children>
+std::vector<Node> walkFrom(Node root, Children children) {
   struct Step {
-    Document* document;
-    std::vector<Document*> children;
+    Node node;
+    std::vector<Node> children;
     std::size_t next = 0;
   };
-  std::vector<Document*> done;
-  std::unordered_set<const Document*> entered{root};
-  std::vector<Step> path{{const_cast<Document*>(root), children(root)}};
+  std::vector<Node> done;
+  std::unordered_set<Node> entered{root};
+  std::vector<Step> path{{root, children(root)}};
   while (!path.empty()) {
     Step& step = path.back();
     if (step.next == step.children.size()) {
-      done.push_back(step.document);
+      done.push_back(step.node);
       path.pop_back();
-    } else if (Document* const child = step.children[step.next++]; entered.insert(child).second) {
+    } else if (const Node child = step.children[step.next++]; entered.insert(child).second) {
       path.push_back({child, children(child)});
     }
   }
   return done;
+}
+
+template <class Children>
+std::vector<Document*> walkDocuments(const Document* root, Children children) {
+  return walkFrom(const_cast<Document*>(root), children);
 }
 
 // The same along linkedDocuments().

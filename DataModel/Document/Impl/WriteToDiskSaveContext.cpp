@@ -233,10 +233,8 @@ DocumentManifest WriteToDiskSaveContext::documentManifest() const {
   manifest.m_docIdentifier = m_documentIdentifier;
   manifest.m_softwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion()).versionNumber();
   manifest.m_activeAssetGuid = activeAssetGuid();
-  if (!m_bAutoSaving) {
-    manifest.m_versionGuid = UuidGenerator::generateRandomUuid();
-    manifest.m_previousVersions.clear();
-  }
+  manifest.m_versionGuid = m_bAutoSaving ? m_pDocument->impl()->backupVersion() : UuidGenerator::generateRandomUuid();
+  if (!m_bAutoSaving) manifest.m_previousVersions.clear();
   if (m_pDocument) return manifest;
   manifest.m_visibleAssetNames.clear();
   manifest.m_hiddenAssetNames.clear();

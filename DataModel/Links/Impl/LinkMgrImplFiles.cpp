@@ -1,6 +1,7 @@
 // The links of a document in its manifest, and the files that they lead to.
 //
 // links = n u32, link{n}, in the order of their names. Readers take any order.
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Document.h"
@@ -182,7 +183,8 @@ bool LinkMgrImpl::doesDocumentLinkToItself(const LinkInfo& link) const {
 // Resolving
 
 void LinkMgrImpl::resolveLinks(Status& status) {
-  const bool isRecovered = AutoSaveOptionsGroup::get()->isInCrashRecoveryLocation(m_pDocument->absolutePath());
+  const bool isRecovered = AutoSaveController::get()->inFileRecoveryProcess() ||
+                           AutoSaveOptionsGroup::get()->isInCrashRecoveryLocation(m_pDocument->absolutePath());
   for (const auto& [name, link] : allLinkInfos()) {
     if (const Document* const target = isRecovered ? recoveredTargetOf(*link) : nullptr) {
       link->pointAt(target);

@@ -123,6 +123,13 @@ TEST_F(BackupTest, WhatHoldsOneDocumentBackLetsTheOthersThrough) {
          };
        },
        [&] { m_onPermission = {}; }, false},
+      {"receiver that throws",
+       [&] {
+         m_onPermission = [&](AutoSaveQueryPermissionEvent* event) {
+           if (event->document() == document) throw std::runtime_error("no answer");
+         };
+       },
+       [&] { m_onPermission = {}; }, false},
       {"manual", [&] { document->needsManualAutoSave(true); }, [&] { document->needsManualAutoSave(false); }, true},
   };
   for (const auto& one : cases) {
@@ -137,6 +144,15 @@ TEST_F(BackupTest, WhatHoldsOneDocumentBackLetsTheOthersThrough) {
     edit(document->activeAsset(), 3);
     backUp(document);
   }
+}
+
+TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
+  Document* const document = savedDocument("a.design");
+  std::thread([&] {
+    document->transactionMgr()->setOwningThread();
+    EXPECT_FALSE(controller().forceCrashRecoveryBackup(document));
+  }).join();
+  document->transactionMgr()->setOwningThread();
 }
 
 TEST_F(BackupTest, ADocumentRestsAfterADisabler) {

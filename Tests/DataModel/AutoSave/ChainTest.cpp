@@ -13,6 +13,7 @@
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -20,8 +21,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <boost/algorithm/string/replace.hpp>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <thread>
 
 namespace Qv {
@@ -39,20 +42,10 @@ protected:
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
   static Document* recover(const AutoSavedFileInfo& record) {
     Status status;
-    Document* const document = DocumentMgr::get()->open(record.autoSavedFile(), status, nullptr);
-    if (!document) throw std::runtime_error("The copy doesn't open");
-    document->asset(0u)->fullyInitializeIfNeeded(status);
+    Document* const document = controller().recover(record, status);
+    if (!document) throw std::runtime_error(ToHString(status.toString()));
     EXPECT_TRUE(status.isOk()) << status.toString();
-    EXPECT_TRUE(controller().autoSavedFileOpened(document, record.autoSavedFile()));
-    if (record.oriSourceFile().empty())
-      document->clearPath();
-    else
-      EXPECT_TRUE(document->path(record.oriSourceFile()));
     return document;
-  }
-  static Document* recoverWithDependents(const AutoSavedFileInfo& record) {
-    for (const AutoSavedFileInfo& dependent : controller().dependentsOf(record)) recover(dependent);
-    return recover(record);
   }
   static void backUp(Document* document) {  // by a periodic sweep
     ASSERT_TRUE(document->needsAutoSave());
@@ -63,13 +56,17 @@ protected:
              !controller().isInAutoSavingProcess();
     });
   }
-  // Closes all documents as a crash would, and answers the one copy that is offered then.
-  static AutoSavedFileInfo crash() {
+  // Closes all documents as a crash would, and answers the copies that are offered then.
+  static std::vector<AutoSavedFileInfo> crashWithSeveral() {
     controller().remoteTermination(true);
     DocumentMgr::get()->impl()->closeAll();
     controller().remoteTermination(false);
     std::vector<AutoSavedFileInfo> records;
     controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
+    return records;
+  }
+  static AutoSavedFileInfo crash() {
+    const std::vector<AutoSavedFileInfo> records = crashWithSeveral();
     EXPECT_EQ(records.size(), 1u);
     return records.at(0);
   }
@@ -110,8 +107,9 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   const AutoSavedFileInfo record = crash();
   const AutoSavedFiles dependents = controller().getAutoSavedFiles(record.contextFolderName());
   ASSERT_EQ(dependents.size(), 1u);
-  m_part = recover(dependents.begin()->second);
   m_top = recover(record);
+  m_part = partOf(m_top);
+  EXPECT_EQ(m_part->path(), path("parts/part"));
   EXPECT_EQ(tree(m_top), "top(changed)");
   EXPECT_TRUE(root(m_part)->child());
   EXPECT_EQ(root(m_top)->child(), root(m_part)->child());
@@ -154,7 +152,7 @@ TEST_F(ChainTest, DependentsAreRecoveredFromTheBottomUp) {
     m_top->asset(0u)->markDirty(/*newRevision*/ true);
   }
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
-  EXPECT_EQ(tree(recoverWithDependents(crash())), "changed(changed(changed(changed(changed(changed)))))");
+  EXPECT_EQ(tree(recover(crash())), "changed(changed(changed(changed(changed(changed)))))");
 }
 
 TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveOrWithTheFolder) {
@@ -242,6 +240,77 @@ TEST_F(ChainTest, ARecoveredAssemblyFindsItsPartsAndStillMovesWithThem) {
   EXPECT_EQ(tree(open("new/top")), "changed(sub(bolt))");
 }
 
+TEST_F(ChainTest, TheCommandBacksUpTheUsersDocument) {
+  const ReferenceSpecificVersionSwitch partsOpenFromCopies(true);
+  make("part");
+  m_top = create("top");
+  use(m_top, "part");
+  EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(L"AutoSave.ForceCrashRecoveryBackup").code, 0);
+  EXPECT_NE(controller().getAutoSavedFile(m_top), L"");
+}
+
+TEST_F(ChainTest, RecordsMayBeRecoveredInAnyOrder) {
+  make("bolt");
+  make("a", {"bolt"});
+  make("b", {"a"});
+  make("c", {"bolt"});
+  for (const std::string first : {"bolt", "a", "c"}) {  // its backup decides which record the others come with
+    SCOPED_TRACE(first);
+    for (const char* const name : {"bolt", "a", "b", "c"}) {
+      root(open(name))->name(ToIString(name + first));
+      open(name)->asset(0u)->markDirty(/*newRevision*/ true);
+    }
+    for (const std::string& name : {first, std::string("b"), std::string("c")})
+      ASSERT_TRUE(controller().forceCrashRecoveryBackup(open(name)));
+    for (const bool newestFirst : {true, false}) {
+      std::vector<AutoSavedFileInfo> records = crashWithSeveral();
+      EXPECT_GT(records.size(), 1u);
+      if (!newestFirst) std::reverse(records.begin(), records.end());
+      for (const AutoSavedFileInfo& record : records) EXPECT_EQ(recover(record)->path(), record.oriSourceFile());
+      EXPECT_EQ(DocumentMgr::get()->documents(), 4u) << openFiles();
+      const std::string bolt = "(bolt" + first + ")";
+      EXPECT_EQ(tree(open("b")), "b" + first + "(a" + first + bolt + ")");
+      EXPECT_EQ(tree(open("c")), "c" + first + bolt);
+    }
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+// A save removes no copy before it has replaced all files.
+TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
+  namespace fs = std::filesystem;
+  const fs::path copies = ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()), kept = folder() / "kept";
+  const std::string own = std::to_string(OS::platformProcessId());
+  for (const bool isPartReplaced : {true, false}) {
+    SCOPED_TRACE(isPartReplaced);
+    editBoth();
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+    fs::copy(copies, kept, fs::copy_options::recursive);
+    fs::copy_file(file("parts/part"), file("part"));
+    for (const Document* const document : {m_part, m_top}) root(document)->name(L"saved");
+    save(m_top);
+    DocumentMgr::get()->impl()->closeAll();
+    controller().replaceSavedFile(L"");  // writes what is still pending of this process's list
+
+    for (const auto& entry : fs::recursive_directory_iterator(kept)) {
+      if (entry.path().extension() != ".xml" && entry.path().extension() != ".entry") continue;
+      std::stringstream list;
+      list << std::ifstream(entry.path()).rdbuf();
+      std::ofstream(entry.path()) << boost::replace_all_copy(list.str(), own, "7");
+    }
+    fs::remove_all(copies);
+    fs::rename(kept, copies);
+    fs::rename(file("part"), isPartReplaced ? file("unused") : file("parts/part"));
+    std::vector<AutoSavedFileInfo> records;
+    controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
+    EXPECT_EQ(records.size(), isPartReplaced ? 0u : 1u);
+    for (const AutoSavedFileInfo& record : records) recover(record);
+    EXPECT_EQ(tree(open("top")), isPartReplaced ? "saved(saved)" : "saved(changed)");
+    DocumentMgr::get()->impl()->closeAll();
+    EXPECT_EQ(this->copies(), 0);
+  }
+}
+
 // The parameter says whether references open from shared copies.
 class ContextRecoveryTest : public WithBackups<LinkedDocumentsTest>, public testing::WithParamInterface<bool> {
 protected:
@@ -269,7 +338,7 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   change(editInContext("bolt", editInContext("sub", top)), L"bolt2");
   for (int crashes = 0; crashes < 2; ++crashes) {
     backUp(partOf(partOf(top)));
-    top = recoverWithDependents(crash());
+    top = recover(crash());
     EXPECT_EQ(tree(top), "top(sub(bolt2))");
     EXPECT_EQ(DocumentMgr::get()->documents(), 3u);
     EXPECT_EQ(partOf(partOf(top))->contextDocumentForRWOpen(), top);
@@ -279,6 +348,7 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   ASSERT_TRUE(top->close());
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
   EXPECT_EQ(tree(open("bolt (other version 1)")), "bolt2");
+  EXPECT_FALSE(std::filesystem::exists(file("sub (other version 1)")));  // it had no changes
 }
 
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
@@ -295,7 +365,7 @@ TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
   change(top, L"top2");
   for (int crashes = 0; crashes < 2; ++crashes) {
     backUp(top);
-    top = recoverWithDependents(crash());
+    top = recover(crash());
     EXPECT_EQ(root(top)->child(), root(partOf(top)));
     EXPECT_EQ(root(partOf(top))->name(), L"made");
     EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
@@ -331,7 +401,7 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
     for (int crashes = 0; crashes < 2; ++crashes) {
       backUp(partOf(top));
       if (isTableSaved) save(Utility::editedFactoryDocForSave(partOf(top)));  // and so it has no copy
-      top = recoverWithDependents(crash());
+      top = recover(crash());
       EXPECT_EQ(tree(top), "top(row2)");
       EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
       EXPECT_FALSE(LinkMgr::get(partOf(top))->hasLinks());
@@ -440,9 +510,9 @@ TEST_F(BlobRecoveryTest, ARecoveredDependentKeepsItsExternalFilesWhenItsCopyGoes
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(top));
     const AutoSavedFileInfo record = crash();
     const AutoSavedFileInfo dependent = controller().dependentsOf(record).at(0);
-    part = recover(dependent);
-    part->addLock(L"test");
     top = recover(record);
+    part = DocumentMgr::get()->document(path(reason + ".design"));
+    part->addLock(L"test");
     EXPECT_TRUE(reason == "ownBackup" ? controller().forceCrashRecoveryBackup(part) : top->close());
     EXPECT_FALSE(std::filesystem::exists(dependent.autoSavedFile()));
     save(part);

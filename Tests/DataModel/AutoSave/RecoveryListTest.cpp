@@ -157,29 +157,39 @@ TEST_F(RecoveryListTest, AnEntryWaitsForTheLockOfAStoppedProcess) {
   EXPECT_TRUE(controller().getAutoSavedFiles({}).contains(controller().getAutoSavedFile(document)));
 }
 
-TEST_F(RecoveryListTest, ACopyThatWasWrittenButNotListedIsFound) {
+TEST_F(RecoveryListTest, AnyListGetsTheCopiesThatItLacks) {
   Document* const document = savedDocument("a.design");
   edit(document->activeAsset(), 2);
-  std::string announcement;
   {
     const FolderLock keepsTheListFromBeingWritten(recoveryFolder().string(), 10s);
     EXPECT_FALSE(controller().forceCrashRecoveryBackup(document));
-    announcement = textOf(controller().getAutoSavedFile(document) + L".entry");
   }
   const fs::path own = controller().getAutoSavedFile(document), copy = recoveryFolder() / "killed.backup";
+  std::string announcement = textOf(own.string() + ".entry");
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
-  EXPECT_FALSE(fs::exists(own.string() + ".entry"));
 
-  fs::copy_file(own, copy);  // the two files as a killed process would have left them
   boost::replace_all(announcement, own.stem().string(), "killed");
   boost::replace_all(announcement, std::to_string(OS::platformProcessId()), "7");
-  put(copy.string() + ".entry", announcement);
-  putList(entry(m_folder.path() / "a.design"), recoveryFolder() / "hostile.backup.entry");
-  const std::vector<AutoSavedFileInfo> records = offered();
-  ASSERT_EQ(records.size(), 1u);
-  EXPECT_EQ(records[0].oriSourceFile(), (m_folder.path() / "a.design").wstring());
-  EXPECT_EQ(contentsOfFile(records[0].autoSavedFile())[L"A"]["Ann"], 2);
-  EXPECT_FALSE(fs::exists(copy.string() + ".entry"));
+  for (const char* const state : {"not listed yet", "damaged", "lost", "whole"}) {
+    SCOPED_TRACE(state);
+    if (state == std::string("not listed yet")) {  // the two files as a killed process would have left them
+      fs::copy_file(own, copy);
+      put(copy.string() + ".entry", announcement);
+      putList(entry(m_folder.path() / "a.design"), recoveryFolder() / "hostile.backup.entry");
+    } else if (state == std::string("damaged")) {
+      put(list(), "no XML");
+    } else if (state == std::string("lost")) {
+      fs::remove(list());
+    }
+    const std::vector<AutoSavedFileInfo> records = offered();
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(records[0].oriSourceFile(), (m_folder.path() / "a.design").wstring());
+    EXPECT_EQ(contentsOfFile(records[0].autoSavedFile())[L"A"]["Ann"], 2);
+  }
+  ASSERT_TRUE(controller().claimAutoSave(copy.wstring()));
+  EXPECT_NE(textOf(copy.string() + ".entry").find(std::to_string(OS::platformProcessId())), std::string::npos);
+  ASSERT_TRUE(controller().deleteAutoSaveMetaData(copy.wstring()));  // the copy stays, but is not offered again
+  EXPECT_TRUE(offered().empty());
 }
 
 TEST_F(RecoveryListTest, AReceiverThatThrowsAtTheEndOfACopyDoesNotFailTheSave) {

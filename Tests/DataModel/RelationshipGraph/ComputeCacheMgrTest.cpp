@@ -172,6 +172,34 @@ TEST_F(ComputeCacheMgrTest, ADamagedDatabaseIsReplaced) {
   AppLogMgr::receiver({});
 }
 
+TEST_F(ComputeCacheMgrTest, ADatabaseThatTakesNoRowsIsReplaced) {
+  AppLogMgr::receiver([](const AppLogMgr::Entry&) {});
+  const std::function<void(const std::filesystem::path&)> damages[] = {
+      [](const std::filesystem::path& file) {
+        std::fstream(file).seekp(18).put(9);
+      },  // of a version that may only read
+      [](const std::filesystem::path& file) {
+        SQLite::ScopedDatabase database(file.string(), {});
+        EXPECT_TRUE(database.execute("ALTER TABLE ComputeCacheTab RENAME COLUMN Saved TO Kept"));
+      }};
+  for (const auto& damage : damages) {
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    compute();
+    keep();
+    restart();
+    damage(ComputeCacheDBHandler::databasePath().string());
+    const std::filesystem::path original = ToHString(CloudFolder::file("sub"));
+    last_write_time(original, last_write_time(original) + std::chrono::nanoseconds(1));
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    compute();
+    keep();
+    restart();
+    EXPECT_TRUE(database->isBUComputeSaved(hash));
+    last_write_time(original, last_write_time(original) + std::chrono::nanoseconds(1));
+  }
+  AppLogMgr::receiver({});
+}
+
 TEST_F(ComputeCacheMgrTest, BlobsAreKeptWithTheResults) {
   Images expected{{"inside", "1"}, {"outside", "2"}};
   Document* const original = open(CloudFolder::file("sub"));

@@ -77,6 +77,8 @@ TEST_F(TestFolder, foldersFollowTheUser) {
   PathInfo::userFolderId(L"../U2");
   EXPECT_EQ(PathInfo::userDataDirectory(), folder / "velkorn/orvida/.._U2");
   EXPECT_EQ(PathInfo::temporaryDirectory(), folder / "tmp");
+  PathInfo::root(fs::relative(folder));
+  EXPECT_TRUE(PathInfo::temporaryDirectory().is_absolute());
   PathInfo::root({});
   struct stat info;
   ASSERT_EQ(::stat(PathInfo::temporaryDirectory().c_str(), &info), 0);

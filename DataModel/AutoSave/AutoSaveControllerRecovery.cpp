@@ -1,0 +1,107 @@
+// How the copies that a killed process has left become documents again.
+#include "DataModel/Asset/Asset.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/Impl/AvailableCopies.h"
+#include "DataModel/AutoSave/Impl/OwnCopies.h"
+#include "DataModel/AutoSave/Impl/RecoveryPlan.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Links/LinkUtility.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+
+#include <boost/algorithm/string/erase.hpp>
+#include <boost/filesystem/path.hpp>
+
+namespace Qv {
+namespace {
+// The scan for other copies pauses, and links find the documents that have been recovered so far.
+class InRecovery {
+public:
+  explicit InRecovery(AutoSaveController& controller)
+      : m_controller(controller), m_bWas(controller.inFileRecoveryProcess()) {
+    controller.inFileRecoveryProcess(true);
+  }
+  ~InRecovery() { m_controller.inFileRecoveryProcess(m_bWas); }
+  InRecovery(const InRecovery&) = delete;
+  InRecovery& operator=(const InRecovery&) = delete;
+
+private:
+  AutoSaveController& m_controller;
+  const bool m_bWas;
+};
+
+// A document that takes its name from a path goes on following the paths that it gets later.
+void becomeUnsaved(Document* document, const AutoSavedFileInfo& record) {
+  const std::wstring name = boost::erase_all_copy(record.fileName(), L" (~recovered)");
+  if (!name.empty()) document->path((boost::filesystem::path(record.autoSavedFile()).parent_path() / name).wstring());
+  document->clearPath();
+}
+
+// A save that was killed in its last steps has replaced the files of some of its documents, but removed no copies. Then
+// the file is opened in place of the copy: it has all that the copy has, and what was changed after that.
+Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
+  const std::wstring& copy = record.autoSavedFile();
+  const std::wstring& path = RecoveryPlan::isSuperseded(record) ? record.oriSourceFile() : copy;
+  Document* const document = DocumentMgr::get()->open(path, status, nullptr);
+  if (!document) return nullptr;
+  if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
+  if (status.isError()) {
+    if (path == copy) document->close();
+    return nullptr;
+  }
+  document->impl()->isRecoveredFile(true);
+  AutoSaveController::get()->autoSavedFileOpened(document, copy);  // it is deleted with the document from now on
+  const std::wstring& source = record.oriSourceFile();
+  if (source.empty()) {
+    becomeUnsaved(document, record);
+  } else if (!document->path(source)) {
+    document->path(DocumentSaveContext::pathForOtherVersion(source));
+    status.addWarning(formatText(L"%1% is open already. What was recovered of it is %2%.", source, document->path()));
+  }
+  return document;
+}
+
+// What was edited in a context that has not come back is a document of its own now. One without changes has its copy
+// only because others reference each other through it.
+void settle(Document* document, bool isUnchanged) {
+  if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) return;
+  document->impl()->leaveEndedContext();
+  if (isUnchanged && LinkUtility::fileExists(document->absolutePath())) document->clearChange(/*newVersion*/ false);
+}
+}
+
+Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& status) {
+  const std::wstring& wanted = record.autoSavedFile();
+  if (Document* const open = m_pOwnCopies->document(wanted)) return open;
+  if (!claimAutoSave(wanted)) {
+    status.addError(L"Another program has taken this copy");
+    return nullptr;
+  }
+  const InRecovery inRecovery(*this);
+  std::vector<AutoSavedFileInfo> available = m_pAvailableCopies->all(/*excludeOwn*/ false);
+  std::erase_if(available, [this](const auto& one) { return m_pOwnCopies->document(one.autoSavedFile()) != nullptr; });
+  const RecoveryPlan plan(record, available);
+  std::map<std::wstring, bool> claimed{{wanted, true}};  // by the main copy
+  std::map<Document*, bool> recovered;                   // with whether it had no unsaved changes
+  Document* result = nullptr;
+  for (const RecoveryPlan::Copy& copy : plan.copies()) {
+    const auto [claim, isNew] = claimed.try_emplace(copy.mainCopy, false);
+    if (isNew) claim->second = claimAutoSave(copy.mainCopy);
+    if (!claim->second) continue;
+    Status opening;
+    Document* const document = openCopy(copy.record, opening);
+    if (document) recovered[document] = !copy.record.hasUnsavedChanges();
+    if (copy.record.autoSavedFile() == wanted) {
+      status += opening;
+      result = document;
+    } else if (!opening.isOk()) {
+      status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
+    }
+  }
+  for (const auto& [document, isUnchanged] : recovered) settle(document, isUnchanged);
+  return DocumentMgr::get()->isValid(result, /*acceptOpening*/ false) ? result : nullptr;
+}
+}

@@ -1,0 +1,81 @@
+#include "DataModel/AutoSave/Impl/RecoveryPlan.h"
+
+#include "DataModel/AutoSave/Impl/ContextFolder.h"
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Links/LinkUtility.h"
+
+#include <algorithm>
+
+namespace Qv {
+namespace {
+std::vector<AutoSavedFileInfo> copiesInContextOf(const AutoSavedFileInfo& record) {
+  return ContextFolder::readCopies(RecoveryFolder(), record.contextFolderName());
+}
+}
+
+// A save enters the version that its document's copies have among the earlier versions of the file.
+bool RecoveryPlan::isSuperseded(const AutoSavedFileInfo& record) {
+  if (!LinkUtility::fileExists(record.oriSourceFile())) return false;
+  ClosedFileEditor copy(record.autoSavedFile()), file(record.oriSourceFile());
+  const DocumentManifest *const ofCopy = copy.manifest(), *const ofFile = file.manifest();
+  return ofCopy && ofFile && std::ranges::count(ofFile->m_previousVersions, ofCopy->m_versionGuid) != 0;
+}
+
+bool RecoveryPlan::isWholeSuperseded(const AutoSavedFileInfo& record) {
+  return isSuperseded(record) && std::ranges::all_of(copiesInContextOf(record), isSuperseded);
+}
+
+RecoveryPlan::RecoveryPlan(const AutoSavedFileInfo& wanted, const std::vector<AutoSavedFileInfo>& available) {
+  for (const AutoSavedFileInfo& record : available) enter(record);
+  enter(wanted);
+  std::vector<std::wstring> mainCopies{wanted.autoSavedFile()};
+  for (std::size_t i = 0; i < mainCopies.size(); ++i)
+    for (const std::wstring& file : walkFrom(mainCopies[i], [this](const auto& above) { return filesBelow(above); })) {
+      const auto copy = m_available.extract(file);
+      if (!copy) continue;
+      mainCopies.push_back(copy.mapped().mainCopy);
+      m_copies.push_back(std::move(copy.mapped()));
+    }
+}
+
+// Of several copies of one file the newest comes first, and so gets the path.
+void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
+  const std::wstring& mainCopy = mainRecord.autoSavedFile();
+  const auto add = [&](const AutoSavedFileInfo& record) {
+    const std::wstring& source = record.oriSourceFile();
+    if (!source.empty()) m_copiesBySource.emplace(DocumentMgrImpl::fileKey(source), record.autoSavedFile());
+    m_available.emplace(record.autoSavedFile(), Copy{record, mainCopy});
+  };
+  if (m_available.contains(mainCopy)) return;
+  add(mainRecord);
+  for (const AutoSavedFileInfo& record : copiesInContextOf(mainRecord)) {
+    add(record);
+    m_inContextFolder[mainCopy].push_back(record.autoSavedFile());
+  }
+}
+
+// What has to be open before the file or copy, as copies where there are such.
+std::vector<std::wstring> RecoveryPlan::filesBelow(const std::wstring& file) {
+  if (!m_visited.insert(file).second) return {};
+  std::vector<std::wstring> files = m_inContextFolder[file];
+  if (const auto copy = m_available.find(file); copy != m_available.end())
+    if (const std::wstring& source = copy->second.record.oriSourceFile(); !source.empty())
+      files.push_back(m_copiesBySource.at(DocumentMgrImpl::fileKey(source)));
+  std::vector<std::shared_ptr<LinkInfo>> links;
+  LinkMgr::readLinksFromDisk(file, links);
+  for (const std::shared_ptr<LinkInfo>& link : links) {
+    const std::wstring target = link->fullToPath();
+    const bool opensOriginal = link->linkType() >= LinkMgmtType::ELinkType::eAssociative &&
+                               LinkUtility::fileExists(target) &&
+                               LinkUtility::expectedFileForReference(target) == target;
+    if (!opensOriginal) continue;
+    const auto copy = m_copiesBySource.find(DocumentMgrImpl::fileKey(target));
+    files.push_back(copy == m_copiesBySource.end() ? target : copy->second);
+  }
+  return files;
+}
+}

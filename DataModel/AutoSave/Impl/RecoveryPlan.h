@@ -1,0 +1,37 @@
+#pragma once
+// Which copies are recovered together, and in which order.
+#include "DataModel/AutoSave/AutoSavedFileInfo.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+namespace Qv {
+// A document opens the files that it references. If one of them has a copy, that has to be open before: otherwise the
+// file's older state takes its place, and the copy finds its path taken. So a plan holds the copies of all files that
+// the document leads to, at any depth, each together with the record that it comes with.
+class RecoveryPlan {
+public:
+  struct Copy {
+    AutoSavedFileInfo record;
+    std::wstring mainCopy;  // that of the record in the main list: itself, or the one whose context folder holds it
+  };
+
+  // The document's own file was saved after the copy had been made, by the process that has made it.
+  static bool isSuperseded(const AutoSavedFileInfo&);
+  // The same for the copy and all in its context folder: nothing is left to recover.
+  static bool isWholeSuperseded(const AutoSavedFileInfo&);
+
+  RecoveryPlan(const AutoSavedFileInfo& wanted, const std::vector<AutoSavedFileInfo>& available);  // the newest first
+  const std::vector<Copy>& copies() const { return m_copies; }  // each after those that it references
+
+private:
+  void enter(const AutoSavedFileInfo& mainRecord);
+  std::vector<std::wstring> filesBelow(const std::wstring& file);
+
+  std::unordered_map<std::wstring, Copy> m_available;                             // by the path of the copy
+  std::unordered_map<std::wstring, std::wstring> m_copiesBySource;                // by the key of the document's file
+  std::unordered_map<std::wstring, std::vector<std::wstring>> m_inContextFolder;  // by the main copy
+  std::unordered_set<std::wstring> m_visited;
+  std::vector<Copy> m_copies;
+};
+}

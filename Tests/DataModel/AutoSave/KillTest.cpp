@@ -1,0 +1,329 @@
+// Processes that share a home and are killed at random moments. Each keeps a journal of what it has finished, and the
+// next one checks that nothing of that is lost, and that nothing newer is taken back.
+#include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/AutoSave/AutoSaveEvents.h"
+#include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Segment/Segment.h"
+#include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/Seeds.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <fstream>
+#include <random>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace Qv {
+namespace {
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+const char* setting(const char* name) {
+  const char* const value = std::getenv(name);
+  return value ? value : "";
+}
+
+// The names of the roots are numbers that only grow.
+class KilledWorker : public LinkedDocumentsTest, public AutoSaveEventSite {
+protected:
+  static constexpr const char* designs[] = {"bolt", "nut", "sub", "top", "top2"};
+
+  static AutoSaveController& controller() { return *AutoSaveController::get(); }
+  unsigned next(unsigned below) { return static_cast<unsigned>(m_random() % below); }
+  std::string design(const std::string& name) const { return (m_place / name).string(); }
+
+  // Journal: "name value" says that a save or a backup has finished, "name -" that the context's work may be gone.
+  void note(const std::string& line) const {
+    const std::string text = line + "\n";
+    ASSERT_EQ(::write(m_journal, text.data(), text.size()), std::ssize(text));
+  }
+  std::map<std::string, int> readJournal() const {
+    std::map<std::string, int> finished;
+    std::ifstream file(m_place / "journal");
+    for (std::string name, value; file >> name >> value;)
+      if (value == "-")
+        finished.erase(name);
+      else
+        finished[name] = std::max(finished[name], std::stoi(value));
+    return finished;
+  }
+  static int value(const Document* document) { return std::stoi(root(document)->name()); }
+  // In the journal the documents of a context have names of their own. One that nothing referenced comes back as
+  // another version of its original.
+  std::string nameOf(const Document* document) const {
+    const fs::path path = document->absolutePath();
+    if (path.empty() || !path.string().starts_with(m_place.string())) return "?";
+    const std::string name = path.stem().string();
+    const std::size_t other = name.find(" (other version");
+    return (document->openedForReferenceinXA() || other != name.npos ? "context-" : "") + name.substr(0, other);
+  }
+
+  void documentAutoSaveStartedInBackground(AutoSaveEventBase* event) override {
+    m_beingBackedUp = value(event->document());
+  }
+  void documentAutoSavedInBackground(AutoSaveEvent* event) override {
+    const fs::path copy = controller().getAutoSavedFile(event->document());
+    const std::lock_guard lock(m_mutex);
+    if (copy.empty() || m_bClosing) return;  // it goes with the copy
+    m_finished[nameOf(event->document())] = m_beingBackedUp;
+    const bool isInContextFolder = copy.parent_path().filename().string().ends_with("_");
+    if (isInContextFolder) return;  // until the backup of its top-level document has finished
+    for (const auto& [name, number] : std::exchange(m_finished, {})) note(name + " " + std::to_string(number));
+  }
+  void forget(const std::string& name) {
+    const std::lock_guard lock(m_mutex);
+    m_finished.erase(name);
+    note(name + " -");
+  }
+
+  void begin();
+  std::map<std::string, int> valuesOfFiles() const;
+  void recoverAll();
+  void check(const std::map<std::string, int>& atLeast) const;
+  void workOn();
+  void edit(Document* document) {
+    root(document)->name(std::to_wstring(++m_value));
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+  }
+  Document* editInContext(const std::string& name, Document* parent);
+  void save(Document*);
+  void closeAll();
+
+  const fs::path m_place = setting("QV_KILL_PLACE");
+  const unsigned m_seed = static_cast<unsigned>(std::atoi(setting("QV_KILL_SEED")));
+  std::mt19937 m_random{m_seed};
+  int m_journal = -1;
+  int m_value = static_cast<int>(m_seed + 1) * 10000;
+  int m_beingBackedUp = 0;
+  std::mutex m_mutex;  // guards the two below
+  std::map<std::string, int> m_finished;
+  bool m_bClosing = false;
+};
+
+void KilledWorker::begin() {
+  fs::remove_all(setting("XDG_DATA_HOME"));  // nobody will do it at the end
+  fs::remove_all(folder());
+  fs::create_directories(m_place);
+  Node::staticMetaType();
+  PathInfo::root((m_place.parent_path() / "home").string());
+  PersistenceOptionGroup::referenceSpecificVersion(m_place.filename() == "copies");
+  m_journal = ::open((m_place / "journal").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+  if (!fs::exists(file(design("ready")))) {
+    fs::remove_all(m_place / "_XRef_");
+    make(design("bolt"));
+    make(design("nut"));
+    make(design("sub"), {design("bolt"), design("nut")});
+    make(design("top"), {design("sub")});
+    make(design("top2"), {design("bolt")});
+    for (const char* const name : designs) rename(design(name), L"0");
+    DocumentMgr::get()->impl()->closeAll();
+    std::ofstream(file(design("ready"))).flush();
+  }
+  if (next(10) == 0)
+    std::ofstream(ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()) + "/AutoSavedFileList.xml")
+        << "no XML";
+  AutoSaveController::setDisabledInServiceContext(false);
+  controller().restTime(0ms);
+  AutoSaveEventSource::get()->subscribe(this);
+}
+
+std::map<std::string, int> KilledWorker::valuesOfFiles() const {
+  std::map<std::string, int> values;
+  for (const char* const name : designs) values[name] = value(open(design(name)));
+  DocumentMgr::get()->impl()->closeAll();
+  return values;
+}
+
+void KilledWorker::recoverAll() {
+  const auto offered = [this] {
+    std::vector<AutoSavedFileInfo> records;
+    controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
+    std::erase_if(records,
+                  [&](const auto& one) { return !ToHString(one.oriSourceFile()).starts_with(m_place.string() + "/"); });
+    return records;
+  };
+  std::vector<AutoSavedFileInfo> records = offered();
+  std::shuffle(records.begin(), records.end(), m_random);
+  for (const AutoSavedFileInfo& record : records) {
+    Status status;
+    EXPECT_TRUE(controller().recover(record, status)) << ToHString(record.oriSourceFile());
+    // The context has taken a document from its file, and that was opened anew.
+    const std::string text = ToHString(status.toString());
+    EXPECT_TRUE(status.isOk() || text.find("is open already") != text.npos) << text;
+  }
+  for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
+    EXPECT_NE(nameOf(DocumentMgr::get()->document(i)), "?") << openFiles();
+  EXPECT_TRUE(offered().empty());
+}
+
+void KilledWorker::check(const std::map<std::string, int>& atLeast) const {
+  std::map<std::string, int> values;
+  for (const char* const name : designs) open(design(name));
+  for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
+    const Document* const document = DocumentMgr::get()->document(i);
+    if (!document->openedForReference() || document->openedForReferenceinXA())
+      values[nameOf(document)] = std::max(values[nameOf(document)], value(document));
+  }
+  for (const auto& [name, number] : atLeast) EXPECT_GE(values[name], number) << name << " in " << openFiles();
+}
+
+// This may take the open document away from its file, together with its unsaved changes.
+Document* KilledWorker::editInContext(const std::string& name, Document* parent) {
+  if (Document* const inPlace = DocumentMgr::get()->document(path(design(name))); inPlace && inPlace->isDirty(false))
+    save(inPlace);
+  Status status;
+  Document* const document = DocumentMgr::get()->openForReferenceXA(path(design(name)), parent, status, {});
+  if (!document) throw std::runtime_error(ToHString(status.toString()));
+  return document;
+}
+
+void KilledWorker::save(Document* document) {
+  for (const char* const name : designs) forget(std::string("context-") + name);
+  Status status;
+  EXPECT_TRUE(document->save(status, nullptr)) << ToHString(status.toString());
+  for (const char* const name : designs)
+    if (const Document* const saved = DocumentMgr::get()->document(path(design(name))); saved && !saved->isDirty(false))
+      note(std::string(name) + " " + std::to_string(value(saved)));
+}
+
+void KilledWorker::closeAll() {
+  const auto close = [this](bool isClosing) {
+    const std::lock_guard lock(m_mutex);
+    m_bClosing = isClosing;
+  };
+  close(true);
+  for (const std::string name : designs)
+    for (const std::string& closed : {name, "context-" + name}) forget(closed);
+  DocumentMgr::get()->impl()->closeAll();
+  close(false);
+}
+
+void KilledWorker::workOn() {
+  std::vector<Document*> editable;
+  for (const char* const name : designs)
+    if (next(2) == 0 || DocumentMgr::get()->document(path(design(name)))) editable.push_back(open(design(name)));
+  for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
+    if (Document* const document = DocumentMgr::get()->document(i); document->openedForReferenceinXA())
+      editable.push_back(document);
+  if (editable.empty()) return;
+  Document* const document = editable[next(static_cast<unsigned>(editable.size()))];
+  const unsigned choice = next(20);
+  if (choice < 8) {
+    edit(document);
+  } else if (choice < 11) {
+    controller().forceCrashRecoveryBackup(document);
+  } else if (choice < 15) {
+    controller().wakeUp();
+    for (unsigned times = next(100); times > 0; --times) {
+      DelayedEventMgr::get()->fireEvents();
+      std::this_thread::sleep_for(100us);
+    }
+  } else if (choice < 17) {
+    save(document);
+  } else if (choice < 19) {
+    Document* const sub = editInContext("sub", open(design("top")));
+    edit(next(2) == 0 ? sub : editInContext("nut", sub));
+  } else {
+    closeAll();
+  }
+}
+
+// Never on its own: the test below starts it.
+TEST_F(KilledWorker, DISABLED_Works) {
+  begin();
+  const std::map<std::string, int> inFiles = valuesOfFiles(), finished = readJournal();
+  recoverAll();
+  check(inFiles);
+  check(finished);
+  while (!HasFailure()) workOn();
+  std::cout.flush();
+  std::quick_exit(1);
+}
+
+// An application may also end by exit(), without a word to the controller.
+TEST_F(KilledWorker, DISABLED_ExitsWhileABackupReads) {
+  fs::remove_all(folder());
+  AutoSaveController::setDisabledInServiceContext(false);
+  controller().restTime(0ms);
+  // exit() destroys the class of the entities first, then this, and calls the controller only after that.
+  static const struct EndsSlowly {
+    ~EndsSlowly() { std::this_thread::sleep_for(100ms); }
+  } endsSlowly;
+  Document* const document = createDocument();
+  Segment* const segment = document->asset(0u)->segment(SegmentType::eDesign);
+  for (int i = 0; i < 50000; ++i) segment->addRoot(Node::make(segment), std::to_string(i));
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  controller().wakeUp();
+  while (!AutoSaveGate::isAnythingLent()) DelayedEventMgr::get()->fireEvents();
+  fs::remove_all(setting("XDG_DATA_HOME"));
+  std::exit(0);
+}
+
+// Runs one of the tests above in a process of its own.
+class Worker {
+public:
+  Worker(const std::string& test, const fs::path& place, unsigned seed) : m_log(place.string() + ".log") {
+    const std::string program = fs::read_symlink("/proc/self/exe"), filter = "--gtest_filter=KilledWorker.*" + test;
+    m_process = fork();
+    if (m_process != 0) return;
+    ::setenv("QV_KILL_PLACE", place.c_str(), /*overwrite*/ 1);
+    ::setenv("QV_KILL_SEED", std::to_string(seed).c_str(), /*overwrite*/ 1);
+    const int log = ::open(m_log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666);
+    ::dup2(log, STDOUT_FILENO);
+    ::dup2(log, STDERR_FILENO);
+    ::execl(program.c_str(), program.c_str(), filter.c_str(), "--gtest_also_run_disabled_tests", nullptr);
+    _exit(127);
+  }
+  ~Worker() {
+    if (m_process == 0) return;
+    ::kill(m_process, SIGKILL);
+    const int status = wait();
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) << log();
+  }
+  Worker(const Worker&) = delete;
+  Worker& operator=(const Worker&) = delete;
+
+  int wait() {
+    int status = 0;
+    ::waitpid(std::exchange(m_process, 0), &status, 0);
+    return status;
+  }
+  std::string log() const {
+    std::ifstream file(m_log);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+private:
+  const fs::path m_log;
+  pid_t m_process;
+};
+
+TEST(Kills, AnExitStopsTheBackupFirst) {
+  const TemporaryFolder folder;
+  for (int i = 0; i < 5; ++i) {
+    Worker worker("ExitsWhileABackupReads", folder.path() / "exit", /*seed*/ 0);
+    EXPECT_EQ(worker.wait(), 0) << worker.log();
+  }
+}
+
+TEST(Kills, TakeNoFinishedWorkAway) {
+  const TemporaryFolder folder;
+  std::mt19937 random(firstSeed());
+  std::unique_ptr<Worker> workers[3];
+  const char* const places[] = {"parts", "copies", "more"};
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(20) && !testing::Test::HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    const unsigned victim = seed % 3;
+    workers[victim].reset();
+    workers[victim] = std::make_unique<Worker>("Works", folder.path() / places[victim], seed);
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 500));
+  }
+}
+}
+}
