@@ -45,8 +45,8 @@ public:
 private:
   struct Copy {
     std::wstring path;
-    bool isBase = false;  // for the next backup
-    std::wstring former;  // one in another place, which stays until the context folder with this one is complete
+    bool isBase = false;    // for the next backup
+    std::wstring former{};  // one in another place, which stays until the context folder with this one is complete
   };
   using Contexts = std::vector<std::shared_ptr<ContextFolder>>;
 

@@ -336,6 +336,8 @@ public:
   const std::wstring& previousSavePath() const { return m_previousSavePath; }
   void previousSavePath(const std::wstring& path) { m_previousSavePath = path; }
   void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no original any more.
+  // A recovered document whose context has not come back gets a path beside its original: that folder doesn't last.
+  void leaveEndedContext();
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
   // References and contexts

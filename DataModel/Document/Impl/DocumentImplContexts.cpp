@@ -6,6 +6,7 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
@@ -14,6 +15,7 @@
 #include "Platform/Commands/UnitTest.h"
 
 #include <algorithm>
+#include <boost/filesystem/path.hpp>
 
 namespace Qv {
 void Document::updateContext() {
@@ -35,6 +37,14 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
   if (before && !context) leaveChains();
   nameContextDocument(context);
   if (!m_docTransactorEntity || context) resetDocTransactorEntity();
+}
+
+void DocumentImpl::leaveEndedContext() {
+  if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return;
+  const boost::filesystem::path copy(m_absolutePath);  // "_XRef_/NUMBER/NAME", beside the original
+  const auto original = copy.parent_path().parent_path().parent_path() / copy.filename();
+  ceaseToBeCopy();
+  path(DocumentSaveContext::pathForOtherVersion(original.wstring()), /*dirtying*/ true);
 }
 
 void DocumentImpl::nameContextDocument(Document* context) {

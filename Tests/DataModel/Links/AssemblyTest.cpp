@@ -537,7 +537,7 @@ TEST_P(AssemblyTest, anApplicationThatThrowsLeavesNothingHalfOpen) {
       Status status;
       Document* const top = openTop(status);
       EXPECT_EQ(status.isError(), top == nullptr);
-      if (top) EXPECT_TRUE(top->close());
+      EXPECT_TRUE(!top || top->close());
       EXPECT_EQ(openFiles(), "other");
     }
     EXPECT_TRUE(other->close());

@@ -91,7 +91,8 @@ Steps lookups(const std::wstring& path) {
 // Counts and names, and an entity that comes and goes.
 Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& shared) {
   return {[&shared](Random&) {
-            if (const auto locked = shared.lock()) EXPECT_EQ(locked->age(), 30);
+            const auto locked = shared.lock();
+            EXPECT_TRUE(!locked || locked->age() == 30);
           },
           [=](Random&) {
             std::vector<std::string> names;
