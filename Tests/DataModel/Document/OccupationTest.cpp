@@ -14,6 +14,7 @@
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/Seeds.h"
 
