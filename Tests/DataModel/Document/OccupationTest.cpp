@@ -67,8 +67,9 @@ private:
     HOOK(postStart)
     HOOK(preCommit)
     HOOK(postCommit)
-    HOOK(preAbort) HOOK(abort) HOOK(postAbort) HOOK(preAbortUnidentifiedChanges) HOOK(postAbortUnidentifiedChanges)
-        HOOK(preUndo) HOOK(undo) HOOK(postUndo) HOOK(preRedo) HOOK(redo) HOOK(postRedo)
+    HOOK(preAbort)
+    HOOK(abort) HOOK(postAbort) HOOK(preAbortUnidentifiedChanges) HOOK(postAbortUnidentifiedChanges) HOOK(preUndo)
+        HOOK(undo) HOOK(postUndo) HOOK(preRedo) HOOK(redo) HOOK(postRedo)
 #undef HOOK
 
             private : const Told m_told;
