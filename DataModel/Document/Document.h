@@ -258,7 +258,8 @@ public:
   // On the UI thread. Writes the marked assets to path(), and the changed documents that this one references to theirs;
   // a document without marks that has a file is left alone. A file is replaced whole or not at all: after a failure the
   // old one is as it was, and the document can be saved again. The status of a success may hold warnings of what could
-  // not be stored. Refused from inside a save or a copy of the document, and when it is changed but open for reference.
+  // not be stored. Refused in the middle of a save, a copy, an undo or a close of the document, onto a file that it
+  // references, and when it is a changed copy for others. A referenced document that a worker owns is left out.
   // False without an error: a receiver or a handler of the application has cancelled it. A file of an older version is
   // only written when a handler allows it (IDocMgmtHandler::onSavingMigratedFiles).
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});

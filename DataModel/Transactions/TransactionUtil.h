@@ -33,7 +33,8 @@ private:
   std::uint64_t m_parentId = 0;     // The parent is remembered, because a restart replaces the transaction itself.
 };
 
-// Hands a document to the calling thread until the end of the scope; null hands over none.
+// Hands a document to the calling thread until the end of the scope; null hands over none. It waits for a save or a
+// copy that reads the document: the UI thread must not wait for this one from inside such an event.
 //
 // The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
 // roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with

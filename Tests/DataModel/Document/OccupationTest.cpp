@@ -64,17 +64,25 @@ private:
     const std::string& identifier() const override { return kind(); }
 #define HOOK(name) \
   void name() override { m_told(#name); }
-    HOOK(preStart)
-    HOOK(postStart)
-    HOOK(preCommit)
-    HOOK(postCommit)
-    HOOK(preAbort)
-    HOOK(abort)
-    HOOK(postAbort) HOOK(preAbortUnidentifiedChanges) HOOK(postAbortUnidentifiedChanges) HOOK(preUndo) HOOK(undo)
-        HOOK(postUndo) HOOK(preRedo) HOOK(redo) HOOK(postRedo)
+    HOOK(preStart);
+    HOOK(postStart);
+    HOOK(preCommit);
+    HOOK(postCommit);
+    HOOK(preAbort);
+    HOOK(abort);
+    HOOK(postAbort);
+    HOOK(preAbortUnidentifiedChanges);
+    HOOK(postAbortUnidentifiedChanges);
+    HOOK(preUndo);
+    HOOK(undo);
+    HOOK(postUndo);
+    HOOK(preRedo);
+    HOOK(redo);
+    HOOK(postRedo);
 #undef HOOK
 
-            private : const Told m_told;
+  private:
+    const Told m_told;
   };
 
 #define X(handler, E, ...) \
