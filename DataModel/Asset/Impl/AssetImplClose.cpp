@@ -54,6 +54,9 @@ std::wstring AssetImpl::closeRefusal() const {
   return m_nLockCount != 0 ? lockedText() : Occupation::refusal(Occupation::eCloseAsset, m_pAsset);
 }
 
+// The application hears of it while everything is still there. Then go, in this order, the history, which names the
+// segments; the migrators, which hold entities; the segments; and the references to other assets, which the entities
+// have needed until then and which keep other documents open.
 bool AssetImpl::close() {
   AutoSaveGate::pass(nullptr);
   if (m_bClosing) return false;
@@ -75,7 +78,7 @@ bool AssetImpl::close() {
     AssetEventSource::get()->fireAssetClosing(&event);
   }
   CloneManager::forgetAsset(m_pAsset);
-  leaveHistory();
+  leaveHistory();  // with what the receivers have changed
   TextCommandsContext::get().unregisterPointer(m_sessionWideID);
   if (m_pAdapter) catchAndAlert([this] { m_pAdapter->releaseSpecialSerializers(); });
   dropMigrators();

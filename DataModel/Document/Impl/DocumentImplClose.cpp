@@ -146,12 +146,12 @@ bool DocumentImpl::closeAlone() {
   if (!startClosing()) return false;
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
-  waitForCloseDelays();
+  waitForCloseDelays();  // Other threads still use it as it was.
   stopTransacting();
   startClosingOperation();
   leaveContexts();
   DocumentMgr::get()->impl()->remove(m_pDocument);
-  if (m_pDocumentType) fireClosed();
+  if (m_pDocumentType) fireClosed();  // The receivers can open the file again.
   LinkIndex::forget(m_pDocument);
   m_pArchiveFolder.reset();
   return finalClose();

@@ -193,7 +193,7 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
   else
     markNeedsAutoSave();
   AutoSaveController::get()->documentHasBeenSaved(m_pDocument);
-  m_bDocumentSaving = false;
+  m_bDocumentSaving = false;  // A receiver of the event may save again.
   updateReadOnlyFlag();
   DocumentEvent event(m_pDocument, Event::eAfter, reqInfo);
   event.setSaveWithReference(context->saveWithReference());
