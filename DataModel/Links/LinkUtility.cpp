@@ -87,6 +87,7 @@ std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMg
 
 // What the base and the path have in common may be spelled with symbolic links in the path.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
+  if (!path.starts_with(L'/')) return {};  // It is a relative one already, and doesn't lead from the current folder.
   std::wstring target = path;
   for (auto end = path.rfind(L'/'); end != 0 && end != std::wstring::npos; end = path.rfind(L'/', end - 1)) {
     if (base.starts_with(path.substr(0, end + 1))) break;

@@ -118,6 +118,19 @@ TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   }
 }
 
+TEST_P(AssemblyTest, relativeLinksDoNotDependOnTheCurrentFolder) {
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::create_directories(folder() / "parts");
+  std::filesystem::create_directories(folder() / "tops");
+  std::filesystem::current_path(folder());
+  make("parts/bolt");
+  make("tops/top", {"parts/bolt"});
+  std::filesystem::current_path(before);
+  Document* const top = open("tops/top");
+  EXPECT_EQ(tree(top), "top(bolt)");
+  EXPECT_EQ(onlyLink(top)->toPath(), L"../parts/bolt.design");
+}
+
 TEST_P(AssemblyTest, aProjectOfSymbolicLinksToFilesKeepsItsParts) {
   make("project/bolt");
   make("project/top", {"project/bolt"});
