@@ -1,4 +1,5 @@
 // The files beside a package: each package on the disk has those that it was saved with, whatever happens.
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -311,6 +312,21 @@ TEST_F(ExternalFilesTest, TheOldFileKeepsItsExternalFilesAfterAFailedSaveAs) {
   fs::remove(path("blocked"));
   save(document);
   EXPECT_EQ(contents(path("a.design")), (Images{{"B/n", "text"}}));
+}
+
+// The user has moved the folder away and put a copy in its place.
+TEST_F(ExternalFilesTest, AFolderThatWasReplacedIsHeldAnew) {
+  const std::wstring base = path("a.design");
+  createVersion("first")->close();
+  ExternalFiles files;
+  files.reserve({base, L"A", L"1.note", L""}, base);
+  fs::rename(path("a.Blobs"), path("moved"));
+  fs::copy(path("moved"), path("a.Blobs"));
+  fs::remove(path("a.Blobs/.lock"));
+  const ExternalRecord record = files.reserve({base, L"A", L"2.note", L""}, base);
+  EXPECT_TRUE(files.store(writeFile("note", "new"), record, base));
+  saveElsewhere(base, "other");
+  EXPECT_FALSE(record.file(base).empty());
 }
 }
 }
