@@ -328,5 +328,30 @@ TEST_F(ExternalFilesTest, AFolderThatWasReplacedIsHeldAnew) {
   saveElsewhere(base, "other");
   EXPECT_FALSE(record.file(base).empty());
 }
+
+TEST_F(ExternalFilesTest, ASymbolicLinkLeadsToTheFilesOfTheDocument) {
+  Document* document = createVersion("first");
+  addNote(document->asset(0u), "more", "more", /*external*/ true);
+  save(document);
+  ASSERT_TRUE(document->close());
+  fs::create_directory(path("links"));
+  fs::create_symlink(path("a.design"), path("links/b.design"));
+  document = open(path("links/b.design"));
+  change(document, "second");
+  save(document);
+  const Images expected{{"in", "second"}, {"more", "more"}, {"out", "second"}};
+  EXPECT_EQ(contents(document), expected);
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("a.design")), expected);
+  EXPECT_EQ(externalFiles(), 2u);
+  document = open(path("a.design"));
+  fs::copy(path("a.design"), path("c.design"));
+  fs::create_symlink(path("c.design"), path("links/c.design"));
+  Status status;
+  document->saveCopyAs(path("links/c.design"), status, false, false);
+  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("c.design")), expected);
+}
 }
 }
