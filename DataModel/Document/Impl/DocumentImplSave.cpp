@@ -97,7 +97,8 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     const std::wstring base = ExternalRecord::baseOf(m_pDocument);
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
-      if (!m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(base);
+      // After a save as that has failed, the document may come back to its old file with copies of the files there.
+      if (m_bPathNew || !m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(base);
       context->beforeReplace();
     });
     if (!status.isError()) {

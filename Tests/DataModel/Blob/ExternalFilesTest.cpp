@@ -329,6 +329,23 @@ TEST_F(ExternalFilesTest, AFolderThatWasReplacedIsHeldAnew) {
   EXPECT_FALSE(record.file(base).empty());
 }
 
+TEST_F(ExternalFilesTest, NothingIsLeftWhenTheDocumentComesBackFromAFailedSaveAs) {
+  Document* const document = createVersion("first");
+  fs::create_directories(path("b.design/folder"));
+  {
+    Alerts alerts;
+    Status status;
+    document->saveAs(path("b.design"), status);
+    EXPECT_TRUE(status.isError());
+  }
+  document->path(path("a.design"));
+  save(document);
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("a.design")), version("first"));
+  EXPECT_EQ(externalFiles(), 1u);
+  EXPECT_FALSE(fs::exists(path("b.Blobs")));
+}
+
 TEST_F(ExternalFilesTest, ASymbolicLinkLeadsToTheFilesOfTheDocument) {
   Document* document = createVersion("first");
   addNote(document->asset(0u), "more", "more", /*external*/ true);
