@@ -158,7 +158,7 @@ void BlobPart::clearZipCache() {
 // Callers delete this file, so only a record that stays in the document's own folder of blobs has a say.
 std::wstring BlobPart::externalFilePath() const {
   if (!hasExternalFile() || asset()->document()->path().empty()) return {};
-  const std::wstring& base = asset()->document()->absolutePath();
+  const std::wstring base = ExternalRecord::baseOf(asset()->document());
   const std::optional<ExternalRecord> stored = externalRecord();
   return (stored && stored->isBeside(base) ? *stored : ExternalRecord(base, asset()->name(), m_name, {})).place(base);
 }

@@ -66,8 +66,8 @@ void AssetImpl::sweepBlobs() {
 // External files
 
 void AssetImpl::moveExternalFiles(Status& status) {
-  forEachPartFolder(*m_pBlobLists,
-                    [&](BlobPartFolder& folder) { folder.moveExternalFiles(m_pDocument->absolutePath(), status); });
+  const std::wstring base = ExternalRecord::baseOf(m_pDocument);
+  forEachPartFolder(*m_pBlobLists, [&](BlobPartFolder& folder) { folder.moveExternalFiles(base, status); });
 }
 
 void AssetImpl::copyExternalRecords(const ZipFolder& copy, const std::wstring& path, ExternalCopies& toMake,

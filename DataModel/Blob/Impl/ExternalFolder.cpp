@@ -41,6 +41,8 @@ ExternalFolder::ExternalFolder(const std::wstring& path) : m_path(ToHString(path
   }
 }
 
+bool ExternalFolder::isHeld() const { return m_lock && m_lock.isAt(m_path + lockName); }
+
 bool ExternalFolder::lock(short kind) const {
   struct flock whole {};
   whole.l_type = kind;

@@ -94,14 +94,16 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       OperationContext::eDocumentSaving,
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
+    const std::wstring base = ExternalRecord::baseOf(m_pDocument);
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
-      if (!m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(m_absolutePath);
+      // After a save as that has failed, the document may come back to its old file with copies of the files there.
+      if (m_bPathNew || !m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(base);
       context->beforeReplace();
     });
     if (!status.isError()) {
       context->fileReplaced();
-      m_pExternalFiles->commit(m_absolutePath);
+      m_pExternalFiles->commit(base);
     }
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));

@@ -5,6 +5,7 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/BlobSerializerTrigger.h"
 #include "DataModel/Blob/ImageSerializer.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -31,6 +32,8 @@ SaveContext::SaveContext(std::vector<Asset*> assets, const std::wstring& path)
 
 SaveContext::SaveContext(const Document* document, const std::wstring& path)
     : SaveContext(document->impl()->collectAllAssets(), path) {}
+
+std::wstring SaveContext::externalBlobsBase() const { return ExternalRecord::baseAt(m_path); }
 
 SaveContext::~SaveContext() {
   m_blobLists.clear();

@@ -69,7 +69,7 @@ public:
   // The blobs and blob folders that are made while the context is attached to an asset belong to the context.
   BlobLists& blobLists() { return m_blobLists; }
   // The document file that external parts are stored beside, and the files that are stored for it.
-  virtual std::wstring externalBlobsBase() const { return m_path; }
+  virtual std::wstring externalBlobsBase() const;
   virtual ExternalFiles& externalFiles() const = 0;
   virtual const std::wstring& assetName(const Asset*) const;  // under which the asset is written
   // The entity's part name is about to change; the end of the context puts the present one back. Any thread.

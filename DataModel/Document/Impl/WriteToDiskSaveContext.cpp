@@ -284,9 +284,10 @@ void WriteToDiskSaveContext::saveDocumentManifest() {
 
 namespace {
 void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& path, Status& status) {
-  files.releaseAllOf(path);
+  const std::wstring base = ExternalRecord::baseAt(path);
+  files.releaseAllOf(base);
   if (!package.save(status)) return;
-  files.commit(path);
+  files.commit(base);
   files.waitForCleanUp();  // Only the copy of a document gets here, so there is no hurry.
 }
 }

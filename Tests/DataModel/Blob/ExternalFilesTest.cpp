@@ -1,4 +1,5 @@
 // The files beside a package: each package on the disk has those that it was saved with, whatever happens.
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -311,6 +312,63 @@ TEST_F(ExternalFilesTest, TheOldFileKeepsItsExternalFilesAfterAFailedSaveAs) {
   fs::remove(path("blocked"));
   save(document);
   EXPECT_EQ(contents(path("a.design")), (Images{{"B/n", "text"}}));
+}
+
+// The user has moved the folder away and put a copy in its place.
+TEST_F(ExternalFilesTest, AFolderThatWasReplacedIsHeldAnew) {
+  const std::wstring base = path("a.design");
+  createVersion("first")->close();
+  ExternalFiles files;
+  files.reserve({base, L"A", L"1.note", L""}, base);
+  fs::rename(path("a.Blobs"), path("moved"));
+  fs::copy(path("moved"), path("a.Blobs"));
+  fs::remove(path("a.Blobs/.lock"));
+  const ExternalRecord record = files.reserve({base, L"A", L"2.note", L""}, base);
+  EXPECT_TRUE(files.store(writeFile("note", "new"), record, base));
+  saveElsewhere(base, "other");
+  EXPECT_FALSE(record.file(base).empty());
+}
+
+TEST_F(ExternalFilesTest, NothingIsLeftWhenTheDocumentComesBackFromAFailedSaveAs) {
+  Document* const document = createVersion("first");
+  fs::create_directories(path("b.design/folder"));
+  {
+    Alerts alerts;
+    Status status;
+    document->saveAs(path("b.design"), status);
+    EXPECT_TRUE(status.isError());
+  }
+  document->path(path("a.design"));
+  save(document);
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("a.design")), version("first"));
+  EXPECT_EQ(externalFiles(), 1u);
+  EXPECT_FALSE(fs::exists(path("b.Blobs")));
+}
+
+TEST_F(ExternalFilesTest, ASymbolicLinkLeadsToTheFilesOfTheDocument) {
+  Document* document = createVersion("first");
+  addNote(document->asset(0u), "more", "more", /*external*/ true);
+  save(document);
+  ASSERT_TRUE(document->close());
+  fs::create_directory(path("links"));
+  fs::create_symlink(path("a.design"), path("links/b.design"));
+  document = open(path("links/b.design"));
+  change(document, "second");
+  save(document);
+  const Images expected{{"in", "second"}, {"more", "more"}, {"out", "second"}};
+  EXPECT_EQ(contents(document), expected);
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("a.design")), expected);
+  EXPECT_EQ(externalFiles(), 2u);
+  document = open(path("a.design"));
+  fs::copy(path("a.design"), path("c.design"));
+  fs::create_symlink(path("c.design"), path("links/c.design"));
+  Status status;
+  document->saveCopyAs(path("links/c.design"), status, false, false);
+  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("c.design")), expected);
 }
 }
 }
