@@ -49,6 +49,7 @@ public:
   bool isUsed() const { return m_bUsed; }
   void markUsed() { m_bUsed = true; }
   void markUnused() { m_bUsed = false; }
+  // A mark for the application, which the library neither sets nor asks for: the part stays, and is stored as before.
   bool isErased() const { return m_bErased; }
   void erase() { m_bErased = true; }
 

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 
@@ -18,7 +19,10 @@ bool load(const ZipFolder* folder, XMLDocument& document) {
 }
 
 bool save(ZipFolder* folder, const XMLDocument& document) {
-  return QV_CHECK(folder, "pFolder") && folder->createPartFromXmlDoc(document, XmlManifestStream::manifestFileName());
+  if (!QV_CHECK(folder, "pFolder") || !folder->createPartFromXmlDoc(document, XmlManifestStream::manifestFileName()))
+    return false;
+  folder->deletePart(IManifestStreamCreator::manifestFileName());
+  return true;
 }
 }
 
@@ -27,14 +31,15 @@ const std::wstring& XmlManifestStream::manifestFileName() {
   return name;
 }
 
+XmlDocManifestStream::XmlDocManifestStream(Document* document, bool isReading)
+    : XmlDocManifestStream(rootFolder(document), isReading) {}
+
 void XmlDocManifestStream::initialize(Status& status) {
-  if (m_bReading && !load(rootFolder(m_pDocument), m_document))
-    status.addError(L"Initializing document manifest xml stream failed!");
+  if (m_bReading && !load(m_pRoot, m_document)) status.addError(L"Initializing document manifest xml stream failed!");
 }
 
 void XmlDocManifestStream::terminate(Status& status) {
-  if (!m_bReading && !save(rootFolder(m_pDocument), m_document))
-    status.addError(L"Creating document manifest xml file failed!");
+  if (!m_bReading && !save(m_pRoot, m_document)) status.addError(L"Creating document manifest xml file failed!");
 }
 
 void XmlAssetManifestStream::initialize(Status& status) {

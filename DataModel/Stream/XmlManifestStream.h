@@ -1,6 +1,6 @@
 #pragma once
 // The parts "Manifest.xml" of a package, one in its root and one in each asset's folder: their names and texts, and the
-// way between the package and memory. The documents' streamer knows what stands in them.
+// way between the package and memory. `DocumentManifest` and `AssetManifest` know what stands in them.
 #include "Platform/Streams/Xml.h"
 
 #include <string>
@@ -86,22 +86,24 @@ public:
 
 class XmlDocManifestStream {
 public:
-  XmlDocManifestStream(Document* document, bool isReading) : m_pDocument(document), m_bReading(isReading) {}
+  XmlDocManifestStream(Document*, bool isReading);  // in the root of its package
+  XmlDocManifestStream(ZipFolder* root, bool isReading) : m_pRoot(root), m_bReading(isReading) {}
   void initialize(Status& status);  // for reading: gets the part
-  void terminate(Status& status);   // after writing: makes it
+  void terminate(Status& status);   // after writing: makes it, and removes the binary manifest
 
   XMLDocument& document() { return m_document; }
   XMLNode rootNode() const { return m_document.root(); }
 
 private:
   XMLDocument m_document;
-  Document* const m_pDocument;
+  ZipFolder* const m_pRoot;
   const bool m_bReading;
 };
 
 class XmlAssetManifestStream {
 public:
-  explicit XmlAssetManifestStream(Asset* asset) : m_pAsset(asset) {}              // for writing
+  // For writing, into the asset's folder in the package that is being written
+  explicit XmlAssetManifestStream(Asset* asset) : m_pAsset(asset) {}
   explicit XmlAssetManifestStream(ZipFolder* folder) : m_pAssetFolder(folder) {}  // for reading
   void initialize(Status& status);
   void terminate(Status& status);

@@ -8,6 +8,7 @@
 namespace Qv {
 class IBinaryReadStream;
 class IBinaryWriteStream;
+class XMLDocument;
 class XMLNode;
 
 struct AssetManifest {
@@ -44,6 +45,6 @@ struct AssetManifest {
   void write(IBinaryWriteStream*);
 
   void read(const XMLNode& root);  // of another version only its type and its numbers
-  void write(const XMLNode& root) const;
+  void write(XMLDocument&) const;  // makes the root
 };
 }

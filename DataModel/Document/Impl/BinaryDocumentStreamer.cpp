@@ -5,7 +5,6 @@
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
-#include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Status.h"
@@ -53,13 +52,10 @@ void BinaryDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder* folder
   IBinaryWriteStream* const stream = AssetManifestStreamCreator(folder).createManifestStream();
   if (!stream) throw Exception(L"The package has no place for the manifest");
   AssetManifestSaver(stream, asset).save(status);
-  folder->deletePart(XmlManifestStream::manifestFileName());
 }
 
 void BinaryDocumentStreamer::doSaveDocumentManifest(Status& status) {
-  DocManifestStreamCreator streams(m_pDocument);
-  streams.folder()->deletePart(XmlManifestStream::manifestFileName());
-  DocumentManifestSaver(streams.createManifestStream(), m_pDocument).save(status);
+  DocumentManifestSaver(DocManifestStreamCreator(m_pDocument).createManifestStream(), m_pDocument).save(status);
 }
 
 std::wstring BinaryDocumentStreamer::storedAssetName(ZipFolder* folder) const {

@@ -11,6 +11,7 @@
 
 namespace Qv {
 class LinkInfo;
+class XMLDocument;
 class XMLNode;
 
 struct DocumentManifest {
@@ -40,8 +41,8 @@ struct DocumentManifest {
   bool read(const IBinaryReadStream*, const Links&);  // false for a newer layout, or when the links ended it
   bool write(IBinaryWriteStream*, const Links&);
 
-  // In XML, where the links have an element of their own, left empty. Of another version only its numbers are read.
+  // In XML. Of another version only its numbers are read.
   void read(const XMLNode& root);
-  void write(const XMLNode& root) const;
+  XMLNode write(XMLDocument&) const;  // makes the root, and answers the empty element that is for the links
 };
 }

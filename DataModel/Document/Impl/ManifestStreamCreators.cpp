@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Stream/XmlManifestStream.h"
 
 namespace Qv {
 IManifestStreamCreator::~IManifestStreamCreator() = default;
@@ -19,7 +20,10 @@ IBinaryWriteStream* IManifestStreamCreator::create(const std::wstring& name) {
   return folder() ? folder()->createPart(name, 0, 0x20000) : nullptr;
 }
 IBinaryReadStream* IManifestStreamCreator::openManifestStream() { return open(manifestFileName()); }
-IBinaryWriteStream* IManifestStreamCreator::createManifestStream() { return create(manifestFileName()); }
+IBinaryWriteStream* IManifestStreamCreator::createManifestStream() {
+  if (folder()) folder()->deletePart(XmlManifestStream::manifestFileName());
+  return create(manifestFileName());
+}
 IBinaryReadStream* IManifestStreamCreator::openPropertyStream() { return open(propertiesFileName); }
 IBinaryWriteStream* IManifestStreamCreator::createPropertyStream() { return create(propertiesFileName); }
 IBinaryReadStream* IManifestStreamCreator::openRedirectionsStream() { return open(redirectionsFileName); }

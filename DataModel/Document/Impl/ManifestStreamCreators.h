@@ -1,5 +1,5 @@
 #pragma once
-// Open or make the fixed parts of a package folder. A missing part gives null.
+// Open or make the fixed parts of a package folder. A missing part or folder gives null.
 #include <string>
 
 namespace Qv {
@@ -15,7 +15,7 @@ public:
   virtual ZipFolder* folder() = 0;
 
   IBinaryReadStream* openManifestStream();
-  IBinaryWriteStream* createManifestStream();
+  IBinaryWriteStream* createManifestStream();  // removes the XML manifest: a folder has one
   IBinaryReadStream* openPropertyStream();
   IBinaryWriteStream* createPropertyStream();
   IBinaryReadStream* openRedirectionsStream();

@@ -35,16 +35,6 @@ ZipFolder* copyFolderAs(const ZipFolder& folder, ZipFolder& root, const std::wst
   return copy;
 }
 
-template <class Fill>
-void createXmlManifest(ZipFolder& folder, Fill fill) {
-  XMLDocument document(false);
-  const XMLNode root = document.createNode(XmlManifestStream::manifestKey());
-  document.setRoot(root);
-  fill(document.root());
-  if (!folder.createPartFromXmlDoc(document, XmlManifestStream::manifestFileName()))
-    throw Exception(L"Creating manifest xml file failed!");
-}
-
 // The streams in a copied folder are those of the version and the types that its manifest names.
 void keepWhatDescribesStreams(AssetManifest& manifest, ZipFolder& folder) {
   AssetManifest stored;
@@ -101,7 +91,7 @@ void WriteToDiskSaveContext::prepare(Status& status) {
     m_pSegmentSaver = std::make_unique<SegmentSaver>(this);
     m_pSegmentSaver->prepare(own);
     if (own.isError()) return;
-    for (Asset* const asset : m_assets) saveAssetManifest(asset);
+    for (Asset* const asset : m_assets) saveAssetManifest(asset, own);
     saveRootParts(own);
     m_manifest = documentManifest();
   });
@@ -196,19 +186,17 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
     impl->copyExternalRecords(*folder, externalBlobsBase(), m_externalCopies, status);
 }
 
-void WriteToDiskSaveContext::saveAssetManifest(Asset* asset) {
+void WriteToDiskSaveContext::saveAssetManifest(Asset* asset, Status& status) {
   ZipFolder* const folder = m_folders.at(asset);
   AssetManifest manifest = AssetManifestSaver::manifest(asset, this);
   manifest.isHidden = staysHidden(asset);
   if (!isWritten(asset)) keepWhatDescribesStreams(manifest, *folder);
-  if (isBinary()) {
-    manifest.write(AssetManifestStreamCreator(folder).createManifestStream());
-    folder->deletePart(XmlManifestStream::manifestFileName());
-  } else {
-    manifest.properties.try_emplace("physicalChangeGuid", fromUuid({}));
-    createXmlManifest(*folder, [&](const XMLNode& root) { manifest.write(root); });
-    folder->deletePart(IManifestStreamCreator::manifestFileName());
-  }
+  if (isBinary()) return manifest.write(AssetManifestStreamCreator(folder).createManifestStream());
+  // A save gives the asset a new one. A copy leaves the asset as it is.
+  manifest.properties.try_emplace("physicalChangeGuid", fromUuid({}));
+  XmlAssetManifestStream stream(asset);
+  manifest.write(stream.document());
+  stream.terminate(status);
 }
 
 // A file that stands for a document gets all that the document's own root holds.
@@ -256,7 +244,7 @@ void WriteToDiskSaveContext::read(Status& status) {
     if (!own.isError()) saver->write(own);
     if (own.isError()) return;
     if (!m_bAutoSaving && !m_bSkipPreviews) savePreviews();
-    saveDocumentManifest();  // last, since the segments may have added links
+    saveDocumentManifest(own);  // last, since the segments may have added links
   });
 }
 
@@ -267,17 +255,17 @@ void WriteToDiskSaveContext::savePreviews() const {
       asset->adapter()->savePreview();
 }
 
-void WriteToDiskSaveContext::saveDocumentManifest() {
+void WriteToDiskSaveContext::saveDocumentManifest(Status& status) {
   ZipFolder* const root = m_pPackage->getRoot();
   if (isBinary()) {
     IBinaryWriteStream* const stream = DocManifestStreamCreator(root).createManifestStream();
     m_manifest.write(stream, [&] { return writeLinks(stream, m_manifest.m_nPersistedVersion); });
     return;
   }
-  createXmlManifest(*root, [this](const XMLNode& node) {
-    m_manifest.write(node);
-    if (m_pLinkMgr) m_pLinkMgr->impl()->save(node.child(XmlManifestStream::linksKey()));
-  });
+  XmlDocManifestStream stream(root, /*isReading*/ false);
+  const XMLNode links = m_manifest.write(stream.document());
+  if (m_pLinkMgr) m_pLinkMgr->impl()->save(links);
+  stream.terminate(status);
 }
 
 // Writing

@@ -63,10 +63,10 @@ private:
   void placeAsset(Asset*, Status&);
   std::wstring folderName(const Asset*) const;
   bool staysHidden(const Asset*) const;
-  void saveAssetManifest(Asset*);
+  void saveAssetManifest(Asset*, Status&);
   void saveRootParts(Status&);
   DocumentManifest documentManifest() const;
-  void saveDocumentManifest();
+  void saveDocumentManifest(Status&);
   void savePreviews() const;
 
   DocumentType* const m_pDocumentType;

@@ -9,7 +9,6 @@
 #include "DataModel/Document/Impl/DocumentManifest.h"
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
-#include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Segment/Impl/SegmentVersions.h"
 #include "DataModel/Stream/XmlManifestStream.h"
 #include "DataModel/Utility/DataModelUtil.h"
@@ -64,12 +63,6 @@ unsigned numberOf(const Numbers& numbers, const std::string& module) {
 void ensureChangeGuid(Asset* asset) {
   if (!asset->hasProperty("physicalChangeGuid"))
     asset->property("physicalChangeGuid", fromUuid(UuidGenerator::generateRandomUuid()));
-}
-
-template <class Stream>
-XMLNode makeRoot(Stream& stream) {
-  stream.document().setRoot(stream.document().createNode(XmlManifestStream::manifestKey()));
-  return stream.rootNode();
 }
 }
 
@@ -146,7 +139,7 @@ Asset* XmlDocumentStreamer::doLoadAssetManifest(ZipFolder* folder, Status& statu
 
 // Saving. Only what is up to date gets here, so the numbers are those of the registered types.
 
-void XmlDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder* folder, Status& status) {
+void XmlDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder*, Status& status) {
   ensureChangeGuid(asset);
   for (unsigned i = 0; i < asset->refdAssets(); ++i)  // which the references note
     if (Asset* const target = asset->refdAsset(i); target && target->document() == m_pDocument)
@@ -155,9 +148,8 @@ void XmlDocumentStreamer::doSaveAssetManifest(Asset* asset, ZipFolder* folder, S
   stream.initialize(status);
   AssetManifest manifest = AssetManifestSaver::manifest(asset, /*context*/ nullptr);
   manifest.maxMigratorNumbers = asset->assetType()->maxMigratorNumbers();
-  manifest.write(makeRoot(stream));
+  manifest.write(stream.document());
   stream.terminate(status);
-  if (!status.isError()) folder->deletePart(IManifestStreamCreator::manifestFileName());
 }
 
 void XmlDocumentStreamer::doSaveDocumentManifest(Status& status) {
@@ -167,11 +159,8 @@ void XmlDocumentStreamer::doSaveDocumentManifest(Status& status) {
   const DocumentImpl* const document = m_pDocument->impl();
   if (document->documentType() && !document->unknownType())
     manifest.m_maxMigratorNumbers = document->documentType()->maxMigratorNumbers();
-  const XMLNode root = makeRoot(stream);
-  manifest.write(root);
-  if (!m_pDocument->impl()->saveLinks(root.child(XmlManifestStream::linksKey()), status)) return;
-  stream.terminate(status);
-  if (!status.isError()) document->zipPackage()->getRoot()->deletePart(IManifestStreamCreator::manifestFileName());
+  const XMLNode links = manifest.write(stream.document());
+  if (m_pDocument->impl()->saveLinks(links, status)) stream.terminate(status);
 }
 
 std::wstring XmlDocumentStreamer::storedAssetName(ZipFolder* folder) const {

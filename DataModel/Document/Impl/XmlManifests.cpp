@@ -61,6 +61,11 @@ T number(const XMLNode& node) {
   return value;
 }
 
+XMLNode makeRoot(XMLDocument& document) {
+  document.setRoot(document.createNode(Names::manifestKey()));
+  return document.root();
+}
+
 void checkRoot(const XMLNode& root) {
   if (!root.isNamed(Names::manifestKey().narrow())) throwCorrupt("a manifest");
 }
@@ -107,7 +112,8 @@ std::vector<std::wstring> splitNames(const std::wstring& text) {
 
 // Documents
 
-void DocumentManifest::write(const XMLNode& root) const {
+XMLNode DocumentManifest::write(XMLDocument& document) const {
+  const XMLNode root = makeRoot(document);
   add(root, Names::geLibVersionKey(), m_geLibVersion);
   if (!m_docTypeId.empty()) {
     const XMLNode type = add(root, Names::documentTypeKey());
@@ -121,11 +127,12 @@ void DocumentManifest::write(const XMLNode& root) const {
   writeNumbers(root, ofDocument(), m_maxMigratorNumbers);
   const XMLNode versions = add(root, Names::previousSavedVersKey());
   for (const auto& version : m_previousVersions) add(versions, Names::previousSavedVerKey(), HStringfromUuid(version));
-  add(root, Names::linksKey());
+  const XMLNode links = add(root, Names::linksKey());
   const XMLNode assets = add(root, Names::assetsKey());
   assets[Names::activeAssetGUIDAttr()] = m_activeAssetGuid;
   assets[Names::visibleAssetSequenceNamesAttr()] = joined(m_visibleAssetNames);
   assets[Names::hiddenAssetSequenceNamesAttr()] = joined(m_hiddenAssetNames);
+  return links;
 }
 
 void DocumentManifest::read(const XMLNode& root) {
@@ -189,7 +196,8 @@ AssetManifest::Reference readReference(const XMLNode& node) {
 }
 }
 
-void AssetManifest::write(const XMLNode& root) const {
+void AssetManifest::write(XMLDocument& document) const {
+  const XMLNode root = makeRoot(document);
   root[Names::assetNameAttr()] = name;
   root[Names::assetGuidAttr()] = guid;
   root[Names::assetRevisionGuidAttr()] = revisionGuid;

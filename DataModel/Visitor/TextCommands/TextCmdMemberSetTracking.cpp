@@ -3,6 +3,8 @@
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/Text.h"
 
+#include <set>
+
 namespace Qv {
 namespace {
 std::set<std::string>& trackedNames() {
@@ -10,8 +12,6 @@ std::set<std::string>& trackedNames() {
   return names;
 }
 }
-
-const std::set<std::string>& trackedMetaTypeNames() { return trackedNames(); }
 
 TextCmdMemberSetStartTracking::TextCmdMemberSetStartTracking()
     : TextCommand(L"MemberSet", L"StartTracking",

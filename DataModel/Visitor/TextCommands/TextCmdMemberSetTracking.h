@@ -2,11 +2,7 @@
 // The commands of the group "MemberSet" that keep a list of meta types for a developer to watch while debugging.
 #include "Platform/Commands/TextCommand.h"
 
-#include <set>
-
 namespace Qv {
 QV_TEXT_COMMAND(TextCmdMemberSetStartTracking);
 QV_TEXT_COMMAND(TextCmdMemberSetStopTracking);
-
-const std::set<std::string>& trackedMetaTypeNames();  // for the UI thread
 }

@@ -215,6 +215,7 @@ TEST_F(CopiesTest, AssetsThatAreNotLoadedTravelWithTheirChanges) {
       EXPECT_TRUE(contents(written) == (Images{{"i", "first"}, {"C/j", m_saved.at("B/j")}}));
       EXPECT_EQ(written->asset(0u)->property("key"), L"value");
       EXPECT_EQ(written->isBinary(), binary || name == "copy.design");
+      EXPECT_TRUE(partsOf(path(name), written->isBinary() ? "Manifest.xml" : "Manifest.dat").empty());
       EXPECT_EQ(written->identifier() == document->identifier(), name == "backup.design");
       written->close();
     }
