@@ -74,11 +74,27 @@ bool hasLostItsCopy(const fs::path& path) {
          !fs::exists(fs::path(path).replace_extension(".backup"), error);
 }
 
-// The owner of a context folder holds the lock of its staging folder.
-bool removeUnlessOwned(const fs::path& folder, const fs::path& staging) {
+// Also a copy that the list has may have got its context folder after the list was written.
+bool isAnnouncedContext(const fs::path& recoveryFolder, std::wstring name) {
+  if (name.ends_with(L'_')) name.pop_back();
+  for (const fs::path& path : folderContent(recoveryFolder)) {
+    if (path.extension() != announcementEnding) continue;
+    RecoveryList announcement(path);
+    announcement.load(recoveryFolder);
+    for (const auto& [copy, record] : announcement.records())
+      if (record.contextFolderName() == name) return true;
+  }
+  return false;
+}
+
+// The owner of a context folder holds the lock of its staging folder. One that was killed a moment ago may have
+// announced a copy with that context after the list and the announcements were read, so they are asked again.
+bool removeUnlessInUse(const fs::path& folder, const fs::path& staging, bool withAnnounced) {
   boost::system::error_code error;
   const FolderLock lock(staging, 0ms);
-  return (!lock.isHeld() && fs::is_directory(staging, error)) || removeLogged(folder);
+  if (!lock.isHeld() && fs::is_directory(staging, error)) return true;
+  if (!withAnnounced && isAnnouncedContext(folder.parent_path(), folder.filename().wstring())) return true;
+  return removeLogged(folder);
 }
 
 void addNamesOf(const AutoSavedFileInfo& record, std::set<std::wstring>& names) {
@@ -232,7 +248,7 @@ bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) c
     boost::system::error_code error;
     const bool isFolder = fs::is_directory(fs::symlink_status(path, error));
     if (isFolder && path.extension() != ".Blobs") {
-      removed &= removeUnlessOwned(path, name.ends_with(L'_') ? path : m_path / (name + L"_"));
+      removed &= removeUnlessInUse(path, name.ends_with(L'_') ? path : m_path / (name + L"_"), withFiles);
     } else if (name.find(L".saving-") != std::wstring::npos) {
       Zip::AsideFile::removeIfAbandoned(path.string());
     } else if (withFiles) {

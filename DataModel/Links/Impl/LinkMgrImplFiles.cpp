@@ -154,14 +154,21 @@ void LinkMgrImpl::load(const XMLNode& links, Status&) {
 
 // A relative link that leads nowhere from the real folder may still lead somewhere from the one that the file was
 // opened in: other programs write such links, and some keep whole projects as symbolic links to the files of a store.
+// The links of a copy that was saved in a context are relative to its original, also when the copy is opened on its own
+// to recover it.
 void LinkMgrImpl::setLoadedBase(LinkInfo& link, const std::wstring& base, const std::wstring& asOpened) {
   link.fromPath(base);
-  if (base == asOpened || link.pathType() != EPathType::eRelative || LinkUtility::fileExists(link.fullToPath())) return;
-  link.fromPath(asOpened);
-  if (LinkUtility::fileExists(link.fullToPath()))
-    link.rebase(base);
-  else
-    link.fromPath(base);
+  const bool isCopy = LinkUtility::isReferencedFilePath(asOpened);
+  if ((base == asOpened && !isCopy) || link.pathType() != EPathType::eRelative ||
+      LinkUtility::fileExists(link.fullToPath()))
+    return;
+  std::vector<std::wstring> others{asOpened};
+  if (isCopy) others.push_back((rootOfCopies(asOpened) / LinkUtility::fileName(asOpened)).generic_wstring());
+  for (const std::wstring& other : others) {
+    link.fromPath(other);
+    if (LinkUtility::fileExists(link.fullToPath())) return link.rebase(base);
+  }
+  link.fromPath(base);
 }
 
 void LinkMgrImpl::addLoaded(const LinkPtr& link, const std::wstring& base, const std::string& region) {

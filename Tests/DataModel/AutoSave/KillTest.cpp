@@ -5,9 +5,11 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/Seeds.h"
 
@@ -29,7 +31,9 @@ const char* setting(const char* name) {
   return value ? value : "";
 }
 
-// The names of the roots are numbers that only grow.
+// The names of the roots are numbers that only grow, and a blob beside the package has the same number. Besides the
+// designs there are drafts, which begin without a file. The number of a draft's root tells its saved files, as
+// "draft3 7".
 class KilledWorker : public LinkedDocumentsTest, public AutoSaveEventSite {
 protected:
   static constexpr const char* designs[] = {"bolt", "nut", "sub", "top", "top2"};
@@ -54,9 +58,22 @@ protected:
     return finished;
   }
   static int value(const Document* document) { return std::stoi(root(document)->name()); }
+  static int draft(const Document* document) { return static_cast<int>(root(document)->number()); }  // 0: a design
+  static StrongRef<Note> blob(const Document* document) {
+    return StrongRef<Note>(document->asset(0u)->segment(SegmentType::eDesign)->rootEntity("note"));
+  }
+  // Of the designs and the saved drafts
+  std::vector<std::string> files() const {
+    std::vector<std::string> names(std::begin(designs), std::end(designs));
+    for (const fs::directory_entry& entry : fs::directory_iterator(m_place))
+      if (entry.path().filename().string().starts_with("draft") && entry.path().extension() == ".design")
+        names.push_back(entry.path().stem().string());
+    return names;
+  }
   // In the journal the documents of a context have names of their own. One that nothing referenced comes back as
   // another version of its original.
   std::string nameOf(const Document* document) const {
+    if (draft(document) != 0) return "draft" + std::to_string(draft(document));
     const fs::path path = document->absolutePath();
     if (path.empty() || !path.string().starts_with(m_place.string())) return "?";
     const std::string name = path.stem().string();
@@ -86,12 +103,15 @@ protected:
   std::map<std::string, int> valuesOfFiles() const;
   void recoverAll();
   void check(const std::map<std::string, int>& atLeast) const;
+  void checkDrafts(const std::map<std::string, int>& inFiles) const;
   void workOn();
   void edit(Document* document) {
     root(document)->name(std::to_wstring(++m_value));
+    blob(document)->text(std::to_string(m_value));
     document->asset(0u)->markDirty(/*newRevision*/ true);
   }
   Document* editInContext(const std::string& name, Document* parent);
+  Document* createDraft();
   void save(Document*);
   void closeAll();
 
@@ -110,7 +130,8 @@ void KilledWorker::begin() {
   fs::remove_all(setting("XDG_DATA_HOME"));  // nobody will do it at the end
   fs::remove_all(folder());
   fs::create_directories(m_place);
-  Node::staticMetaType();
+  createDraft()->close();  // registers the classes
+  std::ofstream(m_place / "processes", std::ios::app) << OS::platformProcessId() << std::endl;
   PathInfo::root((m_place.parent_path() / "home").string());
   PersistenceOptionGroup::referenceSpecificVersion(m_place.filename() == "copies");
   m_journal = ::open((m_place / "journal").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
@@ -121,7 +142,13 @@ void KilledWorker::begin() {
     make(design("sub"), {design("bolt"), design("nut")});
     make(design("top"), {design("sub")});
     make(design("top2"), {design("bolt")});
-    for (const char* const name : designs) rename(design(name), L"0");
+    for (const char* const name : designs) {
+      Document* const document = open(design(name));
+      root(document)->name(L"0");
+      Segment* const segment = document->asset(0u)->segment(SegmentType::eDesign);
+      segment->addRoot(Note::make(segment, "0", /*external*/ true), "note");
+      LinkedDocumentsTest::save(document);
+    }
     DocumentMgr::get()->impl()->closeAll();
     std::ofstream(file(design("ready"))).flush();
   }
@@ -135,17 +162,27 @@ void KilledWorker::begin() {
 
 std::map<std::string, int> KilledWorker::valuesOfFiles() const {
   std::map<std::string, int> values;
-  for (const char* const name : designs) values[name] = value(open(design(name)));
+  for (const std::string& name : files()) {
+    const Document* const document = open(design(name));
+    values[name] = value(document);
+    EXPECT_EQ(blob(document)->storedText(), std::to_string(value(document))) << name;
+  }
   DocumentMgr::get()->impl()->closeAll();
   return values;
 }
 
 void KilledWorker::recoverAll() {
-  const auto offered = [this] {
+  std::set<std::uint32_t> processes;
+  std::ifstream file(m_place / "processes");
+  for (std::uint32_t process; file >> process;) processes.insert(process);
+  const auto isOfThisPlace = [&](const AutoSavedFileInfo& record) {
+    const std::string source = ToHString(record.oriSourceFile());
+    return source.empty() ? processes.contains(record.orvidaPID()) : source.starts_with(m_place.string() + "/");
+  };
+  const auto offered = [&] {
     std::vector<AutoSavedFileInfo> records;
     controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
-    std::erase_if(records,
-                  [&](const auto& one) { return !ToHString(one.oriSourceFile()).starts_with(m_place.string() + "/"); });
+    std::erase_if(records, [&](const auto& one) { return !isOfThisPlace(one); });
     return records;
   };
   std::vector<AutoSavedFileInfo> records = offered();
@@ -164,13 +201,28 @@ void KilledWorker::recoverAll() {
 
 void KilledWorker::check(const std::map<std::string, int>& atLeast) const {
   std::map<std::string, int> values;
-  for (const char* const name : designs) open(design(name));
+  for (const std::string& name : files()) open(design(name));
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
     const Document* const document = DocumentMgr::get()->document(i);
-    if (!document->openedForReference() || document->openedForReferenceinXA())
-      values[nameOf(document)] = std::max(values[nameOf(document)], value(document));
+    if (document->openedForReference() && !document->openedForReferenceinXA()) continue;
+    values[nameOf(document)] = std::max(values[nameOf(document)], value(document));
+    EXPECT_EQ(blob(document)->storedText(), std::to_string(value(document))) << nameOf(document);
   }
-  for (const auto& [name, number] : atLeast) EXPECT_GE(values[name], number) << name << " in " << openFiles();
+  for (const auto& [name, number] : atLeast)
+    EXPECT_GE(values[name.substr(0, name.find(' '))], number) << name << " in " << openFiles();
+}
+
+// Nothing older than a saved draft comes back, neither without a file nor with the one that the draft had before.
+void KilledWorker::checkDrafts(const std::map<std::string, int>& inFiles) const {
+  for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
+    const Document* const document = DocumentMgr::get()->document(i);
+    if (draft(document) == 0) continue;
+    const auto own = inFiles.find(fs::path(document->absolutePath()).stem().string());
+    if (own != inFiles.end() && own->second == value(document)) continue;
+    for (const auto& [name, inFile] : inFiles)
+      if (name.starts_with("draft" + std::to_string(draft(document)) + " "))
+        EXPECT_GT(value(document), inFile) << name << " and " << ToHString(document->path());
+  }
 }
 
 // This may take the open document away from its file, together with its unsaved changes.
@@ -183,13 +235,26 @@ Document* KilledWorker::editInContext(const std::string& name, Document* parent)
   return document;
 }
 
+Document* KilledWorker::createDraft() {
+  Document* const document = createDocument();
+  Segment* const segment = document->asset(0u)->segment(SegmentType::eDesign);
+  segment->addRoot(Node::make(segment), "root");
+  segment->addRoot(Note::make(segment, "", /*external*/ true), "note");
+  root(document)->number(m_value);
+  edit(document);
+  return document;
+}
+
 void KilledWorker::save(Document* document) {
+  if (const int number = draft(document); number != 0 && (document->path().empty() || next(2) == 0))
+    document->path(path(design("draft" + std::to_string(number) + " " + std::to_string(++m_value))));
   for (const char* const name : designs) forget(std::string("context-") + name);
   Status status;
   EXPECT_TRUE(document->save(status, nullptr)) << ToHString(status.toString());
   for (const char* const name : designs)
     if (const Document* const saved = DocumentMgr::get()->document(path(design(name))); saved && !saved->isDirty(false))
       note(std::string(name) + " " + std::to_string(value(saved)));
+  if (draft(document) != 0) note(nameOf(document) + " " + std::to_string(value(document)));
 }
 
 void KilledWorker::closeAll() {
@@ -200,6 +265,9 @@ void KilledWorker::closeAll() {
   close(true);
   for (const std::string name : designs)
     for (const std::string& closed : {name, "context-" + name}) forget(closed);
+  for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
+    if (const Document* const document = DocumentMgr::get()->document(i); draft(document) != 0)
+      forget(nameOf(document));
   DocumentMgr::get()->impl()->closeAll();
   close(false);
 }
@@ -209,8 +277,10 @@ void KilledWorker::workOn() {
   for (const char* const name : designs)
     if (next(2) == 0 || DocumentMgr::get()->document(path(design(name)))) editable.push_back(open(design(name)));
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
-    if (Document* const document = DocumentMgr::get()->document(i); document->openedForReferenceinXA())
+    if (Document* const document = DocumentMgr::get()->document(i);
+        document->openedForReferenceinXA() || draft(document) != 0)
       editable.push_back(document);
+  if (next(20) == 0) editable.push_back(createDraft());
   if (editable.empty()) return;
   Document* const document = editable[next(static_cast<unsigned>(editable.size()))];
   const unsigned choice = next(20);
@@ -239,6 +309,7 @@ TEST_F(KilledWorker, DISABLED_Works) {
   begin();
   const std::map<std::string, int> inFiles = valuesOfFiles(), finished = readJournal();
   recoverAll();
+  checkDrafts(inFiles);
   check(inFiles);
   check(finished);
   while (!HasFailure()) workOn();
@@ -284,7 +355,8 @@ public:
     if (m_process == 0) return;
     ::kill(m_process, SIGKILL);
     const int status = wait();
-    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) << log();
+    const std::string text = log();
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL && text.find("Failure") == text.npos) << text;
   }
   Worker(const Worker&) = delete;
   Worker& operator=(const Worker&) = delete;

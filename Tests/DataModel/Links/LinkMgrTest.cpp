@@ -351,5 +351,14 @@ TEST(LinkInfoExtensionData, travelsAsText) {
   EXPECT_EQ(LinkInfoExtensionData(sent.stringify()).targetDocSessionId(), 7u);
   EXPECT_THROW(LinkInfoExtensionData("{}").targetDocSessionId(), std::invalid_argument);
 }
+
+// As one is when a save was killed that had written it, but not yet the assembly.
+TEST_F(LinkMgrTest, ACopyThatWasSavedInAContextFindsItsPartsAlsoOnItsOwn) {
+  make("bolt");
+  make("sub", {"bolt"});
+  std::filesystem::create_directories(folder() / "_XRef_/7");
+  std::filesystem::copy(file("sub"), file("_XRef_/7/sub"));
+  EXPECT_EQ(tree(open("_XRef_/7/sub")), "sub(bolt)");
+}
 }
 }
