@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -186,8 +187,8 @@ void Asset::startTransacting() { document()->startTransacting(); }
 void Asset::stopTransacting() { document()->stopTransacting(); }
 bool Asset::isTransacting() const {
   const DocumentImpl* const document = m_pImpl->document()->impl();
-  return !isClosing() && fullyInitialized() && !m_pImpl->isUnrecorded() && !document->migrators().isUnrecorded() &&
-         document->isTransacting();
+  return !isClosing() && fullyInitialized() && !m_pImpl->migrators().isUnrecorded() &&
+         !document->migrators().isUnrecorded() && document->isTransacting();
 }
 
 // Segments
@@ -209,9 +210,9 @@ bool Asset::isLoadingCopiedAsset() const { return m_pImpl->isLoadingCopiedAsset(
 
 // Migration
 
-AssetMigrator* Asset::assetMigrator(const std::string& name) { return m_pImpl->assetMigrator(name); }
-AssetMigrator* Asset::delayedAssetMigrator(const std::string& name) { return m_pImpl->delayedAssetMigrator(name); }
-MigrationStateValidator* Asset::getMigrationStateValidator() const { return m_pImpl->getMigrationStateValidator(); }
+AssetMigrator* Asset::assetMigrator(const std::string& name) { return m_pImpl->migrators().find(name); }
+AssetMigrator* Asset::delayedAssetMigrator(const std::string& name) { return m_pImpl->migrators().findDelayed(name); }
+MigrationStateValidator* Asset::getMigrationStateValidator() const { return m_pImpl->migrators().stateValidator(); }
 bool Asset::isMigrating() const { return m_pImpl->isMigrating(); }
 void Asset::markMigrating() { m_pImpl->markMigrating(); }
 

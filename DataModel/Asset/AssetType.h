@@ -64,6 +64,7 @@ protected:
   friend class AssetImpl;
   friend class AssetManifestLoader;
   friend class AssetManifestSaver;
+  friend class AssetMigrators;
   friend class MaxMigratorStateValidator;
   friend class MigrationDebugHelper;
   friend class MigrationUnitTestContext;

@@ -27,7 +27,7 @@ protected:
   static void registerAssetMigrator(const std::string& name, AssetMigrator* (&factory)());
 
 private:
-  friend class AssetImpl;
+  friend class AssetMigrators;
   static AssetMigrator* createRegisteredMigrator(const std::string& name, Asset* asset);  // null: unknown
   void run() override;
 

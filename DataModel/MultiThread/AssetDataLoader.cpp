@@ -1,6 +1,7 @@
 #include "DataModel/MultiThread/AssetDataLoader.h"
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -40,7 +41,7 @@ AssetDataLoader::AssetDataLoader(const std::unordered_map<Asset*, std::vector<Se
 std::vector<Segment*> AssetDataLoader::segments() const {
   std::vector<Segment*> segments;
   for (Asset* const asset : m_assets) {
-    if (asset->impl()->isLoadingOrMigrating()) continue;  // a hook of that load has called
+    if (asset->impl()->migrators().isLoadingOrMigrating()) continue;  // a hook of that load has called
     auto wanted = m_assetSegmentTypes.find(asset);
     if (wanted != m_assetSegmentTypes.end() && asset->impl()->isBehind()) wanted = m_assetSegmentTypes.end();
     for (unsigned i = 0; i < asset->segments(); ++i) {
@@ -62,7 +63,9 @@ void AssetDataLoader::load(Status& status) {
   std::vector<unsigned> segmentCounts;
   std::map<const Document*, DMDocumentTransactor::Migrating> migrating;
   for (Asset* const asset : m_assets) {
-    if (asset->impl()->isLoadingOrMigrating() || (asset->segmentsLoaded() && !asset->impl()->lacksSegments())) continue;
+    if (asset->impl()->migrators().isLoadingOrMigrating() ||
+        (asset->segmentsLoaded() && !asset->impl()->lacksSegments()))
+      continue;
     assets.push_back(asset);
     wereLoaded.push_back(asset->segmentsLoaded());
     segmentCounts.push_back(asset->segments());
@@ -72,18 +75,18 @@ void AssetDataLoader::load(Status& status) {
   ScopedStatusMerger loading(status);
   SegmentDataLoader loader(segments(), multiThreaded);
   catchInto(loading, L"Got an unknown exception when loading segment.", [&] {
-    for (const Asset* const asset : assets) asset->impl()->createAssetMigrators();
+    for (const Asset* const asset : assets) asset->impl()->migrators().create();
     loader.load(loading);
     if (loading.isError()) return;
     for (const Asset* const asset : assets) asset->impl()->segmentsLoaded(true);
     processAssetMigrate(assets, multiThreaded, loading);
   });
   if (!loading.isError()) {
-    for (const Asset* const asset : assets) asset->impl()->acceptMigration();
+    for (const Asset* const asset : assets) asset->impl()->migrators().accept();
     return;
   }
   for (std::size_t i = 0; i < assets.size(); ++i) {
-    assets[i]->impl()->abandonMigration();
+    assets[i]->impl()->migrators().abandon();
     assets[i]->impl()->segmentsLoaded(wereLoaded[i]);
   }
   loader.releaseLoadedData();
@@ -94,11 +97,11 @@ void AssetDataLoader::load(Status& status) {
 void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, bool multiThreaded, Status& status) {
   static const UniqueString* const timer = UniqueString::find("Qv::AssetDataLoader::processAssetMigrate", true);
   const Clock clock(timer);
-  const auto hasWork = [](const Asset* asset) { return asset->impl()->hasDueMigrator(/*delayed*/ false); };
+  const auto hasWork = [](const Asset* asset) { return asset->impl()->migrators().hasDueMigrator(/*delayed*/ false); };
   if (!multiThreaded || std::count_if(loaded.begin(), loaded.end(), hasWork) < 2) {
     for (auto asset = loaded.begin(); asset != loaded.end() && !status.isError(); ++asset) {
       const Utility::ValidateDereferenceDuringAssetLoad guard(/*enable*/ true, *asset);
-      (*asset)->impl()->runAssetMigrators(/*delayed*/ false, status);
+      (*asset)->impl()->migrators().run(/*delayed*/ false, status);
     }
     return;
   }
@@ -106,7 +109,7 @@ void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, boo
   const ParallelComputingOpScopedLock parallel;
   parallelFor(IndexRange(0, loaded.size()), "_assetMigrator", [&](const IndexRange& range) {
     for (std::size_t i = range.begin(); i != range.end(); ++i)
-      loaded[i]->impl()->runAssetMigrators(/*delayed*/ false, statuses[i]);
+      loaded[i]->impl()->migrators().run(/*delayed*/ false, statuses[i]);
   });
   for (const Status& one : statuses) status += one;
 }
@@ -114,10 +117,10 @@ void AssetDataLoader::processAssetMigrate(const std::vector<Asset*>& loaded, boo
 void AssetDataLoader::finishLoad(Status& status) {
   for (Asset* const asset : m_assets) {
     const Utility::ValidateDereferenceDuringAssetLoad guard(/*enable*/ true, asset);
-    asset->impl()->runDelayedMigrators(status);
+    asset->impl()->migrators().runDelayed(status);
   }
   for (const Asset* const asset : m_assets)
-    if (!asset->impl()->isLoadingOrMigrating() && !asset->document()->impl()->migrators().isNeeded())
-      asset->impl()->dropMigrators();
+    if (!asset->impl()->migrators().isLoadingOrMigrating() && !asset->document()->impl()->migrators().isNeeded())
+      asset->impl()->migrators().drop();
 }
 }

@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Asset/SilentAssetScope.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/Impl/BlobHistory.h"
@@ -43,6 +44,7 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
       m_bSilent(SilentAssetScope::isActive()),
       m_bHidden(hidden),
       m_persistedVersion(Document::latestPersistedVersion()),
+      m_pMigrators(std::make_unique<AssetMigrators>(asset)),
       m_pUuidGenerator(generator) {
   AutoSaveGate::pass(nullptr);
   QV_CHECK(m_pAssetType);
@@ -120,7 +122,7 @@ void AssetImpl::postCreate() {
     AssetEvent event(m_pAsset, Event::eAfter);
     AssetEventSource::get()->fireAssetCreated(&event);
   }
-  for (const auto& [module, number] : m_pAssetType->maxMigratorNumbers()) m_maxMigratorNumbers[module] = number;
+  for (const auto& [module, number] : m_pAssetType->maxMigratorNumbers()) m_pMigrators->maxNumbers()[module] = number;
   m_bFullyInitialized = true;
   m_bSegmentsLoaded = true;
   if (m_pAsset->isTransacting()) m_pDocument->startTransacting();  // The document may lack its transactor entity.

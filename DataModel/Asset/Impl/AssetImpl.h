@@ -10,12 +10,12 @@
 
 namespace Qv {
 class AddIn;
+class AssetMigrators;
 class Blob;
 class BlobHistory;
 class BlobLists;
 struct ExternalCopy;
 class LinkInfo;
-class MigratorTable;
 class SaveContext;
 
 class AssetImpl {
@@ -110,6 +110,7 @@ public:
   // Segments
   void _add(Segment*);
   void _remove(Segment*);
+  const std::vector<Segment*>& allSegments() const { return m_segments; }
   unsigned segments() const { return static_cast<unsigned>(m_segments.size()); }
   bool contains(const Segment*) const;
   Segment* segment(unsigned index) const;
@@ -132,35 +133,18 @@ public:
   void sourceAsset(Asset* source) { m_pSourceAsset = source; }
 
   // Migration
+  AssetMigrators& migrators() const { return *m_pMigrators; }
   bool isBehind();                           // what is still to load is older in some way, and can only be loaded whole
-  void createAssetMigrators();               // begins a load, which one of the next two ends
-  void acceptMigration();                    // after the segments' and the asset's migrators: marks and numbers
-  void abandonMigration();                   // after a failure: marks and numbers stay as they were
   void discardSegmentsFrom(unsigned index);  // closes those that migrators have made in a load that failed
-  AssetMigrator* assetMigrator(const std::string& name) { return _assetMigrator(m_pAssetMigrators, name); }
-  AssetMigrator* delayedAssetMigrator(const std::string& name) {
-    return _assetMigrator(m_pDelayedAssetMigrators, name);
-  }
-  bool hasDueMigrator(bool delayed) const;
-  void runAssetMigrators(bool delayed, Status&);
-  void runDelayedMigrators(Status&);             // once after a load
-  void dropMigrators(bool keepDelayed = false);  // with those of its segments, and all helpers
-  bool isLoadingOrMigrating() const {
-    return m_migrationStage == EMigrationStage::eLoading || m_migrationStage == EMigrationStage::eRunningDelayed;
-  }
-  bool canInitializeNow() const { return m_bInitialized && !m_bFullyInitializing && !isLoadingOrMigrating(); }
-  bool awaitsMigrators() const { return !m_bSegmentsLoaded || m_migrationStage != EMigrationStage::eNone; }
-  bool isUnrecorded() const { return m_nUnrecorded != 0; }  // a migration is changing it
+  bool canInitializeNow() const;
+  bool awaitsMigrators() const;
   void markChangedByMigration();
   bool isMigrating();
   bool isMigrated();
   void markMigrated();
   void clearMigrated();
-  MigrationStateValidator* getMigrationStateValidator() const { return m_pMigrationStateValidator; }
   unsigned persistedVersion() const { return m_persistedVersion; }
   void persistedVersion(unsigned version) { m_persistedVersion = version; }
-  const MaxMigratorNumbers& maxMigratorNumbers() const { return m_maxMigratorNumbers; }
-  void setMaxMigratorNumber(const std::string& module, unsigned number) { m_maxMigratorNumbers[module] = number; }
 
   // Blobs. While a save context is attached, those that are made and looked up by name are the context's.
   BlobLists& blobLists() const;
@@ -243,7 +227,6 @@ private:
   };
   class Initializing;
   struct DeferredEntities;
-  enum class EMigrationStage { eNone, eLoading, eLoaded, eRunningDelayed, eFailed };
   enum class EState {
     ePresent,
     eLeaving,  // still listed, while a replay takes it out of the document
@@ -277,11 +260,6 @@ private:
   std::vector<Segment*> segmentsToClose() const;
   bool closeSegments();
   void fireClosing(const std::vector<Segment*>& segments) const;
-  bool isStoredInBinary() const;
-  static AssetMigrator* _assetMigrator(MigratorTable*, const std::string& name);
-  void clearAssetMigrators();
-  void clearDelayedAssetMigrators();
-  void clearMigrationHelpers();
 
   Asset* const m_pAsset;
   const AssetType* const m_pAssetType;
@@ -318,11 +296,7 @@ private:
   bool m_bHidden;
   std::unique_ptr<DeferredEntities> m_pEntitiesToInitializeLater;
   unsigned m_persistedVersion;
-  MaxMigratorNumbers m_maxMigratorNumbers;     // by module
-  MigratorTable* m_pAssetMigrators = nullptr;  // both owned, from the load to the end of the migration
-  MigratorTable* m_pDelayedAssetMigrators = nullptr;
-  EMigrationStage m_migrationStage = EMigrationStage::eNone;
-  unsigned m_nUnrecorded = 0;
+  const std::unique_ptr<AssetMigrators> m_pMigrators;
   Asset* m_pParentAsset = nullptr;
   std::wstring m_parentAssetGuid;
   std::vector<Asset*> m_hiddenChildAssets;
@@ -334,6 +308,5 @@ private:
   ZipFolder* m_pDetachedFolder = nullptr;    // out of the package while the asset is deleted or undone
   DataModelUuidGenerator* m_pUuidGenerator;  // owned
   std::unordered_map<std::string, std::wstring> m_properties;
-  MigrationStateValidator* m_pMigrationStateValidator = nullptr;
 };
 }

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/DocTransactorEntity.h"
@@ -81,7 +82,7 @@ bool AssetImpl::close() {
   leaveHistory();  // with what the receivers have changed
   TextCommandsContext::get().unregisterPointer(m_sessionWideID);
   if (m_pAdapter) catchAndAlert([this] { m_pAdapter->releaseSpecialSerializers(); });
-  dropMigrators();
+  m_pMigrators->drop();
   {
     std::optional<SuppressTransactions> unrecorded;  // No abort or undo can move the entity back.
     if (!SuppressTransactions::isSuppressed(m_pDocument)) unrecorded.emplace(m_pDocument);
@@ -150,7 +151,7 @@ void AssetImpl::fireClosing(const std::vector<Segment*>& segments) const {
 void AssetImpl::discardSegmentsFrom(unsigned index) {
   if (index >= m_segments.size()) return;
   std::vector<Segment*> segments(m_segments.begin() + index, m_segments.end());
-  const Unrecorded unrecorded(m_nUnrecorded);
+  const Unrecorded unrecorded = m_pMigrators->unrecorded();
   fireClosing(segments);
   std::erase_if(segments, [this](const Segment* segment) { return !contains(segment); });
   SegmentImpl::releaseEntities(segments);

@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
@@ -111,7 +112,7 @@ void DocumentMigrators::initializeAllAssets(Status& status) {
     if (!AssetUtil::isValidAsset(asset, false)) continue;  // a receiver has closed it
     ScopedStatusMerger initializing(status);
     asset->impl()->fullyInitializeIfNeeded(initializing);
-    asset->impl()->runDelayedMigrators(initializing);  // when its own initialisation has led here
+    asset->impl()->migrators().runDelayed(initializing);  // when its own initialisation has led here
     if (!initializing.isError() || !asset->adapter() || !asset->adapter()->isRequiredForFileLoad()) continue;
     QV_ALERT(formatText(L"Failed to fully initialize asset: %1% Error : %2%", asset->name(), initializing.toString()));
     return;
@@ -153,7 +154,7 @@ void DocumentMigrators::dropAll() {
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
   if (std::all_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->segmentsLoaded(); }))
     m_pTable.reset();
-  for (const Asset* const asset : assets) asset->impl()->dropMigrators();
+  for (const Asset* const asset : assets) asset->impl()->migrators().drop();
 }
 
 void DocumentMigrators::giveUp(const Status& status) {
@@ -173,7 +174,8 @@ bool DocumentMigrators::isUnfinished() const {
   const bool awaitsDocument = hasDueMigrator() || m_stage == EStage::eRunningMigrators;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
   return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) {
-    return asset->impl()->isLoadingOrMigrating() || asset->impl()->hasDueMigrator(/*delayed*/ true) ||
+    return asset->impl()->migrators().isLoadingOrMigrating() ||
+           asset->impl()->migrators().hasDueMigrator(/*delayed*/ true) ||
            (awaitsDocument && asset->isOnDisk() && asset->segmentsLoaded());
   });
 }

@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
@@ -192,7 +193,7 @@ Asset* AssetManifestLoader::load(Document* document, AssetManifest manifest, boo
     if (const auto number = manifest.maxMigratorNumbers.find(module);
         QV_CHECK(number != manifest.maxMigratorNumbers.end()))
       isOutdated |= number->second < type->maxMigratorNumber(module);
-  for (const auto& [module, number] : manifest.maxMigratorNumbers) impl->setMaxMigratorNumber(module, number);
+  for (const auto& [module, number] : manifest.maxMigratorNumbers) impl->migrators().maxNumbers()[module] = number;
   if (isOutdated) asset->markMigrating();
   if (manifest.guid == document->impl()->activeAssetGuid()) document->activeAsset(asset);
   if (manifest.isHidden) impl->parentAssetGuid(fromUuid(manifest.parentGuid));

@@ -4,6 +4,7 @@
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -135,7 +136,7 @@ AssetManifest AssetManifestSaver::manifest(Asset* of, SaveContext* context) {
   manifest.typeId = type.identifier();
   manifest.persistedVersion = Document::latestPersistedVersion();
   manifest.maxMigratorNumbers =
-      migratorNumbers(asset->maxMigratorNumbers(), type.maxMigratorNumbers(), asset->awaitsMigrators());
+      migratorNumbers(asset->migrators().maxNumbers(), type.maxMigratorNumbers(), asset->awaitsMigrators());
   manifest.baseServerTypeId = type.baseServerIdentifier();
   manifest.isHidden = asset->isHidden();
   if (const Asset* const parent = of->parentAsset())

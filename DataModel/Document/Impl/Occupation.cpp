@@ -1,6 +1,7 @@
 #include "DataModel/Document/Impl/Occupation.h"
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -115,7 +116,7 @@ Reason inUse(const Subject& subject) {
 
 Reason loading(const Subject& subject) {
   const bool isLoading = subject.segment ? subject.segment->impl()->segmentDataLoader() != nullptr
-                                         : subject.asset && subject.asset->impl()->isLoadingOrMigrating();
+                                         : subject.asset && subject.asset->impl()->migrators().isLoadingOrMigrating();
   return isLoading ? L"This cannot be done while %1% is loaded. A task can do it afterwards." : nullptr;
 }
 

@@ -1,6 +1,7 @@
 // Manifests of every layout that was ever stored, and links in them.
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentManifest.h"
@@ -134,7 +135,7 @@ TEST_F(ManifestTest, AssetsOfEveryVersion) {
     std::string loaded;
     try {
       const Asset* const asset = AssetManifestLoader(document, part, /*newGuids*/ false).load(status);
-      const auto& numbers = asset->impl()->maxMigratorNumbers();
+      const auto& numbers = asset->impl()->migrators().maxNumbers();
       loaded = std::to_string(numbers.at("Server")) + " " + std::to_string(numbers.at("Application")) + ", sub-type " +
                asset->assetSubType()->identifier() + ", k=" + ToHString(asset->property("k").value_or(L"")) +
                ", link " + std::to_string(unsigned(document->impl()->pendingRefdAssetInfos().at(0).linkType));

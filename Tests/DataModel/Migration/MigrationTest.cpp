@@ -1,5 +1,6 @@
 // An old file is converted once, completely, and never half.
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Asset/Impl/AssetMigrators.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
@@ -676,9 +677,8 @@ TEST_F(MigrationTest, BothListsOfAnAssetTypeShareTheirNumbers) {
   m_assetType.appendAssetMigrator("last", 3, "", "", "Gauges");
   m_assetType.eraseAssetMigrator("last", /*delayed*/ false);
   Status status;
-  EXPECT_EQ(
-      DocumentMgr::get()->create(&m_assetType, status, L"")->activeAsset()->impl()->maxMigratorNumbers().of("Gauges"),
-      3u);
+  const Asset* const asset = DocumentMgr::get()->create(&m_assetType, status, L"")->activeAsset();
+  EXPECT_EQ(asset->impl()->migrators().maxNumbers().of("Gauges"), 3u);
 }
 
 // Values

@@ -1,19 +1,16 @@
 // Random edits of entities in nested transactions and beside them: making, changing, owning, naming and renaming,
-// holding and letting go. After each abort, undo and redo everything that the roots reach must be as it was.
+// holding and letting go. Everything that the roots reach must come back.
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/Bulletin.h"
-#include "DataModel/Transactions/Transaction.h"
-#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Documents.h"
+#include "Tests/DataModel/Transactions/HistoryModel.h"
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/Seeds.h"
 
 #include <gtest/gtest.h>
-#include <optional>
-#include <random>
 #include <set>
 
 namespace Qv::EntityTests {
@@ -21,13 +18,10 @@ namespace {
 class History {
 public:
   History(unsigned seed, Asset* asset)
-      : m_random(seed),
-        m_bCircles(seed % 2),
+      : m_bCircles(seed % 2),
         m_segment(asset->segment(SegmentType::eDesign)),
         m_pOther(asset->segment(SegmentType::eZOR)),
-        m_mgr(asset->transactionMgr()) {
-    m_levels.push_back({dump(), {}, {}, {}});
-  }
+        m_history(seed, asset->transactionMgr(), [this] { return dump(); }) {}
 
   ~History() {
     for (const StrongRef<Watcher>& node : living())
@@ -35,39 +29,17 @@ public:
   }
 
   void step() {
-    act();
+    if (!m_history.step()) {
+      edit();
+      breakCircles();
+    }
     if (!m_bCircles) return;
     m_held.clear();
     EXPECT_EQ(unreached().size(), 0u);
   }
 
 private:
-  void act() {
-    Level& level = m_levels.back();
-    const bool isOpen = m_levels.size() > 1;
-    switch (next(18)) {
-      case 0: return m_levels.size() < 5 ? start() : void();
-      case 1: return isOpen ? commit(/*handOver*/ false) : void();
-      case 2: return isOpen ? abort(/*handOver*/ false) : void();
-      case 3: return level.done.empty() ? void() : undo(1 + next(level.done.size()));
-      case 4: return level.undone.empty() ? void() : redo(1 + next(level.undone.size()));
-      case 5: return m_levels.size() > 2 ? restart() : void();
-      case 6: return !isOpen ? void() : next(2) ? commit(/*handOver*/ true) : abort(/*handOver*/ true);
-      default: edit(); breakCircles();
-    }
-  }
-
-  struct Step {
-    Transaction* transaction;
-    std::string before, after;
-  };
-  struct Level {
-    std::string before;  // the transaction of this level
-    std::vector<Step> done, undone;
-    std::optional<std::string> settled;  // since the last undo or redo; what was edited after it will be dropped
-  };
-
-  std::size_t next(std::size_t below) { return m_random() % below; }
+  std::size_t next(std::size_t below) { return m_history.next(below); }
   Segment* anySegment() { return next(3) ? m_segment : m_pOther; }
   std::string id(const StrongRef<Watcher>& node) const {
     return (node->segment() == m_segment ? "" : "z") + std::to_string(node->id());
@@ -193,79 +165,11 @@ private:
     return node;
   }
 
-  void start() {
-    m_levels.push_back({dump(), {}, {}, {}});
-    m_mgr->start(L"", L"", Change::eIdentified, L"", L"");
-  }
-  void restart() {
-    m_mgr->abortAndRestart();
-    m_levels.back() = {m_levels.back().before, {}, {}, {}};
-    EXPECT_EQ(m_levels.back().before, dump()) << "restart";
-  }
-  void commit(bool handOver) {
-    const std::string state = dump();
-    Transaction* const transaction = m_mgr->currentTransaction();
-    const bool isReplaced = handOver && leavesItsChildren(transaction);
-    m_mgr->commit(handOver);
-    EXPECT_EQ(state, dump()) << "commit";
-    leave(isReplaced, {transaction, m_levels.back().before, {}});
-  }
-  void abort(bool handOver) {
-    const std::string state = dump();
-    const bool isReplaced = handOver && leavesItsChildren(m_mgr->currentTransaction());
-    m_mgr->abort(handOver);
-    EXPECT_EQ(isReplaced ? state : m_levels.back().before, dump()) << "abort";
-    if (isReplaced)
-      leave(isReplaced, {});
-    else
-      m_levels.pop_back();
-  }
-  bool leavesItsChildren(const Transaction* transaction) const {
-    const auto isBulletin = [](const Change& change) { return change.bulletin(); };
-    return m_levels.size() == 2 && std::ranges::none_of(transaction->doneChanges(), isBulletin);
-  }
-  void leave(bool isReplaced, const Step& step) {
-    const Level ended = std::move(m_levels.back());
-    m_levels.pop_back();
-    Level& level = m_levels.back();
-    if (isReplaced)
-      level.done.insert(level.done.end(), ended.done.begin(), ended.done.end());
-    else
-      level.done.push_back(step);
-    level.undone.clear();
-    level.settled.reset();
-  }
-  void undo(std::size_t steps) {
-    Level& level = m_levels.back();
-    std::string after = level.settled.value_or(dump());
-    m_mgr->undo(level.done[level.done.size() - steps].transaction);
-    for (; steps > 0; --steps) {
-      Step step = level.done.back();
-      level.done.pop_back();
-      step.after = std::exchange(after, step.before);
-      level.undone.push_back(step);
-    }
-    level.settled = after;
-    EXPECT_EQ(after, dump()) << "undo";
-  }
-  void redo(std::size_t steps) {
-    Level& level = m_levels.back();
-    m_mgr->redo(level.undone[level.undone.size() - steps].transaction);
-    for (; steps > 0; --steps) {
-      level.done.push_back(level.undone.back());
-      level.undone.pop_back();
-    }
-    level.settled = level.done.back().after;
-    EXPECT_EQ(*level.settled, dump()) << "redo";
-  }
-
-  std::mt19937 m_random;
   const bool m_bCircles;  // Owners may form circles, and nothing is held: exactly what the roots reach is alive.
   Segment* const m_segment;
   Segment* const m_pOther;  // without roots
-  TransactionMgr* const m_mgr;
+  HistoryModel<std::string> m_history;
   std::vector<StrongRef<Watcher>> m_held;
-  std::vector<Level> m_levels;
   int m_value = 0;
 };
 }
