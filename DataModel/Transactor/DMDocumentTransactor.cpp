@@ -247,7 +247,8 @@ void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const Doc
   const Document* document = mgr()->document();
   bringBack(to, DocumentState(document));
   bringBackLinks(mgr()->document(), to);
-  m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp;
+  m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp ||
+                    from.erasedAssets != to.erasedAssets;  // The file has them still.
 }
 
 void DMDocumentTransactor::preUndo() {

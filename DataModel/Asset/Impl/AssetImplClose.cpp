@@ -173,10 +173,11 @@ void AssetImpl::erase(Status& status) {
   AutoSaveGate::pass(nullptr);
   if (m_pDocument->activeAsset() == m_pAsset)
     return addActiveAssetError(status, "CannotDeleteActiveAsset", "The active asset %1% cannot be erased!", m_name);
-  if (m_bClosing) return;
+  if (m_bClosing) return status.addError(formatText(L"%1% cannot be erased, because it is closing.", m_name));
   if (const std::wstring refusal = closeRefusal(); !refusal.empty()) return status.addError(refusal);
   makeVisible();
   if (belongsToDocument()) detachFolder();
+  m_pDocument->impl()->noteErasedAsset();
   if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) mgr->handleAssetDelete(m_pAsset);
   close();
 }

@@ -167,7 +167,7 @@ constexpr State states[] = {
     // first, as the others read what that thread may change
     {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o}, ownedByOtherThread},
     {{X, X, X, X, X, X, o, X, o, o, o, o, o, o, o, o}, opening},
-    {{X, X, X, X, o, o, X, X, X, X, X, o, o, o, o, o}, saving},
+    {{X, X, X, X, o, o, X, X, X, X, X, o, X, o, o, o}, saving},
     {{X, X, X, X, X, o, o, X, X, X, X, o, X, X, o, o}, copying},
     {{X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o}, losingAnAsset},
     {{X, X, o, X, X, X, o, o, o, o, o, o, o, o, o, o}, closing},

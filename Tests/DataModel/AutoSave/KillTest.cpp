@@ -220,8 +220,9 @@ void KilledWorker::checkDrafts(const std::map<std::string, int>& inFiles) const 
     const auto own = inFiles.find(fs::path(document->absolutePath()).stem().string());
     if (own != inFiles.end() && own->second == value(document)) continue;
     for (const auto& [name, inFile] : inFiles)
-      if (name.starts_with("draft" + std::to_string(draft(document)) + " "))
+      if (name.starts_with("draft" + std::to_string(draft(document)) + " ")) {
         EXPECT_GT(value(document), inFile) << name << " and " << ToHString(document->path());
+      }
   }
 }
 

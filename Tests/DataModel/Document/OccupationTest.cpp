@@ -234,12 +234,12 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
       return true;
     }
     case 7:
-      if (!mgr || !mgr->canUndo()) return false;
+      if (!mgr || isTaken(document) || !mgr->canUndo()) return false;
       m_alerts->take();
       mgr->undo();
       return m_alerts->take().empty();
     case 8:
-      if (!mgr || !mgr->canRedo()) return false;
+      if (!mgr || isTaken(document) || !mgr->canRedo()) return false;
       m_alerts->take();
       mgr->redo();
       return m_alerts->take().empty();
@@ -257,7 +257,7 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
 constexpr unsigned operations = 12;
 
 void OccupationTest::act(const char* event) {
-  if (!m_isListening || !OS::platformIsUIThread() || next(12) != 0) return;
+  if (!OS::platformIsUIThread() || !m_isListening || next(12) != 0) return;
   const unsigned documents = DocumentMgr::get()->documents();
   if (documents == 0) return;
   m_isListening = false;
@@ -288,6 +288,7 @@ void OccupationTest::act(const char* event) {
 void OccupationTest::edit(Document* document) {
   Asset* const asset = document->asset(next(document->assets()));
   TransactionUtil::Transactor transaction(asset, "");
+  asset->markDirty(/*newRevision*/ true);  // for a save in the middle; the one at the end is for what comes after that
   const int age = static_cast<int>(next(10000));
   for (const char* const name : {"Ann", "Bob", "Eve", "Sue"}) {
     Segment* const segment = asset->segment(SegmentType::eDesign);
