@@ -122,6 +122,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   const Busy busy(this);
   const Irrevocable irrevocable;  // The change has been made; without its mark no save would write it.
   if (type != EChangeType::eSmudge) m_changeStamp = ++m_lastChangeStamp;
+  const std::uint64_t stamp = m_changeStamp;
   DocumentEventSource* const source = DocumentEventSource::get();
   const bool told = source->hasSubscriptions();
   if (type != before) {
@@ -129,6 +130,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
     if (told) {
       DocumentChangeEvent event(m_pDocument, before, Event::eBefore);
       source->fireDocumentChangeEvent(&event);
+      if (type == EChangeType::eClean && m_changeStamp != stamp) return;  // A receiver has changed the document again.
     }
   }
   markNeedsAutoSave();
@@ -157,7 +159,6 @@ void DocumentImpl::clearChange(bool newVersion) {
     markChange(EChangeType::eClean, newVersion);
   else if (m_eChangeType == EChangeType::eSmudge)
     markChange(EChangeType::eClean, /*newVersion*/ true);
-  QV_CHECK(m_eChangeType == EChangeType::eClean);
 }
 
 void DocumentImpl::markUpdatedFromOlderVersion() {

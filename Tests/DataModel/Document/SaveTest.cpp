@@ -617,25 +617,27 @@ TEST_F(SaveTest, NothingGoesInsideItsOwnEvents) {
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
 }
 
-TEST_F(SaveTest, AssetsComeAndGoInItsEvents) {
+TEST_F(SaveTest, AnAssetCanBeMadeInItsEventsButNoneUndone) {
   Document* document = createPeople();
   {
     TransactionUtil::Transactor transaction(document->asset(0u), "");
-    createAsset(document, L"Undone");
+    createAsset(document, L"Kept");
     transaction.commit();
   }
   {
+    Alerts alerts;
     const Receiver once("assetSaving", [&, isCalled = false]() mutable {
       if (std::exchange(isCalled, true)) return;
       document->transactionMgr()->undo(nullptr);
       createAsset(document, L"Made");
     });
     EXPECT_TRUE(save(document));
+    EXPECT_EQ(alerts.take().size(), 1u);
   }
   document->close();
   ASSERT_TRUE(document = open(path()));
-  EXPECT_EQ(document->assets(), 3u);
-  EXPECT_TRUE(document->asset(L"Made"));
+  EXPECT_EQ(document->assets(), 4u);
+  EXPECT_TRUE(document->asset(L"Made") && document->asset(L"Kept"));
 }
 
 TEST_F(SaveTest, AHistoryOutlivesItsOwnEvents) {
