@@ -145,9 +145,10 @@ void recover() {
   Qv::AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
   for (const Qv::AutoSavedFileInfo& record : records) {
     Qv::Status status;
-    Qv::Document* const document = Qv::AutoSaveController::get()->recover(record, status);
-    check(status);
-    std::cout << "Recovered: " << Qv::ToHString(document->displayName()) << '\n';
+    if (const Qv::Document* const document = Qv::AutoSaveController::get()->recover(record, status))
+      std::cout << "Recovered: " << Qv::ToHString(document->displayName()) << '\n';
+    else  // the copy stays, and the others come back all the same
+      std::cerr << "Not recovered: " << Qv::ToHString(record.fileName() + L": " + status.toString()) << '\n';
   }
 }
 }
