@@ -233,14 +233,18 @@ void ExternalFiles::cleanUp(const std::wstring& base) {
 
 void ExternalFiles::deleteUnused(const std::wstring& base) {
   const std::set<std::wstring> marked = markedBeside(base);  // First: what is saved meanwhile is named then.
+  std::unique_lock lock(m_mutex);
+  const Bases released = m_released;  // A save may end before the marks go, and then the packages read here are old.
+  lock.unlock();
   const std::optional<PackagesBeside::Places> named = m_packages.namedBeside(base);
   if (!named) return;
   for (const std::wstring& place : marked) {
     const std::wstring relative = place.substr(place.rfind(L'/', place.rfind(L'/') - 1) + 1);
     if (named->ofDocument.contains(relative)) {
-      const std::lock_guard lock(m_mutex);
+      lock.lock();
       remove(place + newEnding);
-      if (!m_released.contains(place)) remove(place + oldEnding);
+      if (!released.contains(place) && !m_released.contains(place)) remove(place + oldEnding);
+      lock.unlock();
     } else if (!named->ofOthers.contains(relative) && hasMark(place)) {
       Zip::AsideFile::removeAbandonedBeside(ToHString(place));
       if (remove(place) && remove(place + newEnding)) remove(place + oldEnding);
