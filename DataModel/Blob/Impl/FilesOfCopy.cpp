@@ -55,12 +55,6 @@ void keepFiles(const std::wstring& source, const std::wstring& copy, const std::
       record.linkIn(file, base);
 }
 
-bool isInUse(const bfs::path& versionFolder) {
-  boost::system::error_code error;
-  for (bfs::directory_iterator entry(versionFolder, error), end; !error && entry != end; entry.increment(error))
-    if (isRealFolder(entry->path()) && !ExternalFolder(entry->path().wstring()).takeAlone()) return true;
-  return false;
-}
 }
 
 // No save deletes the files of the source before they are kept.
@@ -76,12 +70,23 @@ bool FilesOfCopy::copyDocumentFile(const std::wstring& source, const std::wstrin
   return true;
 }
 
+bool FilesOfCopy::areInUse(const std::wstring& folder) {
+  boost::system::error_code error;
+  for (bfs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    const std::wstring path = entry->path().wstring();
+    if (!isRealFolder(path)) continue;
+    if (path.ends_with(L".Blobs") ? !ExternalFolder(path).takeAlone() : areInUse(path)) return true;
+  }
+  return false;
+}
+
 void FilesOfCopy::remove(const std::wstring& copy) {
   if (!isRealFolder(keptFolderOf(copy))) return;
   boost::system::error_code error, ignored;
   for (bfs::directory_iterator version(keptFolderOf(copy), error), end; !error && version != end;
        version.increment(error))
-    if (!isRealFolder(version->path()) || !isInUse(version->path())) bfs::remove_all(version->path(), ignored);
+    if (!isRealFolder(version->path()) || !areInUse(version->path().wstring()))
+      bfs::remove_all(version->path(), ignored);
   bfs::remove(keptFolderOf(copy), ignored);
 }
 

@@ -20,6 +20,8 @@ namespace FilesOfCopy {
 bool copyDocumentFile(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                       boost::system::error_code&);
 void remove(const std::wstring& copy);  // What is in use stays.
+// Whether an open document may need external files that lie in the folder, at any depth.
+bool areInUse(const std::wstring& folder);
 
 // The path that a record of the copy's package is relative to.
 std::wstring baseOf(const ExternalRecord&, const std::wstring& copy, const std::wstring& original);

@@ -219,6 +219,7 @@ bool DocumentImpl::finalClose() {
   }
   Document* const document = m_pDocument;  // this object goes with it
   delete document;
+  DocumentMgr::get()->impl()->leaveEndedContexts({});
   return true;
 }
 

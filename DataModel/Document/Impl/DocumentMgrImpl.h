@@ -137,6 +137,8 @@ public:
   // open.
   XRefContext* xRefContext(const Document* contextDocument, bool create);
   bool replaceContextDocument(const Document* oldContext, const Document* newContext);  // false: the old one had none
+  // No document has the path any more. Empty: a document has gone, and with it its use of external files.
+  void leaveEndedContexts(const std::wstring& path);
   Document* documentXA(const std::wstring& path, const std::wstring& context) const;
   Document* openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path, Document* parent, Status&,
                                bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);
@@ -178,7 +180,6 @@ private:
   Document* openCopyInContext(const std::wstring& copy, const std::wstring& original, Document* parent, Status&,
                               const std::shared_ptr<DocumentNode>&);
   void endContext(const Document*);
-  void leaveEndedContexts(const std::wstring& path);  // No document has the path any more.
   bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& key, const std::wstring& file);
   void unfilePath(const Document*, Filed&);
@@ -191,7 +192,7 @@ private:
   std::set<Document*> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
   std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;       // by context document
-  std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose copies are open without that
+  std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose files are in use without that
   std::unordered_map<std::wstring, Document*> m_documentsByPath;            // by the path in generic form
   std::unordered_multimap<std::uint64_t, Document*> m_documentsByPathHash;  // the same for any letter case
   std::unordered_map<std::wstring, Document*> m_documentsByFile;            // that the path leads to

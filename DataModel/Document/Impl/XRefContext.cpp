@@ -20,7 +20,6 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 namespace Qv {
 namespace {
@@ -46,10 +45,6 @@ bool keepSavedWork(const std::wstring& file, const std::wstring& original) {
 }
 }
 
-XRefContext::~XRefContext() {
-  for (const auto& [path, folder] : m_folders) ::close(folder.descriptor);
-}
-
 XRefContext::FileState XRefContext::stateOf(const Path& file) {
   struct stat found;
   if (::lstat(file.c_str(), &found) != 0) return {};
@@ -70,15 +65,12 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
 
 // A received project may bring the folder as a symbolic link that leads anywhere.
 bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status) {
-  const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-  if (descriptor < 0)
-    return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
-  if (::flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-    ::close(descriptor);
+  Zip::File lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!lock) return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
+  if (::flock(lock.descriptor(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
     return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.",
                          folder.wstring());
-  }
-  m_folders[folder] = {descriptor, isMadeHere};
+  m_folders.emplace(folder, Folder{std::move(lock), isMadeHere});
   return true;
 }
 
@@ -137,9 +129,10 @@ void XRefContext::removeFiles() {
 
 void XRefContext::documentLeft(const std::wstring& copy) {
   const auto found = m_copies.find(copy);
-  if (found == m_copies.end()) return;
-  remove(found->first, found->second);
-  m_copies.erase(found);
+  if (found != m_copies.end()) {
+    remove(found->first, found->second);
+    m_copies.erase(found);
+  }
   if (std::all_of(m_copies.begin(), m_copies.end(), [](const auto& other) { return other.second.original.empty(); }))
     removeFiles();
 }
@@ -155,11 +148,14 @@ void XRefContext::remove(const Path& file, const Copy& copy) {
 }
 
 void XRefContext::removeFolders() {
-  boost::system::error_code error;
-  for (const auto& [path, folder] : m_folders) {
-    if (!folder.isMadeHere || folder.holdsSavedWork) continue;
+  std::erase_if(m_folders, [](const auto& entry) {
+    const auto& [path, folder] = entry;
+    if (!folder.isMadeHere || folder.holdsSavedWork) return true;
+    if (FilesOfCopy::areInUse(path.wstring())) return false;
+    boost::system::error_code error;
     boost::filesystem::remove_all(path, error);
     QV_CHECK(!error, "Exception when failed to clean contextFolder: " + error.message());
-  }
+    return true;
+  });
 }
 }

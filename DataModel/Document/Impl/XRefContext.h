@@ -3,6 +3,8 @@
 //
 // They lie in folders "_XRef_"/NUMBER beside their originals, whatever the option for shared copies says. Another
 // process numbers its contexts in the same way, so each folder is locked for as long as the context uses it.
+#include "Platform/Streams/Zip/File.h"
+
 #include <boost/filesystem/path.hpp>
 #include <cstdint>
 #include <map>
@@ -11,13 +13,12 @@
 namespace Qv {
 class Status;
 
-// For the UI thread.
+// For the UI thread. Its end leaves the files where they are.
 class XRefContext {
 public:
   explicit XRefContext(int number) : m_number(number) {}
   XRefContext(const XRefContext&) = delete;
   XRefContext& operator=(const XRefContext&) = delete;
-  ~XRefContext();  // Leaves the files where they are.
 
   int number() const { return m_number; }
   std::wstring name() const { return std::to_wstring(m_number); }
@@ -33,10 +34,12 @@ public:
 
   // Removes what the context has put on the disk. A local copy with saved work that its original lacks is moved beside
   // the original as another version of it. A copy that is open stays until documentLeft() is called for it, and so does
-  // the folder with its lock.
+  // the folder with its lock. A document that got another path reads its external files here until it is saved there,
+  // so a folder with such files stays until a documentLeft() after its close.
   void removeFiles();
-  void documentLeft(const std::wstring& copy);  // It has closed, or got another path.
-  bool isInUse() const { return !m_copies.empty(); }
+  void documentLeft(
+      const std::wstring& copy);  // It has closed, or got another path. Empty: try again what had to stay.
+  bool isInUse() const { return !m_copies.empty() || !m_folders.empty(); }
 
 private:
   using Path = boost::filesystem::path;
@@ -50,7 +53,7 @@ private:
     std::wstring original;  // empty for a neighbour
   };
   struct Folder {
-    int descriptor;  // holds the lock
+    Zip::File lock;
     bool isMadeHere;
     bool holdsSavedWork = false;  // that could not be moved
   };

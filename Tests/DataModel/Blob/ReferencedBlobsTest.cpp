@@ -96,5 +96,20 @@ TEST_P(ReferencedBlobsTest, WorkInAContextKeepsItsExternalFilesAndLeavesThoseOfT
   EXPECT_EQ(contents(path("part (other version 1).design")),
             (Images{{"in", "inside"}, {"new", "added"}, {"out", "outside"}}));
 }
+
+TEST_P(ReferencedBlobsTest, WorkThatOutlivesItsContextTakesItsExternalFilesToItsNextPath) {
+  Document* const top = createDocument();
+  top->saveAs(path("top.design"), m_status);
+  Document* const part = loaded(m_pMgr->openForReferenceXA(path("part.design"), top, m_status, nullptr));
+  part->addLock(L"window");
+  addNote(part->asset(0u), "new", "added", /*external*/ true);
+  save(part);
+  ASSERT_TRUE(top->close());
+  part->saveAs(path("else.design"), m_status);
+  EXPECT_TRUE(m_status.isOk()) << m_status.toString();
+  part->releaseLock(L"window");
+  EXPECT_EQ(contents(path("else.design")), (Images{{"in", "inside"}, {"new", "added"}, {"out", "outside"}}));
+  EXPECT_FALSE(std::filesystem::exists(path("_XRef_/1")));
+}
 }
 }
