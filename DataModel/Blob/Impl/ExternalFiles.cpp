@@ -160,7 +160,8 @@ void ExternalFiles::release(const ExternalRecord& record, const std::wstring& ba
 void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstring& base) {
   const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
-  if (m_new.contains(place) || !record.isBeside(base) || !record.staysBeside(base) || !makeFolder(base)) return;
+  if (m_new.contains(place) || !record.isBeside(base) || !record.staysBeside(base)) return;
+  makeFolder(base);  // A mark is right also where somebody keeps the folder too long: without it the file stays for ever.
   m_toCleanUp.insert(base);
   m_released[place] = base;
   makeMark(place + oldEnding);
