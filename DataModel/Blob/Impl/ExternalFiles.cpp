@@ -161,7 +161,8 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
   const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
   if (m_new.contains(place) || !record.isBeside(base) || !record.staysBeside(base)) return;
-  makeFolder(base);  // A mark is right also where somebody keeps the folder too long: without it the file stays for ever.
+  makeFolder(
+      base);  // A mark is right also where somebody keeps the folder too long: without it the file stays for ever.
   m_toCleanUp.insert(base);
   m_released[place] = base;
   makeMark(place + oldEnding);
@@ -176,6 +177,7 @@ void ExternalFiles::releaseAllOf(const std::wstring& base) {
 
 void ExternalFiles::commit(const std::wstring& base) {
   std::unique_lock lock(m_mutex);
+  ++m_nCommits;
   std::erase_if(m_new, [&](const auto& file) { return file.second == base && remove(file.first + newEnding); });
   std::erase_if(m_released, [&](const auto& file) {  // The mark may have found no room before.
     return file.second == base && (makeMark(file.first + oldEnding) || true);
@@ -235,7 +237,7 @@ void ExternalFiles::cleanUp(const std::wstring& base) {
 void ExternalFiles::deleteUnused(const std::wstring& base) {
   const std::set<std::wstring> marked = markedBeside(base);  // First: what is saved meanwhile is named then.
   std::unique_lock lock(m_mutex);
-  const Bases released = m_released;  // A save may end before the marks go, and then the packages read here are old.
+  const unsigned commits = m_nCommits;
   lock.unlock();
   const std::optional<PackagesBeside::Places> named = m_packages.namedBeside(base);
   if (!named) return;
@@ -244,7 +246,8 @@ void ExternalFiles::deleteUnused(const std::wstring& base) {
     if (named->ofDocument.contains(relative)) {
       lock.lock();
       remove(place + newEnding);
-      if (!released.contains(place) && !m_released.contains(place)) remove(place + oldEnding);
+      // A save may have replaced the document file after it was read here. Its own clean-up follows.
+      if (commits == m_nCommits && !m_released.contains(place)) remove(place + oldEnding);
       lock.unlock();
     } else if (!named->ofOthers.contains(relative) && hasMark(place)) {
       Zip::AsideFile::removeAbandonedBeside(ToHString(place));

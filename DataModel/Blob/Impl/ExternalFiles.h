@@ -76,6 +76,7 @@ private:
   Bases m_new;                                         // No saved package has got them.
   Bases m_released;                                    // The saved package still names them.
   std::set<std::wstring> m_toCleanUp;                  // bases
+  unsigned m_nCommits = 0;
   std::unique_ptr<FilesOfRecovery> m_pRecovered;
 
   std::shared_future<void> m_cleaning;  // One runs at a time.
