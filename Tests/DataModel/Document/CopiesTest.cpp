@@ -150,6 +150,9 @@ TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
 }
 
 TEST_F(CopiesTest, AKilledSaveAsOrCopyLeavesWholeFiles) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "The thread sanitizer can't follow a fork beside threads.";
+#endif
   createSaved("b.design")->close();
   createSaved()->close();
   const auto writeUntilKilled = [&](int round) {
