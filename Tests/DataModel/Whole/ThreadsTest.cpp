@@ -92,7 +92,7 @@ Steps lookups(const std::wstring& path) {
 Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& shared) {
   return {[&shared](Random&) {
             const auto locked = shared.lock();
-            EXPECT_TRUE(!locked || locked->age() == 30);
+            EXPECT_TRUE(!locked || locked->age() == 30 || locked->age() == 0);  // An undo may be making it again.
           },
           [=](Random&) {
             std::vector<std::string> names;
