@@ -8,7 +8,7 @@ inline unsigned seeds(unsigned usual) {
   return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 10)) : usual;
 }
 
-// In the tests that ask for it, QV_FIRST_SEED=27445 starts at a run that has failed, or gives a process its share.
+// QV_FIRST_SEED=27445 starts at a run that has failed, or gives a process its share.
 inline unsigned firstSeed() {
   const char* const wanted = std::getenv("QV_FIRST_SEED");
   return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 10)) : 0;

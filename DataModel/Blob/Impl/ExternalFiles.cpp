@@ -161,8 +161,7 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
   const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
   if (m_new.contains(place) || !record.isBeside(base) || !record.staysBeside(base)) return;
-  makeFolder(
-      base);  // A mark is right also where somebody keeps the folder too long: without it the file stays for ever.
+  makeFolder(base);  // It gets a mark also while somebody keeps the folder alone: without one it stays for ever.
   m_toCleanUp.insert(base);
   m_released[place] = base;
   makeMark(place + oldEnding);

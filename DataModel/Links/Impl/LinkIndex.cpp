@@ -16,8 +16,7 @@ using LinksByTarget = std::unordered_map<const Document*, std::unordered_set<Lin
 struct IndexedLinks {
   std::mutex mutex;
   LinksByTarget byTarget;
-  std::unordered_map<const LinkMgr*, LinksByTarget>
-      byManager;  // Under the null target: those that wait and don't rest.
+  std::unordered_map<const LinkMgr*, LinksByTarget> byManager;  // Null target: those that wait and don't rest.
   std::unordered_map<const LinkMgr*, std::unordered_map<std::wstring, std::unordered_set<LinkInfo*>>> resting;
   std::unordered_map<const LinkInfo*, std::wstring> restingPaths;
   std::unordered_map<std::wstring, std::unordered_set<const LinkMgr*>> managersByLineage;

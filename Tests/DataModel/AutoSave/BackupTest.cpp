@@ -418,7 +418,7 @@ void RandomBackupTest::run(unsigned seed) {
 }
 
 TEST_F(RandomBackupTest, EachCopyIsTheDocumentAsItWasWhenItsBackupBegan) {
-  for (unsigned seed = 0; seed < seeds(8); ++seed) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(8); ++seed) {
     SCOPED_TRACE(seed);
     run(seed);
     ASSERT_FALSE(HasFailure());  // names the seed, which a failure on another thread doesn't

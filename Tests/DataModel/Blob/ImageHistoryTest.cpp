@@ -136,6 +136,6 @@ private:
 }
 
 TEST_F(ImageHistoryTest, RandomHistoriesShowTheBytesOfAModel) {
-  for (unsigned seed = 0; seed < seeds(25) && !HasFailure(); ++seed) run(seed);
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(25) && !HasFailure(); ++seed) run(seed);
 }
 }

@@ -446,7 +446,7 @@ protected:
 };
 
 TEST_F(SelectionHistoryTest, EachValidSelectionNamesWhatItWasMadeFor) {
-  for (unsigned seed = 0; seed < seeds(40); ++seed) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(40); ++seed) {
     SCOPED_TRACE(seed);
     random.seed(seed);
     for (int steps = 0; steps < 60; ++steps) {

@@ -279,7 +279,7 @@ TEST(GlobalTransactionTest, APartThatItsDocumentEndsAloneLeaves) {
 
 TEST(GlobalTransactionTest, RandomHistories) {
   const int transactions = Transaction::getObjectCount(), globals = GlobalTransaction::getObjectCount();
-  for (unsigned seed = 0; seed < seeds(200) && !HasFailure(); ++seed) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(200) && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Documents documents(seed);
     for (int i = 0; i < 100 && !HasFailure(); ++i) documents.step();

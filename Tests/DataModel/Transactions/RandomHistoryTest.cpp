@@ -38,7 +38,7 @@ private:
 void runHistories(bool asEntities) {
   TransactionMgrImpl::setBulletinCompressionEnabled(asEntities);
   const int bulletins = Bulletin::getObjectCount(), transactions = Transaction::getObjectCount();
-  for (unsigned seed = 0; seed < seeds(500) && !testing::Test::HasFailure(); ++seed) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(500) && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     CellHistory history(seed, asEntities);
     for (int i = 0; i < 100 && !testing::Test::HasFailure(); ++i) history.step();

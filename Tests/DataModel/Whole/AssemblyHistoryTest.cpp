@@ -806,13 +806,11 @@ INSTANTIATE_TEST_SUITE_P(, AssemblyHistoryTest, testing::Bool(),
 
 // QV_FIRST_SEED repeats a history that failed; the moments of its backups differ from run to run.
 TEST_P(AssemblyHistoryTest, DocumentsFilesAndBackupsHoldWhatWasDone) {
-  const char* const wanted = std::getenv("QV_FIRST_SEED");
-  const unsigned first = wanted ? static_cast<unsigned>(std::stoul(wanted)) : 0;
-  for (unsigned seed = first; seed < first + seeds(10); ++seed) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(10); ++seed) {
     EXPECT_NO_THROW(run(seed));
     ASSERT_FALSE(HasFailure()) << m_log;
   }
-  EXPECT_TRUE(wanted || m_nCheckedBackups > 0);
+  EXPECT_TRUE(firstSeed() != 0 || m_nCheckedBackups > 0);
 }
 }
 }

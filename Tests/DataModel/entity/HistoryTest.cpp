@@ -178,7 +178,7 @@ class EntityHistory : public DocumentsTest {};
 
 TEST_F(EntityHistory, EveryStateComesBack) {
   const int bulletins = Bulletin::getObjectCount();
-  for (unsigned seed = 0; seed < seeds(300) && !HasFailure(); ++seed) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(300) && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Document* const document = createDocument();
     {
