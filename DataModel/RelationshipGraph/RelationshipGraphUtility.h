@@ -63,8 +63,7 @@ public:
   static std::string getDocIDFromDocumentPtr(const Document*);
   static std::string getLineageIdFromDocumentPtr(const Document*);
   static std::string getLineageIdFromDocumentNodePtr(const Node&);
-  static std::string getTargetDocIDFromLinkInfo(
-      std::shared_ptr<LinkInfo>);  // As a last resort, a path outside the cache.
+  static std::string getTargetDocIDFromLinkInfo(std::shared_ptr<LinkInfo>);  // At worst a path outside the cache.
   static std::string getTargetDocIDFromRelationship(Relationship);
 
   // Searches (RelationshipGraphQueries.cpp). Unless it says otherwise, each finds nothing in an empty node.

@@ -49,8 +49,8 @@ public:
   // Opening. Another original path makes it a document opened for reference. On failure nothing is left of it.
   static Document* makeByOpen(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
                               Status&, const std::shared_ptr<DocumentNode>&);  // not registered yet
-  void postOpen(
-      bool isRoot = true);  // once it is registered; false for one that is opened because another refers to it
+  // Once it is registered. One that is opened because another refers to it is no root.
+  void postOpen(bool isRoot = true);
   static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);  // of a version in the past; else empty
   // The steps of a DocumentNest. A file is read without its references, and is opening until one of the other three
   // ends that. After the last two, nothing of the document is left.
