@@ -276,6 +276,23 @@ TEST_F(ChainTest, RecordsMayBeRecoveredInAnyOrder) {
   }
 }
 
+TEST_F(ChainTest, EachCopyOfAnOpenFileGetsAPathOfItsOwn) {
+  make("bolt");
+  for (const wchar_t* const name : {L"a", L"b"}) {
+    root(open("bolt"))->name(name);
+    open("bolt")->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("bolt")));
+    crashWithSeveral();
+  }
+  const std::vector<AutoSavedFileInfo> records = crashWithSeveral();
+  open("bolt");
+  for (const AutoSavedFileInfo& record : records) {
+    Status status;
+    ASSERT_TRUE(controller().recover(record, status));
+  }
+  EXPECT_EQ(openFiles(), "bolt bolt (other version 1) bolt (other version 2)");
+}
+
 // A save removes no copy before it has replaced all files.
 TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
   namespace fs = std::filesystem;
