@@ -89,8 +89,9 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   const std::vector<std::wstring> obsolete =
       isDependent ? recordInContext(document, path, place.context) : recordInList(document, std::move(entry));
   lock.unlock();
-  const bool isReplacing = !isDependent && (!obsolete.empty() || !place.moved.empty());
-  if (isReplacing && !m_entries.write()) return isPlaced;  // the former copies go only once the new ones can be found
+  const bool isListedNow = !isDependent && (!obsolete.empty() || !place.moved.empty() || m_entries.isOutdated(path));
+  // The former copies go only once the new ones can be found.
+  if (isListedNow && !m_entries.write()) return isPlaced && !m_entries.isOutdated(path);
   for (const std::wstring& one : obsolete) deleteFiles(one);
   if (isPlaced) deleteMoved(place);
   return isPlaced;

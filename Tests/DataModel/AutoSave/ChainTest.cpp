@@ -368,6 +368,31 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   EXPECT_FALSE(std::filesystem::exists(file("sub (other version 1)")));  // it had no changes
 }
 
+// The process may be killed as soon as the backup is reported, and the list has an entry without the context already.
+TEST_P(ContextRecoveryTest, ABackupIsReportedWhenItsNewContextCanBeFound) {
+  struct Site : AutoSaveEventSite {
+    explicit Site(const Document* document) : document(document) { AutoSaveEventSource::get()->subscribe(this); }
+    ~Site() override { AutoSaveEventSource::get()->unsubscribe(this); }
+    void documentAutoSavedInBackground(AutoSaveEvent* event) override {
+      if (event->document() != document) return;
+      const AutoSavedFiles listed = controller().getAutoSavedFiles({});
+      dependents = controller().dependentsOf(listed.at(controller().getAutoSavedFile(document))).size();
+    }
+    const Document* const document;
+    std::atomic<std::size_t> dependents = 0;
+  };
+  make("bolt");
+  make("top", {"bolt"});
+  make("last");
+  Document *const last = open("last"), *const top = open("top");
+  for (Document* const document : {last, top}) ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+  change(last, L"last2");
+  change(editInContext("bolt", top), L"bolt2");
+  const Site site(top);
+  backUp(last);
+  EXPECT_EQ(site.dependents, 1u);
+}
+
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
   make("top");
   Document* top = open("top");
