@@ -87,16 +87,22 @@ protected:
   }
   void documentAutoSavedInBackground(AutoSaveEvent* event) override {
     const fs::path copy = controller().getAutoSavedFile(event->document());
+    const Document* const topLevel = controller().documentBeingAutoSaved();
     const std::lock_guard lock(m_mutex);
     if (copy.empty() || m_bClosing) return;  // it goes with the copy
-    m_finished[nameOf(event->document())] = m_beingBackedUp;
+    const std::string name = nameOf(event->document());
     const bool isInContextFolder = copy.parent_path().filename().string().ends_with("_");
-    if (isInContextFolder) return;  // until the backup of its top-level document has finished
-    for (const auto& [name, number] : std::exchange(m_finished, {})) note(name + " " + std::to_string(number));
+    if (isInContextFolder) {
+      m_finishedBelow[topLevel][name] = m_beingBackedUp;
+      return;
+    }
+    note(name + " " + std::to_string(m_beingBackedUp));
+    for (const auto& [below, number] : std::exchange(m_finishedBelow[event->document()], {}))
+      note(below + " " + std::to_string(number));
   }
   void forget(const std::string& name) {
     const std::lock_guard lock(m_mutex);
-    m_finished.erase(name);
+    for (auto& [topLevel, finished] : m_finishedBelow) finished.erase(name);
     note(name + " -");
   }
 
@@ -123,7 +129,8 @@ protected:
   int m_value = static_cast<int>(m_seed + 1) * 10000;
   int m_beingBackedUp = 0;
   std::mutex m_mutex;  // guards the two below
-  std::map<std::string, int> m_finished;
+  // What a context folder holds counts only when the backup of its top-level document has finished too.
+  std::map<const Document*, std::map<std::string, int>> m_finishedBelow;
   bool m_bClosing = false;
 };
 
@@ -386,9 +393,7 @@ TEST(Kills, AnExitStopsTheBackupFirst) {
   }
 }
 
-// One run in some fifty finds a fault of the recovery that is still open, so it runs when it is asked for.
 TEST(Kills, TakeNoFinishedWorkAway) {
-  if (!std::getenv("QV_SEEDS")) GTEST_SKIP() << "QV_SEEDS=20 runs it.";
   const TemporaryFolder folder;
   std::mt19937 random(firstSeed());
   std::unique_ptr<Worker> workers[3];
