@@ -393,6 +393,16 @@ TEST_P(ContextRecoveryTest, ABackupIsReportedWhenItsNewContextCanBeFound) {
   EXPECT_EQ(site.dependents, 1u);
 }
 
+TEST_P(ContextRecoveryTest, ADocumentThatIsTakenIntoAContextLeavesNoCopyInItsFormerPlace) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const bolt = open("bolt");
+  const Document* const top = open("top");
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(bolt));
+  editInContext("bolt", open("top"));
+  EXPECT_EQ(controller().getAutoSavedFile(partOf(top)), L"");
+}
+
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
   make("top");
   Document* top = open("top");
