@@ -61,6 +61,11 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
   return place;
 }
 
+void OwnCopies::backupGoesTo(const std::wstring& recoveryPath) {
+  const std::lock_guard lock(m_mutex);
+  m_backup = recoveryPath;
+}
+
 bool OwnCopies::isBackupWithdrawn() const {
   const std::lock_guard lock(m_mutex);
   return !m_pBackedUp;
@@ -237,6 +242,18 @@ void OwnCopies::outdate(const Document* document) {
   const std::lock_guard lock(m_mutex);
   if (m_pBackedUp == document) m_pBackedUp = nullptr;
   if (const auto copy = m_autoSavedFiles.find(document); copy != m_autoSavedFiles.end()) copy->second.isBase = false;
+}
+
+// The save may be killed before it has removed the copies, also one that is being written at this moment.
+void OwnCopies::noteNewPath(const Document* document, const std::wstring& path) {
+  std::unique_lock lock(m_mutex);
+  std::set<std::wstring> copies;
+  if (m_pBackedUp == document) copies.insert(m_backup);
+  if (const auto copy = m_autoSavedFiles.find(document); copy != m_autoSavedFiles.end())
+    copies.insert({copy->second.path, copy->second.former});
+  lock.unlock();
+  copies.erase(L"");
+  for (const std::wstring& copy : copies) RecoveryFolder::noteNewPath(ContextFolder::committedPath(copy), path);
 }
 
 void OwnCopies::forget(const std::wstring& recoveryPath) {

@@ -298,14 +298,18 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
   namespace fs = std::filesystem;
   const fs::path copies = ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()), kept = folder() / "kept";
   const std::string own = std::to_string(OS::platformProcessId());
-  for (const bool isPartReplaced : {true, false}) {
-    SCOPED_TRACE(isPartReplaced);
+  for (const auto& [name, isPartReplaced] : {std::pair("top", true), {"top", false}, {"new", true}, {"new", false}}) {
+    SCOPED_TRACE(name + std::to_string(isPartReplaced));
     editBoth();
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
-    fs::copy(copies, kept, fs::copy_options::recursive);
     fs::copy_file(file("parts/part"), file("part"));
     for (const Document* const document : {m_part, m_top}) root(document)->name(L"saved");
+    m_top->path(path(name));
+    g_onAddInHook = [&](const std::string& hook) {
+      if (hook == "onPostAssetSave" && !fs::exists(kept)) fs::copy(copies, kept, fs::copy_options::recursive);
+    };
     save(m_top);
+    g_onAddInHook = {};
     DocumentMgr::get()->impl()->closeAll();
     controller().replaceSavedFile(L"");  // writes what is still pending of this process's list
 
@@ -322,7 +326,7 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
     controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
     EXPECT_EQ(records.size(), isPartReplaced ? 0u : 1u);
     for (const AutoSavedFileInfo& record : records) recover(record);
-    EXPECT_EQ(tree(open("top")), isPartReplaced ? "saved(saved)" : "saved(changed)");
+    EXPECT_EQ(tree(open(name)), isPartReplaced ? "saved(saved)" : "saved(changed)");
     DocumentMgr::get()->impl()->closeAll();
     EXPECT_EQ(this->copies(), 0);
   }
