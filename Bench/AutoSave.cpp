@@ -75,7 +75,8 @@ double cancelOnce(Asset* asset, double backup, std::mt19937& random) {
   asset->segment(SegmentType::eDesign)->rootEntities(roots);
   asset->markDirty(/*newRevision*/ true);
   AutoSaveController::get()->wakeUp();
-  BackupWatch::deliverUntil(AutoSaveGate::isAnythingLent);
+  // The reading of a small document may be over before anybody sees it.
+  BackupWatch::deliverUntil([&] { return AutoSaveGate::isAnythingLent() || !asset->document()->needsAutoSave(); });
   std::this_thread::sleep_for(std::chrono::duration<double>(std::uniform_real_distribution(0.0, 0.8 * backup)(random)));
   const double waited = seconds([&] { static_cast<SampleEntity*>(roots[0].target())->number(1); });
   BackupWatch::deliverUntil(BackupWatch::isIdle);

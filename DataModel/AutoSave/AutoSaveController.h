@@ -193,6 +193,7 @@ private:
   void runBeside(const std::string& threadName, std::function<void()> work);  // until shutdown at the latest
   void crashRecoverySwitched(bool on);
   void interruptFor(const Document*);
+  void documentGetsNewFile(const Document*);  // at its present path, from any thread
   void documentHasBeenSaved(Document*);
   void documentIsGone(Document*);  // closed, leaked, or never opened
 

@@ -92,6 +92,10 @@ void AutoSaveController::savedFileAdded(Document* document, const std::wstring& 
   AvailableCopies::fireDeleted(recoveryPath);
 }
 
+void AutoSaveController::documentGetsNewFile(const Document* document) {
+  m_pOwnCopies->noteNewPath(document, document->impl()->absolutePath());
+}
+
 // A recovered document may have been saved under the path of its copy, which is then the user's file.
 void AutoSaveController::documentHasBeenSaved(Document* document) {
   m_pOwnCopies->outdate(document);

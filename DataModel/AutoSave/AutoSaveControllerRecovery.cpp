@@ -7,7 +7,10 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Document/Impl/XRefContext.h"
+#include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -40,21 +43,34 @@ void becomeUnsaved(Document* document, const AutoSavedFileInfo& record) {
   document->clearPath();
 }
 
+// One that was saved in the folder of its context stands for its original: its links lead from there.
+Document* openSaved(const std::wstring& path, Status& status) {
+  DocumentMgr* const mgr = DocumentMgr::get();
+  if (LinkUtility::getContextFolderFilePath(path).empty()) return mgr->open(path, status, nullptr);
+  bool isOpen = false;
+  Document* const document = mgr->impl()->openForReference(path, XRefContext::originalOf(path), /*noUI*/ false,
+                                                           /*noGraphics*/ false, status, isOpen, /*node*/ nullptr);
+  if (!document || isOpen) return document;
+  const TopLevelDocumentBeingOpened topLevel(document);
+  document->impl()->postOpen();
+  return document;
+}
+
 // A save that was killed in its last steps has replaced the files of some of its documents, but removed no copies. Then
 // the file is opened in place of the copy: it has all that the copy has, and what was changed after that.
 Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& copy = record.autoSavedFile();
-  const std::wstring& path = RecoveryPlan::isSuperseded(record) ? record.oriSourceFile() : copy;
-  Document* const document = DocumentMgr::get()->open(path, status, nullptr);
+  const std::wstring newer = RecoveryPlan::supersedingFile(record);
+  Document* const document = newer.empty() ? DocumentMgr::get()->open(copy, status, nullptr) : openSaved(newer, status);
   if (!document) return nullptr;
   if (Asset* const asset = document->activeAsset()) asset->fullyInitializeIfNeeded(status);
   if (status.isError()) {
-    if (path == copy) document->close();
+    if (newer.empty()) document->close();
     return nullptr;
   }
   document->impl()->isRecoveredFile(true);
   AutoSaveController::get()->autoSavedFileOpened(document, copy);  // it is deleted with the document from now on
-  const std::wstring& source = record.oriSourceFile();
+  const std::wstring& source = newer.empty() ? record.oriSourceFile() : newer;
   if (source.empty()) {
     becomeUnsaved(document, record);
   } else if (!document->path(source)) {

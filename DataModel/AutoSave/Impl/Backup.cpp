@@ -127,6 +127,7 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend) {
 void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
   m_place = m_controller.m_pOwnCopies->beginBackup(m_pDocument, m_chain.topLevel, sortedBelow);
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
+  m_controller.m_pOwnCopies->backupGoesTo(m_pContext->path());
   m_pContext->forced(m_chain.isForced);
   if (m_place.previous.empty() || m_chain.isForced || hasLinksOfItsOwn(m_place.previous, m_pDocument)) return;
   Status ignored;

@@ -110,6 +110,13 @@ std::vector<AutoSavedFileInfo> ContextFolder::readCopies(const RecoveryFolder& f
   return {};
 }
 
+std::wstring ContextFolder::committedPath(const std::wstring& copy) {
+  const fs::path path(copy);
+  std::wstring folder = path.parent_path().wstring();
+  if (folder.ends_with(L'_')) folder.pop_back();
+  return (folder / path.filename()).generic_wstring();
+}
+
 bool ContextFolder::deleteContextFolder(const RecoveryFolder& folder, const std::wstring& name) {
   if (name.empty()) return true;
   const ContextFolder context(folder, name);

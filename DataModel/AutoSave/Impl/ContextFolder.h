@@ -18,6 +18,8 @@ public:
   static std::shared_ptr<ContextFolder> loadFromDisk(const RecoveryFolder&, const std::wstring& name);
   // What a record's context folder holds, each copy after those that it references; nothing for an empty name.
   static std::vector<AutoSavedFileInfo> readCopies(const RecoveryFolder&, const std::wstring& name);
+  // Where the copy is offered, which may be staged.
+  static std::wstring committedPath(const std::wstring& copy);
   // Removes both folders, unless a running process owns them. True for an empty name.
   static bool deleteContextFolder(const RecoveryFolder&, const std::wstring& name);
   ContextFolder(const RecoveryFolder&, const std::wstring& name);

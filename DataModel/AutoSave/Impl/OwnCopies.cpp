@@ -61,6 +61,11 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
   return place;
 }
 
+void OwnCopies::backupGoesTo(const std::wstring& recoveryPath) {
+  const std::lock_guard lock(m_mutex);
+  m_backup = recoveryPath;
+}
+
 bool OwnCopies::isBackupWithdrawn() const {
   const std::lock_guard lock(m_mutex);
   return !m_pBackedUp;
@@ -89,8 +94,9 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   const std::vector<std::wstring> obsolete =
       isDependent ? recordInContext(document, path, place.context) : recordInList(document, std::move(entry));
   lock.unlock();
-  const bool isReplacing = !isDependent && (!obsolete.empty() || !place.moved.empty());
-  if (isReplacing && !m_entries.write()) return isPlaced;  // the former copies go only once the new ones can be found
+  const bool isListedNow = !isDependent && (!obsolete.empty() || !place.moved.empty() || m_entries.isOutdated(path));
+  // The former copies go only once the new ones can be found.
+  if (isListedNow && !m_entries.write()) return isPlaced && !m_entries.isOutdated(path);
   for (const std::wstring& one : obsolete) deleteFiles(one);
   if (isPlaced) deleteMoved(place);
   return isPlaced;
@@ -236,6 +242,18 @@ void OwnCopies::outdate(const Document* document) {
   const std::lock_guard lock(m_mutex);
   if (m_pBackedUp == document) m_pBackedUp = nullptr;
   if (const auto copy = m_autoSavedFiles.find(document); copy != m_autoSavedFiles.end()) copy->second.isBase = false;
+}
+
+// The save may be killed before it has removed the copies, also one that is being written at this moment.
+void OwnCopies::noteNewPath(const Document* document, const std::wstring& path) {
+  std::unique_lock lock(m_mutex);
+  std::set<std::wstring> copies;
+  if (m_pBackedUp == document) copies.insert(m_backup);
+  if (const auto copy = m_autoSavedFiles.find(document); copy != m_autoSavedFiles.end())
+    copies.insert({copy->second.path, copy->second.former});
+  lock.unlock();
+  copies.erase(L"");
+  for (const std::wstring& copy : copies) RecoveryFolder::noteNewPath(ContextFolder::committedPath(copy), path);
 }
 
 void OwnCopies::forget(const std::wstring& recoveryPath) {

@@ -27,6 +27,7 @@ public:
   // the new copy. It answers whether the copy is recorded.
   Place beginBackup(Document*, const Document* topLevel, const std::vector<Document*>& sortedBelow);
   bool finishBackup(const Place&, AutoSavedFileInfo entry);
+  void backupGoesTo(const std::wstring& recoveryPath);  // between the two, while the UI thread is parked
   bool isBackupWithdrawn() const;  // between the two: the document, or that of its context, was saved or closed
 
   // Records a copy that somebody else has written; `entry` is null when it belongs to a context folder.
@@ -35,7 +36,8 @@ public:
   bool remove(const Document*);   // with its entry and its context folder; false when the file stays
   void forget(const Document*);   // all stays on disk
   void outdate(const Document*);  // after a save: the copy is no base for later backups, nor is the running one
-  void forget(const std::wstring& recoveryPath);  // somebody has deleted it, or will never offer it again
+  void noteNewPath(const Document*, const std::wstring& path);  // before a save writes the first file there
+  void forget(const std::wstring& recoveryPath);                // somebody has deleted it, or will never offer it again
 
   std::wstring path(const Document*) const;  // empty: none
   Document* document(const std::wstring& recoveryPath) const;
@@ -71,5 +73,6 @@ private:
   Document* m_pBackedUp = nullptr;               // by the running backup; null once that is obsolete
   const Document* m_pBackedUpContext = nullptr;  // the document whose context folder it goes to
   std::wstring m_backedUpFile;                   // the document's own file
+  std::wstring m_backup;                         // the new copy
 };
 }

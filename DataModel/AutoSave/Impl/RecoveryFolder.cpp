@@ -9,6 +9,7 @@
 
 #include <boost/filesystem/operations.hpp>
 #include <ctime>
+#include <fstream>
 #include <mutex>
 
 namespace Qv {
@@ -16,6 +17,7 @@ namespace {
 namespace fs = boost::filesystem;
 using namespace std::chrono_literals;
 constexpr const wchar_t* announcementEnding = L".entry";
+constexpr const wchar_t* newPathEnding = L".path";
 
 // The threads of this process take turns first, so that only another process can use up their patience.
 class ListLock {
@@ -56,20 +58,24 @@ bool removeLogged(const fs::path& path) {
   return !error;
 }
 
+bool isNoteOnCopy(const fs::path& path) {
+  return path.extension() == announcementEnding || path.extension() == newPathEnding;
+}
+
 // A running instance lists a copy only after it has written it and its blobs.
 bool mayAwaitItsEntry(const fs::path& path) {
   const fs::path ending = path.extension();
-  if (ending != ".backup" && ending != ".Blobs" && ending != announcementEnding) return false;
+  if (ending != ".backup" && ending != ".Blobs" && !isNoteOnCopy(path)) return false;
   boost::system::error_code error;
   if (fs::is_symlink(fs::symlink_status(path, error))) return false;
   const std::time_t written = fs::last_write_time(path, error);
   return !error && std::difftime(std::time(nullptr), written) < 3600;
 }
 
-// Whether it is the blobs folder or the announcement of a copy that is not there.
+// Whether it is the blobs folder of a copy that is not there, or tells of one.
 bool hasLostItsCopy(const fs::path& path) {
   boost::system::error_code error;
-  if (path.extension() == announcementEnding) return !fs::exists(fs::path(path).replace_extension(), error);
+  if (isNoteOnCopy(path)) return !fs::exists(fs::path(path).replace_extension(), error);
   return fs::is_directory(fs::symlink_status(path, error)) &&
          !fs::exists(fs::path(path).replace_extension(".backup"), error);
 }
@@ -100,7 +106,7 @@ bool removeUnlessInUse(const fs::path& folder, const fs::path& staging, bool wit
 void addNamesOf(const AutoSavedFileInfo& record, std::set<std::wstring>& names) {
   const fs::path copy(record.autoSavedFile());
   const std::wstring name = copy.filename().wstring(), context = record.contextFolderName();
-  names.insert({name, name + L"._xx", name + announcementEnding,
+  names.insert({name, name + L"._xx", name + announcementEnding, name + newPathEnding,
                 RecoveryFolder::blobsFolderOf(copy).filename().wstring(), copy.parent_path().filename().wstring()});
   if (!context.empty()) names.insert({context, context + L"_"});
 }
@@ -181,7 +187,16 @@ void RecoveryFolder::announceCopy(const AutoSavedFileInfo& record) {
 
 void RecoveryFolder::withdrawAnnouncement(const std::wstring& recoveryPath) {
   boost::system::error_code ignored;
-  fs::remove(recoveryPath + announcementEnding, ignored);
+  for (const wchar_t* const ending : {announcementEnding, newPathEnding}) fs::remove(recoveryPath + ending, ignored);
+}
+
+void RecoveryFolder::noteNewPath(const std::wstring& recoveryPath, const std::wstring& path) {
+  std::ofstream(fs::path(recoveryPath + newPathEnding).string(), std::ios::binary) << ToHString(path);
+}
+
+std::wstring RecoveryFolder::newPathOf(const std::wstring& recoveryPath) {
+  std::ifstream file(fs::path(recoveryPath + newPathEnding).string(), std::ios::binary);
+  return ToIString({std::istreambuf_iterator<char>(file), {}});
 }
 
 // An announcement is read only when the list lacks its copy.

@@ -4,6 +4,7 @@
 //   AutoSavedFileList.xml   the main list
 //   NAME.backup             a recovery copy: a package like any other
 //   NAME.backup.entry       its announcement: a list with just its entry
+//   NAME.backup.path        the new path to which a save was about to write its document
 //   NAME.Blobs/             its external blobs
 //   UUID_/, UUID/           a context folder (ContextFolder.h)
 //
@@ -44,7 +45,9 @@ public:
   static bool deleteCopy(const std::wstring& recoveryPath);  // with its blobs and its meta file; a failure is logged
 
   static void announceCopy(const AutoSavedFileInfo&);  // before its file is written; a failure is ignored
-  static void withdrawAnnouncement(const std::wstring& recoveryPath);
+  static void withdrawAnnouncement(const std::wstring& recoveryPath);                   // and the new path
+  static void noteNewPath(const std::wstring& recoveryPath, const std::wstring& path);  // a failure is ignored
+  static std::wstring newPathOf(const std::wstring& recoveryPath);                      // empty: none
   // Reads the main list, which first gets the copies that ended processes have announced and not listed.
   AutoSavedFiles readMainList(const RecoveryList::IsOwn&) const;
 

@@ -18,14 +18,18 @@ std::vector<AutoSavedFileInfo> copiesInContextOf(const AutoSavedFileInfo& record
 }
 
 // A save enters the version that its document's copies have among the earlier versions of the file.
-bool RecoveryPlan::isSuperseded(const AutoSavedFileInfo& record) {
-  if (!LinkUtility::fileExists(record.oriSourceFile())) return false;
-  ClosedFileEditor copy(record.autoSavedFile()), file(record.oriSourceFile());
-  const DocumentManifest *const ofCopy = copy.manifest(), *const ofFile = file.manifest();
-  return ofCopy && ofFile && std::ranges::count(ofFile->m_previousVersions, ofCopy->m_versionGuid) != 0;
+std::wstring RecoveryPlan::supersedingFile(const AutoSavedFileInfo& record) {
+  for (const std::wstring& path : {record.oriSourceFile(), RecoveryFolder::newPathOf(record.autoSavedFile())}) {
+    if (!LinkUtility::fileExists(path)) continue;
+    ClosedFileEditor copy(record.autoSavedFile()), file(path);
+    const DocumentManifest *const ofCopy = copy.manifest(), *const ofFile = file.manifest();
+    if (ofCopy && ofFile && std::ranges::count(ofFile->m_previousVersions, ofCopy->m_versionGuid) != 0) return path;
+  }
+  return {};
 }
 
 bool RecoveryPlan::isWholeSuperseded(const AutoSavedFileInfo& record) {
+  const auto isSuperseded = [](const AutoSavedFileInfo& one) { return !supersedingFile(one).empty(); };
   return isSuperseded(record) && std::ranges::all_of(copiesInContextOf(record), isSuperseded);
 }
 

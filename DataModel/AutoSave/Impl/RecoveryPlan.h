@@ -16,8 +16,9 @@ public:
     std::wstring mainCopy;  // that of the record in the main list: itself, or the one whose context folder holds it
   };
 
-  // The document's own file was saved after the copy had been made, by the process that has made it.
-  static bool isSuperseded(const AutoSavedFileInfo&);
+  // The document's own file when it was saved after the copy had been made, by the process that has made it. That may
+  // have been under a new path. Else empty.
+  static std::wstring supersedingFile(const AutoSavedFileInfo&);
   // The same for the copy and all in its context folder: nothing is left to recover.
   static bool isWholeSuperseded(const AutoSavedFileInfo&);
 

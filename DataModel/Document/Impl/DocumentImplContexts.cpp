@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Utility/DocumentReferences.h"
@@ -41,10 +42,9 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 
 void DocumentImpl::leaveEndedContext() {
   if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return;
-  const boost::filesystem::path copy(m_absolutePath);  // "_XRef_/NUMBER/NAME", beside the original
-  const auto original = copy.parent_path().parent_path().parent_path() / copy.filename();
+  const std::wstring original = XRefContext::originalOf(m_absolutePath);
   ceaseToBeCopy();
-  path(DocumentSaveContext::pathForOtherVersion(original.wstring()), /*dirtying*/ true);
+  path(DocumentSaveContext::pathForOtherVersion(original), /*dirtying*/ true);
 }
 
 void DocumentImpl::nameContextDocument(Document* context) {

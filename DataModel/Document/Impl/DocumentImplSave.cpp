@@ -99,6 +99,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
       // After a save as that has failed, the document may come back to its old file with copies of the files there.
       if (m_bPathNew || !m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(base);
+      if (m_bPathNew) AutoSaveController::get()->documentGetsNewFile(m_pDocument);
       context->beforeReplace();
     });
     if (!status.isError()) {

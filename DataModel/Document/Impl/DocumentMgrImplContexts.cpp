@@ -1,7 +1,7 @@
 // Documents that are opened or created for editing in the context of another one.
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetSubType.h"
-#include "DataModel/AutoSave/AutoSaveGate.h"
+#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -231,6 +231,11 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
     const Irrevocable irrevocable;
     enterContext(xRefDocument, contextDocument, context.name());
     catchAndAlert([&] { xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false); });
+    // A recovery copy would still come back in the place of the original, which may be opened and saved meanwhile.
+    if (xRefDocument->changeType() == EChangeType::eClean)
+      AutoSaveController::get()->removeSavedFile(xRefDocument);
+    else
+      xRefDocument->impl()->markNeedsAutoSave();
   }
   if (addToChain) catchAndAlert([&] { contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent); });
   firePromoted(xRefDocument);

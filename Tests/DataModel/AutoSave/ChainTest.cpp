@@ -276,19 +276,40 @@ TEST_F(ChainTest, RecordsMayBeRecoveredInAnyOrder) {
   }
 }
 
+TEST_F(ChainTest, EachCopyOfAnOpenFileGetsAPathOfItsOwn) {
+  make("bolt");
+  for (const wchar_t* const name : {L"a", L"b"}) {
+    root(open("bolt"))->name(name);
+    open("bolt")->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(open("bolt")));
+    crashWithSeveral();
+  }
+  const std::vector<AutoSavedFileInfo> records = crashWithSeveral();
+  open("bolt");
+  for (const AutoSavedFileInfo& record : records) {
+    Status status;
+    ASSERT_TRUE(controller().recover(record, status));
+  }
+  EXPECT_EQ(openFiles(), "bolt bolt (other version 1) bolt (other version 2)");
+}
+
 // A save removes no copy before it has replaced all files.
 TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
   namespace fs = std::filesystem;
   const fs::path copies = ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()), kept = folder() / "kept";
   const std::string own = std::to_string(OS::platformProcessId());
-  for (const bool isPartReplaced : {true, false}) {
-    SCOPED_TRACE(isPartReplaced);
+  for (const auto& [name, isPartReplaced] : {std::pair("top", true), {"top", false}, {"new", true}, {"new", false}}) {
+    SCOPED_TRACE(name + std::to_string(isPartReplaced));
     editBoth();
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
-    fs::copy(copies, kept, fs::copy_options::recursive);
     fs::copy_file(file("parts/part"), file("part"));
     for (const Document* const document : {m_part, m_top}) root(document)->name(L"saved");
+    m_top->path(path(name));
+    g_onAddInHook = [&](const std::string& hook) {
+      if (hook == "onPostAssetSave" && !fs::exists(kept)) fs::copy(copies, kept, fs::copy_options::recursive);
+    };
     save(m_top);
+    g_onAddInHook = {};
     DocumentMgr::get()->impl()->closeAll();
     controller().replaceSavedFile(L"");  // writes what is still pending of this process's list
 
@@ -305,7 +326,7 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
     controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
     EXPECT_EQ(records.size(), isPartReplaced ? 0u : 1u);
     for (const AutoSavedFileInfo& record : records) recover(record);
-    EXPECT_EQ(tree(open("top")), isPartReplaced ? "saved(saved)" : "saved(changed)");
+    EXPECT_EQ(tree(open(name)), isPartReplaced ? "saved(saved)" : "saved(changed)");
     DocumentMgr::get()->impl()->closeAll();
     EXPECT_EQ(this->copies(), 0);
   }
@@ -349,6 +370,41 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
   EXPECT_EQ(tree(open("bolt (other version 1)")), "bolt2");
   EXPECT_FALSE(std::filesystem::exists(file("sub (other version 1)")));  // it had no changes
+}
+
+// The process may be killed as soon as the backup is reported, and the list has an entry without the context already.
+TEST_P(ContextRecoveryTest, ABackupIsReportedWhenItsNewContextCanBeFound) {
+  struct Site : AutoSaveEventSite {
+    explicit Site(const Document* document) : document(document) { AutoSaveEventSource::get()->subscribe(this); }
+    ~Site() override { AutoSaveEventSource::get()->unsubscribe(this); }
+    void documentAutoSavedInBackground(AutoSaveEvent* event) override {
+      if (event->document() != document) return;
+      const AutoSavedFiles listed = controller().getAutoSavedFiles({});
+      dependents = controller().dependentsOf(listed.at(controller().getAutoSavedFile(document))).size();
+    }
+    const Document* const document;
+    std::atomic<std::size_t> dependents = 0;
+  };
+  make("bolt");
+  make("top", {"bolt"});
+  make("last");
+  Document *const last = open("last"), *const top = open("top");
+  for (Document* const document : {last, top}) ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+  change(last, L"last2");
+  change(editInContext("bolt", top), L"bolt2");
+  const Site site(top);
+  backUp(last);
+  EXPECT_EQ(site.dependents, 1u);
+}
+
+TEST_P(ContextRecoveryTest, ADocumentThatIsTakenIntoAContextLeavesNoCopyInItsFormerPlace) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const bolt = open("bolt");
+  const Document* const top = open("top");
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(bolt));
+  editInContext("bolt", open("top"));
+  EXPECT_EQ(controller().getAutoSavedFile(partOf(top)), L"");
 }
 
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {

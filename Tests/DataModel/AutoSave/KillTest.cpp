@@ -63,12 +63,18 @@ protected:
   static StrongRef<Note> blob(const Document* document) {
     return StrongRef<Note>(document->asset(0u)->segment(SegmentType::eDesign)->rootEntity("note"));
   }
-  // Of the designs and the saved drafts
+  // Of the designs, and of each draft the file that it was saved as last
   std::vector<std::string> files() const {
+    std::map<int, int> drafts;
+    for (const fs::directory_entry& entry : fs::directory_iterator(m_place)) {
+      int number = 0, file = 0;
+      if (entry.path().extension() == ".design" &&
+          std::sscanf(entry.path().stem().c_str(), "draft%d %d", &number, &file) == 2)
+        drafts[number] = std::max(drafts[number], file);
+    }
     std::vector<std::string> names(std::begin(designs), std::end(designs));
-    for (const fs::directory_entry& entry : fs::directory_iterator(m_place))
-      if (entry.path().filename().string().starts_with("draft") && entry.path().extension() == ".design")
-        names.push_back(entry.path().stem().string());
+    for (const auto& [number, file] : drafts)
+      names.push_back("draft" + std::to_string(number) + " " + std::to_string(file));
     return names;
   }
   // In the journal the documents of a context have names of their own. One that nothing referenced comes back as
@@ -87,16 +93,22 @@ protected:
   }
   void documentAutoSavedInBackground(AutoSaveEvent* event) override {
     const fs::path copy = controller().getAutoSavedFile(event->document());
+    const Document* const topLevel = controller().documentBeingAutoSaved();
     const std::lock_guard lock(m_mutex);
     if (copy.empty() || m_bClosing) return;  // it goes with the copy
-    m_finished[nameOf(event->document())] = m_beingBackedUp;
+    const std::string name = nameOf(event->document());
     const bool isInContextFolder = copy.parent_path().filename().string().ends_with("_");
-    if (isInContextFolder) return;  // until the backup of its top-level document has finished
-    for (const auto& [name, number] : std::exchange(m_finished, {})) note(name + " " + std::to_string(number));
+    if (isInContextFolder) {
+      m_finishedBelow[topLevel][name] = m_beingBackedUp;
+      return;
+    }
+    note(name + " " + std::to_string(m_beingBackedUp));
+    for (const auto& [below, number] : std::exchange(m_finishedBelow[event->document()], {}))
+      note(below + " " + std::to_string(number));
   }
   void forget(const std::string& name) {
     const std::lock_guard lock(m_mutex);
-    m_finished.erase(name);
+    for (auto& [topLevel, finished] : m_finishedBelow) finished.erase(name);
     note(name + " -");
   }
 
@@ -123,8 +135,10 @@ protected:
   int m_value = static_cast<int>(m_seed + 1) * 10000;
   int m_beingBackedUp = 0;
   std::mutex m_mutex;  // guards the two below
-  std::map<std::string, int> m_finished;
+  // What a context folder holds counts only when the backup of its top-level document has finished too.
+  std::map<const Document*, std::map<std::string, int>> m_finishedBelow;
   bool m_bClosing = false;
+  bool m_bKilledInLastStep = false;  // of the next save, when the files are in place and the copies still there
 };
 
 void KilledWorker::begin() {
@@ -159,6 +173,9 @@ void KilledWorker::begin() {
   AutoSaveController::setDisabledInServiceContext(false);
   controller().restTime(0ms);
   AutoSaveEventSource::get()->subscribe(this);
+  g_onAddInHook = [this](const std::string& hook) {
+    if (m_bKilledInLastStep && hook == "onPostAssetSave") ::kill(::getpid(), SIGKILL);
+  };
 }
 
 std::map<std::string, int> KilledWorker::valuesOfFiles() const {
@@ -251,6 +268,7 @@ void KilledWorker::save(Document* document) {
   if (const int number = draft(document); number != 0 && (document->path().empty() || next(2) == 0))
     document->path(path(design("draft" + std::to_string(number) + " " + std::to_string(++m_value))));
   for (const char* const name : designs) forget(std::string("context-") + name);
+  m_bKilledInLastStep = next(5) == 0;
   Status status;
   EXPECT_TRUE(document->save(status, nullptr)) << ToHString(status.toString());
   for (const char* const name : designs)
@@ -314,6 +332,7 @@ TEST_F(KilledWorker, DISABLED_Works) {
   checkDrafts(inFiles);
   check(inFiles);
   check(finished);
+  std::cout << "works" << std::endl;
   while (!HasFailure()) workOn();
   std::cout.flush();
   std::quick_exit(1);
@@ -363,6 +382,13 @@ public:
   Worker(const Worker&) = delete;
   Worker& operator=(const Worker&) = delete;
 
+  void waitUntilItWorks() const {
+    siginfo_t ended{};
+    while (ended.si_pid == 0 && log().find("works") == std::string::npos) {
+      std::this_thread::sleep_for(5ms);
+      ::waitid(P_PID, m_process, &ended, WEXITED | WNOHANG | WNOWAIT);
+    }
+  }
   int wait() {
     int status = 0;
     ::waitpid(std::exchange(m_process, 0), &status, 0);
@@ -386,9 +412,7 @@ TEST(Kills, AnExitStopsTheBackupFirst) {
   }
 }
 
-// One run in some fifty finds a fault of the recovery that is still open, so it runs when it is asked for.
 TEST(Kills, TakeNoFinishedWorkAway) {
-  if (!std::getenv("QV_SEEDS")) GTEST_SKIP() << "QV_SEEDS=20 runs it.";
   const TemporaryFolder folder;
   std::mt19937 random(firstSeed());
   std::unique_ptr<Worker> workers[3];
@@ -398,7 +422,8 @@ TEST(Kills, TakeNoFinishedWorkAway) {
     const unsigned victim = seed % 3;
     workers[victim].reset();
     workers[victim] = std::make_unique<Worker>("Works", folder.path() / places[victim], seed);
-    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 500));
+    if (random() % 4 != 0) workers[victim]->waitUntilItWorks();
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 300));
   }
 }
 }
