@@ -4,6 +4,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "Platform/Events/Delivery.h"
 
 #include <mutex>
 
@@ -46,6 +47,7 @@ TopLevelDocumentBeingOpened::~TopLevelDocumentBeingOpened() {
     state().paths.clear();
   }
   DocumentMgr* const mgr = DocumentMgr::get();
+  const Irrevocable irrevocable;
   for (Document* const document : documents) {
     if (!mgr->isValid(document, /*acceptOpening*/ false)) continue;
     const DocumentImpl::Busy busy(document->impl());

@@ -52,6 +52,7 @@ ExternalFiles::~ExternalFiles() {
     remove(place + newEnding);
   }
   m_released.clear();
+  m_needed.clear();
   for (const std::wstring& base : std::set<std::wstring>(m_toCleanUp)) cleanUp(base);
 }
 
@@ -174,15 +175,18 @@ void ExternalFiles::releaseAllOf(const std::wstring& base) {
     for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) releaseSaved(record, base);
 }
 
-void ExternalFiles::commit(const std::wstring& base) {
+void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) {
+  const auto isOfBase = [&](const auto& file) { return file.second == base; };
   std::unique_lock lock(m_mutex);
   ++m_nCommits;
-  std::erase_if(m_new, [&](const auto& file) { return file.second == base && remove(file.first + newEnding); });
-  std::erase_if(m_released, [&](const auto& file) {  // The mark may have found no room before.
-    return file.second == base && (makeMark(file.first + oldEnding) || true);
-  });
+  for (const auto& [place, own] : m_new)
+    if (own == base) remove(place + newEnding);  // One that stays goes with the next clean-up.
+  std::erase_if(m_new, isOfBase);
+  for (const auto& [place, own] : m_released)
+    if (own == base) makeMark(place + oldEnding);  // It may have found no room before.
+  std::erase_if(m_released, isOfBase);
   lock.unlock();
-  cleanUpBeside(base);
+  cleanUpBeside(base, package);
 }
 
 // Cleaning up
@@ -202,8 +206,12 @@ std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) con
 }
 
 // The packages in the folder may be thousands, and the user waits for the save.
-void ExternalFiles::cleanUpBeside(const std::wstring& base) {
+void ExternalFiles::cleanUpBeside(const std::wstring& base, const ZipPackage& package) {
   if (!ExternalRecord::hasBlobsFolder(base) || markedBeside(base).empty()) return;
+  PackagesBeside::Places needed = PackagesBeside::namedIn(package);
+  std::unique_lock lock(m_mutex);
+  m_needed.swap(needed);
+  lock.unlock();
   const auto work = std::make_shared<std::packaged_task<void()>>([this, base, previous = m_cleaning] {
     if (previous.valid()) previous.wait();
     cleanUp(base);
@@ -238,17 +246,17 @@ void ExternalFiles::deleteUnused(const std::wstring& base) {
   std::unique_lock lock(m_mutex);
   const unsigned commits = m_nCommits;
   lock.unlock();
-  const std::optional<PackagesBeside::Places> named = m_packages.namedBeside(base);
+  const std::optional<PackagesBeside::Named> named = m_packages.namedBeside(base);
   if (!named) return;
   for (const std::wstring& place : marked) {
     const std::wstring relative = place.substr(place.rfind(L'/', place.rfind(L'/') - 1) + 1);
+    const std::lock_guard working(m_mutex);
+    if (m_new.contains(place)) continue;  // taken since
     if (named->ofDocument.contains(relative)) {
-      lock.lock();
       remove(place + newEnding);
       // A save may have replaced the document file after it was read here. Its own clean-up follows.
       if (commits == m_nCommits && !m_released.contains(place)) remove(place + oldEnding);
-      lock.unlock();
-    } else if (!named->ofOthers.contains(relative) && hasMark(place)) {
+    } else if (!named->ofOthers.contains(relative) && !m_needed.contains(relative) && hasMark(place)) {
       Zip::AsideFile::removeAbandonedBeside(ToHString(place));
       if (remove(place) && remove(place + newEnding)) remove(place + oldEnding);
     }

@@ -11,8 +11,9 @@
 // 2. No file is written over. New bytes get a place without file and marks, which the first mark reserves.
 // 3. A file that the next package doesn't name gets the second mark before that package replaces the present one.
 // 4. After that the first marks of the new files go. Then, beside the application, the folder is cleaned up: a file
-//    with a mark goes unless a package in the document's folder names it. That needs the folder alone. Where others
-//    hold it all stays for the next save or close, and on file systems without locks for ever.
+//    with a mark goes unless a package in the document's folder names it, or the open document does whose own package
+//    has been replaced there. That needs the folder alone. Where others hold it all stays for the next save or close,
+//    and on file systems without locks for ever.
 //
 // So whatever ends a save, each package has the files that it was saved with. Other packages may name them too: that of
 // a document whose name differs only in the extension, an older version, a copy that a user has made by hand.
@@ -57,7 +58,7 @@ public:
   // The package at the base is going to be replaced by one that wasn't made from it.
   void releaseAllOf(const std::wstring& base);
 
-  void commit(const std::wstring& base);  // Called when the package has replaced the file at the base.
+  void commit(const std::wstring& base, const ZipPackage&);  // Called when that has replaced the file at the base.
   void waitForCleanUp() const;
 
 private:
@@ -66,7 +67,7 @@ private:
   bool take(const std::wstring& place, const std::wstring& base);    // false: it isn't free
   void releaseSaved(const ExternalRecord&, const std::wstring& base);
   std::set<std::wstring> markedBeside(const std::wstring& base) const;
-  void cleanUpBeside(const std::wstring& base);
+  void cleanUpBeside(const std::wstring& base, const ZipPackage&);
   void cleanUp(const std::wstring& base);
   void deleteUnused(const std::wstring& base);
 
@@ -75,6 +76,7 @@ private:
   using Bases = std::map<std::wstring, std::wstring>;  // by place
   Bases m_new;                                         // No saved package has got them.
   Bases m_released;                                    // The saved package still names them.
+  PackagesBeside::Places m_needed;                     // by the package that was saved last
   std::set<std::wstring> m_toCleanUp;                  // bases
   unsigned m_nCommits = 0;
   std::unique_ptr<FilesOfRecovery> m_pRecovered;

@@ -58,8 +58,9 @@ void keepFiles(const std::wstring& source, const std::wstring& copy, const std::
 }
 
 // No save deletes the files of the source before they are kept.
-bool FilesOfCopy::copyDocumentFile(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
+bool FilesOfCopy::copyDocumentFile(const std::wstring& path, const std::wstring& copy, const std::wstring& original,
                                    boost::system::error_code& error) {
+  const std::wstring source = ExternalRecord::baseAt(path);
   std::optional<ExternalFolder> held;
   if (ExternalRecord::hasBlobsFolder(source)) held.emplace(ExternalRecord::blobsFolder(source));
   if (!copyFileKeepingTime(source, copy, error)) return false;
@@ -93,8 +94,8 @@ void FilesOfCopy::remove(const std::wstring& copy) {
 // What lies beside a copy that has not been saved is that of an earlier one.
 std::wstring FilesOfCopy::baseOf(const ExternalRecord& record, const std::wstring& copy, const std::wstring& original) {
   const bool isKept = keepsItsFiles(copy);
-  if (!isKept && hasSizeAndTimeOf(copy, original)) return original;
   const std::wstring base = isKept ? keptBaseOf(copy) : copy;
-  return record.file(base).empty() ? original : base;
+  const bool isBeside = (isKept || !hasSizeAndTimeOf(copy, original)) && !record.file(base).empty();
+  return isBeside ? base : ExternalRecord::baseAt(original);
 }
 }

@@ -22,21 +22,24 @@ bool mayBePackage(const std::string& file) {
 }
 
 // None when there may be some that can't be read.
-std::optional<std::set<std::wstring>> placesNamedIn(const bfs::path& file) {
-  std::set<std::wstring> places;
-  if (!mayBePackage(file.string())) return places;
+std::optional<PackagesBeside::Places> namedInFile(const bfs::path& file) {
+  if (!mayBePackage(file.string())) return PackagesBeside::Places();
   Status ignored;
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(file.wstring(), ignored);
-  if (!package) return std::nullopt;
-  for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) places.insert(record.relativePlace());
-  return places;
+  return package ? std::optional(PackagesBeside::namedIn(*package)) : std::nullopt;
 }
 }
 
-std::optional<PackagesBeside::Places> PackagesBeside::namedBeside(const std::wstring& documentFile) {
+PackagesBeside::Places PackagesBeside::namedIn(const ZipPackage& package) {
+  Places places;
+  for (const ExternalRecord& record : ExternalRecord::allIn(*package.getRoot())) places.insert(record.relativePlace());
+  return places;
+}
+
+std::optional<PackagesBeside::Named> PackagesBeside::namedBeside(const std::wstring& documentFile) {
   const bfs::path document(documentFile);
   std::map<std::wstring, Package> known = std::exchange(m_packages, {});
-  Places named;
+  Named named;
   boost::system::error_code error;
   for (bfs::directory_iterator file(document.parent_path(), error), end; !error && file != end; file.increment(error)) {
     const bfs::path& path = file->path();
@@ -47,13 +50,13 @@ std::optional<PackagesBeside::Places> PackagesBeside::namedBeside(const std::wst
     const std::wstring name = path.filename().wstring();
     auto package = known.extract(name);
     if (!package || package.mapped().stamp != stamp) {
-      std::optional<std::set<std::wstring>> places = placesNamedIn(path);
+      std::optional<Places> places = namedInFile(path);
       if (!places) return std::nullopt;
       m_packages[name] = {stamp, std::move(*places)};
     } else {
       m_packages.insert(std::move(package));
     }
-    const std::set<std::wstring>& places = m_packages[name].places;
+    const Places& places = m_packages[name].places;
     (path.filename() == document.filename() ? named.ofDocument : named.ofOthers).insert(places.begin(), places.end());
   }
   if (error || !m_packages.contains(document.filename().wstring())) return std::nullopt;

@@ -8,19 +8,23 @@
 #include <tuple>
 
 namespace Qv {
+class ZipPackage;
+
 class PackagesBeside {
 public:
-  struct Places {  // relative to the folder
-    std::set<std::wstring> ofDocument, ofOthers;
+  using Places = std::set<std::wstring>;  // relative to the folder
+  struct Named {
+    Places ofDocument, ofOthers;
   };
+  static Places namedIn(const ZipPackage&);
   // None when a package can't be read, or when the document file isn't there: its user may have moved it.
-  std::optional<Places> namedBeside(const std::wstring& documentFile);
+  std::optional<Named> namedBeside(const std::wstring& documentFile);
 
 private:
   using Stamp = std::tuple<unsigned long, long, long, long, long, long>;  // inode, size, and when it has changed
   struct Package {
     Stamp stamp;
-    std::set<std::wstring> places;
+    Places places;
   };
   std::map<std::wstring, Package> m_packages;
 };

@@ -104,7 +104,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     });
     if (!status.isError()) {
       context->fileReplaced();
-      m_pExternalFiles->commit(base);
+      m_pExternalFiles->commit(base, *m_pZipPackage);
     }
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));

@@ -275,7 +275,7 @@ void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& 
   const std::wstring base = ExternalRecord::baseAt(path);
   files.releaseAllOf(base);
   if (!package.save(status)) return;
-  files.commit(base);
+  files.commit(base, package);
   files.waitForCleanUp();  // Only the copy of a document gets here, so there is no hurry.
 }
 }

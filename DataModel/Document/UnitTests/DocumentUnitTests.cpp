@@ -171,7 +171,7 @@ void TestexternalLinkedFileMgrUnitTests::run() {
     QV_ASSERT(files.store(source, record, path));
     record.write(*package->getRoot(), recordName);
     QV_ASSERT(package->save(status));
-    files.commit(path);
+    files.commit(path, *package);
   }
   QV_ASSERT(boost::filesystem::exists(record.place(path)));
   {
@@ -180,7 +180,7 @@ void TestexternalLinkedFileMgrUnitTests::run() {
     QV_ASSERT(boost::filesystem::exists(record.place(path)));
     package->getRoot()->deletePart(recordName);
     QV_ASSERT(package->save(status));
-    files.commit(path);
+    files.commit(path, *package);
   }
   QV_ASSERT(!boost::filesystem::exists(ExternalRecord::blobsFolder(path)));
 }

@@ -40,8 +40,10 @@ struct NoteSerializer : BlobSerializer {
   Blob* doLoad(Asset* asset, BlobPart* part, Status&) const override { return new NoteBlob(asset, part); }
   void doSave(Blob* blob, Status& status) const override {
     const TemporaryFile file(L"note");
-    std::ofstream(ToHString(file)) << std::exchange(static_cast<NoteBlob*>(blob)->text, {});
-    if (!blob->blobPart()->createZipPartFromFile(file)) status.addError(L"The note could not be stored");
+    std::string& text = static_cast<NoteBlob*>(blob)->text;
+    std::ofstream(ToHString(file)) << text;
+    if (!blob->blobPart()->createZipPartFromFile(file)) return status.addError(L"The note could not be stored");
+    text.clear();
   }
 };
 }
@@ -78,9 +80,10 @@ void Note::initializeMemberSet(std::uint32_t, MemberSet* set) {
 void Note::prepare(IBlobFolder* folder) {
   const bool isCopy = asset()->impl()->saveContext();
   const std::string text = isCopy && m_text.empty() ? storedText() : m_text;
+  if (text == "?") throw std::runtime_error("The note can't be read");
   BlobPart* const part = makeBlobPart(folder, L"Note", L"note", m_bExternal, /*owner*/ true, /*exactName*/ false);
   auto* const blob = part->blob() ? static_cast<NoteBlob*>(part->blob()) : new NoteBlob(asset(), part);
-  blob->text = text;
+  if (!text.empty()) blob->text = text;
   blob->markUsed();
   if (isCopy) return;
   m_text.clear();
@@ -93,6 +96,9 @@ BlobPart* Note::part() const {
 }
 
 std::string Note::storedText() const {
+  if (const auto* const blob = part() ? static_cast<const NoteBlob*>(part()->blob()) : nullptr;
+      blob && !blob->text.empty())
+    return blob->text;  // The save that should have stored it has failed.
   const TemporaryFile file(L"note");
   return part() && part()->extractZipPartToFile(file) ? bytesOfFile(file) : "?";
 }
@@ -167,7 +173,7 @@ void BlobsTest::saveElsewhere(const std::wstring& path, const std::string& text)
     }
   }
   EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
-  files.commit(path);
+  files.commit(path, *package);
 }
 
 StrongRef<ImageSerializer> BlobsTest::image(const Asset* asset, const std::string& name) {

@@ -1,5 +1,6 @@
 // The files beside a package: each package on the disk has those that it was saved with, whatever happens.
 #include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -227,6 +228,18 @@ TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
   ASSERT_TRUE(document->close());
   EXPECT_EQ(contents(path("a.design")), (Images{{"in", "third"}, {"more", "more"}, {"out", "third"}}));
   EXPECT_EQ(externalFiles(), 2u);
+}
+
+// The clean-up after a save goes on beside the application, and takes a while with many packages in the folder.
+TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessReplacesItsFile) {
+  Document* const document = createVersion("first");
+  for (int i = 0; i < 300; ++i) fs::copy(path("a.design"), path("copy" + std::to_string(i) + ".design"));
+  change(document, "second");
+  Status status;
+  EXPECT_TRUE(document->save(status)) << ToHString(status.toString());
+  saveElsewhere(path("a.design"), "other");
+  document->impl()->externalFiles().waitForCleanUp();
+  EXPECT_EQ(contents(document), version("second"));
 }
 
 TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {

@@ -34,7 +34,17 @@ protected:
 INSTANTIATE_TEST_SUITE_P(WithCopies, ReferencedBlobsTest, testing::Bool());
 
 TEST_P(ReferencedBlobsTest, ExternalFilesAreReadThroughAReference) {
-  EXPECT_EQ(contents(loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr))), m_stored);
+  std::filesystem::create_directory(path("links"));
+  std::filesystem::create_symlink(path("part.design"), path("links/part.design"));
+  for (const std::string name : {"part.design", "links/part.design"}) {
+    SCOPED_TRACE(name);
+    EXPECT_EQ(contents(loaded(m_pMgr->openForReference(path(name), m_status, nullptr))), m_stored);
+    m_pMgr->impl()->closeAll();
+    Document* const top = createDocument();
+    top->saveAs(path("top.design"), m_status);
+    EXPECT_EQ(contents(loaded(m_pMgr->openForReferenceXA(path(name), top, m_status, nullptr))), m_stored);
+    m_pMgr->impl()->closeAll();
+  }
 }
 
 TEST_P(ReferencedBlobsTest, OpenCopiesKeepTheirExternalFilesWhenTheOriginalChanges) {

@@ -181,17 +181,26 @@ TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
 TEST_P(Contexts, PartThatIsSavedAsAnotherFileStandsForThatOne) {
   make("bolt");
   make("sub", {"bolt"});
-  make("top", {"sub"});
-  Document *const top = open("top"), *const sub = edit("sub", top);
-  root(sub)->name(L"variant");
-  sub->saveAs(path("variants/sub"), m_status);
-  ASSERT_FALSE(m_status.isError()) << m_status.toString();
-  EXPECT_TRUE(sub->openedForEdit());
-  save(top);
-  ASSERT_TRUE(top->close());
-  EXPECT_EQ(tree(open("variants/sub")), "variant(bolt)");
-  EXPECT_EQ(tree(open("top")), "top(variant(bolt))");
-  EXPECT_EQ(tree(open("sub")), "sub(bolt)");
+  for (const bool getsPathFirst : {false, true}) {
+    SCOPED_TRACE(getsPathFirst);
+    make("top", {"sub"});
+    Document *const top = open("top"), *const sub = edit("sub", top);
+    root(sub)->name(L"variant");
+    if (getsPathFirst) {
+      ASSERT_TRUE(sub->path(path("variants/other")));
+      EXPECT_TRUE(sub->save(m_status, {})) << m_status.toString();
+    } else {
+      sub->saveAs(path("variants/sub"), m_status);
+    }
+    ASSERT_FALSE(m_status.isError()) << m_status.toString();
+    EXPECT_TRUE(sub->openedForEdit());
+    save(top);
+    ASSERT_TRUE(top->close());
+    EXPECT_EQ(tree(open(getsPathFirst ? "variants/other" : "variants/sub")), "variant(bolt)");
+    EXPECT_EQ(tree(open("top")), "top(variant(bolt))");
+    EXPECT_EQ(tree(open("sub")), "sub(bolt)");
+    m_pMgr->impl()->closeAll();
+  }
 }
 
 TEST_P(Contexts, FolderOfAnotherProcessOrBehindASymbolicLinkIsLeftAlone) {

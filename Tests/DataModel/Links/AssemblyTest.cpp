@@ -576,6 +576,7 @@ private:
     if (m_event == event && m_action) std::exchange(m_action, {})();
   }
   void documentHalfOpened(DocumentEvent*) override { hear("halfOpened"); }
+  void topLevelDocumentOpening(DocumentEvent* event) override { hear(event->timing() == Event::eAfter ? "opened" : ""); }
   void documentSharedForRead(DocumentEvent*) override { hear("shared"); }
   void documentClosed(DocumentEvent*) override { hear("closed"); }
   void assetRefAdded(AssetRefEvent*) override { hear("refAdded"); }
@@ -596,7 +597,7 @@ TEST_P(AssemblyTest, receiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
       {"opens a part", [&] { manager->openForReference(path("right"), ignored, nullptr); }},
       {"opens the part above", [&] { manager->openForReference(path("left"), ignored, nullptr); }},
       {"opens the top", [&] { manager->open(path("top"), ignored, nullptr); }}};
-  for (const char* const event : {"halfOpened", "shared", "refAdded", "loaded", "refDeleted", "closed"})
+  for (const char* const event : {"halfOpened", "opened", "shared", "refAdded", "loaded", "refDeleted", "closed"})
     for (const auto& [name, action] : actions) {
       SCOPED_TRACE(event + (" " + name));
       Alerts alerts;
