@@ -265,7 +265,7 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
   std::vector<Asset*> users = m_pDocument->impl()->collectAllAssets();
   Status status;
   for (Asset* const asset : users)
-    if (!m_pDocument->isBinary() || usesLinkName(asset, name)) asset->fullyInitializeIfNeeded(status);
+    if (asset->impl()->hasUnreadXml() || usesLinkName(asset, name)) asset->fullyInitializeIfNeeded(status);
   if (!QV_CHECK(!status.isError(), status.toString())) return;
   std::erase_if(users, [&](const Asset* asset) { return !usesLinkName(asset, name); });
   for (Asset* const asset : users) asset->markDirty(/*newRevision*/ true);
@@ -357,12 +357,10 @@ bool LinkMgrImpl::hasRecordWith(const std::wstring& name) const {
   return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) { return hasRecordNaming(asset, name); });
 }
 
-// A segment in XML has no stored table of the links that it uses: it has to be loaded.
 std::optional<std::set<std::wstring>> LinkMgrImpl::namesUsedBySegments() const {
   std::set<std::wstring> names;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
-  if (!m_pDocument->isBinary() &&
-      std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->impl()->lacksSegments(); }))
+  if (std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->impl()->hasUnreadXml(); }))
     return std::nullopt;
   for (const Asset* const asset : assets)
     for (unsigned i = 0; i < asset->segments(); ++i)

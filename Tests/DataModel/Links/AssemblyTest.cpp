@@ -56,6 +56,14 @@ protected:
     EXPECT_TRUE(status.isError());
     return ToHString(status.toString());
   }
+  // A copy is binary, but takes over assets in XML that nobody has loaded.
+  void copyUnread(const std::string& name, const std::string& copy) const {
+    Status status;
+    Document* const document = DocumentMgr::get()->open(path(name), status, nullptr);
+    document->saveCopyAs(path(copy), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    document->close();
+  }
   static std::wstring load(const Document* document, const std::string& part) {
     Status status;
     const_cast<XSegEntityRef*>(root(document, part)->child().xSegRef())->loadTarget(status);
@@ -336,13 +344,14 @@ TEST_P(AssemblyTest, aCopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
   save(top);
   top->close();
 
-  Status status;
-  top = DocumentMgr::get()->open(path("top"), status, nullptr);
-  top->saveCopyAs(path("copy"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
-  top->close();
-  top = open("copy");
-  EXPECT_EQ(LinkMgr::get(top)->numLinks(), 2u);
-  EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+  copyUnread("top", "copy");
+  copyUnread("copy", "second");
+  for (const char* const copy : {"copy", "second"}) {
+    top = open(copy);
+    EXPECT_EQ(LinkMgr::get(top)->numLinks(), 2u);
+    EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+    top->close();
+  }
 }
 
 TEST_P(AssemblyTest, aDerivedPartOpensAtItsFirstUse) {
@@ -389,18 +398,22 @@ TEST_P(AssemblyTest, anIndirectLinkOfAnAssetThatIsNotLoadedStaysAndCanBeRenamed)
     user->setValue("bolt", new PassiveRef<Entity>(bolt()));
   second->markDirty(/*newRevision*/ true);
   save(top);
-  for (const bool renames : {false, true}) {
-    top->close();
-    top = open("top");
-    root(top)->deleteValue("bolt");
-    if (renames) LinkMgr::get(top)->updateLinkName(LinkMgr::get(top)->linkInfo(partOf(partOf(top))), L"The bolt");
-    save(top);
-  }
   top->close();
-  top = open("top");
-  Status status;
-  (second = top->asset(L"Second"))->fullyInitializeIfNeeded(status);
-  EXPECT_EQ(design()->rootEntity("root")->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+  copyUnread("top", "copy");
+  for (const char* const name : {"top", "copy"}) {
+    for (const bool renames : {false, true}) {
+      top = open(name);
+      root(top)->deleteValue("bolt");
+      if (renames) LinkMgr::get(top)->updateLinkName(LinkMgr::get(top)->linkInfo(partOf(partOf(top))), L"The bolt");
+      save(top);
+      top->close();
+    }
+    top = open(name);
+    Status status;
+    (second = top->asset(L"Second"))->fullyInitializeIfNeeded(status);
+    EXPECT_EQ(design()->rootEntity("root")->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+    top->close();
+  }
 }
 
 TEST_P(AssemblyTest, theSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
