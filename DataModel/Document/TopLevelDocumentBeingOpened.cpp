@@ -4,6 +4,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "Platform/Events/Delivery.h"
 
 #include <mutex>
 
@@ -45,6 +46,7 @@ TopLevelDocumentBeingOpened::~TopLevelDocumentBeingOpened() {
     documents.swap(state().documents);
     state().paths.clear();
   }
+  const Irrevocable irrevocable;  // the documents are open
   DocumentMgr* const mgr = DocumentMgr::get();
   for (Document* const document : documents) {
     if (!mgr->isValid(document, /*acceptOpening*/ false)) continue;

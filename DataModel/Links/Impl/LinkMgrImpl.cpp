@@ -20,6 +20,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
@@ -286,6 +287,7 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
   }
   if (m_pDocument)
     for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) renameLinkInAsset(asset, name, newName);
+  const Irrevocable irrevocable;
   LinkMgrEvent event(link, newName, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);
   LinkMgrEventSource::get()->fireLinkNameChanged(&event);

@@ -588,6 +588,9 @@ private:
   void hear(const char* event) {
     if (m_event == event && m_action) std::exchange(m_action, {})();
   }
+  void topLevelDocumentOpening(DocumentEvent* event) override {
+    if (event->timing() == Event::eAfter) hear("opened");
+  }
   void documentHalfOpened(DocumentEvent*) override { hear("halfOpened"); }
   void documentSharedForRead(DocumentEvent*) override { hear("shared"); }
   void documentClosed(DocumentEvent*) override { hear("closed"); }
@@ -609,7 +612,7 @@ TEST_P(AssemblyTest, receiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
       {"opens a part", [&] { manager->openForReference(path("right"), ignored, nullptr); }},
       {"opens the part above", [&] { manager->openForReference(path("left"), ignored, nullptr); }},
       {"opens the top", [&] { manager->open(path("top"), ignored, nullptr); }}};
-  for (const char* const event : {"halfOpened", "shared", "refAdded", "loaded", "refDeleted", "closed"})
+  for (const char* const event : {"opened", "halfOpened", "shared", "refAdded", "loaded", "refDeleted", "closed"})
     for (const auto& [name, action] : actions) {
       SCOPED_TRACE(event + (" " + name));
       Alerts alerts;
@@ -639,6 +642,11 @@ TEST_P(AssemblyTest, receiversMayRemoveTheReferencesThatTheyHearOf) {
   {
     const AssemblyReceiver receiver("refAdded", [&] { asset->clearAssetRefs(); });
     EXPECT_FALSE(add(second));
+  }
+  {
+    Alerts alerts;
+    const AssemblyReceiver receiver("refAdded", [] { throw std::runtime_error("no"); });
+    EXPECT_TRUE(add(second) && asset->removeAssetRef(second));
   }
   for (const std::function<void()>& action :
        {std::function<void()>([] {}), {[&] { asset->clearAssetRefs(); }}, {[] { throw std::runtime_error("no"); }}}) {
