@@ -16,6 +16,7 @@
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 
 namespace Qv {
 namespace {
@@ -41,6 +42,7 @@ int Asset::getObjectCount() { return s_nObjectCount; }
 // Creation
 
 bool Asset::isValidName(const std::wstring& name) {
+  if (ToIString(ToHString(name)) != name) return false;
   const std::size_t suffix = activeSuffix().size();
   if (name.size() < suffix) return !name.empty();
   return !equalIgnoreCase(std::wstring_view(name).substr(name.size() - suffix), activeSuffix());

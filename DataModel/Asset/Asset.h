@@ -70,7 +70,8 @@ public:
   bool matchesAssetType(const AssetType*, std::shared_ptr<const AssetSubType>) const;
   std::wstring toString();
   static const std::wstring& activeSuffix();  // of the package folder of a document's active asset
-  // A name stands for a folder of the package: it is not empty and doesn't end in the suffix of the active asset.
+  // A name stands for a folder of the package: it is not empty, has no half characters and doesn't end in the suffix of
+  // the active asset.
   static bool isValidName(const std::wstring& name);
   static const std::wstring& folderExtension();  // empty
   // Null unless the add-in of the asset's type has made one.
@@ -170,8 +171,9 @@ public:
   // one of another asset only when its asset references that one.
   // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
   // using it takes a lock of its own (Document::addLock).
-  // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
-  // The asset owns the reference. Null when it would close a cycle.
+  // No undo or abort touches them: who removes one adds it again when his entity comes back, or the next save loses
+  // what that entity refers to. Adds a use to the reference to the target, which is made first, with a link when the
+  // target is in another document. The asset owns the reference. Null when it would close a cycle.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   // Each takes one use away; the reference goes with the last, or at once with `force`. False when there is none.

@@ -6,6 +6,7 @@
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Objects/AddIn.h"
 #include "Platform/Objects/Operations.h"
 
@@ -246,6 +247,7 @@ void AssetTypeMgr::registerType(AssetType* type) {
     m_types.push_back(type);
   }
   if (type->isBuiltIn()) return;
+  const Irrevocable irrevocable;
   AssetTypeEvent event(type, Event::eAfter);
   AssetEventSource::get()->fireAssetTypeRegistered(&event);
 }
@@ -257,6 +259,7 @@ void AssetTypeMgr::unregisterType(AssetType* type) {
     if (found != m_types.end()) m_types.erase(found);
   }
   if (type->isBuiltIn()) return;
+  const Irrevocable irrevocable;
   AssetTypeEvent event(type, Event::eAfter);
   AssetEventSource::get()->fireAssetTypeUnregistered(&event);
 }

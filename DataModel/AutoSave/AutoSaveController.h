@@ -4,7 +4,8 @@
 // An application
 // - calls get() once at its start;
 // - calls DelayedEventMgr::get()->fireEvents() and Application::get()->tasks().executeAll() on the UI thread whenever
-//   that is idle, many times a second: a backup begins only in fireEvents(), and each document needs a call;
+//   that is idle, many times a second: a backup begins only in fireEvents(), each document needs a call, and none is
+//   backed up in the five seconds after a request;
 // - offers the records of getAllRecoverFiles(records, true, true) to the user, and calls recover() for those he wants;
 // - calls shutdown() before it ends.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"

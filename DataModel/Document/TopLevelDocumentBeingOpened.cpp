@@ -46,8 +46,8 @@ TopLevelDocumentBeingOpened::~TopLevelDocumentBeingOpened() {
     documents.swap(state().documents);
     state().paths.clear();
   }
+  const Irrevocable irrevocable;  // the documents are open
   DocumentMgr* const mgr = DocumentMgr::get();
-  const Irrevocable irrevocable;
   for (Document* const document : documents) {
     if (!mgr->isValid(document, /*acceptOpening*/ false)) continue;
     const DocumentImpl::Busy busy(document->impl());

@@ -124,7 +124,7 @@ EventSource::~EventSource() {
     for (const Subscription& subscription : m_state->subscriptions) --subscription.site->m_subscriptions;
     subscribedSources().sources.erase(this);
   }
-  DelayedEventMgr::get()->dropEventsOf(this);
+  if (m_hasQueued) DelayedEventMgr::get()->dropEventsOf(this);
 }
 
 std::wstring EventSource::onToString() const { return ToIString(m_name); }
@@ -240,6 +240,7 @@ void EventSource::waitForCalls(const EventSite* site) {
 
 DelayedEventBase::~DelayedEventBase() = default;
 void DelayedEventBase::addToMgr(std::shared_ptr<DelayedEventBase> event) {
+  event->source()->m_hasQueued = true;
   DelayedEventMgr::get()->m_events.add(std::move(event));
 }
 

@@ -172,7 +172,9 @@ void assign(JSONValue* document, const Steps& path, Value value) {
 }
 }
 
-void appendQuotedJSON(const std::string& text, std::string& json) {
+void appendQuotedJSON(const std::string& given, std::string& json) {
+  std::string mended;
+  const std::string& text = isAscii(given) ? given : mended = validUtf8(given);
   json += '"';
   auto begin = text.begin();
   for (auto at = begin; at != text.end(); ++at) {

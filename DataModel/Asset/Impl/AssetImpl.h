@@ -127,6 +127,9 @@ public:
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
   bool lacksSegments() const;  // also after a load of some of them
+  // A copy in binary form takes over the folders of assets in XML that nobody has loaded, so this isn't for the
+  // document to tell. Such a segment has no table of the links that it uses.
+  bool hasUnreadXml() const;
   bool isLoadingCopiedAsset() const { return m_bLoadingCopiedAsset; }
   void isLoadingCopiedAsset(bool loading) { m_bLoadingCopiedAsset = loading; }
   Asset* sourceAsset() const { return m_pSourceAsset; }

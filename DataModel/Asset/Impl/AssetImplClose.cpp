@@ -29,6 +29,7 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/Transcripts.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Objects/Operations.h"
 
 #include <optional>
@@ -264,6 +265,7 @@ void AssetImpl::setAborted() {
 void AssetImpl::setAside(EState state) {
   AutoSaveGate::pass(nullptr);
   fireDeleting(Event::eBefore);
+  const Irrevocable irrevocable;
   if (m_pDocument->activeAsset() == m_pAsset) activateAnother();
   if (isListed()) unlinkFromDocument();
   m_state = state;

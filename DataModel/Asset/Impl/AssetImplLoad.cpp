@@ -120,7 +120,8 @@ void AssetImpl::notifyOutOfContextChange() {
   if (targets.empty()) return;
   if (auto* const hook =
           m_bAddInMissing ? nullptr : hookOf<IAddInOutOfContext>(AddInMgr::get()->addIn(m_pAssetType->addIn())))
-    hook->outOfContextChange(m_pAsset, targets);
+    catchAndAlert([&] { hook->outOfContextChange(m_pAsset, targets); });
+  const Irrevocable irrevocable;
   AssetEvent event(m_pAsset, Event::eAfter);
   AssetEventSource::get()->fireAssetOutOfContextChange(&event);
 }

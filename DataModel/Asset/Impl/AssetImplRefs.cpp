@@ -14,6 +14,7 @@
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Commands/UnitTest.h"
+#include "Platform/Events/Delivery.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -143,6 +144,7 @@ XAssetRef* AssetImpl::record(XAssetRef* ref) {
     m_refdAssets.push_back(ref);
     if (ref->target()) m_refsByTarget.emplace(ref->target(), ref);
   }
+  const Irrevocable irrevocable;
   AssetRefEvent event(ref, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);  // a queued copy could name it after its end
   AssetEventSource::get()->fireAssetRefAdded(&event);

@@ -79,6 +79,13 @@ bool AssetImpl::lacksSegments() const {
          std::any_of(m_segments.begin(), m_segments.end(), [](const Segment* s) { return !s->isBulkLoaded(); });
 }
 
+bool AssetImpl::hasUnreadXml() const {
+  const ZipFolder* const stored = lacksSegments() ? packageAssetFolder() : nullptr;
+  for (unsigned i = 0; stored && i < stored->folders(); ++i)
+    if (stored->folder(i)->getPart(XmlMetaStream::metaStreamPartName())) return true;
+  return false;
+}
+
 // A save context numbers the folders as its readers will, and leaves the segments their names. A segment that is loaded
 // meanwhile comes from the asset's own package.
 ZipFolder* AssetImpl::segmentFolder(const Segment* segment) {

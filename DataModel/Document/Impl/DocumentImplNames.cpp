@@ -13,6 +13,7 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 
@@ -69,6 +70,7 @@ void DocumentImpl::documentName(const std::wstring& name) {
   const bool renamed = name != m_documentName;
   setDocumentNameSilently(name);
   if (!renamed) return;
+  const Irrevocable irrevocable;
   DocumentEvent event(m_pDocument, Event::eAfter);
   DocumentEventSource::get()->fireDocumentRenamed(&event);
 }
@@ -115,6 +117,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
       if (!asset->isAddInMissing()) asset->markDirty(/*newRevision*/ true);
   }
   if (!renamed) return;
+  const Irrevocable irrevocable;
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.renamedDueToPathChange(true);
   DocumentEventSource::get()->fireDocumentRenamed(&event);

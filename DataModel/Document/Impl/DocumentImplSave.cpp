@@ -23,6 +23,7 @@
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Objects/Operations.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -241,12 +242,14 @@ bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
 void DocumentImpl::cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext* context) {
   context->cancelSave(contextStatus);
   if (m_bDocumentSaving.exchange(false)) AutoSaveController::get()->enable(m_pDocument);
+  const Irrevocable irrevocable;
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.addStatus(saveStatus);
   DocumentEventSource::get()->fireDocumentSaveCanceled(&event);
 }
 
 void DocumentImpl::notifySaveFailed(const Status& status) {
+  const Irrevocable irrevocable;
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.addStatus(status);
   DocumentEventSource::get()->fireDocumentSaveFailed(&event);

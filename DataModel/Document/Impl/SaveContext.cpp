@@ -81,9 +81,8 @@ void SaveContext::_adjustXAssetRefsAndExternalLinks() {
   const LinkMgr* const own = m_assets.empty() ? nullptr : LinkMgr::find(m_assets.front()->document());
   if (!own || dropXAssetRefsOutsideSave()) return;
   // XML stores no attributes: an indirect link passes for an auxiliary one until a segment that uses it is loaded.
-  const bool hasUnreadXml = std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) {
-    return !asset->document()->isBinary() && asset->impl()->lacksSegments();
-  });
+  const bool hasUnreadXml =
+      std::any_of(m_assets.begin(), m_assets.end(), [](const Asset* asset) { return asset->impl()->hasUnreadXml(); });
   for (const auto& [name, link] : own->allLinkInfos())
     if (LinkUtility::isEIPBackReferenceLink(link) || LinkUtility::isIndirectLink(link) ||
         (hasUnreadXml && link->linkType() == LinkMgmtType::ELinkType::eAuxiliary) ||

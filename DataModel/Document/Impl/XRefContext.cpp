@@ -63,7 +63,8 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
     failToCopy(status, original);
     return {};
   }
-  const Path folder = Path(shared).parent_path() / name();
+  // The real one: a project that is mounted by a symbolic link names the folder and its copies in two ways.
+  const Path folder = Path(LinkUtility::realPath(Path(shared).parent_path().wstring())) / name();
   if (!m_folders.contains(folder) && !lockFolder(folder, ::mkdir(folder.c_str(), 0777) == 0, status)) return {};
   return (folder / Path(source).filename()).generic_wstring();
 }

@@ -20,6 +20,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
+#include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
@@ -265,7 +266,7 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
   std::vector<Asset*> users = m_pDocument->impl()->collectAllAssets();
   Status status;
   for (Asset* const asset : users)
-    if (!m_pDocument->isBinary() || usesLinkName(asset, name)) asset->fullyInitializeIfNeeded(status);
+    if (asset->impl()->hasUnreadXml() || usesLinkName(asset, name)) asset->fullyInitializeIfNeeded(status);
   if (!QV_CHECK(!status.isError(), status.toString())) return;
   std::erase_if(users, [&](const Asset* asset) { return !usesLinkName(asset, name); });
   for (Asset* const asset : users) asset->markDirty(/*newRevision*/ true);
@@ -286,6 +287,7 @@ void LinkMgrImpl::rename(const LinkPtr& link, const std::wstring& newName) {
   }
   if (m_pDocument)
     for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) renameLinkInAsset(asset, name, newName);
+  const Irrevocable irrevocable;
   LinkMgrEvent event(link, newName, Event::eAfter);
   event.immediateFiringOnNonUIThread(true);
   LinkMgrEventSource::get()->fireLinkNameChanged(&event);
@@ -357,12 +359,10 @@ bool LinkMgrImpl::hasRecordWith(const std::wstring& name) const {
   return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) { return hasRecordNaming(asset, name); });
 }
 
-// A segment in XML has no stored table of the links that it uses: it has to be loaded.
 std::optional<std::set<std::wstring>> LinkMgrImpl::namesUsedBySegments() const {
   std::set<std::wstring> names;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
-  if (!m_pDocument->isBinary() &&
-      std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->impl()->lacksSegments(); }))
+  if (std::any_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->impl()->hasUnreadXml(); }))
     return std::nullopt;
   for (const Asset* const asset : assets)
     for (unsigned i = 0; i < asset->segments(); ++i)

@@ -5,6 +5,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace Qv {
 namespace {
@@ -36,12 +37,12 @@ std::vector<Asset*> DocumentState::open(const std::vector<AssetHandle>& assets) 
 
 std::vector<Asset*> DocumentState::assetsNotIn(const DocumentState& other) const {
   if (assets == other.assets && hiddenAssets == other.hiddenAssets) return {};
-  std::vector<AssetHandle> all = assets;
-  all.insert(all.end(), hiddenAssets.begin(), hiddenAssets.end());
-  std::erase_if(all, [&](const AssetHandle& asset) {
-    return contains(other.assets, asset) || contains(other.hiddenAssets, asset);
-  });
-  return open(all);
+  std::vector<Asset*> all = open(assets), others = open(other.assets);
+  for (Asset* const asset : open(hiddenAssets)) all.push_back(asset);
+  for (Asset* const asset : open(other.hiddenAssets)) others.push_back(asset);
+  const std::unordered_set<const Asset*> known(others.begin(), others.end());
+  std::erase_if(all, [&](const Asset* asset) { return known.contains(asset); });
+  return all;
 }
 
 DocumentMigration::DocumentMigration(const DocumentState& before, const DocumentState& after)

@@ -117,15 +117,19 @@ TEST_P(Contexts, ReceiverThatThrowsDoesNotKeepAPartFromItsContext) {
   DocumentEventSource::get()->unsubscribe(&receiver);
 }
 
+// The project is mounted by a symbolic link, so that its files have two names.
 TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
-  make("part");
-  make("top", {"part"});
-  Document *const top = open("top"), *const part = edit("part", top);
+  std::filesystem::create_directory(folder() / "real");
+  std::filesystem::create_directory_symlink("real", folder() / "project");
+  make("project/part");
+  make("project/top", {"project/part"});
+  Document *const top = open("project/top"), *const part = edit("project/part", top);
+  EXPECT_EQ(edit("real/part", top), part);
   renameAndSave(part, L"edited");
   std::filesystem::copy_file(part->path(), part->originalPath(), std::filesystem::copy_options::overwrite_existing);
   ASSERT_TRUE(top->close());
-  EXPECT_FALSE(exists("part (other version 1).design"));
-  EXPECT_EQ(root(partOf(open("top")))->name(), L"edited");
+  EXPECT_FALSE(exists("real/part (other version 1).design") || exists("real/_XRef_/1"));
+  EXPECT_EQ(root(partOf(open("project/top")))->name(), L"edited");
 }
 
 TEST_P(Contexts, PartThatOthersUseIsCopiedNotTakenAway) {

@@ -263,7 +263,7 @@ TEST_F(DocumentTest, AssetNamesAreUnique) {
   Asset* const active = document->activeAsset();
   EXPECT_EQ(Asset::createHidden(document, active, L"Body", assetType(), nullptr)->name(), L"Body_3");
   Status status;
-  for (const wchar_t* const name : {L"", L"X[Active]", L"X[ACTIVE]"}) {
+  for (const wchar_t* const name : {L"", L"X[Active]", L"X[ACTIVE]", L"X\xd800"}) {
     const Alerts alerts;
     EXPECT_FALSE(Asset::createHidden(document, active, name, assetType(), nullptr));
     EXPECT_FALSE(active->rename(status, name));

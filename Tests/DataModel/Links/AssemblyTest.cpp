@@ -56,6 +56,14 @@ protected:
     EXPECT_TRUE(status.isError());
     return ToHString(status.toString());
   }
+  // A copy is binary, but takes over assets in XML that nobody has loaded.
+  void copyUnread(const std::string& name, const std::string& copy) const {
+    Status status;
+    Document* const document = DocumentMgr::get()->open(path(name), status, nullptr);
+    document->saveCopyAs(path(copy), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    document->close();
+  }
   static std::wstring load(const Document* document, const std::string& part) {
     Status status;
     const_cast<XSegEntityRef*>(root(document, part)->child().xSegRef())->loadTarget(status);
@@ -336,13 +344,14 @@ TEST_P(AssemblyTest, aCopyKeepsTheIndirectLinksOfAssetsThatAreNotLoaded) {
   save(top);
   top->close();
 
-  Status status;
-  top = DocumentMgr::get()->open(path("top"), status, nullptr);
-  top->saveCopyAs(path("copy"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
-  top->close();
-  top = open("copy");
-  EXPECT_EQ(LinkMgr::get(top)->numLinks(), 2u);
-  EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+  copyUnread("top", "copy");
+  copyUnread("copy", "second");
+  for (const char* const copy : {"copy", "second"}) {
+    top = open(copy);
+    EXPECT_EQ(LinkMgr::get(top)->numLinks(), 2u);
+    EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+    top->close();
+  }
 }
 
 TEST_P(AssemblyTest, aDerivedPartOpensAtItsFirstUse) {
@@ -389,18 +398,22 @@ TEST_P(AssemblyTest, anIndirectLinkOfAnAssetThatIsNotLoadedStaysAndCanBeRenamed)
     user->setValue("bolt", new PassiveRef<Entity>(bolt()));
   second->markDirty(/*newRevision*/ true);
   save(top);
-  for (const bool renames : {false, true}) {
-    top->close();
-    top = open("top");
-    root(top)->deleteValue("bolt");
-    if (renames) LinkMgr::get(top)->updateLinkName(LinkMgr::get(top)->linkInfo(partOf(partOf(top))), L"The bolt");
-    save(top);
-  }
   top->close();
-  top = open("top");
-  Status status;
-  (second = top->asset(L"Second"))->fullyInitializeIfNeeded(status);
-  EXPECT_EQ(design()->rootEntity("root")->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+  copyUnread("top", "copy");
+  for (const char* const name : {"top", "copy"}) {
+    for (const bool renames : {false, true}) {
+      top = open(name);
+      root(top)->deleteValue("bolt");
+      if (renames) LinkMgr::get(top)->updateLinkName(LinkMgr::get(top)->linkInfo(partOf(partOf(top))), L"The bolt");
+      save(top);
+      top->close();
+    }
+    top = open(name);
+    Status status;
+    (second = top->asset(L"Second"))->fullyInitializeIfNeeded(status);
+    EXPECT_EQ(design()->rootEntity("root")->getValue<PassiveRef<Entity>>("bolt")->getTarget(), bolt());
+    top->close();
+  }
 }
 
 TEST_P(AssemblyTest, theSaveOfAChangedPartSaysThatItsOriginalHasToBeOpened) {
@@ -575,8 +588,10 @@ private:
   void hear(const char* event) {
     if (m_event == event && m_action) std::exchange(m_action, {})();
   }
+  void topLevelDocumentOpening(DocumentEvent* event) override {
+    if (event->timing() == Event::eAfter) hear("opened");
+  }
   void documentHalfOpened(DocumentEvent*) override { hear("halfOpened"); }
-  void topLevelDocumentOpening(DocumentEvent* event) override { hear(event->timing() == Event::eAfter ? "opened" : ""); }
   void documentSharedForRead(DocumentEvent*) override { hear("shared"); }
   void documentClosed(DocumentEvent*) override { hear("closed"); }
   void assetRefAdded(AssetRefEvent*) override { hear("refAdded"); }
@@ -597,7 +612,7 @@ TEST_P(AssemblyTest, receiversMayThrowCloseAndOpenWhileItOpensAndCloses) {
       {"opens a part", [&] { manager->openForReference(path("right"), ignored, nullptr); }},
       {"opens the part above", [&] { manager->openForReference(path("left"), ignored, nullptr); }},
       {"opens the top", [&] { manager->open(path("top"), ignored, nullptr); }}};
-  for (const char* const event : {"halfOpened", "opened", "shared", "refAdded", "loaded", "refDeleted", "closed"})
+  for (const char* const event : {"opened", "halfOpened", "shared", "refAdded", "loaded", "refDeleted", "closed"})
     for (const auto& [name, action] : actions) {
       SCOPED_TRACE(event + (" " + name));
       Alerts alerts;
@@ -627,6 +642,11 @@ TEST_P(AssemblyTest, receiversMayRemoveTheReferencesThatTheyHearOf) {
   {
     const AssemblyReceiver receiver("refAdded", [&] { asset->clearAssetRefs(); });
     EXPECT_FALSE(add(second));
+  }
+  {
+    Alerts alerts;
+    const AssemblyReceiver receiver("refAdded", [] { throw std::runtime_error("no"); });
+    EXPECT_TRUE(add(second) && asset->removeAssetRef(second));
   }
   for (const std::function<void()>& action :
        {std::function<void()>([] {}), {[&] { asset->clearAssetRefs(); }}, {[] { throw std::runtime_error("no"); }}}) {

@@ -108,6 +108,9 @@ TEST(Json, oddNamesAndTexts) {
     appendQuotedJSON(text, json);
     EXPECT_EQ(JSONNode('[' + json + ']')[0].asHString("unreadable"), text) << json;
   }
+  std::string mended;
+  appendQuotedJSON("caf\xE9", mended);
+  EXPECT_EQ(mended, "\"caf\xEF\xBF\xBD\"");
 }
 
 TEST(Json, halfCharactersAreMendedWhenTheyAreRead) {
