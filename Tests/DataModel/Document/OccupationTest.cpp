@@ -415,6 +415,7 @@ void OccupationTest::run(unsigned seed) {
   }
   if (m_worker) stopWorker();
   m_listener.reset();
+  DelayedEventMgr::get()->fireEvents();  // the worker's
   DocumentMgr::get()->impl()->closeAll();
   EXPECT_EQ(Document::getObjectCount(), 0) << m_log;
   m_alerts.reset();
