@@ -231,11 +231,8 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
     const Irrevocable irrevocable;
     enterContext(xRefDocument, contextDocument, context.name());
     catchAndAlert([&] { xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false); });
-    // A recovery copy would still come back in the place of the original, which may be opened and saved meanwhile.
-    if (xRefDocument->changeType() == EChangeType::eClean)
-      AutoSaveController::get()->removeSavedFile(xRefDocument);
-    else
-      xRefDocument->impl()->markNeedsAutoSave();
+    // A recovery copy that it has would come back in the place of the original, and not in the context.
+    if (!AutoSaveController::get()->getAutoSavedFile(xRefDocument).empty()) xRefDocument->impl()->markNeedsAutoSave();
   }
   if (addToChain) catchAndAlert([&] { contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent); });
   firePromoted(xRefDocument);
