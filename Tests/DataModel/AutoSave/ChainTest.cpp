@@ -417,6 +417,20 @@ TEST_P(ContextRecoveryTest, ACopyDoesNotReplaceAFileThatAnotherDocumentHasSaved)
   EXPECT_EQ(tree(open("bolt")), "saved");
 }
 
+TEST_P(ContextRecoveryTest, WhatWasBackedUpWithADocumentFollowsItIntoAContext) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document* const sub = open("sub");
+  change(open("bolt"), L"bolt2");
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(sub));
+  Document* const edited = editInContext("sub", open("top"));
+  change(edited, L"sub2");
+  backUp(edited);
+  for (const AutoSavedFileInfo& record : crashWithSeveral()) recover(record);
+  EXPECT_EQ(tree(open("bolt")), "bolt2");
+}
+
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
   make("top");
   Document* top = open("top");
