@@ -15,16 +15,24 @@ namespace {
 std::vector<AutoSavedFileInfo> copiesInContextOf(const AutoSavedFileInfo& record) {
   return ContextFolder::readCopies(RecoveryFolder(), record.contextFolderName());
 }
+
+// A save enters the version that its document's copies have among the earlier versions of the file. Another document
+// may have saved the file too, after this one had been taken into a context. Then a copy without changes holds nothing
+// new.
+bool isContained(const AutoSavedFileInfo& record, const std::wstring& path) {
+  ClosedFileEditor copy(record.autoSavedFile()), file(path);
+  if (!copy.manifest() || !file.manifest()) return false;
+  const std::vector<boost::uuids::uuid>&ofCopy = copy.manifest()->m_previousVersions,
+        &ofFile = file.manifest()->m_previousVersions;
+  if (std::ranges::count(ofFile, copy.manifest()->m_versionGuid) != 0) return true;
+  return !record.hasUnsavedChanges() && ofFile.size() > ofCopy.size() &&
+         std::equal(ofCopy.begin(), ofCopy.end(), ofFile.begin());
+}
 }
 
-// A save enters the version that its document's copies have among the earlier versions of the file.
 std::wstring RecoveryPlan::supersedingFile(const AutoSavedFileInfo& record) {
-  for (const std::wstring& path : {record.oriSourceFile(), RecoveryFolder::newPathOf(record.autoSavedFile())}) {
-    if (!LinkUtility::fileExists(path)) continue;
-    ClosedFileEditor copy(record.autoSavedFile()), file(path);
-    const DocumentManifest *const ofCopy = copy.manifest(), *const ofFile = file.manifest();
-    if (ofCopy && ofFile && std::ranges::count(ofFile->m_previousVersions, ofCopy->m_versionGuid) != 0) return path;
-  }
+  for (const std::wstring& path : {record.oriSourceFile(), RecoveryFolder::newPathOf(record.autoSavedFile())})
+    if (LinkUtility::fileExists(path) && isContained(record, path)) return path;
   return {};
 }
 

@@ -231,11 +231,9 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
     const Irrevocable irrevocable;
     enterContext(xRefDocument, contextDocument, context.name());
     catchAndAlert([&] { xRefDocument->impl()->updatePaths(original, copy, /*dirtying*/ false); });
-    // A recovery copy would still come back in the place of the original, which may be opened and saved meanwhile.
-    if (xRefDocument->changeType() == EChangeType::eClean)
-      AutoSaveController::get()->removeSavedFile(xRefDocument);
-    else
-      xRefDocument->impl()->markNeedsAutoSave();
+    // Its recovery copy would come back in the place of the original, and those that lie with it have to follow it.
+    for (Document* const document : walkLinks(xRefDocument))
+      if (!AutoSaveController::get()->getAutoSavedFile(document).empty()) document->impl()->markNeedsAutoSave();
   }
   if (addToChain) catchAndAlert([&] { contextDocument->impl()->addToRefdRWDocChain(xRefDocument, parent); });
   firePromoted(xRefDocument);

@@ -65,6 +65,20 @@ protected:
     controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
     return records;
   }
+  // What is offered when the lists name another process in place of this one.
+  static std::vector<AutoSavedFileInfo> copiesOfEndedProcess() {
+    controller().replaceSavedFile(L"");  // writes what is still pending
+    using Files = std::filesystem::recursive_directory_iterator;
+    for (const auto& entry : Files(AutoSaveOptionsGroup::get()->crashRecoveryLocation())) {
+      if (entry.path().extension() != ".xml" && entry.path().extension() != ".entry") continue;
+      std::stringstream list;
+      list << std::ifstream(entry.path()).rdbuf();
+      std::ofstream(entry.path()) << boost::replace_all_copy(list.str(), std::to_string(OS::platformProcessId()), "7");
+    }
+    std::vector<AutoSavedFileInfo> records;
+    controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
+    return records;
+  }
   static AutoSavedFileInfo crash() {
     const std::vector<AutoSavedFileInfo> records = crashWithSeveral();
     EXPECT_EQ(records.size(), 1u);
@@ -297,7 +311,6 @@ TEST_F(ChainTest, EachCopyOfAnOpenFileGetsAPathOfItsOwn) {
 TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
   namespace fs = std::filesystem;
   const fs::path copies = ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()), kept = folder() / "kept";
-  const std::string own = std::to_string(OS::platformProcessId());
   for (const auto& [name, isPartReplaced] : {std::pair("top", true), {"top", false}, {"new", true}, {"new", false}}) {
     SCOPED_TRACE(name + std::to_string(isPartReplaced));
     editBoth();
@@ -313,17 +326,10 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
     DocumentMgr::get()->impl()->closeAll();
     controller().replaceSavedFile(L"");  // writes what is still pending of this process's list
 
-    for (const auto& entry : fs::recursive_directory_iterator(kept)) {
-      if (entry.path().extension() != ".xml" && entry.path().extension() != ".entry") continue;
-      std::stringstream list;
-      list << std::ifstream(entry.path()).rdbuf();
-      std::ofstream(entry.path()) << boost::replace_all_copy(list.str(), own, "7");
-    }
     fs::remove_all(copies);
     fs::rename(kept, copies);
     fs::rename(file("part"), isPartReplaced ? file("unused") : file("parts/part"));
-    std::vector<AutoSavedFileInfo> records;
-    controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ true);
+    const std::vector<AutoSavedFileInfo> records = copiesOfEndedProcess();
     EXPECT_EQ(records.size(), isPartReplaced ? 0u : 1u);
     for (const AutoSavedFileInfo& record : records) recover(record);
     EXPECT_EQ(tree(open(name)), isPartReplaced ? "saved(saved)" : "saved(changed)");
@@ -397,14 +403,32 @@ TEST_P(ContextRecoveryTest, ABackupIsReportedWhenItsNewContextCanBeFound) {
   EXPECT_EQ(site.dependents, 1u);
 }
 
-TEST_P(ContextRecoveryTest, ADocumentThatIsTakenIntoAContextLeavesNoCopyInItsFormerPlace) {
+TEST_P(ContextRecoveryTest, ACopyDoesNotReplaceAFileThatAnotherDocumentHasSaved) {
   make("bolt");
   make("top", {"bolt"});
   Document* const bolt = open("bolt");
-  const Document* const top = open("top");
+  Document* const top = open("top");
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(bolt));
-  editInContext("bolt", open("top"));
-  EXPECT_EQ(controller().getAutoSavedFile(partOf(top)), L"");
+  editInContext("bolt", top);  // may take the document and its copy along
+  change(open("bolt"), L"saved");
+  save(open("bolt"));
+  crashWithSeveral();
+  for (const AutoSavedFileInfo& record : copiesOfEndedProcess()) recover(record);
+  EXPECT_EQ(tree(open("bolt")), "saved");
+}
+
+TEST_P(ContextRecoveryTest, WhatWasBackedUpWithADocumentFollowsItIntoAContext) {
+  make("bolt");
+  make("sub", {"bolt"});
+  make("top", {"sub"});
+  Document* const sub = open("sub");
+  change(open("bolt"), L"bolt2");
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(sub));
+  Document* const edited = editInContext("sub", open("top"));
+  change(edited, L"sub2");
+  backUp(edited);
+  for (const AutoSavedFileInfo& record : crashWithSeveral()) recover(record);
+  EXPECT_EQ(tree(open("bolt")), "bolt2");
 }
 
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {

@@ -92,9 +92,9 @@ protected:
     m_beingBackedUp = value(event->document());
   }
   void documentAutoSavedInBackground(AutoSaveEvent* event) override {
-    const fs::path copy = controller().getAutoSavedFile(event->document());
     const Document* const topLevel = controller().documentBeingAutoSaved();
     const std::lock_guard lock(m_mutex);
+    const fs::path copy = controller().getAutoSavedFile(event->document());
     if (copy.empty() || m_bClosing) return;  // it goes with the copy
     const std::string name = nameOf(event->document());
     const bool isInContextFolder = copy.parent_path().filename().string().ends_with("_");
@@ -267,10 +267,15 @@ Document* KilledWorker::createDraft() {
 void KilledWorker::save(Document* document) {
   if (const int number = draft(document); number != 0 && (document->path().empty() || next(2) == 0))
     document->path(path(design("draft" + std::to_string(number) + " " + std::to_string(++m_value))));
-  for (const char* const name : designs) forget(std::string("context-") + name);
+  // A context's documents are saved in its folder, and have no copies then. A backup may be reported meanwhile.
+  const auto forgetContexts = [this] {
+    for (const char* const name : designs) forget(std::string("context-") + name);
+  };
+  forgetContexts();
   m_bKilledInLastStep = next(5) == 0;
   Status status;
   EXPECT_TRUE(document->save(status, nullptr)) << ToHString(status.toString());
+  forgetContexts();
   for (const char* const name : designs)
     if (const Document* const saved = DocumentMgr::get()->document(path(design(name))); saved && !saved->isDirty(false))
       note(std::string(name) + " " + std::to_string(value(saved)));
