@@ -576,7 +576,9 @@ private:
     if (m_event == event && m_action) std::exchange(m_action, {})();
   }
   void documentHalfOpened(DocumentEvent*) override { hear("halfOpened"); }
-  void topLevelDocumentOpening(DocumentEvent* event) override { hear(event->timing() == Event::eAfter ? "opened" : ""); }
+  void topLevelDocumentOpening(DocumentEvent* event) override {
+    hear(event->timing() == Event::eAfter ? "opened" : "");
+  }
   void documentSharedForRead(DocumentEvent*) override { hear("shared"); }
   void documentClosed(DocumentEvent*) override { hear("closed"); }
   void assetRefAdded(AssetRefEvent*) override { hear("refAdded"); }
