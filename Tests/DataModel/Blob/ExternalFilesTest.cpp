@@ -1,7 +1,10 @@
 // The files beside a package: each package on the disk has those that it was saved with, whatever happens.
 #include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
@@ -257,6 +260,21 @@ TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   }
   ASSERT_TRUE(document->close());
   EXPECT_EQ(contents(path("a.design")), version("third"));
+}
+
+TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsToldOf) {
+  struct Receiver : DocumentEventSite {
+    void documentLinksPresaved(DocumentEvent*) override { fs::remove_all(folder); }
+    fs::path folder;
+  } receiver;
+  receiver.folder = path("a.Blobs");
+  Document* const document = createVersion("first");
+  change(document, "second");
+  DocumentEventSource::get()->subscribe(&receiver);
+  Status status;
+  EXPECT_TRUE(document->save(status));
+  EXPECT_NE(status.toString().find(path("a.Blobs")), std::wstring::npos);
+  DocumentEventSource::get()->unsubscribe(&receiver);
 }
 
 TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {
