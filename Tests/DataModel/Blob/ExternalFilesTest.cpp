@@ -245,6 +245,16 @@ TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessRe
   EXPECT_EQ(contents(document), version("second"));
 }
 
+TEST_F(ExternalFilesTest, AFileThatAFailedSaveHasLeftGoesWithTheNextSave) {
+  const std::wstring base = path("a.design");
+  Document* const document = createVersion("first");
+  ExternalFiles& files = document->impl()->externalFiles();
+  EXPECT_TRUE(files.store(writeFile("note", "lost"), files.reserve({base, L"A", L"1.note", L""}, base), base));
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  save(document);
+  EXPECT_EQ(externalFiles(), 1u);
+}
+
 TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   ASSERT_TRUE(createVersion("first")->close());
   fs::remove_all(path("a.Blobs"));
