@@ -217,6 +217,33 @@ TEST_F(ExternalFilesTest, FailingAtEachStageOfASave) {
   }
 }
 
+TEST_F(ExternalFilesTest, FailingAtEachStageOfASaveAfterAnUndo) {
+  for (int call = 1, failed = true; failed; ++call) {
+    SCOPED_TRACE(call);
+    Document* const document = createVersion("text");
+    Asset* const asset = document->asset(0u);
+    {
+      TransactionUtil::Transactor transaction(asset, "");
+      design(asset)->removeRoot("out");
+      asset->markDirty(/*newRevision*/ true);
+      transaction.commit();
+    }
+    save(document);
+    document->transactionMgr()->undo(nullptr);
+    Alerts alerts;
+    Status status;
+    {
+      const FailingCall failing(call);
+      document->save(status, nullptr);
+      failed = failing.hasFailed();
+    }
+    if (status.isError()) save(document);
+    ASSERT_TRUE(document->close());
+    EXPECT_EQ(contents(path("a.design")), version("text"));
+    for (const char* name : {"a.Blobs", "a.design"}) fs::remove_all(path(name));
+  }
+}
+
 TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
   Document* const document = createVersion("first");
   saveElsewhere(path("a.design"), "second");
