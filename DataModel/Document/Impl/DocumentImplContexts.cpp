@@ -8,8 +8,10 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Commands/UnitTest.h"
@@ -41,10 +43,12 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 
 void DocumentImpl::leaveEndedContext() {
   if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return;
-  const boost::filesystem::path copy(m_absolutePath);  // "_XRef_/NUMBER/NAME", beside the original
-  const auto original = copy.parent_path().parent_path().parent_path() / copy.filename();
+  const std::wstring original =
+      m_originalPath.empty() ? XRefContext::originalOf(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
+  const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
+  DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);  // This puts what was saved in the context there.
   ceaseToBeCopy();
-  path(DocumentSaveContext::pathForOtherVersion(original.wstring()), /*dirtying*/ true);
+  path(other, /*dirtying*/ true);
 }
 
 void DocumentImpl::nameContextDocument(Document* context) {

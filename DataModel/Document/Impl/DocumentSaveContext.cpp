@@ -153,7 +153,7 @@ std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) 
   for (unsigned number = 1;; ++number) {
     const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(),
                                                             number, file.extension().wstring());
-    if (!bfs::exists(other)) return other.generic_wstring();
+    if (!bfs::exists(other) && !isOpenDocument(other.generic_wstring())) return other.generic_wstring();
   }
 }
 }

@@ -51,6 +51,11 @@ XRefContext::FileState XRefContext::stateOf(const Path& file) {
   return {found.st_ino, static_cast<std::uint64_t>(found.st_size), found.st_mtim.tv_sec, found.st_mtim.tv_nsec};
 }
 
+std::wstring XRefContext::originalOf(const std::wstring& copy) {
+  const Path path(copy);
+  return (path.parent_path().parent_path().parent_path() / path.filename()).wstring();
+}
+
 std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstring& original, Status& status) {
   const std::wstring shared = LinkUtility::getLocalFileVersion(
       original, DocumentMetaDataMgr::get()->isCloudFile(original), LinkUtility::contextFolderNameDefault);

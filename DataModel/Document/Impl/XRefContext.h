@@ -20,6 +20,8 @@ public:
   XRefContext(const XRefContext&) = delete;
   XRefContext& operator=(const XRefContext&) = delete;
 
+  static std::wstring originalOf(const std::wstring& copy);  // of a private copy, also of another context
+
   int number() const { return m_number; }
   std::wstring name() const { return std::to_wstring(m_number); }
 
