@@ -56,6 +56,16 @@ Document* openSaved(const std::wstring& path, Status& status) {
   return document;
 }
 
+// What was edited in a context keeps a path of that form until it is settled, since that tells its original.
+std::wstring freePlaceBeside(const std::wstring& path) {
+  if (LinkUtility::getContextFolderFilePath(path).empty()) return DocumentSaveContext::pathForOtherVersion(path);
+  const boost::filesystem::path copy(path), contexts = copy.parent_path().parent_path();
+  for (int number = 1;; ++number) {
+    const std::wstring place = (contexts / std::to_wstring(number) / copy.filename()).generic_wstring();
+    if (!DocumentMgr::get()->document(place)) return place;
+  }
+}
+
 // A save that was killed in its last steps has replaced the files of some of its documents, but removed no copies. Then
 // the file is opened in place of the copy: it has all that the copy has, and what was changed after that.
 Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
@@ -74,18 +84,23 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   if (source.empty()) {
     becomeUnsaved(document, record);
   } else if (!document->path(source)) {
-    document->path(DocumentSaveContext::pathForOtherVersion(source));
-    status.addWarning(formatText(L"%1% is open already. What was recovered of it is %2%.", source, document->path()));
+    document->path(freePlaceBeside(source));
   }
   return document;
 }
 
 // What was edited in a context that has not come back is a document of its own now. One without changes has its copy
 // only because others reference each other through it.
-void settle(Document* document, bool isUnchanged) {
+void settle(Document* document, const AutoSavedFileInfo& record, Status& status) {
   if (!DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) return;
   document->impl()->leaveEndedContext();
-  if (isUnchanged && LinkUtility::fileExists(document->absolutePath())) document->clearChange(/*newVersion*/ false);
+  if (!record.hasUnsavedChanges() && LinkUtility::fileExists(document->absolutePath()))
+    document->clearChange(/*newVersion*/ false);
+  const std::wstring& source = record.oriSourceFile();
+  const Document* const atSource = source.empty() ? nullptr : DocumentMgr::get()->document(source);
+  if (atSource && atSource != document)
+    status.addWarning(formatText(L"%1% is open already. What was recovered of it is %2%.", atSource->originalPath(),
+                                 document->path()));
 }
 }
 
@@ -101,7 +116,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
   std::erase_if(available, [this](const auto& one) { return m_pOwnCopies->document(one.autoSavedFile()) != nullptr; });
   const RecoveryPlan plan(record, available);
   std::map<std::wstring, bool> claimed{{wanted, true}};  // by the main copy
-  std::map<Document*, bool> recovered;                   // with whether it had no unsaved changes
+  std::map<Document*, const AutoSavedFileInfo*> recovered;
   Document* result = nullptr;
   for (const RecoveryPlan::Copy& copy : plan.copies()) {
     const auto [claim, isNew] = claimed.try_emplace(copy.mainCopy, false);
@@ -109,7 +124,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
     if (!claim->second) continue;
     Status opening;
     Document* const document = openCopy(copy.record, opening);
-    if (document) recovered[document] = !copy.record.hasUnsavedChanges();
+    if (document) recovered[document] = &copy.record;
     if (copy.record.autoSavedFile() == wanted) {
       status += opening;
       result = document;
@@ -117,7 +132,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
       status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
     }
   }
-  for (const auto& [document, isUnchanged] : recovered) settle(document, isUnchanged);
+  for (const auto& [document, record] : recovered) settle(document, *record, status);
   return DocumentMgr::get()->isValid(result, /*acceptOpening*/ false) ? result : nullptr;
 }
 }

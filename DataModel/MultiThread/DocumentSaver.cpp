@@ -176,6 +176,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
     if (const std::wstring refusal = refusalOf(document); !refusal.empty()) m_unsavable.addError(refusal);
   status += m_unsavable;
   if (m_unsavable.isError()) return;
+  for (const Document* const document : m_documents) document->impl()->leaveEndedContext();
   Status initialized;
   initializeDirtyAssets(initialized);
   status += initialized;

@@ -7,6 +7,7 @@
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IgnoreCase.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Streams/ZipFolder.h"
 
@@ -72,7 +73,11 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   if (!part) return nullptr;
   if (kept.isExternal) {
     const TemporaryFile file(L"qvBlob");
-    if (kept.content.extractTo(file)) part->createZipPartFromFile(file);
+    if (!kept.content.extractTo(file) || !part->createZipPartFromFile(file)) {
+      part->destroy();
+      throw std::runtime_error("An external file that an undo has brought back could not be written: " +
+                               ToHString(path));
+    }
   } else {
     part->m_pZipPart = folder->zipFolder()->createPart(part->zipPartName(), kept.content);
   }

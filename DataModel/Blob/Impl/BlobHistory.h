@@ -19,7 +19,7 @@ public:
   explicit BlobHistory(Asset* asset) : m_pAsset(asset) {}
 
   void keep(const BlobLists&);  // before a sweep; forgets all when the document has no history
-  // Puts a swept part into its folder again, without a blob. Null when none was kept.
+  // Puts a swept part into its folder again, without a blob. Null when none was kept. Throws when it finds no room.
   BlobPart* takeBack(const std::wstring& folderName, const std::wstring& path);
 
   void fileNamed(const std::wstring& file);  // an image was set to it

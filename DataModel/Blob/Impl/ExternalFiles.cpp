@@ -40,6 +40,11 @@ bool remove(const std::wstring& path) {
   return !error;
 }
 
+// "DOCUMENT.Blobs/ASSET-PART", as records and packages have it
+std::wstring relativeOf(const std::wstring& place) {
+  return place.substr(place.rfind(L'/', place.rfind(L'/') - 1) + 1);
+}
+
 bool hasMark(const std::wstring& place) { return exists(place + newEnding) || exists(place + oldEnding); }
 }
 
@@ -177,16 +182,19 @@ void ExternalFiles::releaseAllOf(const std::wstring& base) {
 
 void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) {
   const auto isOfBase = [&](const auto& file) { return file.second == base; };
+  const bool hasFolder = ExternalRecord::hasBlobsFolder(base);
+  PackagesBeside::Places needed = hasFolder ? PackagesBeside::namedIn(package) : PackagesBeside::Places();
   std::unique_lock lock(m_mutex);
   ++m_nCommits;
-  for (const auto& [place, own] : m_new)
-    if (own == base) remove(place + newEnding);  // One that stays goes with the next clean-up.
+  m_needed.swap(needed);
+  for (const auto& [place, own] : m_new)  // A save that has failed may have left some that nobody needs.
+    if (own == base && m_needed.contains(relativeOf(place))) remove(place + newEnding);
   std::erase_if(m_new, isOfBase);
   for (const auto& [place, own] : m_released)
     if (own == base) makeMark(place + oldEnding);  // It may have found no room before.
   std::erase_if(m_released, isOfBase);
   lock.unlock();
-  cleanUpBeside(base, package);
+  if (hasFolder) cleanUpBeside(base);
 }
 
 // Cleaning up
@@ -206,12 +214,8 @@ std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) con
 }
 
 // The packages in the folder may be thousands, and the user waits for the save.
-void ExternalFiles::cleanUpBeside(const std::wstring& base, const ZipPackage& package) {
-  if (!ExternalRecord::hasBlobsFolder(base) || markedBeside(base).empty()) return;
-  PackagesBeside::Places needed = PackagesBeside::namedIn(package);
-  std::unique_lock lock(m_mutex);
-  m_needed.swap(needed);
-  lock.unlock();
+void ExternalFiles::cleanUpBeside(const std::wstring& base) {
+  if (markedBeside(base).empty()) return;
   const auto work = std::make_shared<std::packaged_task<void()>>([this, base, previous = m_cleaning] {
     if (previous.valid()) previous.wait();
     cleanUp(base);
@@ -249,7 +253,7 @@ void ExternalFiles::deleteUnused(const std::wstring& base) {
   const std::optional<PackagesBeside::Named> named = m_packages.namedBeside(base);
   if (!named) return;
   for (const std::wstring& place : marked) {
-    const std::wstring relative = place.substr(place.rfind(L'/', place.rfind(L'/') - 1) + 1);
+    const std::wstring relative = relativeOf(place);
     const std::lock_guard working(m_mutex);
     if (m_new.contains(place)) continue;  // taken since
     if (named->ofDocument.contains(relative)) {

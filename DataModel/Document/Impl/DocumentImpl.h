@@ -338,7 +338,8 @@ public:
   const std::wstring& previousSavePath() const { return m_previousSavePath; }
   void previousSavePath(const std::wstring& path) { m_previousSavePath = path; }
   void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no original any more.
-  // A recovered document whose context has not come back gets a path beside its original: that folder doesn't last.
+  // A document that has outlived its context gets a path beside its original before it is saved again, since the folder
+  // of the context doesn't last. One that was recovered without its context gets it at once.
   void leaveEndedContext();
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 

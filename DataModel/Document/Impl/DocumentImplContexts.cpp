@@ -11,6 +11,7 @@
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Commands/UnitTest.h"
@@ -42,9 +43,12 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 
 void DocumentImpl::leaveEndedContext() {
   if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return;
-  const std::wstring original = XRefContext::originalOf(m_absolutePath);
+  const std::wstring original =
+      m_originalPath.empty() ? XRefContext::originalOf(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
+  const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
+  DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);  // This puts what was saved in the context there.
   ceaseToBeCopy();
-  path(DocumentSaveContext::pathForOtherVersion(original), /*dirtying*/ true);
+  path(other, /*dirtying*/ true);
 }
 
 void DocumentImpl::nameContextDocument(Document* context) {

@@ -159,6 +159,8 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
   const JSONNode& references = *m_pDocument->impl()->componentReferenceData();
   if (isToBeWritten(references, m_pDocument->impl()->flags().referenceDataUnreadable))
     JsonDocReferenceUrnsStream(package->getRoot()).save(status, references);
+  // After the last event, since a receiver may delete some. It tells of those that are missing.
+  for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) asset->impl()->moveExternalFiles(status);
   checkBeforeReplace(status);
   if (status.isError()) return;
   package->save(status, beforeReplace);
@@ -212,7 +214,6 @@ void DocumentStreamer::doSave(Status& status) {
     if (status.isError()) return;
     asset->impl()->persistedVersion(Document::latestPersistedVersion());
   }
-  for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) asset->impl()->moveExternalFiles(status);
 }
 
 void DocumentStreamer::saveAssetManifest(Asset* asset, Status& status) {

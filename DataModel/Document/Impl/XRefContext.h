@@ -39,8 +39,8 @@ public:
   // the folder with its lock. A document that got another path reads its external files here until it is saved there,
   // so a folder with such files stays until a documentLeft() after its close.
   void removeFiles();
-  void documentLeft(
-      const std::wstring& copy);  // It has closed, or got another path. Empty: try again what had to stay.
+  // The document of the copy has closed, or got another path. Empty: try again what had to stay.
+  void documentLeft(const std::wstring& copy);
   bool isInUse() const { return !m_copies.empty() || !m_folders.empty(); }
 
 private:

@@ -431,6 +431,24 @@ TEST_P(ContextRecoveryTest, WhatWasBackedUpWithADocumentFollowsItIntoAContext) {
   EXPECT_EQ(tree(open("bolt")), "bolt2");
 }
 
+TEST_P(ContextRecoveryTest, WhatIsBeingEditedInContextAgainComesBackBesideItsOriginal) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const bolt = editInContext("bolt", open("top"));
+  change(bolt, L"bolt2");
+  backUp(bolt);
+  const AutoSavedFileInfo record = crash();
+  editInContext("bolt", open("top"));
+  Status status;
+  EXPECT_TRUE(controller().recover(record, status));
+  const std::wstring other = path("bolt (other version 1)");
+  EXPECT_NE(status.toString().find(path("bolt") + L" is open already. What was recovered of it is " + other),
+            std::wstring::npos);
+  const Document* const recovered = DocumentMgr::get()->document(other);
+  ASSERT_TRUE(recovered);
+  EXPECT_EQ(tree(recovered), "bolt2");
+}
+
 TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
   make("top");
   Document* top = open("top");

@@ -1,7 +1,10 @@
 // The files beside a package: each package on the disk has those that it was saved with, whatever happens.
 #include "DataModel/Blob/Impl/ExternalFiles.h"
+#include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
@@ -214,6 +217,33 @@ TEST_F(ExternalFilesTest, FailingAtEachStageOfASave) {
   }
 }
 
+TEST_F(ExternalFilesTest, FailingAtEachStageOfASaveAfterAnUndo) {
+  for (int call = 1, failed = true; failed; ++call) {
+    SCOPED_TRACE(call);
+    Document* const document = createVersion("text");
+    Asset* const asset = document->asset(0u);
+    {
+      TransactionUtil::Transactor transaction(asset, "");
+      design(asset)->removeRoot("out");
+      asset->markDirty(/*newRevision*/ true);
+      transaction.commit();
+    }
+    save(document);
+    document->transactionMgr()->undo(nullptr);
+    Alerts alerts;
+    Status status;
+    {
+      const FailingCall failing(call);
+      document->save(status, nullptr);
+      failed = failing.hasFailed();
+    }
+    if (status.isError()) save(document);
+    ASSERT_TRUE(document->close());
+    EXPECT_EQ(contents(path("a.design")), version("text"));
+    for (const char* name : {"a.Blobs", "a.design"}) fs::remove_all(path(name));
+  }
+}
+
 TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
   Document* const document = createVersion("first");
   saveElsewhere(path("a.design"), "second");
@@ -242,6 +272,16 @@ TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessRe
   EXPECT_EQ(contents(document), version("second"));
 }
 
+TEST_F(ExternalFilesTest, AFileThatAFailedSaveHasLeftGoesWithTheNextSave) {
+  const std::wstring base = path("a.design");
+  Document* const document = createVersion("first");
+  ExternalFiles& files = document->impl()->externalFiles();
+  EXPECT_TRUE(files.store(writeFile("note", "lost"), files.reserve({base, L"A", L"1.note", L""}, base), base));
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  save(document);
+  EXPECT_EQ(externalFiles(), 1u);
+}
+
 TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   ASSERT_TRUE(createVersion("first")->close());
   fs::remove_all(path("a.Blobs"));
@@ -257,6 +297,21 @@ TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   }
   ASSERT_TRUE(document->close());
   EXPECT_EQ(contents(path("a.design")), version("third"));
+}
+
+TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsToldOf) {
+  struct Receiver : DocumentEventSite {
+    void documentLinksPresaved(DocumentEvent*) override { fs::remove_all(folder); }
+    fs::path folder;
+  } receiver;
+  receiver.folder = path("a.Blobs");
+  Document* const document = createVersion("first");
+  change(document, "second");
+  DocumentEventSource::get()->subscribe(&receiver);
+  Status status;
+  EXPECT_TRUE(document->save(status));
+  EXPECT_NE(status.toString().find(path("a.Blobs")), std::wstring::npos);
+  DocumentEventSource::get()->unsubscribe(&receiver);
 }
 
 TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {

@@ -87,18 +87,29 @@ TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
 TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
   for (const char* const name : {"part", "other"}) make(name);
   make("top", {"part", "other"});
-  Document *const top = open("top"), *const part = edit("part", top);
-  renameAndSave(edit("other", top), L"edited too");
-  part->addLock(L"window");
-  renameAndSave(part, L"first");
-  ASSERT_TRUE(top->close());
-  EXPECT_EQ(root(open("other (other version 1)"))->name(), L"edited too");
-  renameAndSave(part, L"second");
-  Document* const next = open("top");
-  EXPECT_EQ(edit("part", next)->path(), path("_XRef_/2/part"));
-  part->releaseLock(L"window");
-  EXPECT_FALSE(exists("_XRef_/1"));
-  EXPECT_EQ(root(open("part (other version 1)"))->name(), L"second");
+  for (const bool savesAgain : {false, true}) {
+    SCOPED_TRACE(savesAgain);
+    Document *const top = open("top"), *const part = edit("part", top);
+    renameAndSave(edit("other", top), L"edited too");
+    part->addLock(L"window");
+    renameAndSave(part, L"first");
+    ASSERT_TRUE(top->close());
+    EXPECT_EQ(root(open("other (other version 1)"))->name(), L"edited too");
+    Document* const next = open("top");
+    EXPECT_EQ(edit("part", next)->path(), path("_XRef_/2/part"));
+    if (savesAgain) {  // where it lasts
+      renameAndSave(part, L"second");
+      EXPECT_EQ(part->path(), path("part (other version 1)"));
+      EXPECT_FALSE(exists("_XRef_/1"));
+    }
+    part->releaseLock(L"window");
+    EXPECT_FALSE(exists("_XRef_/1"));
+    EXPECT_EQ(root(open("part (other version 1)"))->name(), savesAgain ? L"second" : L"first");
+    EXPECT_FALSE(exists("part (other version 2).design"));
+    m_pMgr->impl()->closeAll();
+    for (const char* const name : {"part", "other"})
+      std::filesystem::remove(file(name + std::string(" (other version 1)")));
+  }
 }
 
 TEST_P(Contexts, ReceiverThatThrowsDoesNotKeepAPartFromItsContext) {
