@@ -248,10 +248,11 @@ void readTarget(Ref& ref, const XmlBulkStream* stream, const VisitorContext& con
 template <class Ref>
 void readPastedTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorContext& context) {
   const auto [place, id] = CloneRefMetaPersister::of(context).read(isStrong<Ref>, stream, context);
-  if (place.segment && place.segment->isBulkLoaded())
-    ref.setTarget(ofDeclaredClass(place.segment->impl()->_entity(id), context));
-  else
-    setTarget(ref, place, id, context);
+  if (!place.segment || !place.segment->isBulkLoaded()) return setTarget(ref, place, id, context);
+  Entity* const target = place.segment->impl()->_entity(id);
+  if constexpr (!isStrong<Ref>)
+    if (!target) return ref.setTarget(place.segment, id);  // an undo may bring it back
+  ref.setTarget(ofDeclaredClass(target, context));
 }
 
 std::atomic<uint64> s_strongRefCount, s_strongRefBytes, s_passiveRefCount, s_passiveRefBytes;

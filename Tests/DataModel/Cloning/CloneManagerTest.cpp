@@ -119,6 +119,22 @@ TEST_F(Cloning, ReferenceToWhatWasNotClonedHitsNoUnrelatedEntity) {
   }
 }
 
+TEST_F(Cloning, CloneFindsATargetThatAnUndoBringsBack) {
+  const Document* const other = createDocument();
+  Segment* const segment = design(other->asset(0u));
+  segment->addRoot(Node::make(segment), "target");
+  const StrongRef<Referrer> original = Referrer::make(design(m_pFrom));
+  original->passive = segment->rootEntity("target");
+  other->transactionMgr()->start(L"Delete");
+  segment->removeRoot("target");
+  other->transactionMgr()->commit();
+  ASSERT_TRUE(m_pManager->copy({original}, m_context) && paste({{design(m_pFrom), design(m_pInto)}}));
+  const StrongRef<Referrer> clone = cloneOf(original);
+  EXPECT_FALSE(clone->passive);
+  other->transactionMgr()->undo();
+  EXPECT_TRUE(clone->passive && clone->passive == original->passive);
+}
+
 TEST_F(Cloning, ReferencesBetweenSegmentsAndAssetsFindTheirClones) {
   const StrongRef<Referrer> first = Referrer::make(browser(m_pFrom)), second = Referrer::make(design(m_pFrom)),
                             third = Referrer::make(design(m_pThird));
