@@ -134,8 +134,9 @@ ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::w
 }
 
 bool ExternalFiles::store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base) {
+  const std::wstring place = reserved.place(base);
   std::unique_lock lock(m_mutex);
-  const bool isReserved = m_new.contains(reserved.place(base));
+  const bool isReserved = m_new.contains(place) && !exists(place);  // reserve() may have failed where a file is
   lock.unlock();
   return isReserved && reserved.copyIn(source, base);
 }

@@ -10,10 +10,10 @@
 //    When the package was replaced before they were held, it is read again.
 // 2. No file is written over. New bytes get a place without file and marks, which the first mark reserves.
 // 3. A file that the next package doesn't name gets the second mark before that package replaces the present one.
-// 4. After that the first marks of the files that it names go. Then, beside the application, the folder is cleaned up:
-//    a file with a mark goes unless a package in the document's folder names it, or the open document does whose own
-//    package has been replaced there. That needs the folder alone. Where others hold it all stays for the next save or
-//    close, and on file systems without locks for ever.
+// 4. After that the first marks go of the files that it names. Then, beside the application, the folder is cleaned up:
+//    a file with a mark goes unless a package in the document's folder names it, or the open document needs it whose
+//    own package has been replaced there. That needs the folder alone. Where others hold it all stays for the next
+//    save or close, and on file systems without locks for ever.
 //
 // So whatever ends a save, each package has the files that it was saved with. Other packages may name them too: that of
 // a document whose name differs only in the extension, an older version, a copy that a user has made by hand.

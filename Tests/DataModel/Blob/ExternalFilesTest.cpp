@@ -217,31 +217,58 @@ TEST_F(ExternalFilesTest, FailingAtEachStageOfASave) {
   }
 }
 
-TEST_F(ExternalFilesTest, FailingAtEachStageOfASaveAfterAnUndo) {
-  for (int call = 1, failed = true; failed; ++call) {
-    SCOPED_TRACE(call);
+// Does something in the last event of each save.
+class InSave : DocumentEventSite {
+public:
+  explicit InSave(std::function<void()> action) : m_action(std::move(action)) {
+    DocumentEventSource::get()->subscribe(this);
+  }
+  ~InSave() override { DocumentEventSource::get()->unsubscribe(this); }
+
+private:
+  void documentLinksPresaved(DocumentEvent*) override { m_action(); }
+  const std::function<void()> m_action;
+};
+
+TEST_F(ExternalFilesTest, FailingAtEachStageOfASaveAfterAnUndoOrAFailure) {
+  const auto undo = [this] {
     Document* const document = createVersion("text");
     Asset* const asset = document->asset(0u);
-    {
-      TransactionUtil::Transactor transaction(asset, "");
-      design(asset)->removeRoot("out");
-      asset->markDirty(/*newRevision*/ true);
-      transaction.commit();
-    }
+    TransactionUtil::Transactor transaction(asset, "");
+    design(asset)->removeRoot("out");
+    asset->markDirty(/*newRevision*/ true);
+    transaction.commit();
     save(document);
     document->transactionMgr()->undo(nullptr);
-    Alerts alerts;
+    return document;
+  };
+  const auto failure = [this] {
+    const InSave receiver([] { throw std::runtime_error("no"); });
+    Document* const document = createDocument();
+    addNote(document->asset(0u), "in", "lost", /*external*/ false);
+    addNote(document->asset(0u), "out", "lost", /*external*/ true);
+    document->path(path("a.design"));
     Status status;
-    {
-      const FailingCall failing(call);
-      document->save(status, nullptr);
-      failed = failing.hasFailed();
+    EXPECT_FALSE(document->save(status));
+    change(document, "text");
+    return document;
+  };
+  for (const std::function<Document*()>& prepare : {std::function<Document*()>(undo), {failure}})
+    for (int call = 1, failed = true; failed; ++call) {
+      SCOPED_TRACE(call);
+      Alerts alerts;
+      Document* const document = prepare();
+      Status status;
+      {
+        const FailingCall failing(call);
+        document->save(status, nullptr);
+        failed = failing.hasFailed();
+      }
+      if (status.isError()) save(document);
+      ASSERT_TRUE(document->close());
+      EXPECT_EQ(contents(path("a.design")), version("text"));
+      for (const char* name : {"a.Blobs", "a.design"}) fs::remove_all(path(name));
     }
-    if (status.isError()) save(document);
-    ASSERT_TRUE(document->close());
-    EXPECT_EQ(contents(path("a.design")), version("text"));
-    for (const char* name : {"a.Blobs", "a.design"}) fs::remove_all(path(name));
-  }
 }
 
 TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
@@ -300,18 +327,12 @@ TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
 }
 
 TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsToldOf) {
-  struct Receiver : DocumentEventSite {
-    void documentLinksPresaved(DocumentEvent*) override { fs::remove_all(folder); }
-    fs::path folder;
-  } receiver;
-  receiver.folder = path("a.Blobs");
   Document* const document = createVersion("first");
   change(document, "second");
-  DocumentEventSource::get()->subscribe(&receiver);
+  const InSave receiver([this] { fs::remove_all(path("a.Blobs")); });
   Status status;
   EXPECT_TRUE(document->save(status));
   EXPECT_NE(status.toString().find(path("a.Blobs")), std::wstring::npos);
-  DocumentEventSource::get()->unsubscribe(&receiver);
 }
 
 TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {
