@@ -22,8 +22,8 @@ std::vector<AutoSavedFileInfo> copiesInContextOf(const AutoSavedFileInfo& record
 bool isContained(const AutoSavedFileInfo& record, const std::wstring& path) {
   ClosedFileEditor copy(record.autoSavedFile()), file(path);
   if (!copy.manifest() || !file.manifest()) return false;
-  const std::vector<boost::uuids::uuid>&ofCopy = copy.manifest()->m_previousVersions,
-        &ofFile = file.manifest()->m_previousVersions;
+  const auto& ofCopy = copy.manifest()->m_previousVersions;
+  const auto& ofFile = file.manifest()->m_previousVersions;
   if (std::ranges::count(ofFile, copy.manifest()->m_versionGuid) != 0) return true;
   return !record.hasUnsavedChanges() && ofFile.size() > ofCopy.size() &&
          std::equal(ofCopy.begin(), ofCopy.end(), ofFile.begin());
