@@ -196,7 +196,8 @@ public:
   void addLock(const std::wstring& name);  // a locked asset refuses to close
   void releaseLock(const std::wstring& name);
   int lockCount() const;
-  // False, with the reason in the status, for a name that is not valid or is taken, in any letter case.
+  // False, with the reason in the status, for a name that is not valid or is taken, in any letter case, and during a
+  // copy or an undo. No undo takes a new name back.
   bool rename(Status&, const std::wstring& name);
   // The file holds the properties. Setting one doesn't mark the asset.
   std::unordered_map<std::string, std::wstring> properties() const;

@@ -10,8 +10,8 @@
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 #include "DataModel/AutoSave/Impl/RecoveryScan.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/SaveContext.h"
-#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
@@ -252,7 +252,7 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
 bool AutoSaveController::forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document* document) {
   if (!isAutoSavePossible()) return refuseForcedBackup("Autosave option is currently disabled");
   if (!isEnabled()) return refuseForcedBackup("Autosave is temporarily disabled for all documents");
-  if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver())
+  if (Occupation::isHandedOver(document))
     return refuseForcedBackup("The document belongs to another thread than the UI thread");
   if (!hasAutoSavePermission(document)) return refuseForcedBackup("Autosave is denied for this document");
   // What is edited in the context of another document can be recovered only with that.

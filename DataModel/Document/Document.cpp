@@ -316,6 +316,7 @@ bool Document::path(const std::wstring& path) {
   return true;
 }
 void Document::clearPath() {
+  if (!Occupation::permits(Occupation::eMove, this)) return;
   DocumentMgr::get()->impl()->fixDocumentByPath(this, {});
   m_pImpl->clearPath();
 }

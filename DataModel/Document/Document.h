@@ -236,7 +236,7 @@ public:
   // Tells where the next save writes, and marks the document and its assets dirty; no file is touched. False, with
   // nothing changed, when another open document has that path or a save of this one is running.
   bool path(const std::wstring&);
-  void clearPath();  // the document is unsaved and dirty afterwards
+  void clearPath();  // The document is unsaved and dirty afterwards. Refused with an alert during a save.
   // For a document opened for reference, the file that its copy stands for; else path().
   const std::wstring& originalPath() const;
   // Empty until this object has been saved.

@@ -4,6 +4,7 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkUpdater.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
@@ -161,7 +162,7 @@ bool DocumentMgr::updateDocManifestLinkInfos(const std::wstring& first, const st
   if (!open || !delay.emplace(open).documentCloseDelayed())
     return rewriteVersionUrns(documentPath, versionUrns).succeeded;
   if (open->isDirty(/*askAdapters*/ false))
-    return QV_CHECK(!open->documentSaving(), "false") && setVersionUrnsInMemory(open, versionUrns);
+    return Occupation::permits(Occupation::eMove, open) && setVersionUrnsInMemory(open, versionUrns);
   const Rewritten file = rewriteVersionUrns(documentPath, versionUrns);
   return file.changed ? setVersionUrnsInMemory(open, versionUrns) : file.succeeded;
 }

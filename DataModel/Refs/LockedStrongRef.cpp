@@ -54,7 +54,7 @@ void releaseLeftEntitiesLater(Asset* asset) {
 }
 
 LockedStrongRefBase::LockedStrongRefBase(Entity* entity) {
-  if (!entity || entity->isScheduledForDeletion() || !entity->addRefUnlessEnding()) return;
+  if (!entity || entity->isScheduledForDeletion() || entity->isWithoutState() || !entity->addRefUnlessEnding()) return;
   m_strongRef = StrongRefCreator<Entity>(entity);  // takes over that count
   m_pAsset = entity->asset();
   AssetLocks& locks = AssetLocks::get();

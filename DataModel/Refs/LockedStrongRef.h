@@ -36,7 +36,8 @@ public:
   static void releaseLeftEntities(Asset* asset);
 
 protected:
-  explicit LockedStrongRefBase(Entity* entity);  // null also for an entity whose deletion has begun
+  // Null also for an entity whose deletion has begun, and for one that an undo or redo is making again.
+  explicit LockedStrongRefBase(Entity* entity);
   ~LockedStrongRefBase();
 
 private:

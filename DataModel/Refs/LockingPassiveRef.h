@@ -10,7 +10,8 @@
 namespace Qv {
 // Any thread may make, copy, change, compare, lock and destroy one, also while the entity is deleted or its segment
 // closes. A deletion makes it null for good; one by an undo, a redo, an abort or a preview leaves segment and id, so
-// the reference finds the entity again when that comes back.
+// the reference finds the entity again when that has come back with its members. A lock keeps the entity alive, but not
+// as it is: its owner may change it meanwhile.
 //
 // An entity's list of observers belongs to the thread that changes the entity. So these references are subscribed in a
 // table of their own instead, under the one mutex that guards them all, and hear of nothing but the deletion.

@@ -25,8 +25,8 @@ void GlobalTransaction::addDocumentTransaction(Transaction* transaction) {
 }
 void GlobalTransaction::commit(bool handOverChildren) { m_pImpl->commit(handOverChildren); }
 void GlobalTransaction::abort(bool handOverChildren) { m_pImpl->abort(handOverChildren); }
-void GlobalTransaction::undo() { m_pImpl->replay(/*undoing*/ true); }
-void GlobalTransaction::redo() { m_pImpl->replay(/*undoing*/ false); }
+void GlobalTransaction::undo() { m_pImpl->replay(/*undoing*/ true, Occupation::eReplay); }
+void GlobalTransaction::redo() { m_pImpl->replay(/*undoing*/ false, Occupation::eReplay); }
 void GlobalTransaction::clearDoneChanges() { m_pImpl->clearDoneChanges(); }
 void GlobalTransaction::clearUndoneChanges() { m_pImpl->clearUndoneChanges(); }
 void GlobalTransaction::destroyTxns() { m_pImpl->destroyTxns(); }

@@ -248,7 +248,7 @@ void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const Doc
   bringBack(to, DocumentState(document));
   bringBackLinks(mgr()->document(), to);
   m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp ||
-                    from.erasedAssets != to.erasedAssets;  // The file has them still.
+                    from.lastingChanges != to.lastingChanges;  // The file lacks them.
 }
 
 void DMDocumentTransactor::preUndo() {

@@ -4,6 +4,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "Platform/Base/Analytics.h"
@@ -105,7 +106,9 @@ bool getDesignName(const std::string& urn, std::wstring& name) {
 }
 
 void convertToXRefDocument(Document* document) {
-  if (!QV_CHECK(document && document->isOnDisk(), "Null document pointer or document is not saved")) return;
+  if (!QV_CHECK(document && document->isOnDisk(), "Null document pointer or document is not saved") ||
+      !Occupation::permits(Occupation::eMove, document))
+    return;
   const std::wstring original = document->absolutePath();
   // The document that has the copy's path already may be this very one.
   const bool isPathFree = !DocumentMgr::get()->document(LinkUtility::expectedFileForReference(original));

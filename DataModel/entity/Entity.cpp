@@ -50,12 +50,15 @@ DataChange::ETransact withPreview(DataChange::ETransact transact, const Transact
 
 // ---- construction and destruction ----
 
-Entity::Entity(Segment* segment) : m_id(takeNewId(*segment->impl())), m_pSegment(segment), m_bCreating(true) {
+Entity::Entity(Segment* segment) : m_id(takeNewId(*segment->impl())), m_pSegment(segment), m_making(EMaking::eNew) {
   segment->impl()->_add(this);
   makeBulletin(Bulletin::eCreate);
 }
 
-Entity::Entity(Segment* segment, uint64 id) : m_id(id), m_pSegment(segment) {
+Entity::Entity(Segment* segment, uint64 id)
+    : m_id(id),
+      m_pSegment(segment),
+      m_making(isTransacting() && isDoingUndoRedoOrAbort() ? EMaking::eAgain : EMaking::eDone) {
   beforeChange();
   segment->impl()->_addAndResetHighestId(this);
   makeBulletin(Bulletin::eCreate);
@@ -215,7 +218,7 @@ void Entity::transactChange(const DataChange::EChangeType& type) {
 }
 
 void Entity::clearCreating() {
-  m_bCreating = false;
+  m_making.store(EMaking::eDone, std::memory_order_release);
   m_pSegment->impl()->noteComplete(this);
 }
 

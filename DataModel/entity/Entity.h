@@ -93,11 +93,12 @@ public:
 
   // State. An entity is creating until postCreation, and reports no changes meanwhile. It is scheduled for deletion
   // from preDeletion on, unless an undo or redo brings it back, and destroying while its destructors run.
-  bool isCreating() const { return m_bCreating; }
+  bool isCreating() const { return m_making == EMaking::eNew; }
   void clearCreating();
   bool isDestroying() const { return m_bDestroying; }
   void setDestroying();
   bool isScheduledForDeletion() const { return m_scheduledForDeletion != 0; }
+  bool isWithoutState() const { return m_making == EMaking::eAgain; }  // an undo or redo is making it again
   void setScheduledForDeletion();
   bool isTransacting() const;
   bool isValid(Status& status) const { return onIsValid(status); }
@@ -229,7 +230,8 @@ private:
   EntityObservers* m_pSubscribedObservers = nullptr;
   EntitySubjects* m_pSubjects = nullptr;
   std::atomic<std::uint32_t> m_scheduledForDeletion = 0;  // the number of the replay that did it, or liveDeletion
-  bool m_bCreating = false;
+  enum class EMaking : std::uint8_t { eDone, eNew, eAgain };
+  std::atomic<EMaking> m_making = EMaking::eDone;
   bool m_bDestroying = false;
   bool m_bSelected = false;  // a selection has named it at some time; only then are selections looked for
   bool m_bAddinMissing : 1 = false;

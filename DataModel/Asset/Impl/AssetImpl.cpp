@@ -200,6 +200,11 @@ void AssetImpl::noteUnmarkedChange() {
     markNeedsAutoSave();
 }
 
+void AssetImpl::noteLastingChange() {
+  pendingSave(true);
+  m_pDocument->impl()->noteLastingChange();
+}
+
 void AssetImpl::markHardSmudge() {
   markChange(EChangeType::eSmudge, /*newRevision*/ false);
   m_revisionGuid = UuidGenerator::generateRandomUuid();
@@ -255,7 +260,7 @@ void AssetImpl::parentAsset(Asset* parent) {
   if (!QV_CHECK(parent->document() == m_pDocument)) return;
   if (m_pParentAsset) std::erase(m_pParentAsset->impl()->m_hiddenChildAssets, m_pAsset);
   parent->impl()->_addHiddenChild(m_pAsset);
-  pendingSave(true);  // the stored manifest names the parent
+  noteLastingChange();
 }
 
 void AssetImpl::makeVisible() {
@@ -268,7 +273,7 @@ void AssetImpl::makeVisible() {
   hidden(false);
   m_pDocument->impl()->addAsset(m_pAsset, /*hidden*/ false);
   if (isActive) m_pDocument->activeAsset(m_pAsset);
-  pendingSave(true);  // the stored manifest calls it hidden
+  noteLastingChange();
 }
 
 void AssetImpl::hiddenAssets(std::vector<Asset*>& assets, bool directOnly) const {

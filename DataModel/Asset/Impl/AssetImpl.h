@@ -94,6 +94,7 @@ public:
   bool isAutoSaving() const;
   bool isPendingSave() const { return m_bPendingSave; }
   void pendingSave(bool pending) { m_bPendingSave = pending; }
+  void noteLastingChange();  // the stored manifest says otherwise, and no undo takes it back
 
   // Hidden assets
   bool isHidden() const { return m_bHidden; }

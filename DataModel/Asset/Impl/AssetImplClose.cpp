@@ -178,7 +178,7 @@ void AssetImpl::erase(Status& status) {
   if (const std::wstring refusal = closeRefusal(); !refusal.empty()) return status.addError(refusal);
   makeVisible();
   if (belongsToDocument()) detachFolder();
-  m_pDocument->impl()->noteErasedAsset();
+  m_pDocument->impl()->noteLastingChange();
   if (TransactionMgr* const mgr = m_pDocument->transactionMgr()) mgr->handleAssetDelete(m_pAsset);
   close();
 }

@@ -5,6 +5,7 @@
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -70,6 +71,10 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
     status.addError(formatText(L"The asset %1% cannot be renamed to \"%2%\".", m_name, name));
     return false;
   }
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eRename, m_pAsset); !refusal.empty()) {
+    status.addError(refusal);
+    return false;
+  }
   if (m_pDocument->impl()->hasAssetNamed(name)) {
     status.addError(formatText(StringTable::getLocalizedString("QvDataModel", "nameAlreadyExists",
                                                                "The name %1% already exists in the document."),
@@ -83,7 +88,7 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
   }
   m_name = name;
   noteUnmarkedChange();  // the last backup may have another asset's folder under this name
-  pendingSave(true);     // the stored manifest has the old name
+  noteLastingChange();
   if (folder) QV_CHECK(folder->setName(folderName()));
   return true;
 }

@@ -25,10 +25,6 @@ void traceChoice(const wchar_t* text, const Document* document) {
 
 bool isOpen(const Document* document) { return DocumentMgr::get()->isValid(document, /*acceptOpening*/ false); }
 
-bool isOwnedByOtherThread(const Document* document) {
-  return document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver();
-}
-
 bool canBeLent(const Document* document) { return Occupation::refusal(Occupation::eLend, document).empty(); }
 
 bool hasOpenTransaction(const Document* document) {
@@ -38,7 +34,7 @@ bool hasOpenTransaction(const Document* document) {
 
 // Entities refer along auxiliary links too, which linkedDocuments() leaves out.
 std::vector<Document*> referencedDocuments(const Document* document) {
-  if (isOwnedByOtherThread(document)) return {};
+  if (Occupation::isHandedOver(document)) return {};
   std::vector<Document*> documents = linkedDocuments(document);
   for (const Asset* const asset : document->impl()->collectAllAssets())
     for (unsigned i = 0; i < asset->refdAssets(); ++i)
@@ -99,11 +95,11 @@ void AutoSaveSweep::listCandidates() {
   std::multimap<unsigned, Document*> failing;
   std::unordered_set<const Document*> listed;
   const auto mayBeListed = [&](const Document* document) {
-    return !m_passedOver.contains(document) && !isOwnedByOtherThread(document) && !document->openedForReference() &&
+    return !m_passedOver.contains(document) && !Occupation::isHandedOver(document) && !document->openedForReference() &&
            listed.insert(document).second;
   };
   for (Document* const changed : DocumentMgr::get()->dirtyForAutosaveDocuments()) {
-    Document* const context = isOwnedByOtherThread(changed) ? nullptr : changed->contextDocumentForRWOpen();
+    Document* const context = Occupation::isHandedOver(changed) ? nullptr : changed->contextDocumentForRWOpen();
     if (context && changed->lockCount() == 0 && mayBeListed(changed)) madeInContext.push_back(changed);
     Document* const document = context ? context : changed;
     if (!mayBeListed(document)) continue;
@@ -120,7 +116,7 @@ void AutoSaveSweep::listCandidates() {
 }
 
 AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
-  if (!isOpen(candidate) || isOwnedByOtherThread(candidate)) return {};
+  if (!isOpen(candidate) || Occupation::isHandedOver(candidate)) return {};
   if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
   if (!m_passedOver.insert(candidate).second) return {};
   if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive ||
@@ -176,7 +172,7 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
     if (!chain->isForced) m_failed.push_back(topLevel);
     return Turn{};
   };
-  if (!isOpen(topLevel) || isOwnedByOtherThread(topLevel)) return giveUp();
+  if (!isOpen(topLevel) || Occupation::isHandedOver(topLevel)) return giveUp();
   if (m_controller.isGlobalCommandRunning(topLevel)) {
     traceChoice(L"Global command is running for document: %1%,  Autosave can not happen for this document", topLevel);
     return giveUp();
@@ -227,7 +223,7 @@ void AutoSaveSweep::finished(Document* document, bool succeeded) {
 // A document that the user went on editing right after its backup is no cause for a warning.
 void AutoSaveSweep::reportFailures() {
   for (Document* const document : std::exchange(m_failed, {}))
-    if (!m_backedUp.contains(document) && isOpen(document) && !isOwnedByOtherThread(document) &&
+    if (!m_backedUp.contains(document) && isOpen(document) && !Occupation::isHandedOver(document) &&
         document->needsAutoSave())
       m_controller.noteAutoSaveFailing(document);
 }

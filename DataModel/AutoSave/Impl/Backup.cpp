@@ -10,9 +10,9 @@
 #include "DataModel/Document/Impl/AutoSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
-#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Utility/EIPMgr.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/AppLog.h"
@@ -105,8 +105,7 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend) {
   AutoSaveGate::lend(m_pDocument, {documentsToLend.begin(), documentsToLend.end()});
   m_bReading = true;
   for (const Document* const document : documentsToLend)  // another thread may have taken one just before the loan
-    if (document->transactionMgr() && document->transactionMgr()->impl()->isHandedOver())
-      AutoSaveController::addAutoSaveCancelled(m_status);
+    if (Occupation::isHandedOver(document)) AutoSaveController::addAutoSaveCancelled(m_status);
   const DocumentImpl::Busy busy(m_pDocument->impl());
   guarded([&] {
     AutoSaveEvent started({}, m_pDocument, /*uploadToCloud*/ true, Event::eNone);

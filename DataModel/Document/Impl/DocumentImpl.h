@@ -139,8 +139,10 @@ public:
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  unsigned erasedAssets() const { return m_nErasedAssets; }  // No undo brings one back.
-  void noteErasedAsset() { ++m_nErasedAssets; }
+  // Those that no undo takes back: an asset was erased, renamed, shown or moved to another parent, or an open
+  // transaction has forgotten what it had recorded.
+  unsigned lastingChanges() const { return m_nLastingChanges; }
+  void noteLastingChange() { ++m_nLastingChanges; }
   void markUpdatedFromOlderVersion();    // smudged, without events
   bool updatedFromOlderVersion();        // also when an asset is migrating
   bool isDirty(bool askAdapters) const;  // without the adapters any thread may ask
@@ -448,7 +450,7 @@ private:
   boost::uuids::uuid m_backupVersion{};  // nil: there has been no backup since the last save
   std::atomic<EChangeType> m_eChangeType = EChangeType::eClean;
   std::uint64_t m_changeStamp = 0;
-  unsigned m_nErasedAssets = 0;
+  unsigned m_nLastingChanges = 0;
   std::uint64_t m_lastChangeStamp = 0;
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;

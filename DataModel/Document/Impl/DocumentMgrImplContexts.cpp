@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentNest.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -224,6 +225,10 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
   XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
   const std::wstring source = xRefDocument->absolutePath(), original = LinkUtility::originalPathOf(xRefDocument);
   if (!QV_CHECK(xRefDocument->isOnDisk(), "pXRefDoc->isOnDisk()")) return false;
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eMove, xRefDocument); !refusal.empty()) {
+    status.addError(refusal);
+    return false;
+  }
   if (QV_CHECK(LinkUtility::getContextFolderFilePath(source) != context.name(), "false")) {
     const std::wstring copy = context.placeCopy(source, original, status);
     if (copy.empty() || !QV_CHECK(!document(copy)) || !context.copy(source, copy, original, status)) return false;

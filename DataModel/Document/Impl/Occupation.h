@@ -22,13 +22,15 @@ public:
     eLend,        // to a backup, which reads it while the UI thread goes on
     eEdit,        // by a request or a command, and meant to be saved
     eCompute,     // by a request that only smudges, or is a preview
-    eMove,        // to another path, without a save
+    eRename,      // of an asset; no undo takes that back, and it needs its mark
+    eMove,        // to another path, or an edit of what its file says of it, without a save
     eClose,       // of the document
     eCloseAsset,  // also an erase
     eSetAside,    // of an asset that is marked for delete
     eCloseSegment,
     eTransact,         // any change of the history
-    eReplay,           // an undo or a redo
+    eReplay,           // an undo or a redo, also of another document that takes this one along
+    eFollow,           // the next step of such a replay that is running
     eTakeAway,         // by a command: entities go that somebody may be at work on
     eStopTransacting,  // the end of the history
     eHandOver,         // to another thread, which waits meanwhile
@@ -45,6 +47,8 @@ public:
 
   // Whether a thread that is not this one owns it. Then not even its marks can be read.
   static bool isWithOtherThread(const Document*);
+  // Whether the UI thread has handed it over, or is about to; to whichever thread. No backup reads it then.
+  static bool isHandedOver(const Document*);
 
   // The same for operations that answer no reason: an alert tells it.
   template <class Subject>

@@ -10,6 +10,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
@@ -242,7 +243,8 @@ bool LinkMgrImpl::readVersionGuidFromDisk(const std::wstring& path, std::wstring
 bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   if (!m_pDocument || (checkDocument && !DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ false)))
     return false;
-  if (!m_pDocument->isOnDisk() || m_pDocument->isDirty(/*askAdapters*/ false) || m_pDocument->documentSaving())
+  if (!m_pDocument->isOnDisk() || m_pDocument->isDirty(/*askAdapters*/ false) ||
+      !Occupation::refusal(Occupation::eMove, m_pDocument).empty())
     return false;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   const std::wstring& path = m_pDocument->absolutePath();

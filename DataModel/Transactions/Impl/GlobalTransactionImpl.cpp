@@ -5,7 +5,6 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/DocumentMgr.h"
-#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
@@ -152,10 +151,10 @@ void GlobalTransactionImpl::abort(bool handOver) {
     for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
 }
 
-void GlobalTransactionImpl::replay(bool undoing) {
+void GlobalTransactionImpl::replay(bool undoing, Occupation::EOperation operation) {
   AutoSaveGate::pass(nullptr);
   const std::vector<Transaction*> parts = newestFirst();
-  if (m_bInProcess || !QV_CHECK(!parts.empty() && TransactionMgrImpl::canReplay(parts[0], undoing, /*now*/ true)))
+  if (m_bInProcess || !QV_CHECK(!parts.empty()) || !TransactionMgrImpl::canReplayNow(parts[0], undoing, operation))
     return;
   Process process(*this);
   if (undoing) CloneManager::get()->clear();

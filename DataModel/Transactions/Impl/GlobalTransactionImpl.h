@@ -1,4 +1,5 @@
 #pragma once
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 
 #include <set>
@@ -23,7 +24,7 @@ public:
 
   void commit(bool handOver);
   void abort(bool handOver);
-  void replay(bool undoing);
+  void replay(bool undoing, Occupation::EOperation);  // that of a replay which begins, or takes these documents along
   void clearDoneChanges();
   void clearUndoneChanges();
   void destroyTxns();

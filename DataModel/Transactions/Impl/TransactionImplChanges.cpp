@@ -1,4 +1,5 @@
 // The lists of a transaction and the moves between them.
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
@@ -166,7 +167,9 @@ void TransactionImpl::clearDoneChanges() {
   destroyDone(/*keepOpenChild*/ true);
   m_doneChanges.shrink_to_fit();
   m_bOthers = hasOpenChild() && m_doneChanges.back().transaction()->impl()->m_bOthers;
-  if (m_pParent) m_pParent->impl()->clearDoneChanges();  // which is older, and builds on what is lost
+  if (!m_pParent) return;
+  if (const Document* const document = m_pTransactionMgr->document()) document->impl()->noteLastingChange();
+  m_pParent->impl()->clearDoneChanges();  // which is older, and builds on what is lost
 }
 
 void TransactionImpl::clearUndoneChanges() {

@@ -1,10 +1,12 @@
 #pragma once
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/OS.h"
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -73,9 +75,11 @@ public:
   };
   using Aborted = std::unique_ptr<Transaction, DestroyAborted>;
 
-  // Whether a step can be undone (redone) in all documents that it takes along. They need no open transaction beside
-  // it, and for a replay that begins now, no hook may be running in them.
-  static bool canReplay(const Transaction* step, bool undoing, bool now);
+  // Why a step can't be undone (redone) in all documents that it takes along; empty when it can. They need no open
+  // transaction beside it. For a replay that is to begin (eReplay) or to go on (eFollow), each document is asked, too.
+  static std::wstring refusalToReplay(const Transaction* step, bool undoing,
+                                      std::optional<Occupation::EOperation> now = {});
+  static bool canReplayNow(const Transaction* step, bool undoing, Occupation::EOperation);  // else an alert tells why
   bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
 
   // The steps of a commit: a hook may refuse the first, and then the transaction is open as before; the second makes

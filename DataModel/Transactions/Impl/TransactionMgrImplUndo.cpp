@@ -1,6 +1,5 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Cloning/CloneManager.h"
-#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
@@ -16,33 +15,42 @@ bool TransactionMgrImpl::canUndo(Transaction* doneTxnToUndo) const {
   if (!m_pCurrentTransaction) return false;
   if (doneTxnToUndo && !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo))) return false;
   const Transaction* const step = doneTxnToUndo ? doneTxnToUndo : m_pCurrentTransaction->transactionToUndo();
-  return step && canReplay(step, /*undoing*/ true, /*now*/ false);
+  return step && refusalToReplay(step, /*undoing*/ true).empty();
 }
 
 bool TransactionMgrImpl::canRedo(Transaction* undoneTxnToRedo) const {
   if (!m_pCurrentTransaction) return false;
   if (undoneTxnToRedo && !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo))) return false;
   const Transaction* const step = undoneTxnToRedo ? undoneTxnToRedo : m_pCurrentTransaction->transactionToRedo();
-  return step && canReplay(step, /*undoing*/ false, /*now*/ false);
+  return step && refusalToReplay(step, /*undoing*/ false).empty();
 }
 
 // A step takes along what is newer in its document (redo: older). A global transaction on the way does the same in
 // others, and may meet further ones there.
-bool TransactionMgrImpl::canReplay(const Transaction* step, bool undoing, bool now) {
+std::wstring TransactionMgrImpl::refusalToReplay(const Transaction* step, bool undoing,
+                                                 std::optional<Occupation::EOperation> now) {
   std::unordered_set<const Transaction*> visited;
+  std::unordered_set<const TransactionMgr*> asked;
   std::vector<const Transaction*> steps{step};
   while (!steps.empty()) {
     const Transaction* const next = steps.back();
     steps.pop_back();
     if (visited.contains(next)) continue;
-    const TransactionMgrImpl& mgr = *next->mgr()->impl();
-    const TransactionImpl& current = *mgr.m_pCurrentTransaction->impl();
-    if (!current.isStep(next, undoing) || (now && (mgr.m_bInHooks || mgr.isOwnedByOtherThread()))) return false;
+    if (now && asked.insert(next->mgr()).second)
+      if (std::wstring refusal = Occupation::refusal(*now, next->mgr()); !refusal.empty()) return refusal;
+    const TransactionImpl& current = *next->mgr()->currentTransaction()->impl();
+    if (!current.isStep(next, undoing))
+      return L"A transaction that belongs to this step cannot be undone or redone now.";
     for (const Transaction* const part : current.partsUpTo(next, undoing))
       if (visited.insert(part).second)
         std::ranges::copy(part->globalTransaction()->impl()->parts(), std::back_inserter(steps));
   }
-  return true;
+  return {};
+}
+
+bool TransactionMgrImpl::canReplayNow(const Transaction* step, bool undoing, Occupation::EOperation operation) {
+  const std::wstring refusal = refusalToReplay(step, undoing, operation);
+  return QV_CHECK(refusal.empty(), refusal);
 }
 
 void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
@@ -51,7 +59,7 @@ void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
   if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo)) ||
-      !QV_CHECK(canReplay(doneTxnToUndo, /*undoing*/ true, /*now*/ true)))
+      !canReplayNow(doneTxnToUndo, /*undoing*/ true, Occupation::eReplay))
     return;
   QV_CHECK(!doneTxnToUndo->impl()->isUnidentified());
 
@@ -71,7 +79,7 @@ void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
   if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo)) ||
-      !QV_CHECK(canReplay(undoneTxnToRedo, /*undoing*/ false, /*now*/ true)))
+      !canReplayNow(undoneTxnToRedo, /*undoing*/ false, Occupation::eReplay))
     return;
 
   FlagScope replay(m_bDoingUndoRedoOrAbort);
@@ -79,7 +87,9 @@ void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   for (const auto phase : dropPhases) (this->*phase)();
   bool targetIsRedone = false;
   while (Transaction* next = nextToReplay(/*undoing*/ false)) {
-    if (targetIsRedone && !(next->impl()->isUnidentified() && canReplay(next, /*undoing*/ false, /*now*/ true))) return;
+    if (targetIsRedone &&
+        !(next->impl()->isUnidentified() && refusalToReplay(next, /*undoing*/ false, Occupation::eFollow).empty()))
+      return;
     if (!replayNext(/*undoing*/ false)) return;
     targetIsRedone = targetIsRedone || next == undoneTxnToRedo;
   }
@@ -92,11 +102,8 @@ Transaction* TransactionMgrImpl::nextToReplay(bool undoing) const {
 
 bool TransactionMgrImpl::replayNext(bool undoing) {
   Transaction* next = nextToReplay(undoing);
-  if (GlobalTransaction* global = next->globalTransaction()) {
-    if (undoing)
-      global->undo();
-    else
-      global->redo();
+  if (const GlobalTransaction* const global = next->globalTransaction()) {
+    global->impl()->replay(undoing, Occupation::eFollow);
     return nextToReplay(undoing) != next;
   }
   for (const Phase phase : undoing ? undoPhases : redoPhases) (this->*phase)(next);

@@ -22,7 +22,7 @@ DocumentState::DocumentState(const Document* document)
       properties(document->impl()->properties()),
       changeType(document->changeType()),
       changeStamp(document->impl()->changeStamp()),
-      erasedAssets(document->impl()->erasedAssets()),
+      lastingChanges(document->impl()->lastingChanges()),
       composition(document->composition()),
       transactorEntity(document->impl()->docTransactorEntity()),
       transactorAsset(transactorEntity ? transactorEntity->asset() : nullptr),

@@ -23,7 +23,7 @@ struct DocumentState {
   std::shared_ptr<const JSONNode> componentReferenceData, properties;
   EChangeType changeType;
   std::uint64_t changeStamp;
-  unsigned erasedAssets;
+  unsigned lastingChanges;
   eComposition composition;
   PassiveRef<DocTransactorEntity> transactorEntity;
   AssetHandle transactorAsset;

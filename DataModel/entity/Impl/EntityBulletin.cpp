@@ -144,6 +144,7 @@ Entity* EntityBulletin::entityOfReplay() const {
 void EntityBulletin::makeAgain() {
   StrongRef<Entity> held = entity();
   if (held) {
+    held->m_making.store(Entity::EMaking::eAgain, std::memory_order_release);
     held->m_scheduledForDeletion = 0;
   } else if (auto* const metaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(metaTypeId()))) {
     held = metaType->create(segment(), entityId());

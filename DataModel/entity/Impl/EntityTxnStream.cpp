@@ -104,6 +104,7 @@ bool EntityTxnStream::load(Entity* entity, uint64 position) {
   m_bLoading = true;
   const bool isLoaded = m_pLoader->loadAnother(entity, stream);
   m_bLoading = false;
+  entity->m_making.store(Entity::EMaking::eDone, std::memory_order_release);
   if (entity->m_pSubscribedObservers) entity->owningTransactor()->noteExpecting(entity);
   if (isLoaded) return true;
   reportFailure(L"The state of an entity can't be restored: ", *m_pLoader);

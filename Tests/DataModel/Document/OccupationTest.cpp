@@ -8,7 +8,9 @@
 #include "DataModel/Request/TransactedRequestProcessor.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentEvents.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/ITransactor.h"
+#include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/entity/EntityEvents.h"
@@ -128,10 +130,12 @@ private:
   }
   static std::optional<Contents> look(const Document*);
   bool isTaken(const Document* document) const { return document && document->path() == path("taken") && m_worker; }
-  bool isWhole(const Document* document) const { return document != m_pTakenApart && !document->isClosing(); }
+  bool isWhole(const Document* document) const { return !m_takenApart.contains(document) && !document->isClosing(); }
   void remember();
   void step();
   void edit(Document*);
+  void editBoth();
+  void replay(Document*, bool undoing);
   void act(const char* event);
   bool operate(unsigned operation, Document*, Status&);
   void checkWritten();
@@ -145,7 +149,7 @@ private:
   std::string m_log;
   bool m_isListening = false;
   // What the running step takes apart. Every other document may be saved as it is between any two events.
-  const Document* m_pTakenApart = nullptr;
+  std::set<const Document*> m_takenApart;
   unsigned m_nNumber = 0;
   std::map<std::filesystem::path, std::set<Contents>> m_states;  // by the name of the file
   std::vector<Written> m_written;
@@ -186,6 +190,7 @@ std::optional<Contents> OccupationTest::look(const Document* document) {
     if (!asset->fullyInitialized()) return {};
     std::vector<std::string> names;
     const Segment* const segment = asset->segment(SegmentType::eDesign);
+    if (!segment) return {};  // it is being made, or closes
     segment->rootEntityIds(names);
     auto& ages = contents[asset->name()];
     for (const std::string& name : names)
@@ -250,11 +255,28 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
       document->markDirty(/*newVersion*/ true);
       return true;
     case 10: return document->close();
-    default: return document->stopTransacting();
+    case 11: return document->stopTransacting();
+    case 12: {
+      const std::filesystem::path former = nameOf(document);
+      document->saveAs(copy, status);
+      if (nameOf(document) != former) m_states[nameOf(document)] = m_states[former];
+      return !status.isError();
+    }
+    case 13:
+      if (!asset->rename(status, document->uniqueAssetName(L"N"))) return false;
+      asset->markDirty(/*newRevision*/ true);
+      return true;
+    default: {
+      if (isTaken(document)) return false;
+      const std::wstring former = document->path();
+      m_alerts->take();
+      next(2) == 0 ? document->clearPath() : (void)document->path(copy);
+      return m_alerts->take().empty() && document->path() != former && document->path(former);
+    }
   }
 }
 
-constexpr unsigned operations = 12;
+constexpr unsigned operations = 15;
 
 void OccupationTest::act(const char* event) {
   if (!OS::platformIsUIThread() || !m_isListening || next(12) != 0) return;
@@ -266,7 +288,7 @@ void OccupationTest::act(const char* event) {
   const unsigned operation = next(operations);
   m_log += formatText(" %1%:%2%(%3%)", event, operation, std::filesystem::path(file).filename().string());
   remember();
-  const bool wasTaken = isTaken(document);
+  const bool wasTaken = isTaken(document), isBeingSaved = document->documentSaving();
   const std::optional<Contents> before = wasTaken ? std::nullopt : look(document);
   std::error_code error;
   const auto written = std::filesystem::last_write_time(file, error);
@@ -274,7 +296,9 @@ void OccupationTest::act(const char* event) {
   const bool isDone = operate(operation, document, status);
   m_log += isDone ? "+" : "-";
   if (!isDone) {
-    EXPECT_EQ(std::filesystem::last_write_time(file, error), written) << m_log;
+    if (!isBeingSaved) {  // on another thread, maybe
+      EXPECT_EQ(std::filesystem::last_write_time(file, error), written) << m_log;
+    }
     if (!wasTaken) {
       EXPECT_EQ(look(document), before) << m_log;
     }
@@ -301,9 +325,36 @@ void OccupationTest::edit(Document* document) {
   transaction.commit();
 }
 
+// In one step of the history.
+void OccupationTest::editBoth() {
+  const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  const std::vector<Document*> documents{open("top"), open("part")};
+  for (Document* const document : documents) global->addDocument(document);
+  const int age = static_cast<int>(next(10000));
+  global->start(L"", L"");
+  for (Document* const document : documents)
+    for (const char* const name : {"Ann", "Bob", "Eve"})
+      if (DocumentMgr::get()->isValid(document, false) && document->assets()) {
+        setAge(document->asset(0u), name, age);
+        document->asset(0u)->markDirty(/*newRevision*/ true);
+      }
+  global->commit(/*handOverChildren*/ false);
+}
+
+void OccupationTest::replay(Document* document, bool undoing) {
+  TransactionMgr* const mgr = document->transactionMgr();
+  if (!mgr || !(undoing ? mgr->canUndo() : mgr->canRedo())) return;
+  const Transaction* const step =
+      undoing ? mgr->currentTransaction()->transactionToUndo() : mgr->currentTransaction()->transactionToRedo();
+  if (step->globalTransaction()) m_takenApart = {open("top"), open("part")};
+  undoing ? mgr->undo() : mgr->redo();
+}
+
 void OccupationTest::step() {
   const std::string name = next(2) == 0 ? "top" : "part";
   Document* const document = open(name);
+  const unsigned kind = next(9);
+  if (kind == 8) open(name == "top" ? "part" : "top");
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i) {
     Document* const each = DocumentMgr::get()->document(i);
     if (isTaken(each)) continue;
@@ -312,30 +363,31 @@ void OccupationTest::step() {
     m_listener->listenTo(each);
   }
   remember();
-  TransactionMgr* const mgr = document->transactionMgr();
-  const unsigned kind = next(8);
   m_log += "\n" + std::to_string(kind) + " " + name;
-  if (kind >= 4) m_pTakenApart = document;
+  if (kind >= 4 && kind < 8) m_takenApart = {document};
   m_isListening = true;
   Status status;
   switch (kind) {
     case 0:
     case 1: edit(document); break;
-    case 2: document->save(status); break;
+    case 2:
+      if (document->save(status)) {
+        const std::wstring copy = path("copy" + std::to_string(++m_nNumber));
+        std::filesystem::copy_file(document->path(), copy);
+        m_written.push_back({copy, "outer save", std::nullopt, nameOf(document)});
+      }
+      break;
     case 3: document->saveCopyAs(path("outer" + std::to_string(++m_nNumber)), status, false, false); break;
     case 4:
-      if (mgr && mgr->canUndo()) mgr->undo();
-      break;
-    case 5:
-      if (mgr && mgr->canRedo()) mgr->redo();
-      break;
+    case 5: replay(document, /*undoing*/ kind == 4); break;
     case 6:
       if (document->assets() > 1) document->asset(1u)->close();
       break;
-    default: document->close();
+    case 7: document->close(); break;
+    default: editBoth();
   }
   m_isListening = false;
-  m_pTakenApart = nullptr;
+  m_takenApart.clear();
   checkWritten();
   if (kind == 6) DocumentMgr::get()->impl()->closeAll();  // the file still has the asset
 }

@@ -10,6 +10,7 @@
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/entity/EntityEvents.h"
@@ -763,17 +764,30 @@ TEST_F(SaveTest, ADocumentIsWholeWhileItIsMadeAndWhileItCloses) {
   }
 }
 
-TEST_F(SaveTest, ASaveFromInsideASaveIsRefused) {
+TEST_F(SaveTest, NothingSavesMovesOrUndoesADocumentInsideItsSave) {
   Document* const document = createPeople();
+  Document* const other = createDocument();
+  const StrongRef<GlobalTransaction> step = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  for (Document* const part : {document, other}) step->addDocument(part);
+  step->start(L"", L"");
+  for (const int asset : {0, 1}) setAge(document, asset, 2);
+  step->commit(/*handOverChildren*/ false);
   const Receiver receiver("assetSaving", [&] {
     Status again, elsewhere;
     EXPECT_FALSE(document->save(again, nullptr));
     document->saveAs(path("b.design"), elsewhere);
     EXPECT_TRUE(again.isError() && elsewhere.isError());
     EXPECT_FALSE(document->path(path("b.design")));
+    Alerts alerts;
+    document->clearPath();
+    other->transactionMgr()->undo();  // would take the step back in both
+    step->undo();
+    const std::vector<std::wstring> refusals = alerts.take();
+    EXPECT_EQ(refusals.size(), 3u);
+    for (const std::wstring& refusal : refusals) EXPECT_NE(refusal.find(L"is being saved"), std::wstring::npos);
   });
   EXPECT_TRUE(save(document));
-  EXPECT_EQ(stored(), (std::vector{1, 1}));
+  EXPECT_EQ(stored(), (std::vector{2, 2}));
 }
 
 TEST_F(SaveTest, AChangeIsSavedThoughItsReceiversThrew) {

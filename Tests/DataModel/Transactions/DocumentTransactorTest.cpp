@@ -76,6 +76,16 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
     mgr->redo(nullptr);
     EXPECT_TRUE(document->isDirty(false));
   }
+  for (const bool renames : {true, false}) {  // No undo takes back a name, or what its transaction has forgotten.
+    document->clearChange(false);
+    start();
+    first->markDirty(/*newRevision*/ true);
+    Status status;
+    renames ? (void)first->rename(status, L"New") : mgr->trimUndo();
+    mgr->commit(false);
+    mgr->undo(nullptr);
+    EXPECT_EQ(state(), L"[New] new dirty");
+  }
 }
 
 TEST_F(DocumentTransactorTest, DocumentsThatRecordNothingTakeNoPart) {

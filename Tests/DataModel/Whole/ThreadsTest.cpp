@@ -1,8 +1,11 @@
 // An application at work: the UI thread edits, undoes, saves, opens and closes documents while backups run, and ten
 // workers do all that the headers allow them. The sanitizers see what goes wrong; QV_SEEDS makes it go on for longer.
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DelayDocumentClosing.h"
+#include "DataModel/Document/Events/DocumentEvent.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Refs/LockingPassiveRef.h"
@@ -53,7 +56,10 @@ Steps lookups(const std::wstring& path) {
   static DocumentMgr* const mgr = DocumentMgr::get();
   const auto hold = [](Document* document) {
     const DelayDocumentClosing held(document);
-    if (held.documentCloseDelayed()) std::this_thread::yield();
+    if (!held.documentCloseDelayed()) return;
+    DocumentEvent event(document, Event::eAfter);  // The UI thread delivers it, unless the document has closed by then.
+    DocumentEventSource::get()->fireDocumentRenamed(&event);
+    std::this_thread::yield();
   };
   return {
       [=](Random&) { hold(mgr->document(path)); },
@@ -92,13 +98,36 @@ Steps lookups(const std::wstring& path) {
 Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& shared) {
   return {[&shared](Random&) {
             const auto locked = shared.lock();
-            EXPECT_TRUE(!locked || locked->age() == 30 || locked->age() == 0);  // An undo may be making it again.
+            EXPECT_TRUE(!locked || locked->age() == 30);
+          },
+          [&shared](Random&) {
+            LockingPassiveRef<SimplePerson> own(shared);
+            own = shared;
+            own.setNull();
+            EXPECT_FALSE(own.lock());
           },
           [=](Random&) {
             std::vector<std::string> names;
             segment->rootEntityIds(names);
             EXPECT_LE(segment->rootEntities(), segment->getHighestId());
             segment->entities();
+          }};
+}
+
+// A document's links, which the UI thread saves meanwhile.
+Steps usesLinks(LinkMgr* links, const std::wstring& target) {
+  return {[=](Random&) {
+            for (const auto& [name, link] : links->allLinkInfos()) {
+              link->addAttribute("Seen", link->fullToPath());
+              link->toString();
+              link->toDocument();
+            }
+          },
+          [=](Random& random) {
+            const std::wstring name = std::to_wstring(random() % 3);
+            links->createLink(name, target, LinkMgmtType::ELinkType::eAssociative, LinkMgmtType::EPathType::eAbsolute,
+                              /*addUse*/ true, /*persistent*/ true);
+            links->removeLink(name, /*removeAll*/ true);
           }};
 }
 
@@ -135,15 +164,23 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
   Asset* const asset = part->asset(0u);
   Segment* const segment = asset->segment(SegmentType::eDesign);
   TransactionMgr* const mgr = part->transactionMgr();
+  assembly->asset(0u)->addAssetRef(asset, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
   savedDocument("other.design")->close();
   std::vector<Asset*> owned{createDocument()->asset(0u), createDocument()->asset(0u)};
 
   startWorkers(4, lookups(path("other.design")));
   startWorkers(2, looksInto(segment, m_shared));
   for (Asset* const ownedAsset : owned) startWorkers(1, {[=](Random& random) { editCopyAndUndo(ownedAsset, random); }});
-  startWorkers(2, {[](Random& random) { UniqueString::find("thread " + std::to_string(random() % 100), true); },
-                   [=](Random&) { LinkMgr::get(assembly)->allLinkInfos(); },
-                   [](Random&) { controller().isInAutoSavingProcess(); },
+  startWorkers(1, usesLinks(LinkMgr::get(assembly), path("other.design")));
+  startWorkers(1, {[](Random& random) { UniqueString::find("thread " + std::to_string(random() % 100), true); },
+                   [](Random&) { DelayedEventMgr::get()->updateForInvalidEvents(); },
+                   [=](Random& random) {
+                     if (random() % 20 == 0) const AutoSaveDisabler noBackups(nullptr);
+                     controller().isInAutoSavingProcess();
+                     controller().getAutoSavedFile(part);
+                     std::vector<AutoSavedFileInfo> records;
+                     controller().getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ random() % 2 == 0);
+                   },
                    [](Random&) {
                      Application::get()->tasks().add(LambdaTask::make("A worker's", [] { return true; }));
                      std::this_thread::yield();
@@ -164,6 +201,10 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
         segment->removeRoot("short-lived");
       },
       [&](Random&) { save(part); },
+      [&](Random&) {
+        assembly->asset(0u)->markDirty(/*newRevision*/ true);
+        save(assembly);
+      },
       [&](Random& random) { part->saveAs(path(random() % 2 ? "part.design" : "renamed.design"), status); },
       [&](Random& random) { part->documentName(std::to_wstring(random())); },
       [&](Random&) {
