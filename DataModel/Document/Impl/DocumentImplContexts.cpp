@@ -32,6 +32,8 @@ void Document::recalculateRWChains() { m_pImpl->recalculateRWChains(); }
 
 void DocumentImpl::contextDocumentForRWOpen(Document* context) {
   AutoSaveGate::pass(nullptr);
+  for (const Document* above = context; above; above = above->contextDocumentForRWOpen())
+    if (!QV_CHECK(above != m_pDocument)) return;  // else a walk up would never end
   const Document* const before = m_pContextDocumentForRWOpen;
   QV_CHECK(!before || !context || before == context ||
                before == TopLevelDocumentBeingReplaced::topLevelDocumentBeingReplaced(),

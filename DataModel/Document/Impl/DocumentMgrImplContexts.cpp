@@ -138,10 +138,13 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
   return nullptr;
 }
 
-// Promotion takes the document away from all who use it, so only the parent may.
+// Promotion takes the document away from all who use it, so only the parent may. That may be edited in the context of
+// the document itself.
 Document* DocumentMgrImpl::findForPromotion(const std::wstring& path, const Document* parent) const {
   Document* const candidate = document(path);
-  if (!candidate || candidate == parent || candidate->contextDocumentForRWOpen()) return nullptr;
+  if (!candidate || candidate == parent || candidate == parent->contextDocumentForRWOpen() ||
+      candidate->contextDocumentForRWOpen())
+    return nullptr;
   const AssetDependencyMgr::Documents parents = directParents(candidate);
   const bool isForParent = parents.empty() ? candidate->openedForReference() : parents.contains(parent);
   return isForParent && canBePromotedForWrite(candidate) ? candidate : nullptr;
@@ -224,7 +227,8 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
   const DocumentImpl::Busy busy(xRefDocument->impl()), busyParent(parent->impl()), busyContext(contextDocument->impl());
   XRefContext& context = *xRefContext(contextDocument, /*create*/ true);
   const std::wstring source = xRefDocument->absolutePath(), original = LinkUtility::originalPathOf(xRefDocument);
-  if (!QV_CHECK(xRefDocument->isOnDisk(), "pXRefDoc->isOnDisk()")) return false;
+  if (!QV_CHECK(xRefDocument->isOnDisk(), "pXRefDoc->isOnDisk()") || !QV_CHECK(xRefDocument != contextDocument))
+    return false;
   if (const std::wstring refusal = Occupation::refusal(Occupation::eMove, xRefDocument); !refusal.empty()) {
     status.addError(refusal);
     return false;
