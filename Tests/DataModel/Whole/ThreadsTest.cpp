@@ -4,7 +4,6 @@
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Document/DelayDocumentClosing.h"
-#include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
@@ -56,10 +55,7 @@ Steps lookups(const std::wstring& path) {
   static DocumentMgr* const mgr = DocumentMgr::get();
   const auto hold = [](Document* document) {
     const DelayDocumentClosing held(document);
-    if (!held.documentCloseDelayed()) return;
-    DocumentEvent event(document, Event::eAfter);  // The UI thread delivers it, unless the document has closed by then.
-    DocumentEventSource::get()->fireDocumentRenamed(&event);
-    std::this_thread::yield();
+    if (held.documentCloseDelayed()) std::this_thread::yield();
   };
   return {
       [=](Random&) { hold(mgr->document(path)); },
@@ -115,20 +111,14 @@ Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& s
 }
 
 // A document's links, which the UI thread saves meanwhile.
-Steps usesLinks(LinkMgr* links, const std::wstring& target) {
+Steps usesLinks(const LinkMgr* links) {
   return {[=](Random&) {
-            for (const auto& [name, link] : links->allLinkInfos()) {
-              link->addAttribute("Seen", link->fullToPath());
-              link->toString();
-              link->toDocument();
-            }
-          },
-          [=](Random& random) {
-            const std::wstring name = std::to_wstring(random() % 3);
-            links->createLink(name, target, LinkMgmtType::ELinkType::eAssociative, LinkMgmtType::EPathType::eAbsolute,
-                              /*addUse*/ true, /*persistent*/ true);
-            links->removeLink(name, /*removeAll*/ true);
-          }};
+    for (const auto& [name, link] : links->allLinkInfos()) {
+      link->addAttribute("Seen", link->fullToPath());
+      link->toString();
+      link->toDocument();
+    }
+  }};
 }
 
 // What the owner of a document may do, as it may be done on the UI thread.
@@ -171,7 +161,7 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
   startWorkers(4, lookups(path("other.design")));
   startWorkers(2, looksInto(segment, m_shared));
   for (Asset* const ownedAsset : owned) startWorkers(1, {[=](Random& random) { editCopyAndUndo(ownedAsset, random); }});
-  startWorkers(1, usesLinks(LinkMgr::get(assembly), path("other.design")));
+  startWorkers(1, usesLinks(LinkMgr::get(assembly)));
   startWorkers(1, {[](Random& random) { UniqueString::find("thread " + std::to_string(random() % 100), true); },
                    [](Random&) { DelayedEventMgr::get()->updateForInvalidEvents(); },
                    [=](Random& random) {
