@@ -311,7 +311,7 @@ const std::wstring& Document::absolutePath() const { return m_pImpl->absolutePat
 bool Document::path(const std::wstring& path) {
   const Document* const open = DocumentMgr::get()->document(path);
   if ((open && open != this) || !Occupation::refusal(Occupation::eMove, this).empty()) return false;
-  if (isOnDisk() && !LinkUtility::isReferencedFilePath(path)) m_pImpl->ceaseToBeCopy();
+  if (isOnDisk() && openedForReferenceinXA() && !LinkUtility::isReferencedFilePath(path)) m_pImpl->ceaseToBeCopy();
   m_pImpl->path(path, /*dirtying*/ true);
   return true;
 }

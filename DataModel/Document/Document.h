@@ -234,9 +234,10 @@ public:
   const std::wstring& path() const;
   const std::wstring& absolutePath() const;  // where path() led when it was given, whatever the working folder is now
   // Tells where the next save writes, and marks the document and its assets dirty; no file is touched. False, with
-  // nothing changed, when another open document has that path or a save of this one is running.
+  // nothing changed, when another open document has that path, during a save or the close of this one, and for a copy
+  // that is open only because others reference its original: saveAs() makes that a document of its own.
   bool path(const std::wstring&);
-  void clearPath();  // The document is unsaved and dirty afterwards. Refused with an alert during a save.
+  void clearPath();  // The document is unsaved and dirty afterwards. Refused in the same cases, with an alert.
   // For a document opened for reference, the file that its copy stands for; else path().
   const std::wstring& originalPath() const;
   // Empty until this object has been saved.

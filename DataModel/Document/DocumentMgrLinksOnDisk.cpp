@@ -162,7 +162,7 @@ bool DocumentMgr::updateDocManifestLinkInfos(const std::wstring& first, const st
   if (!open || !delay.emplace(open).documentCloseDelayed())
     return rewriteVersionUrns(documentPath, versionUrns).succeeded;
   if (open->isDirty(/*askAdapters*/ false))
-    return Occupation::permits(Occupation::eMove, open) && setVersionUrnsInMemory(open, versionUrns);
+    return Occupation::permits(Occupation::eRelink, open) && setVersionUrnsInMemory(open, versionUrns);
   const Rewritten file = rewriteVersionUrns(documentPath, versionUrns);
   return file.changed ? setVersionUrnsInMemory(open, versionUrns) : file.succeeded;
 }

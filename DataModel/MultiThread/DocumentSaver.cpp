@@ -94,8 +94,9 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
     m_unsavable.addWarning(formatText(L"The asset %1% could not be loaded and was saved as it is stored. %2%",
                                       asset->name(), loading.toString()));
   }
+  if (document->isOnDisk() && !LinkUtility::isReferencedFilePath(path)) document->impl()->ceaseToBeCopy();
   const Irrevocable irrevocable;  // The new path and the new identifier come together.
-  if (!document->path(path)) return false;
+  document->impl()->path(path, /*dirtying*/ true);
   document->markDirty(/*newVersion*/ true);
   document->onDisk(false);
   document->identifier(UuidGenerator::generateRandomUuid(), /*updateRegistry*/ true);

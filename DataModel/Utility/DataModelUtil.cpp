@@ -107,7 +107,7 @@ bool getDesignName(const std::string& urn, std::wstring& name) {
 
 void convertToXRefDocument(Document* document) {
   if (!QV_CHECK(document && document->isOnDisk(), "Null document pointer or document is not saved") ||
-      !Occupation::permits(Occupation::eMove, document))
+      !Occupation::permits(Occupation::eRelink, document))
     return;
   const std::wstring original = document->absolutePath();
   // The document that has the copy's path already may be this very one.

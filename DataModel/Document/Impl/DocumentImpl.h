@@ -116,7 +116,7 @@ public:
     bool supportsMultiWindow = false;
     bool managedByCommand = false;
     bool openedForTranslation = false;
-    bool openedFromArchive = false;
+    std::atomic<bool> openedFromArchive = false;
     bool openedAsCopy = false;  // its file is an export or a copy of another design, and it got a new identifier
     bool skipLoadingRefedAssetInfo = false;
     bool unlockNeeded = false;

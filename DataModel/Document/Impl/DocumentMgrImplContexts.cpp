@@ -229,7 +229,7 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
   const std::wstring source = xRefDocument->absolutePath(), original = LinkUtility::originalPathOf(xRefDocument);
   if (!QV_CHECK(xRefDocument->isOnDisk(), "pXRefDoc->isOnDisk()") || !QV_CHECK(xRefDocument != contextDocument))
     return false;
-  if (const std::wstring refusal = Occupation::refusal(Occupation::eMove, xRefDocument); !refusal.empty()) {
+  if (const std::wstring refusal = Occupation::refusal(Occupation::eRelink, xRefDocument); !refusal.empty()) {
     status.addError(refusal);
     return false;
   }

@@ -160,28 +160,28 @@ struct State {
 
 constexpr State states[] = {
     // save, save as, copy, lend
-    // |           edit, compute, rename, move
-    // |           |           close, close asset, set aside, close segment
-    // |           |           |           transact, replay, follow
-    // |           |           |           |        take away, stop transacting, hand over
+    // |           edit, compute, rename, move, relink
+    // |           |              close, close asset, set aside, close segment
+    // |           |              |           transact, replay, follow
+    // |           |              |           |        take away, stop transacting, hand over
     // first, as the others read what that thread may change
-    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o}, ownedByOtherThread},
-    {{X, X, X, X, X, X, o, o, X, o, o, o, o, o, o, o, o, o}, opening},
-    {{X, X, X, X, o, o, o, X, X, X, X, X, o, X, X, o, o, o}, saving},
-    {{X, X, X, X, X, o, X, o, X, X, X, X, o, X, X, X, o, o}, copying},
-    {{X, X, X, X, o, o, o, o, X, o, o, o, o, o, o, o, o, o}, losingAnAsset},
-    {{X, X, o, X, X, X, o, o, o, o, o, o, o, o, o, o, o, o}, closing},
-    {{X, X, X, X, X, X, X, o, X, X, o, o, X, X, o, X, X, o}, replaying},
-    {{o, o, o, X, o, o, o, o, X, X, o, o, X, X, X, X, X, o}, inHooks},
-    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, trimming},
-    {{o, o, o, X, o, o, o, o, X, X, X, X, o, o, o, o, o, o}, inEvent},
-    {{o, o, o, o, o, o, o, o, X, o, o, X, o, o, o, X, o, o}, inScript},
-    {{o, o, o, X, o, o, o, o, X, X, X, o, o, o, o, o, o, o}, inUse},
-    {{o, o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o, o}, loading},
-    {{o, o, o, X, o, o, o, o, X, o, o, o, o, o, o, o, X, o}, wantedByOtherThread},
-    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X}, beingWritten},
-    {{X, o, o, o, X, o, o, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
-    {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},
+    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o}, ownedByOtherThread},
+    {{X, X, X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o, o}, opening},
+    {{X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o, o}, saving},
+    {{X, X, X, X, X, o, X, o, o, X, X, X, X, o, X, X, X, o, o}, copying},
+    {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, o, o, o, o, o}, losingAnAsset},
+    {{X, X, o, X, X, X, o, X, o, o, o, o, o, o, o, o, o, o, o}, closing},
+    {{X, X, X, X, X, X, X, o, o, X, X, o, o, X, X, o, X, X, o}, replaying},
+    {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o}, inHooks},
+    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, trimming},
+    {{o, o, o, X, o, o, o, o, o, X, X, X, X, o, o, o, o, o, o}, inEvent},
+    {{o, o, o, o, o, o, o, o, o, X, o, o, X, o, o, o, X, o, o}, inScript},
+    {{o, o, o, X, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o}, inUse},
+    {{o, o, o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o, o}, loading},
+    {{o, o, o, X, o, o, o, o, o, X, o, o, o, o, o, o, o, X, o}, wantedByOtherThread},
+    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X}, beingWritten},
+    {{X, o, o, o, X, o, o, X, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
+    {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},
 };
 static_assert(std::ranges::none_of(states,
                                    [](const State& state) {

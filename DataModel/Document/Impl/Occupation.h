@@ -23,7 +23,8 @@ public:
     eEdit,        // by a request or a command, and meant to be saved
     eCompute,     // by a request that only smudges, or is a preview
     eRename,      // of an asset; no undo takes that back, and it needs its mark
-    eMove,        // to another path, or an edit of what its file says of it, without a save
+    eMove,        // to another path, without a save
+    eRelink,      // its entry into a context, or an edit of the links in its file
     eClose,       // of the document
     eCloseAsset,  // also an erase
     eSetAside,    // of an asset that is marked for delete

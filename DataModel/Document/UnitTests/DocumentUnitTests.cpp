@@ -74,6 +74,7 @@ void TestAddToRefdRWDocChainUnitTest::run() {
     const TestScratchFile file(LinkUtility::xRefFolderName + (L"/0/" + name), /*startClean*/ true, false);
     child->impl()->originalPath(L"original/path");
     child->impl()->path(file, /*dirtying*/ true);
+    child->impl()->contextDocumentForRWOpen(parentDoc);  // else the save takes it out of that folder
     utils.saveDocument(child, /*binary*/ true, /*waitForUpload*/ false);
   };
 

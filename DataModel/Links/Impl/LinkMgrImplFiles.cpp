@@ -244,7 +244,7 @@ bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   if (!m_pDocument || (checkDocument && !DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ false)))
     return false;
   if (!m_pDocument->isOnDisk() || m_pDocument->isDirty(/*askAdapters*/ false) ||
-      !Occupation::refusal(Occupation::eMove, m_pDocument).empty())
+      !Occupation::refusal(Occupation::eRelink, m_pDocument).empty())
     return false;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   const std::wstring& path = m_pDocument->absolutePath();

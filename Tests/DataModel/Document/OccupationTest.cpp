@@ -152,6 +152,7 @@ private:
   std::set<const Document*> m_takenApart;
   unsigned m_nNumber = 0;
   std::map<std::filesystem::path, std::set<Contents>> m_states;  // by the name of the file
+  std::set<std::filesystem::path> m_unseen;  // They were changed before all their assets were loaded.
   std::vector<Written> m_written;
   std::optional<std::thread> m_worker;
   std::atomic<bool> m_isWorking = false, m_isStopping = false;
@@ -236,6 +237,7 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
       const RequestPtr request = GenericRequest::make(asset, [&](Status&) { setAge(asset, "Eve", age); });
       if (!TransactedRequestProcessor(asset, "Request").execute(request.get(), status)) return false;
       EXPECT_FALSE(document->isReadOnlyRefdDoc()) << m_log;
+      if (!look(document)) m_unseen.insert(nameOf(document));
       return true;
     }
     case 7:
@@ -263,12 +265,13 @@ bool OccupationTest::operate(unsigned operation, Document* document, Status& sta
       return !status.isError();
     }
     case 13:
+      if (!isWhole(document)) return false;  // The file keeps an asset that closes, and no state has both names.
       if (!asset->rename(status, document->uniqueAssetName(L"N"))) return false;
       asset->markDirty(/*newRevision*/ true);
       return true;
     default: {
-      if (isTaken(document)) return false;
       const std::wstring former = document->path();
+      if (former == path("taken")) return false;  // Without a file that it was saved as, the assembly needs it.
       m_alerts->take();
       next(2) == 0 ? document->clearPath() : (void)document->path(copy);
       return m_alerts->take().empty() && document->path() != former && document->path(former);
@@ -401,8 +404,9 @@ void OccupationTest::checkWritten() {
     else if (written.contents)
       EXPECT_EQ(found, *written.contents) << written.how << m_log;
     else
-      EXPECT_TRUE(m_states[written.of].contains(found)) << written.how << m_log;
+      EXPECT_TRUE(m_states[written.of].contains(found) || m_unseen.contains(written.of)) << written.how << m_log;
   }
+  m_unseen.clear();
 }
 
 // Whatever has answered that it is done must be in the file after the next save.
