@@ -5,6 +5,7 @@
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/Text.h"
@@ -15,9 +16,11 @@
 
 namespace Qv {
 namespace {
+// canUndo() would look into other documents, which may be saved on other threads at this moment.
 bool hasHistory(const Asset* asset) {
   const TransactionMgr* const mgr = asset->transactionMgr();
-  return mgr && (mgr->canUndo() || mgr->canRedo() || mgr->hasActiveTransaction());
+  const Transaction* const current = mgr ? mgr->currentTransaction() : nullptr;
+  return current && (current->transactionToUndo() || current->transactionToRedo() || mgr->hasActiveTransaction());
 }
 }
 

@@ -5,6 +5,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkUpdater.h"
@@ -80,9 +81,12 @@ LinkMgrImpl::LinkMgrImpl(LinkMgr* manager, Document* document, SaveContext* cont
 
 LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
 
+// The registry knows the real path of most documents, and each new link asks.
 std::wstring LinkMgrImpl::sourceDocPath() const {
-  return LinkUtility::realPath(m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->linkBase())
-                                              : LinkUtility::originalPathOf(m_pDocument));
+  if (m_pSaveContext) return LinkUtility::realPath(LinkUtility::absolutePath(m_pSaveContext->linkBase()));
+  const std::wstring path = LinkUtility::originalPathOf(m_pDocument);
+  const auto [registered, file] = DocumentMgr::get()->impl()->pathsOf(m_pDocument);
+  return !path.empty() && registered == path ? file : LinkUtility::realPath(path);
 }
 
 void LinkMgrImpl::rebase() {

@@ -45,10 +45,10 @@ bool LinkMgrImpl::leadsTo(const LinkInfo& link, const Document* document) {
 // current folder.
 std::wstring LinkMgrImpl::pathToStore(const std::wstring& path, EPathType type) const {
   if (type == EPathType::eNoPath || path.empty()) return LinkUtility::originalFilePath(path);
-  const boost::filesystem::path given(path), base(sourceDocPath());
+  const boost::filesystem::path given(path);
   const bool isFromBase = type == EPathType::eRelative && given.is_relative();
-  return LinkUtility::originalFilePath(
-      LinkUtility::absolutePath(isFromBase ? (base.parent_path() / given).wstring() : path));
+  return LinkUtility::originalFilePath(LinkUtility::absolutePath(
+      isFromBase ? (boost::filesystem::path(sourceDocPath()).parent_path() / given).wstring() : path));
 }
 
 // What the resolvers make of such a link; null when they cannot find the file, or find another one than the target.
