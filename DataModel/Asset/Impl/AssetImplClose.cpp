@@ -71,7 +71,7 @@ bool AssetImpl::close() {
     return true;
   }
   m_bClosing = true;
-  const DocumentImpl::Busy busy(m_pDocument->impl());
+  const DocumentImpl::LosingAsset losing(m_pDocument->impl());
   const Irrevocable irrevocable;
   if (!m_pDocument->isClosing() && belongsToDocument() && packageAssetFolder())
     m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name

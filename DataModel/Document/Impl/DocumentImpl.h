@@ -180,6 +180,19 @@ public:
   private:
     DocumentImpl* const m_pDocument;
   };
+  // The same for the close of an asset, whose last hooks run when the document doesn't list it any more.
+  class LosingAsset {
+  public:
+    explicit LosingAsset(DocumentImpl* document) : m_pDocument(document), m_busy(document) { ++document->m_nLosing; }
+    ~LosingAsset() { --m_pDocument->m_nLosing; }
+    LosingAsset(const LosingAsset&) = delete;
+    LosingAsset& operator=(const LosingAsset&) = delete;
+
+  private:
+    DocumentImpl* const m_pDocument;
+    const Busy m_busy;
+  };
+  bool isLosingAsset() const { return m_nLosing != 0; }
   // The same for a save or a copy, which reads the document: another thread that takes it waits.
   class Writing {
   public:
@@ -462,6 +475,7 @@ private:
   BackupMarks m_backupMarks;
   unsigned m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
+  std::atomic<unsigned> m_nLosing = 0;
   unsigned m_nWriting = 0;        // changes under a lock of its own
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;

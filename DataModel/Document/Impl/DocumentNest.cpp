@@ -214,7 +214,8 @@ void DocumentNest::read(File& file) {
   if (!file.document && LinkUtility::repairCopy(request.originalPath, request.path)) readOnce();
   if (file.document) {
     file.busy.emplace(file.document->impl());
-    file.original = LinkUtility::realPath(LinkUtility::originalPathOf(file.document));
+    const bool isCopy = request.originalPath != request.path;
+    file.original = isCopy ? LinkUtility::realPath(LinkUtility::originalPathOf(file.document)) : file.key;
     return;
   }
   file.state = File::eUnreadable;

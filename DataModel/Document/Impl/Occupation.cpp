@@ -64,9 +64,9 @@ Reason copying(const Subject& subject) {
 
 // Its entities go one after the other.
 Reason losingAnAsset(const Subject& subject) {
-  return subject.hasAsset([](const AssetImpl& asset) { return asset.isClosing(); })
-             ? L"This cannot be done while an asset of %1% is closing. A task can do it afterwards."
-             : nullptr;
+  const bool isLosing = subject.asset ? subject.asset->impl()->isClosing()
+                                      : subject.document && subject.document->impl()->isLosingAsset();
+  return isLosing ? L"This cannot be done while an asset of %1% is closing. A task can do it afterwards." : nullptr;
 }
 
 Reason closing(const Subject& subject) {
