@@ -374,7 +374,7 @@ void OccupationTest::step() {
     case 0:
     case 1: edit(document); break;
     case 2:
-      if (document->save(status)) {
+      if (document->save(status) && document->isOnDisk()) {  // Who hears of the save may give it a new path.
         const std::wstring copy = path("copy" + std::to_string(++m_nNumber));
         std::filesystem::copy_file(document->path(), copy);
         m_written.push_back({copy, "outer save", std::nullopt, nameOf(document)});
