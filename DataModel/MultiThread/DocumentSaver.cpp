@@ -177,11 +177,11 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
     if (const std::wstring refusal = refusalOf(document); !refusal.empty()) m_unsavable.addError(refusal);
   status += m_unsavable;
   if (m_unsavable.isError()) return;
-  for (const Document* const document : m_documents) document->impl()->leaveEndedContext();
   Status initialized;
   initializeDirtyAssets(initialized);
   status += initialized;
   if (initialized.isError() || !_notifyDocMgmtHandlers(status)) return;
+  for (const Document* const document : m_documents) document->impl()->leaveEndedContext();
   const Utility::LocaleSwitchToClassic classicLocale;
   QV_CHECK(!m_bSaved);
   if (!preSave(status, reqInfo) || !write(status)) return;
