@@ -144,7 +144,9 @@ bool LinkUtility::referencesFile(const Document* document, const std::wstring& p
   const auto leadsThere = [&](const SharedLink& link) {
     return leadsToDesign(link) && isSameFile(LinkMgrImpl::originalOf(*link), path);
   };
-  return fileExists(path) && hasLink(const_cast<Document*>(document), leadsThere, /*recursive*/ true);
+  const LinkMgr* const links = LinkMgr::find(document);
+  return links && links->hasLinks() && fileExists(path) &&
+         hasLink(const_cast<Document*>(document), leadsThere, /*recursive*/ true);
 }
 
 bool LinkUtility::isDesignRefdBy(const std::wstring& path, const std::wstring& lineageId) {

@@ -147,6 +147,19 @@ ZipPart* ZipFolder::part(unsigned int index) const {
   return m_parts.at(index);
 }
 
+std::vector<ZipPart*> ZipFolder::partsThatEndWith(const std::wstring& ending) const {
+  std::lock_guard lock(*m_treeMutex);
+  std::vector<ZipPart*> found;
+  std::vector<const ZipFolder*> folders{this};
+  for (std::size_t i = 0; i < folders.size(); ++i) {
+    const ZipFolder& folder = *folders[i];
+    std::ranges::copy_if(folder.m_parts.inOrder(), std::back_inserter(found),
+                         [&](const ZipPart* part) { return part->m_name.ends_with(ending); });
+    folders.insert(folders.end(), folder.m_folders.inOrder().begin(), folder.m_folders.inOrder().end());
+  }
+  return found;
+}
+
 ZipPart* ZipFolder::getPart(const std::wstring& name) const {
   std::lock_guard lock(*m_treeMutex);
   return m_parts.find(name);

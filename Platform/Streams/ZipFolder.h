@@ -22,6 +22,7 @@ public:
   unsigned int parts() const;
   ZipPart* part(unsigned int index) const;
   ZipPart* getPart(const std::wstring& name) const;
+  std::vector<ZipPart*> partsThatEndWith(const std::wstring& ending) const;  // at any depth
   // An existing part is emptied and refilled: pointers to it stay valid. A null answer leaves all as it was.
   ZipPart* createPart(const std::wstring& name, std::size_t expectedSize, std::size_t growBy);
   ZipPart* createPart(const std::wstring& name, ZipContent content);  // shares the bytes, also with another package

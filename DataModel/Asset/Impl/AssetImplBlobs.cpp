@@ -66,6 +66,7 @@ void AssetImpl::sweepBlobs() {
 // External files
 
 void AssetImpl::moveExternalFiles(Status& status) {
+  if (m_pBlobLists->folders().empty()) return;
   const std::wstring base = ExternalRecord::baseOf(m_pDocument);
   forEachPartFolder(*m_pBlobLists, [&](BlobPartFolder& folder) { folder.moveExternalFiles(base, status); });
 }

@@ -8,6 +8,8 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 
 #include <boost/filesystem/operations.hpp>
+#include <cerrno>
+#include <cstdio>
 #include <ctime>
 #include <fstream>
 #include <mutex>
@@ -57,6 +59,9 @@ bool removeLogged(const fs::path& path) {
     AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"%1% cannot be removed: %2%", path.wstring(), error.message()));
   return !error;
 }
+
+// False: it is still there. Documents close with it, so it takes one system call.
+bool deleteFile(const std::wstring& path) { return std::remove(ToHString(path).c_str()) == 0 || errno == ENOENT; }
 
 bool isNoteOnCopy(const fs::path& path) {
   return path.extension() == announcementEnding || path.extension() == newPathEnding;
@@ -167,13 +172,11 @@ bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn,
 fs::path RecoveryFolder::blobsFolderOf(const fs::path& copy) { return fs::path(copy).replace_extension(".Blobs"); }
 
 bool RecoveryFolder::deleteCopy(const std::wstring& recoveryPath) {
-  boost::system::error_code error;
-  fs::remove(recoveryPath, error);
-  if (error) {
+  if (!deleteFile(recoveryPath)) {
     AppLogMgr::appLog(AppLogMgr::eFailure, L"Exception thrown while deleting recovery file: " + recoveryPath);
     return false;
   }
-  fs::remove(recoveryPath + L"._xx", error);
+  deleteFile(recoveryPath + L"._xx");
   withdrawAnnouncement(recoveryPath);
   removeLogged(blobsFolderOf(recoveryPath));
   return true;
@@ -186,8 +189,7 @@ void RecoveryFolder::announceCopy(const AutoSavedFileInfo& record) {
 }
 
 void RecoveryFolder::withdrawAnnouncement(const std::wstring& recoveryPath) {
-  boost::system::error_code ignored;
-  for (const wchar_t* const ending : {announcementEnding, newPathEnding}) fs::remove(recoveryPath + ending, ignored);
+  for (const wchar_t* const ending : {announcementEnding, newPathEnding}) deleteFile(recoveryPath + ending);
 }
 
 void RecoveryFolder::noteNewPath(const std::wstring& recoveryPath, const std::wstring& path) {

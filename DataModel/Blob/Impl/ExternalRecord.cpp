@@ -112,10 +112,8 @@ std::optional<ExternalRecord> ExternalRecord::read(const ZipPart* part) {
 
 std::vector<ExternalRecord> ExternalRecord::allIn(const ZipFolder& folder) {
   std::vector<ExternalRecord> records;
-  for (unsigned i = 0; i < folder.folders(); ++i)
-    for (ExternalRecord& record : allIn(*folder.folder(i))) records.push_back(std::move(record));
-  for (const std::wstring& name : namesOfRecords(folder))
-    if (std::optional<ExternalRecord> record = read(folder.getPart(name))) records.push_back(std::move(*record));
+  for (const ZipPart* const part : folder.partsThatEndWith(BlobPart::externalSuffix()))
+    if (std::optional<ExternalRecord> record = read(part)) records.push_back(std::move(*record));
   return records;
 }
 
@@ -174,7 +172,9 @@ bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& 
 }
 
 std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {
-  return bfs::path(base).replace_extension(".Blobs").wstring();
+  const std::size_t dot = base.rfind(L'.');
+  const bool isInName = dot != std::wstring::npos && base.find(L'/', dot) == std::wstring::npos;
+  return (isInName ? base.substr(0, dot) : base) + L".Blobs";
 }
 
 bool ExternalRecord::hasBlobsFolder(const std::wstring& base) {

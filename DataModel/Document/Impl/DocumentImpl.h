@@ -54,8 +54,14 @@ public:
   static std::wstring timeStamp(const std::shared_ptr<DocumentNode>&);  // of a version in the past; else empty
   // The steps of a DocumentNest. A file is read without its references, and is opening until one of the other three
   // ends that. After the last two, nothing of the document is left.
-  static Document* readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
-                            Status&, const std::shared_ptr<DocumentNode>&);
+  struct FileRequest {
+    std::wstring path;
+    std::wstring originalPath;  // Another one than the path makes it a document opened for reference.
+    bool noUI = false;
+    bool noGraphics = false;
+    std::shared_ptr<DocumentNode> node;
+  };
+  static Document* readFile(const FileRequest&, const std::wstring& realPath, Status&);
   void finishOpening();
   void failOpening(Status&, const std::wstring& timeStamp);  // for the reason in the status, to which it adds
   void discardOpening();                                     // it turned out not to be needed

@@ -131,11 +131,12 @@ Document* DocumentImpl::makeByOpen(const std::wstring& path, const std::wstring&
   return root.document;
 }
 
-Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& originalPath, bool noUI, bool noGraphics,
-                                 Status& status, const std::shared_ptr<DocumentNode>& node) {
+Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& realPath, Status& status) {
+  const auto& [path, originalPath, noUI, noGraphics, node] = file;
   Status opening;  // the caller hears only of what fails the open
   Status failure;  // unless the file is no package, the steps below meet it again
-  std::unique_ptr<ZipPackage> package = ZipPackage::open(absolutePathOf(path), failure);
+  const std::wstring absolutePath = absolutePathOf(path);
+  std::unique_ptr<ZipPackage> package = ZipPackage::open(absolutePath, failure);
   if (Status reason; !package && !ZipPackage::IsZipPackage(path, &reason)) {
     const bool isTrueCopy = originalPath != path && haveSameBytes(path, originalPath);  // the user knows the original
     report(noPackage, isTrueCopy ? originalPath : path, opening);
@@ -151,7 +152,7 @@ Document* DocumentImpl::readFile(const std::wstring& path, const std::wstring& o
   DocumentImpl* const impl = document->impl();
   const TopLevelDocumentBeingOpened topLevel(document);
   const ContextRGNodeForDocumentOpen contextNode(node);
-  DocumentMgr::get()->impl()->addOpeningDocument(document);
+  DocumentMgr::get()->impl()->addOpeningDocument(document, {absolutePath, realPath});
   impl->m_pZipPackage = std::move(package);
   impl->m_flags.noUI = noUI;
   impl->m_flags.noGraphics = noGraphics;

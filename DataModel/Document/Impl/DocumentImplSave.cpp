@@ -99,9 +99,10 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
       // After a save as that has failed, the document may come back to its old file with copies of the files there.
-      if (m_bPathNew || !m_pZipPackage->readsFileAt(m_absolutePath)) m_pExternalFiles->releaseAllOf(base);
+      const bool isOwnFile = !m_bPathNew && m_pZipPackage->readsFileAt(m_absolutePath);
+      if (!isOwnFile) m_pExternalFiles->releaseAllOf(base);
       if (m_bPathNew) AutoSaveController::get()->documentGetsNewFile(m_pDocument);
-      context->beforeReplace();
+      context->beforeReplace(isOwnFile);
     });
     if (!status.isError()) {
       context->fileReplaced();

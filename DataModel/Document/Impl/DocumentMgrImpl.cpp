@@ -13,9 +13,11 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Uuid.h"
 
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <climits>
 #include <cstdlib>
+#include <ranges>
 
 namespace Qv {
 namespace {
@@ -76,6 +78,7 @@ DocumentMgrImpl::~DocumentMgrImpl() { FSBasedDocROStatusEvalFactory::get()->unRe
 
 void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, bool newIdentity,
                                   const std::wstring& timeStamp) {
+  const Paths opened = pathsOf(document);
   removeOpeningDocument(document);
   DocumentImpl* const impl = document->impl();
   if (newIdentity) {
@@ -88,7 +91,8 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
   filed.identifier = impl->identifier();
   filed.lineageId = impl->lineageId();
   filed.sessionWideId = impl->sessionWideID();
-  const std::wstring key = path && !newIdentity ? genericKey(*path) : std::wstring(), file = fileOf(key);
+  const std::wstring key = path && !newIdentity ? genericKey(*path) : std::wstring();
+  const std::wstring file = key == opened.path ? opened.file : fileOf(key);
 
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   m_documents.push_back(document);
@@ -135,9 +139,9 @@ bool DocumentMgrImpl::closeAll() {
   return allClosed && documentCount() == 0;
 }
 
-void DocumentMgrImpl::addOpeningDocument(Document* document) {
+void DocumentMgrImpl::addOpeningDocument(Document* document, Paths paths) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-  m_openingDocuments.insert(document);
+  m_openingDocuments.emplace(document, std::move(paths));
 }
 
 void DocumentMgrImpl::removeOpeningDocument(Document* document) {
@@ -280,11 +284,12 @@ Document* DocumentMgrImpl::documentAt(const std::wstring& absolutePath) const {
   return found == m_documentsByFile.end() ? nullptr : found->second;
 }
 
-std::pair<std::wstring, std::wstring> DocumentMgrImpl::pathsOf(const Document* document) const {
+DocumentMgrImpl::Paths DocumentMgrImpl::pathsOf(const Document* document) const {
   const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  const auto found = m_filed.find(document);
-  return found == m_filed.end() ? std::pair<std::wstring, std::wstring>()
-                                : std::pair(found->second.pathKey, found->second.file);
+  if (const auto found = m_filed.find(document); found != m_filed.end())
+    return {found->second.pathKey, found->second.file};
+  const auto opening = m_openingDocuments.find(const_cast<Document*>(document));
+  return opening == m_openingDocuments.end() ? Paths() : opening->second;
 }
 
 std::wstring DocumentMgrImpl::fileKey(const std::wstring& path) { return fileOf(genericKey(path)); }
@@ -324,8 +329,7 @@ unsigned DocumentMgrImpl::documentsByLineage(const std::wstring& lineageId, std:
   if (!documents) return static_cast<unsigned>(m_documentsByLineageId.count(lineageId));
   for (auto [at, end] = m_documentsByLineageId.equal_range(lineageId); at != end; ++at)
     if (fits(at->second)) documents->push_back(at->second);
-  if (includeOpening)
-    std::copy_if(m_openingDocuments.begin(), m_openingDocuments.end(), std::back_inserter(*documents), fits);
+  if (includeOpening) std::ranges::copy_if(std::views::keys(m_openingDocuments), std::back_inserter(*documents), fits);
   return static_cast<unsigned>(documents->size());
 }
 
@@ -337,8 +341,7 @@ std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, 
   std::vector<Document*> documents;
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   std::copy_if(m_documents.begin(), m_documents.end(), std::back_inserter(documents), fits);
-  if (includeOpening)
-    std::copy_if(m_openingDocuments.begin(), m_openingDocuments.end(), std::back_inserter(documents), fits);
+  if (includeOpening) std::ranges::copy_if(std::views::keys(m_openingDocuments), std::back_inserter(documents), fits);
   return documents;
 }
 

@@ -49,7 +49,10 @@ public:
   void addDocument(Document*, const std::wstring* path, bool newIdentity, const std::wstring& timeStamp);
   void remove(const Document*);
   bool closeAll();  // those that others keep open go with the last of these; false: some are still in use
-  void addOpeningDocument(Document*);
+  struct Paths {
+    std::wstring path, file;  // the absolute one, and the real path of the file that it leads to
+  };
+  void addOpeningDocument(Document*, Paths);
   void removeOpeningDocument(Document*);
   void fixDocumentByPath(Document*, const std::wstring& newPath);  // empty: out of the index
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
@@ -77,8 +80,8 @@ public:
   Document* document(const std::wstring& path) const;
   Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
   static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
-  std::pair<std::wstring, std::wstring> pathsOf(const Document*) const;  // By which documentAt() finds it; or empty.
-  std::uint64_t registrations() const;                                   // How many there have been so far.
+  Paths pathsOf(const Document*) const;  // By which documentAt() finds it, or will when it is open; or empty.
+  std::uint64_t registrations() const;   // How many there have been so far.
   std::vector<Document*> documentsRegisteredSince(std::uint64_t registrations) const;
   std::vector<Document*> documents(const boost::uuids::uuid&) const;
   Document* documentByLineage(const std::wstring& lineageId, unsigned index) const;
@@ -189,7 +192,7 @@ private:
   std::vector<std::uint64_t> m_registrations;  // the number of each of those
   std::uint64_t m_nRegistrations = 0;
   std::unordered_map<const Document*, Filed> m_filed;
-  std::set<Document*> m_openingDocuments;
+  std::map<Document*, Paths> m_openingDocuments;
   std::map<const Document*, std::wstring> m_documentTags;
   std::map<const Document*, std::shared_ptr<XRefContext>> m_contexts;       // by context document
   std::vector<std::shared_ptr<XRefContext>> m_endedContexts;                // whose files are in use without that

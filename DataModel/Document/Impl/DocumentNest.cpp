@@ -205,17 +205,15 @@ void DocumentNest::read(File& file) {
   const Request& request = file.request;
   const auto readOnce = [&] {
     file.status.clear();
-    catchInto(file.status, unknownException, [&] {
-      file.document = DocumentImpl::readFile(request.path, request.originalPath, request.noUI, request.noGraphics,
-                                             file.status, request.node);
-    });
+    catchInto(file.status, unknownException,
+              [&] { file.document = DocumentImpl::readFile(request, file.key, file.status); });
   };
   readOnce();
   if (!file.document && LinkUtility::repairCopy(request.originalPath, request.path)) readOnce();
   if (file.document) {
     file.busy.emplace(file.document->impl());
     const bool isCopy = request.originalPath != request.path;
-    file.original = isCopy ? LinkUtility::realPath(LinkUtility::originalPathOf(file.document)) : file.key;
+    file.original = isCopy ? LinkMgr::get(file.document)->sourceDocPath() : file.key;
     return;
   }
   file.state = File::eUnreadable;

@@ -23,13 +23,7 @@ class LinkInfo;
 class DocumentNest {
 public:
   static constexpr const wchar_t* unknownException = L"Got an unknown exception when loading document.";
-  struct Request {
-    std::wstring path;
-    std::wstring originalPath;  // Another one than the path makes it a document opened for reference.
-    bool noUI = false;
-    bool noGraphics = false;
-    std::shared_ptr<DocumentNode> node;
-  };
+  using Request = DocumentImpl::FileRequest;
   struct File;
   struct Reference {
     DocumentImpl::PendingRefdAssetInfo stored;  // Without a source it only fetches a design for a crash recovery.

@@ -97,8 +97,8 @@ void DocumentSaveContext::backupDocument() {
   backupsInUse().insert(backup);
 }
 
-void DocumentSaveContext::beforeReplace() {
-  keepOtherVersion();
+void DocumentSaveContext::beforeReplace(bool isOwnFile) {
+  if (!isOwnFile) keepOtherVersion();
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   boost::system::error_code error;  // the end of the save tries again, and reports
   m_bBackupRemoved = bfs::remove(m_backupPath, error);

@@ -28,8 +28,9 @@ public:
   void preSave(Status&);
   // Just before the file is replaced, on any thread: if another program has written it since it was opened, that
   // version gets a name of its own, and the call throws when it can't be kept. Then the backup goes: the new file is
-  // whole, and a backup left after the replacement could not be told from a copy that the user has made.
-  void beforeReplace();
+  // whole, and a backup left after the replacement could not be told from a copy that the user has made. The file is
+  // known to be the document's own when the package still reads it.
+  void beforeReplace(bool isOwnFile);
   void postSave(Status&);
   void cancelSave(Status&);
 

@@ -81,12 +81,21 @@ LinkMgrImpl::LinkMgrImpl(LinkMgr* manager, Document* document, SaveContext* cont
 
 LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
 
-// The registry knows the real path of most documents, and each new link asks.
+// Each new link asks. The registry knows the real path of most documents; for the others it is looked up once.
 std::wstring LinkMgrImpl::sourceDocPath() const {
-  if (m_pSaveContext) return LinkUtility::realPath(LinkUtility::absolutePath(m_pSaveContext->linkBase()));
-  const std::wstring path = LinkUtility::originalPathOf(m_pDocument);
-  const auto [registered, file] = DocumentMgr::get()->impl()->pathsOf(m_pDocument);
-  return !path.empty() && registered == path ? file : LinkUtility::realPath(path);
+  const std::wstring path =
+      m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->linkBase()) : LinkUtility::originalPathOf(m_pDocument);
+  if (m_pDocument)
+    if (const auto [open, file] = DocumentMgr::get()->impl()->pathsOf(m_pDocument); open == path && !file.empty())
+      return file;
+  {
+    const std::shared_lock lock(m_lock);
+    if (m_source.path == path) return m_source.file;
+  }
+  std::wstring file = LinkUtility::realPath(path);
+  const std::lock_guard lock(m_lock);
+  m_source = {path, file};
+  return file;
 }
 
 void LinkMgrImpl::rebase() {

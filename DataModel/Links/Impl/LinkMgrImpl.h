@@ -1,5 +1,5 @@
 #pragma once
-// The lock guards the two maps and nothing else: resolvers, files, events and waits all stay outside it.
+// The lock guards the two maps and the source's path: resolvers, files, events and waits all stay outside it.
 #include "DataModel/Links/LinkMgr.h"
 
 #include <atomic>
@@ -140,5 +140,6 @@ private:
   mutable std::shared_mutex m_lock;
   Links m_links;
   Links m_transientLinks;
+  mutable struct { std::wstring path, file; } m_source;  // What sourceDocPath() has looked up last.
 };
 }
