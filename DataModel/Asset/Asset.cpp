@@ -42,7 +42,8 @@ int Asset::getObjectCount() { return s_nObjectCount; }
 // Creation
 
 bool Asset::isValidName(const std::wstring& name) {
-  if (ToIString(ToHString(name)) != name) return false;
+  const auto isCharacter = [](char32_t c) { return c < 0xd800 || (c > 0xdfff && c <= 0x10ffff); };
+  if (!std::ranges::all_of(name, isCharacter)) return false;
   const std::size_t suffix = activeSuffix().size();
   if (name.size() < suffix) return !name.empty();
   return !equalIgnoreCase(std::wstring_view(name).substr(name.size() - suffix), activeSuffix());

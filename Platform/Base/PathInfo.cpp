@@ -197,4 +197,12 @@ std::wstring absolutePathOf(const std::wstring& path) {
   const boost::filesystem::path absolute = boost::filesystem::absolute(path, error);
   return error ? path : absolute.wstring();
 }
+
+std::wstring fileBehindLink(const std::wstring& path) {
+  const boost::filesystem::path given = ToHString(path);
+  boost::system::error_code error;
+  if (!boost::filesystem::is_symlink(given, error)) return path;
+  const boost::filesystem::path file = boost::filesystem::canonical(given, error);
+  return error ? path : file.wstring();
+}
 }

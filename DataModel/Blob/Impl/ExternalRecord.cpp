@@ -124,15 +124,8 @@ ZipPart* ExternalRecord::write(ZipFolder& folder, const std::wstring& name) cons
   return part;
 }
 
-std::wstring ExternalRecord::baseAt(const std::wstring& documentPath) {
-  boost::system::error_code error;
-  if (!bfs::is_symlink(documentPath, error)) return documentPath;
-  const bfs::path file = bfs::canonical(documentPath, error);
-  return error ? documentPath : file.wstring();
-}
-
 std::wstring ExternalRecord::baseOf(const Document* document) {
-  if (!document->path().empty()) return baseAt(document->absolutePath());
+  if (!document->path().empty()) return fileBehindLink(document->absolutePath());
   return (PathInfo::temporaryDirectory() / fromUuid(document->identifier())).wstring();
 }
 

@@ -21,9 +21,8 @@ public:
   static std::vector<ExternalRecord> allIn(const ZipFolder&);  // at any depth
   ZipPart* write(ZipFolder&, const std::wstring& name) const;
 
-  // The path of the file behind a symbolic link: the package lies there.
-  static std::wstring baseAt(const std::wstring& documentPath);
-  static std::wstring baseOf(const Document*);  // in the temporary folder while the document has no path
+  // The file that the document's path leads to; in the temporary folder while it has no path.
+  static std::wstring baseOf(const Document*);
   // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h and FilesOfRecovery.h.
   std::wstring storedBaseOf(const Document*) const;
   static std::wstring storedBaseOf(const Document*, const ZipPart* record);

@@ -2,6 +2,7 @@
 
 #include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Files.h"
@@ -60,7 +61,7 @@ void keepFiles(const std::wstring& source, const std::wstring& copy, const std::
 // No save deletes the files of the source before they are kept.
 bool FilesOfCopy::copyDocumentFile(const std::wstring& path, const std::wstring& copy, const std::wstring& original,
                                    boost::system::error_code& error) {
-  const std::wstring source = ExternalRecord::baseAt(path);
+  const std::wstring source = fileBehindLink(path);
   std::optional<ExternalFolder> held;
   if (ExternalRecord::hasBlobsFolder(source)) held.emplace(ExternalRecord::blobsFolder(source));
   if (!copyFileKeepingTime(source, copy, error)) return false;
@@ -96,6 +97,6 @@ std::wstring FilesOfCopy::baseOf(const ExternalRecord& record, const std::wstrin
   const bool isKept = keepsItsFiles(copy);
   const std::wstring base = isKept ? keptBaseOf(copy) : copy;
   const bool isBeside = (isKept || !hasSizeAndTimeOf(copy, original)) && !record.file(base).empty();
-  return isBeside ? base : ExternalRecord::baseAt(original);
+  return isBeside ? base : fileBehindLink(original);
 }
 }

@@ -6,6 +6,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -52,7 +53,7 @@ std::wstring backupPathFor(const Document* document) {
 void keepAs(const std::wstring& path, const std::wstring& name) {
   const bool isReadOnly = OS::platformIsReadOnly(path);
   boost::system::error_code error;
-  if (!isReadOnly) bfs::create_hard_link(bfs::canonical(path), name, error);
+  if (!isReadOnly) bfs::create_hard_link(fileBehindLink(path), name, error);
   if (!isReadOnly && !error) return;
   if (!copyFileAside(path, name, error)) throw boost::system::system_error(error);
   OS::platformRemoveReadOnly(name);

@@ -5,7 +5,6 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/BlobSerializerTrigger.h"
 #include "DataModel/Blob/ImageSerializer.h"
-#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -14,6 +13,7 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 
 #include <algorithm>
@@ -33,7 +33,7 @@ SaveContext::SaveContext(std::vector<Asset*> assets, const std::wstring& path)
 SaveContext::SaveContext(const Document* document, const std::wstring& path)
     : SaveContext(document->impl()->collectAllAssets(), path) {}
 
-std::wstring SaveContext::externalBlobsBase() const { return ExternalRecord::baseAt(m_path); }
+std::wstring SaveContext::externalBlobsBase() const { return fileBehindLink(m_path); }
 
 SaveContext::~SaveContext() {
   m_blobLists.clear();

@@ -18,6 +18,7 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
@@ -272,7 +273,7 @@ void WriteToDiskSaveContext::saveDocumentManifest(Status& status) {
 
 namespace {
 void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& path, Status& status) {
-  const std::wstring base = ExternalRecord::baseAt(path);
+  const std::wstring base = fileBehindLink(path);
   files.releaseAllOf(base);
   if (!package.save(status)) return;
   files.commit(base, package);

@@ -86,12 +86,15 @@ File AsideFile::lockIfFree(const std::string& path) {
 }
 
 AsideFile::AsideFile(const std::string& path) {
-  std::error_code none;
-  fs::path target = fs::canonical(path, none);  // of a link the file behind it is replaced
-  if (none) target = fs::absolute(path);
-  m_path = target.string();
+  fs::path target = fs::absolute(path);
   struct stat old;
-  const bool exists = ::stat(m_path.c_str(), &old) == 0;
+  bool exists = ::lstat(target.c_str(), &old) == 0;
+  if (exists && S_ISLNK(old.st_mode)) {  // the file behind it is replaced
+    std::error_code none;
+    if (const fs::path file = fs::canonical(target, none); !none) target = file;
+    exists = ::stat(target.c_str(), &old) == 0;
+  }
+  m_path = target.string();
   if (exists && !S_ISREG(old.st_mode)) throw Error("It is no file");
 
   const std::string stem = stemBeside(target);
