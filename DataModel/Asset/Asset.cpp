@@ -18,6 +18,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 
+#include <algorithm>
+
 namespace Qv {
 namespace {
 bool mayEdit(Document* document) {

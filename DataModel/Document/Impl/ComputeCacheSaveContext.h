@@ -2,7 +2,7 @@
 // Writes a document with its computed results into a file that stands for the same document: identifier, name and
 // properties are kept.
 #include "DataModel/Document/Impl/WriteToDiskSaveContext.h"
-#include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Links/LinkMgr.h"
 
 namespace Qv {
 class ComputeCacheSaveContext : public WriteToDiskSaveContext {
@@ -13,6 +13,6 @@ public:
   }
 
   // The file is opened as a copy, whose links are followed from its original.
-  std::wstring linkBase() const override { return LinkUtility::originalPathOf(document()); }
+  std::wstring linkBase() const override { return LinkMgr::get(document())->sourceDocPath(); }
 };
 }

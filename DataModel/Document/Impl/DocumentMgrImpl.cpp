@@ -238,7 +238,7 @@ void DocumentMgrImpl::fixDocumentByIdentifier(Document* document, const boost::u
 
 std::vector<Document*> DocumentMgrImpl::documents() const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  return m_documents;
+  return {m_documents.begin(), m_documents.end()};
 }
 
 unsigned DocumentMgrImpl::documentCount() const {

@@ -2,6 +2,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 
+#include <deque>
 #include <list>
 #include <map>
 #include <unordered_map>
@@ -189,8 +190,8 @@ private:
   void unfilePath(const Document*, Filed&);
 
   mutable LockWord m_lock;
-  std::vector<Document*> m_documents;          // in the order of registration; owned
-  std::vector<std::uint64_t> m_registrations;  // the number of each of those
+  std::deque<Document*> m_documents;          // in the order of registration; owned. Most close from an end.
+  std::deque<std::uint64_t> m_registrations;  // the number of each of those
   std::uint64_t m_nRegistrations = 0;
   std::unordered_map<const Document*, Filed> m_filed;
   std::map<Document*, Paths> m_openingDocuments;

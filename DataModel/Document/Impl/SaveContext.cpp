@@ -33,6 +33,8 @@ SaveContext::SaveContext(std::vector<Asset*> assets, const std::wstring& path)
 SaveContext::SaveContext(const Document* document, const std::wstring& path)
     : SaveContext(document->impl()->collectAllAssets(), path) {}
 
+std::wstring SaveContext::linkBase() const { return LinkUtility::realPath(LinkUtility::absolutePath(m_path)); }
+
 std::wstring SaveContext::externalBlobsBase() const { return fileBehindLink(m_path); }
 
 SaveContext::~SaveContext() {

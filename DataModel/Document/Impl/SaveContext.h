@@ -52,7 +52,7 @@ public:
 
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::wstring& path() const { return m_path; }
-  virtual std::wstring linkBase() const { return m_path; }  // the file from which relative links will be followed
+  virtual std::wstring linkBase() const;  // the real path of the file from which relative links will be followed
   LinkMgr* linkMgr() const { return m_pLinkMgr; }
   void linkMgr(LinkMgr* linkMgr) { m_pLinkMgr = linkMgr; }  // takes ownership
   // Without their links, references to other documents would keep the file from opening.

@@ -83,8 +83,7 @@ LinkMgrImpl::~LinkMgrImpl() { LinkIndex::forget(m_pLinkMgr); }
 
 // Each new link asks. The registry knows the real path of most documents; for the others it is looked up once.
 std::wstring LinkMgrImpl::sourceDocPath() const {
-  const std::wstring path =
-      m_pSaveContext ? LinkUtility::absolutePath(m_pSaveContext->linkBase()) : LinkUtility::originalPathOf(m_pDocument);
+  const std::wstring path = m_pSaveContext ? m_pSaveContext->path() : LinkUtility::originalPathOf(m_pDocument);
   if (m_pDocument)
     if (const auto [open, file] = DocumentMgr::get()->impl()->pathsOf(m_pDocument); open == path && !file.empty())
       return file;
@@ -92,7 +91,7 @@ std::wstring LinkMgrImpl::sourceDocPath() const {
     const std::shared_lock lock(m_lock);
     if (m_source.path == path) return m_source.file;
   }
-  std::wstring file = LinkUtility::realPath(path);
+  std::wstring file = m_pSaveContext ? m_pSaveContext->linkBase() : LinkUtility::realPath(path);
   const std::lock_guard lock(m_lock);
   m_source = {path, file};
   return file;
