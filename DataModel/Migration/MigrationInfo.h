@@ -1,7 +1,8 @@
 #pragma once
 // Declarations of migrators, as asset, segment and document types list them, and their numbering.
 #include <algorithm>
-#include <map>
+#include <boost/container/flat_map.hpp>
+#include <boost/container/small_vector.hpp>
 #include <memory>
 #include <string>
 #include <utility>
@@ -74,10 +75,13 @@ public:
   unsigned number;
 };
 
+// By module. Each segment has a copy, and mostly there are two modules.
+using MigratorNumbers = boost::container::small_flat_map<std::string, unsigned, 2>;
+
 // By module one above the highest number declared; a module without an entry counts as 1.
-class MaxMigratorNumbers : public std::map<std::string, unsigned> {
+class MaxMigratorNumbers : public MigratorNumbers {
 public:
-  using map::map;
+  using MigratorNumbers::MigratorNumbers;
   unsigned of(const std::string& module) const {
     const auto found = find(module);
     return found == end() ? 1 : found->second;

@@ -1,5 +1,7 @@
 #pragma once
 // What the manifest in an asset's package folder says of the asset: "Manifest.dat" or "Manifest.xml".
+#include "DataModel/Migration/MigrationInfo.h"
+
 #include <boost/uuid/uuid.hpp>
 #include <map>
 #include <string>
@@ -31,7 +33,7 @@ struct AssetManifest {
   boost::uuids::uuid revisionGuid{};
   std::string typeId;
   unsigned persistedVersion = 0;
-  std::map<std::string, unsigned> maxMigratorNumbers;
+  MigratorNumbers maxMigratorNumbers;
   std::string baseServerTypeId;
   bool isHidden = false;
   boost::uuids::uuid parentGuid{};

@@ -1,5 +1,6 @@
 #pragma once
 // What the manifest in the root of a package says of its document: "Manifest.dat" or "Manifest.xml".
+#include "DataModel/Migration/MigrationInfo.h"
 #include "Platform/Streams/Streams.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -24,7 +25,7 @@ struct DocumentManifest {
   boost::uuids::uuid m_versionGuid{};
   uint64 m_softwareVersion = 0;
   unsigned m_nPersistedVersion = 0;  // of the layout, which a rewritten manifest keeps
-  std::map<std::string, unsigned> m_maxMigratorNumbers;
+  MigratorNumbers m_maxMigratorNumbers;
   std::vector<boost::uuids::uuid> m_previousVersions;
   bool m_bHasLinks = false;
   std::vector<std::shared_ptr<LinkInfo>> m_links;

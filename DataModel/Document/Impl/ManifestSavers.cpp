@@ -21,8 +21,7 @@
 namespace Qv {
 namespace {
 // What a migration has still to bring up to date keeps its numbers, or the migration would never run.
-std::map<std::string, unsigned> migratorNumbers(std::map<std::string, unsigned> numbers,
-                                                const MaxMigratorNumbers& ofType, bool awaitsMigrators) {
+MigratorNumbers migratorNumbers(MigratorNumbers numbers, const MaxMigratorNumbers& ofType, bool awaitsMigrators) {
   if (!awaitsMigrators)
     for (auto& [module, number] : numbers)
       if (const auto latest = ofType.find(module); latest != ofType.end()) number = std::max(number, latest->second);

@@ -19,8 +19,6 @@
 
 namespace Qv {
 namespace {
-using Numbers = std::map<std::string, unsigned>;
-
 // Refuses what another version has written.
 class VersionCheck {
 public:
@@ -55,7 +53,7 @@ VersionDetails operator+(VersionDetails details, const VersionDetails& more) {
   return details;
 }
 
-unsigned numberOf(const Numbers& numbers, const std::string& module) {
+unsigned numberOf(const MigratorNumbers& numbers, const std::string& module) {
   const auto found = numbers.find(module);
   return found == numbers.end() ? 0 : found->second;
 }

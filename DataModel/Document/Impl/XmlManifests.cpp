@@ -82,7 +82,7 @@ MigratorNames ofAsset() {
           Names::maxAssetMigratorNumberModuleKey(), Names::maxAssetMigratorNumberValueKey()};
 }
 
-void writeNumbers(const XMLNode& root, const MigratorNames& names, const std::map<std::string, unsigned>& numbers) {
+void writeNumbers(const XMLNode& root, const MigratorNames& names, const MigratorNumbers& numbers) {
   const XMLNode list = add(root, names.list);
   for (const auto& [module, number] : numbers) {
     const XMLNode item = add(list, names.item);
@@ -91,7 +91,7 @@ void writeNumbers(const XMLNode& root, const MigratorNames& names, const std::ma
   }
 }
 
-void readNumbers(const XMLNode& root, const MigratorNames& names, std::map<std::string, unsigned>& numbers) {
+void readNumbers(const XMLNode& root, const MigratorNames& names, MigratorNumbers& numbers) {
   for (const XMLNode& item : root.child(names.list).getChildren())
     numbers[attribute(item, names.module).asHStr()] = attribute(item, names.number).asUint32();
 }

@@ -17,7 +17,7 @@
 namespace Qv {
 namespace {
 void appendType(XMLNode list, const char* element, const std::string& identifier, const std::wstring& name,
-                const std::map<std::string, unsigned>& numbers) {
+                const MigratorNumbers& numbers) {
   const XMLNode node = list.appendChild(element);
   node[L"Identifier"] = identifier;
   node[L"Name"] = name;
@@ -108,7 +108,7 @@ void MaxMigratorStateValidator::writeResult(const std::wstring&, const std::wstr
   for (unsigned i = 0; i < AssetTypeMgr::get()->assetTypes(); ++i) {
     const AssetType* const type = AssetTypeMgr::get()->assetType(i);
     if (i == 0) assetTypes[L"Server"] = type->maxServerMigratorNumber();
-    std::map<std::string, unsigned> numbers = type->maxMigratorNumbers();
+    MigratorNumbers numbers = type->maxMigratorNumbers();
     numbers.erase(AssetMigrationInfo::serverModuleName());
     appendType(assetTypes, "AssetType", type->identifier(), type->name(), numbers);
   }
