@@ -345,7 +345,9 @@ public:
   bool nameFromPath() const { return m_bNameFromPath; }
   void nameFromPath(bool follows) { m_bNameFromPath = follows; }
   DocumentNames names() const { return {m_path, m_documentName, m_bCloud, m_bRecovered}; }
-  std::wstring displayName() const { return names().displayName(); }
+  std::wstring displayName() const {  // many events ask for it
+    return m_bCloud || m_bRecovered ? names().displayName() : m_documentName;
+  }
   std::wstring displayNameWithoutVersion() const { return names().displayNameWithoutVersion(); }
   std::wstring displayVersion() const;
   const std::wstring& path() const { return m_path; }

@@ -194,10 +194,21 @@ std::wstring nameOf(const Subject& subject) {
   return subject.segment ? ToIString(subject.segment->userName()) : std::wstring();
 }
 
+// The columns: every request and every closing segment asks.
+using Column = std::array<Reason (*)(const Subject&), std::size(states) + 1>;  // up to a null
+constexpr auto columns = [] {
+  std::array<Column, Occupation::eOperations> columns{};
+  for (std::size_t operation = 0; operation < columns.size(); ++operation) {
+    std::size_t count = 0;
+    for (const State& state : states)
+      if (state.answers[operation] == X) columns[operation][count++] = state.reason;
+  }
+  return columns;
+}();
+
 std::wstring find(Occupation::EOperation operation, const Subject& subject) {
-  for (const State& state : states)
-    if (const Reason reason = state.answers[operation] == X ? state.reason(subject) : nullptr)
-      return formatText(reason, nameOf(subject));
+  for (const auto* next = columns[operation].data(); *next; ++next)
+    if (const Reason reason = (*next)(subject)) return formatText(reason, nameOf(subject));
   return {};
 }
 

@@ -122,11 +122,12 @@ bool TransactionImpl::hasOpenChild() const {
 }
 
 void TransactionImpl::destroyDone(bool keepOpenChild) {
-  const auto kept = [&] { return keepOpenChild && hasOpenChild() ? 1u : 0u; };
-  while (m_doneChanges.size() > kept()) {
-    const std::size_t last = m_doneChanges.size() - 1 - kept();
-    const Change change = m_doneChanges[last];
-    eraseDone(last);
+  while (!m_doneChanges.empty()) {
+    const bool keepsLast = keepOpenChild && hasOpenChild();
+    if (keepsLast && m_doneChanges.size() == 1) return;
+    const std::size_t place = m_doneChanges.size() - (keepsLast ? 2 : 1);
+    const Change change = m_doneChanges[place];
+    keepsLast ? eraseDone(place) : truncateDone(place);
     destroyEntry(change);
   }
 }
