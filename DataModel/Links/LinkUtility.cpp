@@ -20,6 +20,19 @@ bool containsIgnoreCase(std::wstring_view text, std::wstring_view part) {
                      [](wchar_t a, wchar_t b) { return foldCase(a) == foldCase(b); }) != text.end();
 }
 
+// Every save asks for each document. The name begins with no letter, which makes the search fast.
+bool namesXRefFolder(std::wstring_view text) {
+  for (auto at = text.find(xRefFolder[0]); at != text.npos; at = text.find(xRefFolder[0], at + 1))
+    if (startsWithIgnoreCase(text.substr(at), xRefFolder)) return true;
+  return false;
+}
+
+// Names with a slash between them, none of which means anything else.
+bool isPlainWay(std::wstring_view way) {
+  return !way.empty() && way.front() != L'.' && way.front() != L'/' && way.back() != L'/' &&
+         way.find(L"/.") == way.npos && way.find(L"//") == way.npos && way.find_first_of(L"\\:") == way.npos;
+}
+
 // Takes the last component off the path and returns it.
 std::wstring_view popComponent(std::wstring_view& path) {
   const auto slash = path.find_last_of(L"/\\");
@@ -36,22 +49,22 @@ bool LinkUtility::isReferencedFilePath(const std::wstring& path) {
 
 bool LinkUtility::isReferencedFilePath(const std::wstring& path, bool& computed) {
   computed = false;
-  if (!containsIgnoreCase(path, xRefFolder)) return false;
+  if (!namesXRefFolder(path)) return false;
   std::wstring_view rest = path;
   popComponent(rest);
-  if (containsIgnoreCase(popComponent(rest), xRefFolder)) return true;
+  if (namesXRefFolder(popComponent(rest))) return true;
   const auto second = popComponent(rest);
-  if (containsIgnoreCase(second, xRefFolder)) return true;
+  if (namesXRefFolder(second)) return true;
   computed = containsIgnoreCase(second, ComputedFolderName);
-  return computed && containsIgnoreCase(popComponent(rest), xRefFolder);
+  return computed && namesXRefFolder(popComponent(rest));
 }
 
 std::wstring LinkUtility::getContextFolderFilePath(const std::wstring& path) {
-  if (!containsIgnoreCase(path, xRefFolder)) return {};
+  if (!namesXRefFolder(path)) return {};
   std::wstring_view rest = path;
   popComponent(rest);
   const auto folder = popComponent(rest);
-  return containsIgnoreCase(popComponent(rest), xRefFolder) ? std::wstring(folder) : std::wstring();
+  return namesXRefFolder(popComponent(rest)) ? std::wstring(folder) : std::wstring();
 }
 
 // A copy of a cloud file has its local version in its name. A name that merely looks like that is left alone.
@@ -88,6 +101,9 @@ std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMg
 // What the base and the path have in common may be spelled with symbolic links in the path.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
   if (!path.starts_with(L'/')) return {};  // It is a relative one already, and doesn't lead from the current folder.
+  const std::wstring_view folderOfBase(base.data(), base.rfind(L'/') + 1);
+  if (path.starts_with(folderOfBase) && isPlainWay(std::wstring_view(path).substr(folderOfBase.size())))
+    return path.substr(folderOfBase.size());
   std::wstring target = path;
   for (auto end = path.rfind(L'/'); end != 0 && end != std::wstring::npos; end = path.rfind(L'/', end - 1)) {
     if (base.starts_with(path.substr(0, end + 1))) break;

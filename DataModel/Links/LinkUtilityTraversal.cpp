@@ -9,7 +9,6 @@
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "Platform/Base/BugAlert.h"
 
-#include <boost/filesystem/operations.hpp>
 #include <unordered_set>
 
 namespace Qv {
@@ -41,9 +40,7 @@ class LinksOfFiles {
 public:
   std::vector<SharedLink> readOnce(const std::wstring& path) {
     std::vector<SharedLink> links;
-    boost::system::error_code error;
-    const std::wstring file = boost::filesystem::canonical(path, error).wstring();
-    if (!error && m_read.insert(file).second) LinkMgr::readLinksFromDisk(path, links);
+    if (m_read.insert(LinkUtility::realPath(path)).second) LinkMgr::readLinksFromDisk(path, links);
     return links;
   }
 
