@@ -111,14 +111,19 @@ Steps looksInto(const Segment* segment, const LockingPassiveRef<SimplePerson>& s
 }
 
 // A document's links, which the UI thread saves meanwhile.
-Steps usesLinks(const LinkMgr* links) {
+Steps usesLinks(LinkMgr* links, const std::wstring& target) {
   return {[=](Random&) {
-    for (const auto& [name, link] : links->allLinkInfos()) {
-      link->addAttribute("Seen", link->fullToPath());
-      link->toString();
-      link->toDocument();
-    }
-  }};
+            for (const auto& [name, link] : links->allLinkInfos()) {
+              link->addAttribute("Seen", link->fullToPath());
+              link->toString();
+              link->toDocument();
+            }
+          },
+          [=](Random&) {
+            EXPECT_TRUE(links->createLink(L"Made", target, LinkMgmtType::ELinkType::eDerived,
+                                          LinkMgmtType::EPathType::eRelative, /*addUse*/ false, /*persistent*/ true));
+            EXPECT_TRUE(links->removeLink(L"Made", /*removeAll*/ true));
+          }};
 }
 
 // What the owner of a document may do, as it may be done on the UI thread.
@@ -161,7 +166,7 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
   startWorkers(4, lookups(path("other.design")));
   startWorkers(2, looksInto(segment, m_shared));
   for (Asset* const ownedAsset : owned) startWorkers(1, {[=](Random& random) { editCopyAndUndo(ownedAsset, random); }});
-  startWorkers(1, usesLinks(LinkMgr::get(assembly)));
+  startWorkers(1, usesLinks(LinkMgr::get(assembly), path("other.design")));
   startWorkers(1, {[](Random& random) { UniqueString::find("thread " + std::to_string(random() % 100), true); },
                    [](Random&) { DelayedEventMgr::get()->updateForInvalidEvents(); },
                    [=](Random& random) {
