@@ -96,7 +96,7 @@ std::wstring LinkUtility::absolutePath(const std::wstring& path) {
   return ToIString(std::filesystem::path(ToHString(absolute)).lexically_normal().string());
 }
 
-std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMgr::get()->impl()->realPath(path); }
+std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMgrImpl::fileKey(path); }
 
 // What the base and the path have in common may be spelled with symbolic links in the path.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {

@@ -294,17 +294,6 @@ DocumentMgrImpl::Paths DocumentMgrImpl::pathsOf(const Document* document) const 
 
 std::wstring DocumentMgrImpl::fileKey(const std::wstring& path) { return fileOf(genericKey(path)); }
 
-std::wstring DocumentMgrImpl::realPath(const std::wstring& path) const {
-  const std::wstring key = genericKey(path);
-  {
-    const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-    const auto open = m_documentsByPath.find(key);
-    const std::wstring* const file = open == m_documentsByPath.end() ? nullptr : &m_filed.at(open->second).file;
-    if (file && !file->empty()) return *file;
-  }
-  return fileOf(key);
-}
-
 std::uint64_t DocumentMgrImpl::registrations() const {
   const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
   return m_nRegistrations;
