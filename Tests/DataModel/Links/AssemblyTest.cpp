@@ -108,11 +108,12 @@ TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   for (const char* const name : {"data/deep/proj", "shared"}) std::filesystem::create_directories(folder() / name);
   std::filesystem::create_directory_symlink("data/deep/proj", folder() / "cad");
   std::filesystem::create_directory_symlink("../../../shared/lib", folder() / "cad/lib");
+  std::filesystem::create_directory_symlink(".", folder() / "cad/self");
   make("shared/common/bolt");
   make("shared/lib/sub", {"shared/common/bolt"});
   make("data/nut");
   make("cad/pin");
-  make("cad/top", {"cad/lib/sub", "data/nut", "cad/pin"});
+  make("cad/top", {"cad/lib/sub", "data/nut", "data/deep/proj/self/pin"});
   std::filesystem::create_symlink("data/deep/proj/top.design", file("top"));
   for (const std::string name : {"cad/top", "data/deep/proj/top", "top", "cad/lib/../../data/deep/proj/top"}) {
     SCOPED_TRACE(name);
