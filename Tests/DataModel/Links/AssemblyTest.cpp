@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/DocumentOpener.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
@@ -151,6 +152,27 @@ TEST_P(AssemblyTest, aProjectOfSymbolicLinksToFilesKeepsItsParts) {
     EXPECT_EQ(tree(top), "top(bolt)");
     save(top);
     top->close();
+  }
+}
+
+TEST_P(AssemblyTest, aDocumentKeepsItsPartsWhenItsPathLeadsElsewhere) {
+  make("old/bolt");
+  make("old/top", {"old/bolt"});
+  make("new/top");
+  std::filesystem::create_directories(folder() / "empty");
+  for (const std::string name : {"new", "empty"}) {
+    SCOPED_TRACE(name);
+    std::filesystem::create_directory_symlink("old", folder() / "current");
+    Document* const top = open("current/top");
+    std::filesystem::remove(folder() / "current");
+    std::filesystem::create_directory_symlink(name, folder() / "current");
+    EXPECT_EQ(LinkUtility::realPath(path("current/top")), LinkUtility::realPath(path(name + "/top")));
+    save(top);
+    EXPECT_NE(DocumentMgr::get()->document(path("old/top")), top);
+    EXPECT_TRUE(top->close());
+    EXPECT_EQ(tree(open("current/top")), "top(bolt)");
+    DocumentMgr::get()->impl()->closeAll();
+    std::filesystem::remove(folder() / "current");
   }
 }
 
