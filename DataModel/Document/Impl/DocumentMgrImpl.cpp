@@ -141,7 +141,7 @@ bool DocumentMgrImpl::closeAll() {
 
 void DocumentMgrImpl::addOpeningDocument(Document* document, Paths paths) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-  m_openingDocuments.emplace(document, std::move(paths));
+  m_openingDocuments.insert_or_assign(document, std::move(paths));
 }
 
 void DocumentMgrImpl::removeOpeningDocument(Document* document) {
