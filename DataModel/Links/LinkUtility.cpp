@@ -27,10 +27,9 @@ bool namesXRefFolder(std::wstring_view text) {
   return false;
 }
 
-// Names with a slash between them, none of which means anything else.
-bool isPlainWay(std::wstring_view way) {
-  return !way.empty() && way.front() != L'.' && way.front() != L'/' && way.back() != L'/' &&
-         way.find(L"/.") == way.npos && way.find(L"//") == way.npos && way.find_first_of(L"\\:") == way.npos;
+// Of a file, and not of a way through folders, which may be symbolic links.
+bool isPlainName(std::wstring_view name) {
+  return !name.empty() && name.front() != L'.' && name.find_first_of(L"/\\:") == name.npos;
 }
 
 // Takes the last component off the path and returns it.
@@ -96,13 +95,13 @@ std::wstring LinkUtility::absolutePath(const std::wstring& path) {
   return ToIString(std::filesystem::path(ToHString(absolute)).lexically_normal().string());
 }
 
-std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMgr::get()->impl()->realPath(path); }
+std::wstring LinkUtility::realPath(const std::wstring& path) { return DocumentMgrImpl::fileKey(path); }
 
 // What the base and the path have in common may be spelled with symbolic links in the path.
 std::wstring LinkUtility::relativePath(const std::wstring& base, const std::wstring& path) {
   if (!path.starts_with(L'/')) return {};  // It is a relative one already, and doesn't lead from the current folder.
   const std::wstring_view folderOfBase(base.data(), base.rfind(L'/') + 1);
-  if (path.starts_with(folderOfBase) && isPlainWay(std::wstring_view(path).substr(folderOfBase.size())))
+  if (path.starts_with(folderOfBase) && isPlainName(std::wstring_view(path).substr(folderOfBase.size())))
     return path.substr(folderOfBase.size());
   std::wstring target = path;
   for (auto end = path.rfind(L'/'); end != 0 && end != std::wstring::npos; end = path.rfind(L'/', end - 1)) {

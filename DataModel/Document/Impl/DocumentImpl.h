@@ -436,6 +436,7 @@ private:
   void stayInMemory(bool failed);
   void leaked();
 
+  void followPath();
   bool prepareParentFolder(Status&) const;
   void prepareAssetFolders();
   void markSaved();

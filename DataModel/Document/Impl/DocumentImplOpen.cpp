@@ -217,8 +217,11 @@ void DocumentImpl::startOpening(const std::wstring& originalPath, const std::wst
 void DocumentImpl::readPackage(Status& status) {
   const std::wstring name = Strings::sanitizeName(displayName());
   do {  // A receiver of the event may have replaced the file, or another process before its external files were held.
-    if (!m_pZipPackage || !m_pZipPackage->readsFileAt(m_absolutePath))
+    if (!m_pZipPackage || !m_pZipPackage->readsFileAt(m_absolutePath)) {
       m_pZipPackage = OpenPackageCreator().create(m_pDocument, status);
+      DocumentMgr::get()->impl()->addOpeningDocument(m_pDocument,
+                                                     {m_absolutePath, DocumentMgrImpl::fileKey(m_absolutePath)});
+    }
     if (!m_pZipPackage) return report(locked, name, status);
   } while (m_pExternalFiles->holdFilesOf(m_pDocument, *m_pZipPackage) && !m_pZipPackage->readsFileAt(m_absolutePath));
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);

@@ -51,6 +51,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   m_bDocumentSaving = true;
   AutoSaveController::get()->disable(m_pDocument, /*globalCommand*/ false);
   if (!prepareParentFolder(status)) return;
+  if (m_pZipPackage && !m_pZipPackage->readsFileAt(m_absolutePath)) followPath();
   context->preSave(status);
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
@@ -58,6 +59,14 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   m_previouslySavedVersions.push_back(m_currentVersion);
   if (m_pZipPackage) m_pZipPackage->setFilePath(m_absolutePath);
   prepareAssetFolders();
+}
+
+// A symbolic link in it may have been changed since, and relative links lead from where the file will lie.
+void DocumentImpl::followPath() {
+  DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
+  const std::wstring before = mgr->pathsOf(m_pDocument).file;
+  mgr->remap(m_absolutePath, m_absolutePath);
+  if (m_pLinkMgr && mgr->pathsOf(m_pDocument).file != before) linkMgr()->impl()->rebase();
 }
 
 bool DocumentImpl::prepareParentFolder(Status& status) const {

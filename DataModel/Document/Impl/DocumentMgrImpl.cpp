@@ -141,7 +141,7 @@ bool DocumentMgrImpl::closeAll() {
 
 void DocumentMgrImpl::addOpeningDocument(Document* document, Paths paths) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-  m_openingDocuments.emplace(document, std::move(paths));
+  m_openingDocuments.insert_or_assign(document, std::move(paths));
 }
 
 void DocumentMgrImpl::removeOpeningDocument(Document* document) {
@@ -293,17 +293,6 @@ DocumentMgrImpl::Paths DocumentMgrImpl::pathsOf(const Document* document) const 
 }
 
 std::wstring DocumentMgrImpl::fileKey(const std::wstring& path) { return fileOf(genericKey(path)); }
-
-std::wstring DocumentMgrImpl::realPath(const std::wstring& path) const {
-  const std::wstring key = genericKey(path);
-  {
-    const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-    const auto open = m_documentsByPath.find(key);
-    const std::wstring* const file = open == m_documentsByPath.end() ? nullptr : &m_filed.at(open->second).file;
-    if (file && !file->empty()) return *file;
-  }
-  return fileOf(key);
-}
 
 std::uint64_t DocumentMgrImpl::registrations() const {
   const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);

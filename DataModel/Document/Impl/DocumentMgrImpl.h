@@ -81,7 +81,6 @@ public:
   Document* document(const std::wstring& path) const;
   Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
   static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
-  std::wstring realPath(const std::wstring& path) const;         // That key, which is known of most open documents.
   Paths pathsOf(const Document*) const;  // By which documentAt() finds it, or will when it is open; or empty.
   std::uint64_t registrations() const;   // How many there have been so far.
   std::vector<Document*> documentsRegisteredSince(std::uint64_t registrations) const;

@@ -10,7 +10,6 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -225,10 +224,8 @@ std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, 
   ClosedFileEditor file(path);
   const DocumentManifest* const manifest = file.manifest();
   if (!manifest) return {false, !file.isOpen()};
-  const std::wstring absolute = LinkUtility::absolutePath(path), original = LinkUtility::originalFilePath(absolute);
-  const Document* const open = DocumentMgr::get()->impl()->documentAt(absolute);
-  const LinkMgr* const manager = open ? LinkMgr::find(open) : nullptr;
-  const std::wstring base = manager ? manager->sourceDocPath() : LinkUtility::realPath(original);
+  const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
+  const std::wstring base = LinkUtility::realPath(original);
   for (const LinkPtr& link : manifest->m_links) {
     setLoadedBase(*link, base, original);  // The file may have moved since it was written.
     links.push_back(link);

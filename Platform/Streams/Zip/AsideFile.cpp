@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -87,6 +88,8 @@ File AsideFile::lockIfFree(const std::string& path) {
 
 AsideFile::AsideFile(const std::string& path) {
   fs::path target = fs::absolute(path);
+  // When a link in the path is changed meanwhile, the names below are still those of the files here.
+  if (char folder[PATH_MAX]; ::realpath(target.parent_path().c_str(), folder)) target = folder / target.filename();
   struct stat old;
   bool exists = ::lstat(target.c_str(), &old) == 0;
   if (exists && S_ISLNK(old.st_mode)) {  // the file behind it is replaced

@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MultiThread/DocumentOpener.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Refs/XSegEntityRef.h"
@@ -108,11 +109,12 @@ TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   for (const char* const name : {"data/deep/proj", "shared"}) std::filesystem::create_directories(folder() / name);
   std::filesystem::create_directory_symlink("data/deep/proj", folder() / "cad");
   std::filesystem::create_directory_symlink("../../../shared/lib", folder() / "cad/lib");
+  std::filesystem::create_directory_symlink(".", folder() / "cad/self");
   make("shared/common/bolt");
   make("shared/lib/sub", {"shared/common/bolt"});
   make("data/nut");
   make("cad/pin");
-  make("cad/top", {"cad/lib/sub", "data/nut", "cad/pin"});
+  make("cad/top", {"cad/lib/sub", "data/nut", "data/deep/proj/self/pin"});
   std::filesystem::create_symlink("data/deep/proj/top.design", file("top"));
   for (const std::string name : {"cad/top", "data/deep/proj/top", "top", "cad/lib/../../data/deep/proj/top"}) {
     SCOPED_TRACE(name);
@@ -150,6 +152,27 @@ TEST_P(AssemblyTest, aProjectOfSymbolicLinksToFilesKeepsItsParts) {
     EXPECT_EQ(tree(top), "top(bolt)");
     save(top);
     top->close();
+  }
+}
+
+TEST_P(AssemblyTest, aDocumentKeepsItsPartsWhenItsPathLeadsElsewhere) {
+  make("old/bolt");
+  make("old/top", {"old/bolt"});
+  make("new/top");
+  std::filesystem::create_directories(folder() / "empty");
+  for (const std::string name : {"new", "empty"}) {
+    SCOPED_TRACE(name);
+    std::filesystem::create_directory_symlink("old", folder() / "current");
+    Document* const top = open("current/top");
+    std::filesystem::remove(folder() / "current");
+    std::filesystem::create_directory_symlink(name, folder() / "current");
+    EXPECT_EQ(LinkUtility::realPath(path("current/top")), LinkUtility::realPath(path(name + "/top")));
+    save(top);
+    EXPECT_NE(DocumentMgr::get()->document(path("old/top")), top);
+    EXPECT_TRUE(top->close());
+    EXPECT_EQ(tree(open("current/top")), "top(bolt)");
+    DocumentMgr::get()->impl()->closeAll();
+    std::filesystem::remove(folder() / "current");
   }
 }
 

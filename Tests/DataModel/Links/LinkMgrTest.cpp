@@ -359,6 +359,10 @@ TEST_F(LinkMgrTest, ACopyThatWasSavedInAContextFindsItsPartsAlsoOnItsOwn) {
   std::filesystem::create_directories(folder() / "_XRef_/7");
   std::filesystem::copy(file("sub"), file("_XRef_/7/sub"));
   EXPECT_EQ(tree(open("_XRef_/7/sub")), "sub(bolt)");
+  std::filesystem::copy(file("bolt"), file("_XRef_/7/bolt"));
+  std::vector<std::shared_ptr<LinkInfo>> onDisk;
+  ASSERT_TRUE(LinkMgr::readLinksFromDisk(path("_XRef_/7/sub"), onDisk));
+  EXPECT_EQ(onDisk.at(0)->fullToPath(), path("bolt"));
 }
 }
 }

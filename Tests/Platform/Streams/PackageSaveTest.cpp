@@ -157,6 +157,22 @@ TEST_F(PackageSaveTest, PartsMayBeWrittenWhileNobodyElseReplacesTheFile) {
   EXPECT_EQ(dumpFile(), "a=old ");
 }
 
+TEST_F(PackageSaveTest, ALinkThatIsChangedMeanwhileLeadsToNobodyElsesFiles) {
+  for (const char* const folder : {"old", "new"}) std::filesystem::create_directory(file(folder));
+  std::filesystem::create_directory_symlink("old", file("current"));
+  store(file("new/a.zip"), "whole");
+  store(file("new/a.zip.saving-1"), "half");
+  Status status;
+  const auto package = ZipPackage::create(path("current/a.zip"), status);
+  fill(package->getRoot(), 1);
+  EXPECT_TRUE(package->save(status, [&] {
+    std::filesystem::remove(file("current"));
+    std::filesystem::create_directory_symlink("new", file("current"));
+  }));
+  EXPECT_EQ(load(file("new/a.zip")) + load(file("new/a.zip.saving-1")), "wholehalf");
+  EXPECT_EQ(dumpFile("old/a.zip"), dump(package->getRoot()));
+}
+
 // Somebody writes into the file while it is open: what it held is checked before it is saved anew.
 TEST_F(PackageSaveTest, FileChangedByOthers) {
   Status status;
