@@ -171,8 +171,9 @@ std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {
 }
 
 bool ExternalRecord::hasBlobsFolder(const std::wstring& base) {
+  const bfs::path folder = ToHString(blobsFolder(base));
   boost::system::error_code error;
-  return bfs::is_directory(blobsFolder(base), error) && isInsideFolderOf(base, blobsFolder(base));
+  return bfs::is_directory(folder, error) && isInsideFolderOf(base, folder);
 }
 
 ExternalRecord ExternalRecord::numbered(unsigned number) const {

@@ -277,6 +277,7 @@ public:
   void activeAssetGuid(const boost::uuids::uuid& guid) { m_activeAssetGuid = guid; }
 
   // Saving: the first and the last two on the UI thread, the write on any
+  void followPath();  // when a symbolic link in it may have been changed since the last save
   void preSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&);
   void save(Status&, DocumentSaveContext*);  // never throws
   void postSave(Status&, DocumentSaveContext*, const std::shared_ptr<NWReqInfo>&, bool inBackground);
@@ -436,7 +437,6 @@ private:
   void stayInMemory(bool failed);
   void leaked();
 
-  void followPath();
   bool prepareParentFolder(Status&) const;
   void prepareAssetFolders();
   void markSaved();

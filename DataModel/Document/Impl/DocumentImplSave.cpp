@@ -51,7 +51,6 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   m_bDocumentSaving = true;
   AutoSaveController::get()->disable(m_pDocument, /*globalCommand*/ false);
   if (!prepareParentFolder(status)) return;
-  if (m_pZipPackage && !m_pZipPackage->readsFileAt(m_absolutePath)) followPath();
   context->preSave(status);
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
@@ -61,7 +60,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   prepareAssetFolders();
 }
 
-// A symbolic link in it may have been changed since, and relative links lead from where the file will lie.
+// Relative links lead from where the file will lie.
 void DocumentImpl::followPath() {
   DocumentMgrImpl* const mgr = DocumentMgr::get()->impl();
   const std::wstring before = mgr->pathsOf(m_pDocument).file;

@@ -87,10 +87,14 @@ void DocumentSaveContext::preSave(Status& status) {
 
 void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
-  if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;    // somebody may have moved it away
-  if (m_pRootDocument->impl()->zipPackage()->fileChangedByOthers())  // the package may not be able to read it any more
-    for (const AssetMarks& marks : m_assets)
-      if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
+  if (!m_pRootDocument->isOnDisk()) return;
+  const bool exists = bfs::exists(path);  // somebody may have moved it away
+  if (!exists || m_pRootDocument->impl()->zipPackage()->fileChangedByOthers()) {
+    m_pRootDocument->impl()->followPath();
+    for (const AssetMarks& marks : m_assets)  // the package may not be able to read the file any more
+      if (exists && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
+  }
+  if (!exists) return;
   const std::wstring backup = backupPathFor(m_pRootDocument);
   bfs::remove(backup);  // left by a process that was killed
   keepAs(path, backup);

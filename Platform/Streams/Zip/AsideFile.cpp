@@ -87,9 +87,11 @@ File AsideFile::lockIfFree(const std::string& path) {
 }
 
 AsideFile::AsideFile(const std::string& path) {
-  fs::path target = fs::absolute(path);
   // When a link in the path is changed meanwhile, the names below are still those of the files here.
-  if (char folder[PATH_MAX]; ::realpath(target.parent_path().c_str(), folder)) target = folder / target.filename();
+  fs::path target = path;
+  const fs::path parent = target.has_parent_path() ? target.parent_path() : ".";
+  char folder[PATH_MAX];
+  target = ::realpath(parent.c_str(), folder) ? folder / target.filename() : fs::absolute(target);
   struct stat old;
   bool exists = ::lstat(target.c_str(), &old) == 0;
   if (exists && S_ISLNK(old.st_mode)) {  // the file behind it is replaced
@@ -108,7 +110,8 @@ AsideFile::AsideFile(const std::string& path) {
     m_file = createLocked(m_temporaryPath, mode);
     if (!m_file && removeAbandoned(m_temporaryPath)) m_file = createLocked(m_temporaryPath, mode);
   }
-  while (removeAbandoned(stem + std::to_string(++number))) {}
+  // One that was killed beside one that lived. For a new file the next save looks: a missing name takes a disk long.
+  while (exists && removeAbandoned(stem + std::to_string(++number))) {}
   if (exists) keepOwners(m_file, old);
   if (exists) keepAttributes(m_file, m_path);
   if (exists && ::fchmod(m_file.descriptor(), old.st_mode & 07777)) {
