@@ -174,11 +174,16 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
   makeMark(place + oldEnding);
 }
 
-void ExternalFiles::releaseAllOf(const std::wstring& base) {
-  if (!ExternalRecord::hasBlobsFolder(base)) return;
+bool ExternalFiles::releaseAllOf(const std::wstring& base) {
+  if (!exists(base)) {
+    const std::lock_guard lock(m_mutex);
+    return m_folders.contains(ExternalRecord::blobsFolder(base));
+  }
+  if (!ExternalRecord::hasBlobsFolder(base)) return true;
   Status ignored;
   if (const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, ignored))
     for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) releaseSaved(record, base);
+  return true;
 }
 
 void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) {

@@ -104,17 +104,18 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       StringTable::getLocalizedString("QvDataModel", "lclzDocumentSaving", "Document is saving..."), m_pDocument);
   try {
     const std::wstring base = ExternalRecord::baseOf(m_pDocument);
+    bool hasFiles = true;
     m_bKeepsForm = !m_bOnDisk && !canChangeForm();
     DocumentStreamerFactory::get().streamer(m_pDocument)->save(status, [&] {
       // After a save as that has failed, the document may come back to its old file with copies of the files there.
       const bool isOwnFile = !m_bPathNew && m_pZipPackage->readsFileAt(m_absolutePath);
-      if (!isOwnFile) m_pExternalFiles->releaseAllOf(base);
+      if (!isOwnFile) hasFiles = m_pExternalFiles->releaseAllOf(base);
       if (m_bPathNew) AutoSaveController::get()->documentGetsNewFile(m_pDocument);
       context->beforeReplace(isOwnFile);
     });
     if (!status.isError()) {
       context->fileReplaced();
-      m_pExternalFiles->commit(base, *m_pZipPackage);
+      if (hasFiles) m_pExternalFiles->commit(base, *m_pZipPackage);
     }
   } catch (const std::exception& e) {
     status.add(StatusCode::makeError(e));
