@@ -16,7 +16,6 @@
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
-#include "Platform/Base/Text.h"
 
 #include <algorithm>
 

@@ -75,7 +75,7 @@ public:
   unsigned number;
 };
 
-// By module. Each segment has a copy, and mostly there are two modules.
+// By module. Each segment has a copy, which takes no memory of its own for up to two modules, as is usual.
 using MigratorNumbers = boost::container::small_flat_map<std::string, unsigned, 2>;
 
 // By module one above the highest number declared; a module without an entry counts as 1.

@@ -76,14 +76,17 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
     m_saveContexts[i]->isSaveAs(std::find(rootDocs.begin(), rootDocs.end(), m_documents[i]) != rootDocs.end());
 }
 
-// An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
-bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
+bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path) {
   const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->document(path);
   if (path.empty() || (open && open != document)) return false;
-  if (const std::wstring refusal = Occupation::refusalToWrite(Occupation::eSaveAs, document, path); !refusal.empty()) {
-    m_unsavable.addError(refusal);
-    return false;
-  }
+  const std::wstring refusal = Occupation::refusalToWrite(Occupation::eSaveAs, document, path);
+  if (!refusal.empty()) m_unsavable.addError(refusal);
+  return refusal.empty();
+}
+
+// An asset without changes that can't be loaded travels as it is stored: a save as is how a damaged file is rescued.
+bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
+  if (!canMoveTo(document, path)) return false;
   std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
   for (Asset* const asset : document->impl()->collectAllAssets()) {
     if (!DocumentMgr::get()->impl()->isAssetInMemory(asset) || asset->isAddInMissing()) continue;
@@ -94,6 +97,7 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
     m_unsavable.addWarning(formatText(L"The asset %1% could not be loaded and was saved as it is stored. %2%",
                                       asset->name(), loading.toString()));
   }
+  if (!canMoveTo(document, path)) return false;  // who heard of the loading may have given the path to another
   if (document->isOnDisk() && !LinkUtility::isReferencedFilePath(path)) document->impl()->ceaseToBeCopy();
   const Irrevocable irrevocable;  // The new path and the new identifier come together.
   document->impl()->path(path, /*dirtying*/ true);

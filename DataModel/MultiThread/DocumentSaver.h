@@ -29,6 +29,7 @@ public:
   static void saveAs(Document* root, const std::wstring& path, Status&);
 
 private:
+  bool canMoveTo(const Document*, const std::wstring& path);
   bool moveTo(Document*, const std::wstring& path);
   void makeSaveContexts(const std::vector<Document*>& rootDocs);
   void _collectSavableDocuments(const std::vector<Document*>& rootDocs);

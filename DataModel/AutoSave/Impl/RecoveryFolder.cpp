@@ -60,8 +60,10 @@ bool removeLogged(const fs::path& path) {
   return !error;
 }
 
-// False: it is still there. Documents close with it, so it takes one system call.
-bool deleteFile(const std::wstring& path) { return std::remove(ToHString(path).c_str()) == 0 || errno == ENOENT; }
+// False when it is still there. A single system call, since each close of a document deletes several.
+bool deleteFile(const std::wstring& path) {
+  return std::remove(ToHString(path).c_str()) == 0 || errno == ENOENT || errno == ENOTDIR;
+}
 
 bool isNoteOnCopy(const fs::path& path) {
   return path.extension() == announcementEnding || path.extension() == newPathEnding;

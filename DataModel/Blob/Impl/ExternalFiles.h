@@ -55,9 +55,9 @@ public:
   // once.
   void release(const ExternalRecord&, const std::wstring& base);
   bool releaseUnsaved(const ExternalRecord&, const std::wstring& base);  // False: a saved package may have it.
-  // The package at the base is going to be replaced by one that wasn't made from it. False: there is none, and no files
-  // were made for the new one, so that nothing has to be committed. What a killed save has left there waits for the
-  // next.
+  // The package at the base is going to be replaced by one that wasn't made from it. False when there is no package,
+  // and the new one has no files there: then the caller may skip commit(), and the next save cleans up after killed
+  // ones.
   bool releaseAllOf(const std::wstring& base);
 
   void commit(const std::wstring& base, const ZipPackage&);  // Called when that has replaced the file at the base.

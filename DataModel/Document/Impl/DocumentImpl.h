@@ -183,33 +183,21 @@ public:
     Busy(const Busy&) = delete;
     Busy& operator=(const Busy&) = delete;
 
-  private:
+  protected:
     DocumentImpl* const m_pDocument;
   };
   // The same for the close of an asset, whose last hooks run when the document doesn't list it any more.
-  class LosingAsset {
+  class LosingAsset : public Busy {
   public:
-    explicit LosingAsset(DocumentImpl* document) : m_pDocument(document), m_busy(document) { ++document->m_nLosing; }
+    explicit LosingAsset(DocumentImpl* document) : Busy(document) { ++document->m_nLosing; }
     ~LosingAsset() { --m_pDocument->m_nLosing; }
-    LosingAsset(const LosingAsset&) = delete;
-    LosingAsset& operator=(const LosingAsset&) = delete;
-
-  private:
-    DocumentImpl* const m_pDocument;
-    const Busy m_busy;
   };
   bool isLosingAsset() const { return m_nLosing != 0; }
   // The same for a save or a copy, which reads the document: another thread that takes it waits.
-  class Writing {
+  class Writing : public Busy {
   public:
     explicit Writing(DocumentImpl* document);
     ~Writing();
-    Writing(const Writing&) = delete;
-    Writing& operator=(const Writing&) = delete;
-
-  private:
-    DocumentImpl* const m_pDocument;
-    const Busy m_busy;
   };
   bool isBeingWritten() const { return m_nWriting != 0; }
   void betweenWrites(const std::function<void()>& step);  // waits for them; those that begin later see what it has done

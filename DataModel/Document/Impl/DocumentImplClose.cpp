@@ -91,7 +91,7 @@ std::condition_variable& writingEnded() {
 }
 }
 
-DocumentImpl::Writing::Writing(DocumentImpl* document) : m_pDocument(document), m_busy(document) {
+DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) {
   const std::lock_guard lock(writingMutex);
   ++document->m_nWriting;
 }

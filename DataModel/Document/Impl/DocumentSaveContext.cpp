@@ -89,12 +89,11 @@ void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
   if (!m_pRootDocument->isOnDisk()) return;
   const bool exists = bfs::exists(path);  // somebody may have moved it away
-  if (!exists || m_pRootDocument->impl()->zipPackage()->fileChangedByOthers()) {
-    m_pRootDocument->impl()->followPath();
-    for (const AssetMarks& marks : m_assets)  // the package may not be able to read the file any more
-      if (exists && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
-  }
+  const bool isOwn = exists && !m_pRootDocument->impl()->zipPackage()->fileChangedByOthers();
+  if (!isOwn) m_pRootDocument->impl()->followPath();
   if (!exists) return;
+  for (const AssetMarks& marks : m_assets)  // the package may not be able to read its file any more
+    if (!isOwn && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
   const std::wstring backup = backupPathFor(m_pRootDocument);
   bfs::remove(backup);  // left by a process that was killed
   keepAs(path, backup);

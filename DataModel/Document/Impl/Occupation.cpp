@@ -194,8 +194,8 @@ std::wstring nameOf(const Subject& subject) {
   return subject.segment ? ToIString(subject.segment->userName()) : std::wstring();
 }
 
-// The columns: every request and every closing segment asks.
-using Column = std::array<Reason (*)(const Subject&), std::size(states) + 1>;  // up to a null
+// For each operation the states that it has to wait for. Every request and every closing segment asks.
+using Column = std::array<Reason (*)(const Subject&), std::size(states) + 1>;  // ends with a null
 constexpr auto columns = [] {
   std::array<Column, Occupation::eOperations> columns{};
   for (std::size_t operation = 0; operation < columns.size(); ++operation) {

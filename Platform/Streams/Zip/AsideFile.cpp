@@ -110,7 +110,8 @@ AsideFile::AsideFile(const std::string& path) {
     m_file = createLocked(m_temporaryPath, mode);
     if (!m_file && removeAbandoned(m_temporaryPath)) m_file = createLocked(m_temporaryPath, mode);
   }
-  // One that was killed beside one that lived. For a new file the next save looks: a missing name takes a disk long.
+  // Where several saved at once, a killed one may have left a higher number. To look for a missing name takes a disk
+  // long, so the first save of a new file leaves that to the next.
   while (exists && removeAbandoned(stem + std::to_string(++number))) {}
   if (exists) keepOwners(m_file, old);
   if (exists) keepAttributes(m_file, m_path);

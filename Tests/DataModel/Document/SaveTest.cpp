@@ -790,6 +790,21 @@ TEST_F(SaveTest, NothingSavesMovesOrUndoesADocumentInsideItsSave) {
   EXPECT_EQ(stored(), (std::vector{2, 2}));
 }
 
+TEST_F(SaveTest, ASaveAsLeavesThePathToADocumentThatGotItMeanwhile) {
+  Document* const made = createPeople();
+  ASSERT_TRUE(save(made));
+  EXPECT_TRUE(made->close());
+  Document* const document = open(path());
+  Document* const other = createDocument();
+  const Receiver receiver("assetFullyInitialized", [&] { other->path(path("b.design")); });
+  Status status;
+  document->saveAs(path("b.design"), status);
+  EXPECT_TRUE(status.isError());
+  EXPECT_EQ(document->path(), path());
+  EXPECT_EQ(DocumentMgr::get()->document(path("b.design")), other);
+  EXPECT_FALSE(std::filesystem::exists(path("b.design")));
+}
+
 TEST_F(SaveTest, AChangeIsSavedThoughItsReceiversThrew) {
   for (const char* const event : {"onDocumentChange", "documentDirtyFlagChanging", "onMarkChange"}) {
     Document* const document = createPeople();
