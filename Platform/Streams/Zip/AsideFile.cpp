@@ -24,10 +24,15 @@ std::string stemBeside(const fs::path& target) {
   return (target.parent_path() / target.filename().string().substr(0, 220)).string() + nameEnding;
 }
 
-// Answers whether it was there and is gone.
-bool removeAbandoned(const std::string& path) {
+// Answers whether the first was there and is gone. The highest go first: while any are left, the lowest leads to them,
+// also when this process is killed. There can be a gap: who starts at the same time finds names locked that go here.
+bool removeAbandonedFrom(const std::string& stem, unsigned number) {
+  const std::string path = stem + std::to_string(number);
   const File file = AsideFile::lockIfFree(path);
-  return file && ::unlink(path.c_str()) == 0;
+  if (!file) return false;
+  removeAbandonedFrom(stem, number + 2);
+  removeAbandonedFrom(stem, number + 1);
+  return ::unlink(path.c_str()) == 0;
 }
 
 // Locks the file that stands at the path until the result is closed. There is no lock without a file, or where the file
@@ -108,11 +113,11 @@ AsideFile::AsideFile(const std::string& path) {
   while (!m_file) {
     m_temporaryPath = stem + std::to_string(++number);
     m_file = createLocked(m_temporaryPath, mode);
-    if (!m_file && removeAbandoned(m_temporaryPath)) m_file = createLocked(m_temporaryPath, mode);
+    if (!m_file && removeAbandonedFrom(stem, number)) m_file = createLocked(m_temporaryPath, mode);
   }
-  // Where several saved at once, a killed one may have left a higher number. To look for a missing name takes a disk
-  // long, so the first save of a new file leaves that to the next.
-  while (exists && removeAbandoned(stem + std::to_string(++number))) {}
+  // Where several saved at once, a killed one may have left a higher number; not beside a new file that takes the
+  // first, which need not wait while a disk looks for a missing name.
+  if (exists || number > 1) removeAbandonedFrom(stem, number + 1);
   if (exists) keepOwners(m_file, old);
   if (exists) keepAttributes(m_file, m_path);
   if (exists && ::fchmod(m_file.descriptor(), old.st_mode & 07777)) {
@@ -124,11 +129,12 @@ AsideFile::AsideFile(const std::string& path) {
 bool AsideFile::isOne(const std::string& path) {
   return fs::path(path).filename().string().find(nameEnding) != std::string::npos;
 }
-void AsideFile::removeIfAbandoned(const std::string& path) { removeAbandoned(path); }
 
-void AsideFile::removeAbandonedBeside(const std::string& target) {
-  for (unsigned number = 1; removeAbandoned(stemBeside(target) + std::to_string(number)); ++number) {}
+void AsideFile::removeIfAbandoned(const std::string& path) {
+  if (const File file = lockIfFree(path)) ::unlink(path.c_str());
 }
+
+void AsideFile::removeAbandonedBeside(const std::string& target) { removeAbandonedFrom(stemBeside(target), 1); }
 
 AsideFile::~AsideFile() {
   if (!m_temporaryPath.empty()) ::unlink(m_temporaryPath.c_str());

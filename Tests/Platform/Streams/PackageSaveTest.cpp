@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <fcntl.h>
+#include <iostream>
 #include <random>
 #include <signal.h>
 #include <sys/resource.h>
@@ -32,6 +33,10 @@ struct PackageSaveTest : PackageFixture {
     return dump(expected->getRoot()) == tree ? version : -1;
   }
 
+  [[noreturn]] static void endWith(const std::string& result) {
+    std::cerr << result << std::endl;
+    std::_Exit(0);
+  }
   // Two at a time save the same file. In a process of its own, which has no threads yet: a fork would lose them.
   void killWhileSaving() {
     std::mt19937 random(1);
@@ -54,16 +59,19 @@ struct PackageSaveTest : PackageFixture {
       for (const pid_t child : children) ::kill(child, SIGKILL);
       for (const pid_t child : children) ::waitpid(child, nullptr, 0);
       interrupted += filesInFolder() > 1;
-      if (std::filesystem::exists(file("a.zip")) && version() < 0) std::_Exit(1);
+      if (std::filesystem::exists(file("a.zip")) && version() < 0) endWith("a save that was cut off did harm");
     }
-    const bool saved = interrupted > 10 && package->save(status);
-    std::_Exit(saved && version() == 0 && filesInFolder() == 1 ? 0 : 2);  // what the killed ones left is gone
+    if (interrupted <= 10) endWith("hardly a save was cut off");
+    if (!package->save(status) || version() != 0) endWith("the last save failed");
+    for (const auto& left : std::filesystem::directory_iterator(m_folder))
+      if (left.path() != file("a.zip")) endWith("killed saves left " + left.path().filename().string());
+    endWith("all is well");
   }
 };
 
 TEST_F(PackageSaveTest, KilledAtAnyMoment) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(killWhileSaving(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(killWhileSaving(), testing::ExitedWithCode(0), "all is well");
 }
 
 TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
