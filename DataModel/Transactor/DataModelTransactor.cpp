@@ -47,8 +47,10 @@ void DataModelTransactor::postStart() {
   if (txnStream && !m_txnStateEnds.empty()) m_txnStateEnds.back() = txnStream->end();
 }
 
-// What an aborted transaction has recorded is not needed any more; previews abort one at each move of the mouse.
+// The assets are again as they were when the transaction started, and the DMDocumentTransactor marks them if they were
+// saved meanwhile. What it has recorded is not needed any more; previews abort one at each move of the mouse.
 void DataModelTransactor::postAbort() {
+  m_changedAssets.clear();
   finishReplay();
   auto* const txnStream = static_cast<EntityTxnStream*>(mgr()->txnState());
   const std::size_t aborted = openTransactions();

@@ -35,6 +35,7 @@ public:
 private:
   friend class Entity;
   friend class EntityBulletin;
+  friend class EntityObservers;
   friend class EntityTxnStream;
   // An entity whose last reference goes meanwhile, or that was made again, lives until the operation ends.
   void registerEntity(const StrongRef<Entity>& entity);

@@ -167,6 +167,7 @@ void EntityBulletin::markChanged() {
 }
 
 void EntityBulletin::revert() {
+  markChanged();
   if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
   segment()->impl()->beforeChange();
   const StrongRef<Entity> entity = entityOfReplay();
@@ -207,10 +208,7 @@ void EntityBulletin::onPreUndo(Transaction*) {
   takeRootNames(/*remember*/ true);
 }
 
-void EntityBulletin::onPostUndo(Transaction*) {
-  revert();
-  markChanged();
-}
+void EntityBulletin::onPostUndo(Transaction*) { revert(); }
 
 // A modified entity may be missing: an earlier transaction had deleted it, and the application still held it when this
 // one changed it. Then it is made again like a created one.

@@ -3,6 +3,7 @@
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
@@ -219,6 +220,15 @@ void EntityObservers::notifyPostChange(Entity* entity, DataChange::ETransact tra
 void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers) {
   std::vector<IEntityObserver*> former;
   collectObservers(former);
+  if (former == entityObservers) return;
+  // A subscription is saved with its observer, which may belong to another asset.
+  const auto markAssetsOfOthers = [&](const std::vector<IEntityObserver*>& observers) {
+    for (IEntityObserver* const observer : observers) {
+      if (!observer || observer->impl().position(this) >= 0) continue;
+      if (Asset* const asset = interfaceOf<Entity>(observer)->asset()) entity->owningTransactor()->markChanged(asset);
+    }
+  };
+  markAssetsOfOthers(entityObservers);  // they come
   std::vector<IEntityObserver*> now = entityObservers;
   std::size_t free = 0;
   for (std::size_t i = 0; i < former.size(); ++i) {
@@ -242,6 +252,7 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
     if (!observing->m_pSubjects) observing->m_pSubjects = new EntitySubjects(observing);
     observing->m_pSubjects->add(entity, static_cast<int>(i));
   }
+  markAssetsOfOthers(former);  // they have left
   const Writer lock(m_lock);
   m_observers = std::move(now);
   renumber(0);

@@ -88,6 +88,38 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
   }
 }
 
+// A save writes only marked assets.
+TEST_F(DocumentTransactorTest, AReplayMarksEachAssetThatItChanges) {
+  using EntityTests::Watcher;
+  Asset* const other = createAsset(document, L"B");
+  const auto add = [](Asset* asset) {
+    Segment* const segment = asset->segment(SegmentType::eDesign);
+    const StrongRef<Watcher> node = Watcher::make(segment);
+    segment->addRoot(node, "node");
+    return node;
+  };
+  const StrongRef<Watcher> subject = add(first), observer = add(other);
+  const auto marks = [&](const std::function<void()>& replay) {
+    other->clearChange();
+    replay();
+    return other->changeType() != EChangeType::eClean;
+  };
+  const auto undo = [&] { mgr->undo(); };
+  const auto redo = [&] { mgr->redo(); };
+  start();
+  subject->subscribe(observer.target());  // it is saved with the observer
+  mgr->commit();
+  EXPECT_TRUE(marks(undo));
+  EXPECT_TRUE(marks(redo));
+  start();
+  subject->number(1);
+  mgr->commit();
+  EXPECT_FALSE(marks(undo));
+  observer->number(2);  // outside any transaction, so the next step drops it
+  EXPECT_TRUE(marks(redo));
+  EXPECT_EQ(observer->number(), 0);
+}
+
 TEST_F(DocumentTransactorTest, DocumentsThatRecordNothingTakeNoPart) {
   const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
   global->addDocument(document);
