@@ -23,7 +23,8 @@ public:
   QV_INTERFACE_VIRTUALS
   QV_INTERFACE_STATICS
 
-  // Clones of roots become roots of the same name. This has to be asked for before the copy.
+  // Clones of roots become roots of the same name. This has to be asked for before the copy. Where the target has a
+  // root of that name, it stays, with an alert, and the caller names the clone.
   void keepAsRootEntity() { m_bKeepAsRootEntity = true; }
   bool isKeepAsRootEntity() const { return m_bKeepAsRootEntity; }
 

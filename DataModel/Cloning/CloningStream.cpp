@@ -87,8 +87,11 @@ void CloningStream::makeClones(Segment* target) {
     if (QV_CHECK(clone, "!rEntity.isNull()")) m_clones.push_back({&record, std::move(clone)});
   }
   if (!m_pCloningContext->isKeepAsRootEntity()) return;
-  for (const auto& [id, name] : m_rootNames)
-    if (Entity* const clone = cloneOf(id)) target->addRoot(clone, name);
+  for (const auto& [id, name] : m_rootNames) {
+    Entity* const clone = cloneOf(id);
+    if (clone && QV_CHECK(!target->rootEntity(name), "Another root has the name of a clone"))
+      target->addRoot(clone, name);
+  }
 }
 
 void CloningStream::readClones(Status& status) {

@@ -311,6 +311,16 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   EXPECT_FALSE(m_pInto->isAddInMissing());  // a save would pass over it
 }
 
+TEST_F(Cloning, NoClonePushesARootOutOfItsName) {
+  design(m_pFrom)->addRoot(Node::make(design(m_pFrom), L"original"), "root");
+  m_context.keepAsRootEntity();
+  ASSERT_TRUE(m_pManager->copy({design(m_pFrom)->rootEntity("root")}, m_context));
+  Alerts alerts;
+  ASSERT_TRUE(paste({{design(m_pFrom), design(m_pFrom)}}));
+  EXPECT_EQ(alerts.take().size(), 1u);
+  EXPECT_TRUE(m_clones.contains(design(m_pFrom)->rootEntity("root").target()));
+}
+
 std::wstring describeCompany(const Segment* segment) {
   const EmployeeCSample company = getEmployeeCSample(segment);
   std::wstring text = std::to_wstring(segment->entities());
