@@ -5,6 +5,7 @@
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionPacket.h"
@@ -36,14 +37,16 @@ public:
   const std::string& identifier() const override { return kind(); }
   bool isChanged() const override;
 
-  const DocumentState& start() const {
+  const State& startState() const {
     catchUp();
-    return *m_start;
+    return m_start;
   }
-  const DocumentState& end() const {
+  const State& endState() const {
     catchUp();
-    return m_end ? *m_end : *m_start;
+    return m_end ? m_end : m_start;
   }
+  const DocumentState& start() const { return *startState(); }
+  const DocumentState& end() const { return *endState(); }
   void end(State end) {
     catchUp();
     m_end = std::move(end);
@@ -252,7 +255,14 @@ void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const Doc
 }
 
 void DMDocumentTransactor::preUndo() {
-  if (const DMDocumentPacket* packet = packetToUndo()) startReplay(*packet, packet->end(), packet->start());
+  DMDocumentPacket* const packet = packetToUndo();
+  if (!packet) return;
+  // The redo also brings back what was changed outside transactions after this one, unless that is dropped.
+  const DMDocumentPacket* const next = packetToRedo();
+  const bool isDropped = mgr()->currentTransaction()->impl()->dropsLooseChanges();
+  const DMDocumentPacket::State toRedo = next ? next->startState() : isDropped ? packet->endState() : presentState();
+  startReplay(*packet, packet->end(), packet->start());
+  packet->end(toRedo);
 }
 
 void DMDocumentTransactor::undo() {

@@ -53,7 +53,8 @@ public:
   bool hasBulletins() const;  // of its own
 
   // Undo and redo
-  bool moveLooseBulletinsTo(Transaction* child);  // those recorded after it; false when there are none
+  bool moveLooseBulletinsTo(Transaction* child);                   // those recorded after it; false when there are none
+  bool dropsLooseChanges() const { return m_bTrackUnidentified; }  // those since the last undo or redo
   void undoLastTransaction(Transaction* child);
   void redoNextTransaction();
   void preAbortUnidentifiedChanges();

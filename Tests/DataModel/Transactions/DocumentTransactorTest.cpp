@@ -51,9 +51,10 @@ TEST_F(DocumentTransactorTest, TakesAssetsAndDataBackAndForth) {
   const std::wstring before = state();
   start();
   edit();
-  const std::wstring after = state();
-  EXPECT_EQ(after, L"C [B] new dirty");
   mgr->commit(false);
+  createAsset(document, L"D");  // outside any transaction, it goes and comes with the one before
+  const std::wstring after = state();
+  EXPECT_EQ(after, L"C [B] D new dirty");
   for (int i = 0; i < 2; ++i) {
     mgr->undo(nullptr);
     EXPECT_EQ(state(), before);
