@@ -87,13 +87,13 @@ void DocumentSaveContext::preSave(Status& status) {
 
 void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
-  if (!m_pRootDocument->isOnDisk()) return;
-  const bool exists = bfs::exists(path);  // somebody may have moved it away
-  const bool isOwn = exists && !m_pRootDocument->impl()->zipPackage()->fileChangedByOthers();
+  const ZipPackage& package = *m_pRootDocument->impl()->zipPackage();
+  const bool isOwn = package.readsFileAt(path);
   if (!isOwn) m_pRootDocument->impl()->followPath();
-  if (!exists) return;
-  for (const AssetMarks& marks : m_assets)  // the package may not be able to read its file any more
-    if (!isOwn && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
+  if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
+  if (!isOwn && package.fileChangedByOthers())                     // the package may not be able to read it any more
+    for (const AssetMarks& marks : m_assets)
+      if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
   const std::wstring backup = backupPathFor(m_pRootDocument);
   bfs::remove(backup);  // left by a process that was killed
   keepAs(path, backup);
