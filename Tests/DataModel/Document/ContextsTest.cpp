@@ -128,6 +128,15 @@ TEST_P(Contexts, ReceiverThatThrowsDoesNotKeepAPartFromItsContext) {
   DocumentEventSource::get()->unsubscribe(&receiver);
 }
 
+TEST_P(Contexts, PartThatIsNotSavedSaysSo) {
+  make("part");
+  make("top", {"part"});
+  Document* const top = open("top");
+  partOf(top)->onDisk(false);  // as after a save as that has failed
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
+  EXPECT_NE(m_status.toString().find(L"has to be saved"), std::wstring::npos);
+}
+
 // The project is mounted by a symbolic link, so that its files have two names.
 TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
   std::filesystem::create_directory(folder() / "real");
