@@ -49,14 +49,16 @@ std::wstring backupPathFor(const Document* document) {
 }
 
 // The save replaces the file and never writes into it, so that a second name of it is as good as a copy. It must be
-// writable.
-void keepAs(const std::wstring& path, const std::wstring& name) {
+// writable. False when another process has taken the name.
+bool keepAs(const std::wstring& path, const std::wstring& name) {
   const bool isReadOnly = OS::platformIsReadOnly(path);
   boost::system::error_code error;
   if (!isReadOnly) bfs::create_hard_link(fileBehindLink(path), name, error);
-  if (!isReadOnly && !error) return;
+  if (!isReadOnly && !error) return true;
+  if (error == boost::system::errc::file_exists) return false;
   if (!copyFileAside(path, name, error)) throw boost::system::system_error(error);
   OS::platformRemoveReadOnly(name);
+  return true;
 }
 
 void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
@@ -95,8 +97,8 @@ void DocumentSaveContext::backupDocument() {
     for (const AssetMarks& marks : m_assets)
       if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
   const std::wstring backup = backupPathFor(m_pRootDocument);
-  bfs::remove(backup);  // left by a process that was killed
-  keepAs(path, backup);
+  do bfs::remove(backup);  // left by a process that was killed
+  while (!keepAs(path, backup));
   m_backupPath = backup;
   backupsInUse().insert(backup);
 }
@@ -110,9 +112,12 @@ void DocumentSaveContext::beforeReplace(bool isOwnFile) {
 
 void DocumentSaveContext::keepOtherVersion() {
   if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers()) return;
-  const std::wstring other = pathForOtherVersion(m_pRootDocument->absolutePath());
-  keepAs(m_pRootDocument->absolutePath(), other);
-  m_otherVersionPath = other;
+  m_otherVersionPath = keepAsOtherVersion(m_pRootDocument->absolutePath(), m_pRootDocument->absolutePath());
+}
+
+std::wstring DocumentSaveContext::keepAsOtherVersion(const std::wstring& file, const std::wstring& path) {
+  for (;;)
+    if (std::wstring other = pathForOtherVersion(path); keepAs(file, other)) return other;
 }
 
 void DocumentSaveContext::endBackup(Status& status, const char* failureKey, const char* failureText) {
@@ -157,7 +162,8 @@ std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) 
   for (unsigned number = 1;; ++number) {
     const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(),
                                                             number, file.extension().wstring());
-    if (!bfs::exists(other) && !isOpenDocument(other.generic_wstring())) return other.generic_wstring();
+    if (!bfs::exists(bfs::symlink_status(other)) && !isOpenDocument(other.generic_wstring()))
+      return other.generic_wstring();
   }
 }
 }

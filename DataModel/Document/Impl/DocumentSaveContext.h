@@ -17,6 +17,8 @@ class DocumentSaveContext {
 public:
   // A free name beside the file, for a version of it that would otherwise be lost.
   static std::wstring pathForOtherVersion(const std::wstring& path);
+  // Gives the file such a name as well, which no other process takes at the same time. Throws when that can't be done.
+  static std::wstring keepAsOtherVersion(const std::wstring& file, const std::wstring& path);
 
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
 
