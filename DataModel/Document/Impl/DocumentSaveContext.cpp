@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
@@ -61,6 +62,14 @@ bool keepAs(const std::wstring& path, const std::wstring& name) {
   return true;
 }
 
+// The file of a recovered document may have been saved since the crash, which that document's package can't know.
+bool isSavedSinceCrash(const Document* document) {
+  if (!document->isRecoveredFile()) return false;
+  ClosedFileEditor file(document->absolutePath());
+  const DocumentManifest* const manifest = file.manifest();
+  return manifest && !document->isDescendedFrom(manifest->m_versionGuid);
+}
+
 void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
   StatusCode code =
       StatusCode::makeError(StringTable::getLocalizedString("QvDataModel", std::string(key), std::string(text)));
@@ -111,7 +120,9 @@ void DocumentSaveContext::beforeReplace(bool isOwnFile) {
 }
 
 void DocumentSaveContext::keepOtherVersion() {
-  if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers()) return;
+  if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers() &&
+      (m_bSaveAs || !isSavedSinceCrash(m_pRootDocument)))
+    return;
   m_otherVersionPath = keepAsOtherVersion(m_pRootDocument->absolutePath(), m_pRootDocument->absolutePath());
 }
 
