@@ -62,12 +62,13 @@ bool keepAs(const std::wstring& path, const std::wstring& name) {
   return true;
 }
 
-// The file of a recovered document may have been saved since the crash, which that document's package can't know.
-bool isSavedSinceCrash(const Document* document) {
-  if (!document->isRecoveredFile()) return false;
+// Of a file that the document's package has not read. Each save adds its version to the list; a copy has that of its
+// source.
+bool hasWorkOfOthers(const Document* document) {
   ClosedFileEditor file(document->absolutePath());
   const DocumentManifest* const manifest = file.manifest();
-  return manifest && !document->isDescendedFrom(manifest->m_versionGuid);
+  return manifest && !manifest->m_previousVersions.empty() &&
+         !document->isDescendedFrom(manifest->m_previousVersions.back());
 }
 
 void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
@@ -79,7 +80,9 @@ void addFailure(Status& status, const char* key, const char* text, const std::ex
 }
 
 DocumentSaveContext::DocumentSaveContext(Document* rootDocument)
-    : m_pRootDocument(rootDocument), m_writing(rootDocument->impl()) {}
+    : m_pRootDocument(rootDocument),
+      m_writing(rootDocument->impl()),
+      m_bSparesWorkOfOthers(rootDocument->isRecoveredFile()) {}
 
 DocumentSaveContext::~DocumentSaveContext() { backupsInUse().erase(m_backupPath); }
 
@@ -121,7 +124,7 @@ void DocumentSaveContext::beforeReplace(bool isOwnFile) {
 
 void DocumentSaveContext::keepOtherVersion() {
   if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers() &&
-      (m_bSaveAs || !isSavedSinceCrash(m_pRootDocument)))
+      (m_bSaveAs || !m_bSparesWorkOfOthers || !hasWorkOfOthers(m_pRootDocument)))
     return;
   m_otherVersionPath = keepAsOtherVersion(m_pRootDocument->absolutePath(), m_pRootDocument->absolutePath());
 }
