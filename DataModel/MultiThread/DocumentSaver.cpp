@@ -185,7 +185,8 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
   initializeDirtyAssets(initialized);
   status += initialized;
   if (initialized.isError() || !_notifyDocMgmtHandlers(status)) return;
-  for (const Document* const document : m_documents) document->impl()->leaveEndedContext();
+  for (std::size_t i = 0; i < m_documents.size(); ++i)
+    if (m_documents[i]->impl()->leaveEndedContext()) m_saveContexts[i]->sparesWorkOfOthers(true);
   const Utility::LocaleSwitchToClassic classicLocale;
   QV_CHECK(!m_bSaved);
   if (!preSave(status, reqInfo) || !write(status)) return;

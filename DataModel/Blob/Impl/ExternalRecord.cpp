@@ -5,7 +5,9 @@
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Blob/Impl/FilesOfRecovery.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
@@ -125,8 +127,9 @@ ZipPart* ExternalRecord::write(ZipFolder& folder, const std::wstring& name) cons
 }
 
 std::wstring ExternalRecord::baseOf(const Document* document) {
-  if (!document->path().empty()) return fileBehindLink(document->absolutePath());
-  return (PathInfo::temporaryDirectory() / fromUuid(document->identifier())).wstring();
+  if (document->path().empty()) return (PathInfo::temporaryDirectory() / fromUuid(document->identifier())).wstring();
+  const std::wstring file = DocumentMgr::get()->impl()->pathsOf(document).file;
+  return file.empty() ? fileBehindLink(document->absolutePath()) : file;
 }
 
 std::wstring ExternalRecord::storedBaseOf(const Document* document) const {

@@ -352,7 +352,7 @@ public:
   void ceaseToBeCopy();  // It is about to get a path of its own, and stands for no original any more.
   // A document that has outlived its context gets a path beside its original before it is saved again, since the folder
   // of the context doesn't last. One that was recovered without its context gets it at once.
-  void leaveEndedContext();
+  bool leaveEndedContext();  // True when it has got a new path.
   void updatePaths(const std::wstring& originalPath, const std::wstring& path, bool dirtying);
 
   // References and contexts

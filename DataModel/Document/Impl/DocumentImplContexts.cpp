@@ -43,14 +43,15 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
   if (!m_docTransactorEntity || context) resetDocTransactorEntity();
 }
 
-void DocumentImpl::leaveEndedContext() {
-  if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return;
+bool DocumentImpl::leaveEndedContext() {
+  if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return false;
   const std::wstring original =
       m_originalPath.empty() ? XRefContext::originalOf(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
   const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
   DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);  // This puts what was saved in the context there.
   ceaseToBeCopy();
   path(other, /*dirtying*/ true);
+  return true;
 }
 
 void DocumentImpl::nameContextDocument(Document* context) {

@@ -19,6 +19,7 @@
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Events/FeatureFlags.h"
@@ -170,6 +171,10 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   const bool hasSavedWork = context.wasSavedSinceCopied(copy);  // of a document that was closed meanwhile
   found = hasSavedWork ? nullptr : findForPromotion(source, parent);
   alreadyOpen = found != nullptr;
+  if (found && !found->isOnDisk()) {  // It has got a new path, and its save has failed.
+    status.addError(formatText(L"%1% has to be saved before it can be edited in a context.", found->displayName()));
+    return nullptr;
+  }
   if (found) {
     if (!updateRefDocForXA(found, parent, /*addToChain*/ true, status)) return nullptr;
   } else {

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/OS.h"
@@ -49,14 +50,25 @@ std::wstring backupPathFor(const Document* document) {
 }
 
 // The save replaces the file and never writes into it, so that a second name of it is as good as a copy. It must be
-// writable.
-void keepAs(const std::wstring& path, const std::wstring& name) {
+// writable. False when another process has taken the name.
+bool keepAs(const std::wstring& path, const std::wstring& name) {
   const bool isReadOnly = OS::platformIsReadOnly(path);
   boost::system::error_code error;
   if (!isReadOnly) bfs::create_hard_link(fileBehindLink(path), name, error);
-  if (!isReadOnly && !error) return;
+  if (!isReadOnly && !error) return true;
+  if (error == boost::system::errc::file_exists) return false;
   if (!copyFileAside(path, name, error)) throw boost::system::system_error(error);
   OS::platformRemoveReadOnly(name);
+  return true;
+}
+
+// Of a file that the document's package has not read. Each save adds its version to the list; a copy has that of its
+// source.
+bool hasWorkOfOthers(const Document* document) {
+  ClosedFileEditor file(document->absolutePath());
+  const DocumentManifest* const manifest = file.manifest();
+  return manifest && !manifest->m_previousVersions.empty() &&
+         !document->isDescendedFrom(manifest->m_previousVersions.back());
 }
 
 void addFailure(Status& status, const char* key, const char* text, const std::exception& reason) {
@@ -68,7 +80,9 @@ void addFailure(Status& status, const char* key, const char* text, const std::ex
 }
 
 DocumentSaveContext::DocumentSaveContext(Document* rootDocument)
-    : m_pRootDocument(rootDocument), m_writing(rootDocument->impl()) {}
+    : m_pRootDocument(rootDocument),
+      m_writing(rootDocument->impl()),
+      m_bSparesWorkOfOthers(rootDocument->isRecoveredFile()) {}
 
 DocumentSaveContext::~DocumentSaveContext() { backupsInUse().erase(m_backupPath); }
 
@@ -87,16 +101,16 @@ void DocumentSaveContext::preSave(Status& status) {
 
 void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
-  if (!m_pRootDocument->isOnDisk()) return;
-  const bool exists = bfs::exists(path);  // somebody may have moved it away
-  const bool isOwn = exists && !m_pRootDocument->impl()->zipPackage()->fileChangedByOthers();
+  const ZipPackage& package = *m_pRootDocument->impl()->zipPackage();
+  const bool isOwn = package.readsFileAt(path);
   if (!isOwn) m_pRootDocument->impl()->followPath();
-  if (!exists) return;
-  for (const AssetMarks& marks : m_assets)  // the package may not be able to read its file any more
-    if (!isOwn && marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
+  if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
+  if (!isOwn && package.fileChangedByOthers())                     // the package may not be able to read it any more
+    for (const AssetMarks& marks : m_assets)
+      if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
   const std::wstring backup = backupPathFor(m_pRootDocument);
-  bfs::remove(backup);  // left by a process that was killed
-  keepAs(path, backup);
+  do bfs::remove(backup);  // left by a process that was killed
+  while (!keepAs(path, backup));
   m_backupPath = backup;
   backupsInUse().insert(backup);
 }
@@ -109,10 +123,15 @@ void DocumentSaveContext::beforeReplace(bool isOwnFile) {
 }
 
 void DocumentSaveContext::keepOtherVersion() {
-  if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers()) return;
-  const std::wstring other = pathForOtherVersion(m_pRootDocument->absolutePath());
-  keepAs(m_pRootDocument->absolutePath(), other);
-  m_otherVersionPath = other;
+  if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers() &&
+      (m_bSaveAs || !m_bSparesWorkOfOthers || !hasWorkOfOthers(m_pRootDocument)))
+    return;
+  m_otherVersionPath = keepAsOtherVersion(m_pRootDocument->absolutePath(), m_pRootDocument->absolutePath());
+}
+
+std::wstring DocumentSaveContext::keepAsOtherVersion(const std::wstring& file, const std::wstring& path) {
+  for (;;)
+    if (std::wstring other = pathForOtherVersion(path); keepAs(file, other)) return other;
 }
 
 void DocumentSaveContext::endBackup(Status& status, const char* failureKey, const char* failureText) {
@@ -157,7 +176,8 @@ std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) 
   for (unsigned number = 1;; ++number) {
     const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(),
                                                             number, file.extension().wstring());
-    if (!bfs::exists(other) && !isOpenDocument(other.generic_wstring())) return other.generic_wstring();
+    if (!bfs::exists(bfs::symlink_status(other)) && !isOpenDocument(other.generic_wstring()))
+      return other.generic_wstring();
   }
 }
 }

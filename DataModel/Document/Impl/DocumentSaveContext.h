@@ -17,6 +17,8 @@ class DocumentSaveContext {
 public:
   // A free name beside the file, for a version of it that would otherwise be lost.
   static std::wstring pathForOtherVersion(const std::wstring& path);
+  // Gives the file such a name as well, which no other process takes at the same time. Throws when that can't be done.
+  static std::wstring keepAsOtherVersion(const std::wstring& file, const std::wstring& path);
 
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
 
@@ -39,6 +41,8 @@ public:
   void fileReplaced() { m_bFileReplaced = true; }
   bool isSaveAs() const { return m_bSaveAs; }
   void isSaveAs(bool saveAs) { m_bSaveAs = saveAs; }
+  // The user has not chosen the path, and so not agreed to lose what another program has put there.
+  void sparesWorkOfOthers(bool spares) { m_bSparesWorkOfOthers = spares; }
   bool saveWithReference() const { return m_bSaveWithReference; }
   void saveWithReference(bool with) { m_bSaveWithReference = with; }
 
@@ -58,6 +62,7 @@ private:
   EChangeType m_eDocumentChange = EChangeType::eClean;
   bool m_bWasMigrated = false;
   bool m_bSaveAs = false;
+  bool m_bSparesWorkOfOthers;
   bool m_bSaveWithReference = false;
   std::atomic<ESaveState> m_eState = eSaveOk;
   std::wstring m_backupPath;  // empty while there is no backup

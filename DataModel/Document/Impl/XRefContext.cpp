@@ -12,6 +12,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -35,9 +36,10 @@ bool failToCopy(Status& status, const std::wstring& path) {
 // False when the file holds work that is still only there. The application uploads that of cloud files itself.
 bool keepSavedWork(const std::wstring& file, const std::wstring& original) {
   if (DocumentMetaDataMgr::get()->isCloudFile(original) || haveSameBytes(file, original)) return true;
-  const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
-  boost::system::error_code error;
-  const bool isKept = copyFileAside(file, other, error) && ExternalRecord::copyAllFiles(file, other);
+  std::wstring other;
+  const bool isKept = runLogged("Keeping what was saved in a context",
+                                [&] { other = DocumentSaveContext::keepAsOtherVersion(file, original); }) &&
+                      ExternalRecord::copyAllFiles(file, other);
   AppLogMgr::appLog(AppLogMgr::eWarning,
                     formatText(L"What was saved of %1% while it was edited in a context is kept as %2%.", original,
                                isKept ? other : file));

@@ -237,7 +237,7 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
   edit(document->activeAsset(), 2);
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
   const std::filesystem::path copy = controller().getAutoSavedFile(document);
-  last_write_time(copy, last_write_time(copy) - 90min);
+  last_write_time(copy, last_write_time(copy) - 90min - 1s);  // The clock of files may be ahead.
   const AutoSaveDisabler noAutoSave(document);
   edit(document->activeAsset(), 3);
   deliverUntil([&] {

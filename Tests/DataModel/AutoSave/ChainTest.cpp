@@ -307,6 +307,24 @@ TEST_F(ChainTest, EachCopyOfAnOpenFileGetsAPathOfItsOwn) {
   EXPECT_EQ(openFiles(), "bolt bolt (other version 1) bolt (other version 2)");
 }
 
+TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
+  make("part");
+  std::filesystem::copy_file(file("part"), file("theirs"));
+  rename("theirs", L"theirs");
+  m_part = open("part");
+  root(m_part)->name(L"ours");
+  m_part->asset(0u)->markDirty(/*newRevision*/ true);
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_part));
+  m_part = recover(crash());
+  std::filesystem::rename(file("theirs"), file("part"));
+  save(m_part);
+  save(m_part);
+  DocumentMgr::get()->impl()->closeAll();
+  EXPECT_EQ(tree(open("part")), "ours");
+  EXPECT_EQ(tree(open("part (other version 1)")), "theirs");
+  EXPECT_FALSE(std::filesystem::exists(file("part (other version 2)")));
+}
+
 // A save removes no copy before it has replaced all files.
 TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
   namespace fs = std::filesystem;

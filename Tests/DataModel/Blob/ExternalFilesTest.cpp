@@ -459,5 +459,32 @@ TEST_F(ExternalFilesTest, ASymbolicLinkLeadsToTheFilesOfTheDocument) {
   ASSERT_TRUE(document->close());
   EXPECT_EQ(contents(path("c.design")), expected);
 }
+
+// The folder of the path is a symbolic link, which is changed while the document is open.
+TEST_F(ExternalFilesTest, TheFilesGoAlongWhenThePathLeadsElsewhere) {
+  for (const std::string way : {"save", "saveAs", "move"}) {
+    SCOPED_TRACE(way);
+    Status status;
+    Document* document = createVersion("first");
+    addNote(document->asset(0u), "more", "more", /*external*/ true);
+    document->saveAs(path(way + "/old/a.design"), status);
+    ASSERT_TRUE(document->close());
+    fs::create_directory(path(way + "/new"));
+    fs::create_directory_symlink("old", path(way + "/current"));
+    if (way == "move") fs::copy(path(way + "/old/a.design"), path(way + "/new"));
+    document = open(path(way + (way == "move" ? "/old" : "/current") + "/a.design"));
+    EXPECT_TRUE(document->path(path(way + "/current/a.design")));
+    fs::remove(path(way + "/current"));
+    fs::create_directory_symlink("new", path(way + "/current"));
+    const Images before = contents(document);
+    change(document, "second");
+    way == "saveAs" ? document->saveAs(document->path(), status) : save(document);
+    EXPECT_TRUE(status.isOk()) << status.toString();
+    ASSERT_TRUE(document->close());
+    EXPECT_EQ(before, (Images{{"in", "first"}, {"more", "more"}, {"out", "first"}}));
+    EXPECT_EQ(contents(path(way + "/old/a.design")), before);
+    EXPECT_EQ(contents(path(way + "/new/a.design")), (Images{{"in", "second"}, {"more", "more"}, {"out", "second"}}));
+  }
+}
 }
 }

@@ -112,6 +112,27 @@ TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
   }
 }
 
+TEST_P(Contexts, PartThatOutlivesItsAssemblySparesWhatOthersPutInItsPlace) {
+  struct Receiver : DocumentEventSite {
+    void documentPreSave(DocumentEvent* event) override { std::filesystem::rename(theirs, event->document()->path()); }
+    std::filesystem::path theirs;
+  } receiver;
+  make("part");
+  make("top");
+  std::filesystem::copy_file(file("part"), receiver.theirs = file("theirs"));
+  rename("theirs", L"theirs");
+  Document *const top = open("top"), *const part = edit("part", top);
+  part->addLock(L"window");
+  ASSERT_TRUE(top->close());
+  DocumentEventSource::get()->subscribe(&receiver);
+  renameAndSave(part, L"ours");
+  DocumentEventSource::get()->unsubscribe(&receiver);
+  EXPECT_EQ(part->path(), path("part (other version 1)"));
+  part->releaseLock(L"window");
+  EXPECT_EQ(root(open("part (other version 1)"))->name(), L"ours");
+  EXPECT_EQ(root(open("part (other version 1) (other version 1)"))->name(), L"theirs");
+}
+
 TEST_P(Contexts, ReceiverThatThrowsDoesNotKeepAPartFromItsContext) {
   struct Receiver : DocumentEventSite {
     void documentPromotedForReadWrite(DocumentEvent*) override { throw std::runtime_error("no"); }
@@ -126,6 +147,15 @@ TEST_P(Contexts, ReceiverThatThrowsDoesNotKeepAPartFromItsContext) {
   EXPECT_TRUE(edit("part", top)->openedForReferenceinXA());
   EXPECT_EQ(receiver.opened, "part");
   DocumentEventSource::get()->unsubscribe(&receiver);
+}
+
+TEST_P(Contexts, PartThatIsNotSavedSaysSo) {
+  make("part");
+  make("top", {"part"});
+  Document* const top = open("top");
+  partOf(top)->onDisk(false);  // as after a save as that has failed
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("part"), top, m_status, {}));
+  EXPECT_NE(m_status.toString().find(L"has to be saved"), std::wstring::npos);
 }
 
 // The project is mounted by a symbolic link, so that its files have two names.

@@ -7,6 +7,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Segment/Segment.h"
@@ -267,6 +268,21 @@ TEST_F(SaveTest, ChangedByAnotherProcessBeforeAFailure) {
   const std::string other = "a (other version 1).design";
   EXPECT_NE(ToHString(status.toString()).find(other), std::string::npos) << ToHString(status.toString());
   EXPECT_EQ(stored(path(other)), (std::vector{1, 1}));
+}
+
+// As when several programs keep what they find in the place of their documents.
+TEST_F(SaveTest, OtherVersionsThatAreKeptAtOnceGetNamesOfTheirOwn) {
+  std::set<std::wstring> kept[4];
+  std::vector<std::thread> threads;
+  for (std::set<std::wstring>& names : kept)
+    threads.emplace_back([&] {
+      const std::wstring file = path(std::to_string(&names - kept));
+      std::ofstream(ToHString(file)) << "version";
+      for (int i = 0; i < 50; ++i) names.insert(DocumentSaveContext::keepAsOtherVersion(file, path()));
+    });
+  for (std::thread& thread : threads) thread.join();
+  for (std::set<std::wstring>& names : kept) kept[0].merge(names);
+  EXPECT_EQ(kept[0].size(), 200u);
 }
 
 TEST_F(SaveTest, LockedOrMovedByAnotherProcess) {
