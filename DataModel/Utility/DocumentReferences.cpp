@@ -35,6 +35,14 @@ std::set<const Document*> documentsAfter(const Document* document) {
   return after;
 }
 
+// Chains go and come with an undo or redo of the owner, while the documents that are edited stay open with their
+// changes.
+AssetDependencyMgr::Documents refdDocuments(const Document* document) {
+  AssetDependencyMgr::Documents refd = AssetDependencyMgr::get().refdDocumentsAll(document);
+  if (!chainOwner(document)->refdRWDocChains().empty()) refd.erase(document);  // by references between its own assets
+  return refd;
+}
+
 RWChain documentsBefore(const RWChain& chain, const Document* document) {
   const auto at = std::find(chain.rbegin(), chain.rend(), document);
   return at == chain.rend() ? RWChain() : RWChain(at + 1, chain.rend());
@@ -64,16 +72,14 @@ private:
 
 bool hasXRefs(const Document* document, bool dirtyOnly) {
   const Document* const owner = chainOwner(document);
-  if (!owner->refdRWDocChains().empty()) {
-    if (!dirtyOnly) return isDocInRefdRWChain(document, owner);
-    const std::set<const Document*> after = documentsAfter(document);
-    return std::any_of(after.begin(), after.end(), [](const Document* other) { return other->isDirty(false); });
-  }
-  const AssetDependencyMgr::Documents refd = AssetDependencyMgr::get().refdDocumentsAll(document);
-  if (refd.size() == refd.count(document)) return false;
-  return !dirtyOnly || std::any_of(refd.begin(), refd.end(), [](const Document* other) {
-    return other->isDirty(/*askAdapters*/ false) && other->openedForEdit();
-  });
+  if (!dirtyOnly && !owner->refdRWDocChains().empty()) return isDocInRefdRWChain(document, owner);
+  AssetDependencyMgr::Documents refd = refdDocuments(document);
+  if (refd.size() == refd.count(document)) refd.clear();
+  if (!dirtyOnly) return !refd.empty();
+  const std::set<const Document*> after = documentsAfter(document);
+  return std::any_of(after.begin(), after.end(), [](const Document* other) { return other->isDirty(false); }) ||
+         std::any_of(refd.begin(), refd.end(),
+                     [](const Document* other) { return other->isDirty(false) && other->openedForEdit(); });
 }
 
 bool hasDirtyXRefs(const Document* document) { return hasXRefs(document, /*dirtyOnly*/ true); }
@@ -85,10 +91,8 @@ void getDirtyRefdDocs(Document* document, std::set<const Document*>& dirty) {
     for (const Document* const other : documents)
       if (other != owner && other->isDirty(/*askAdapters*/ false) && !other->isReadOnlyRefdDoc()) dirty.insert(other);
   };
-  if (owner->refdRWDocChains().empty())
-    addDirty(AssetDependencyMgr::get().refdDocumentsAll(document));
-  else
-    addDirty(documentsAfter(document));
+  addDirty(documentsAfter(document));
+  addDirty(refdDocuments(document));
 }
 
 // Nothing here calls the application, so no document can close meanwhile.

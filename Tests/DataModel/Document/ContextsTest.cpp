@@ -313,6 +313,24 @@ TEST_P(Contexts, ChainsAreJoinedCutAndUndone) {
   }
 }
 
+// The application asks before it closes the assembly.
+TEST_P(Contexts, AnUndoHidesNoChangesOfAPart) {
+  for (const char* const name : {"first", "second"}) make(name);
+  make("top", {"first", "second"});
+  Document* const top = open("top");
+  edit("first", top);
+  top->transactionMgr()->start(L"", L"", Change::eIdentified, {}, {});
+  Document* const second = edit("second", top);
+  top->transactionMgr()->commit(false);
+  second->asset(0u)->markDirty(/*newRevision*/ true);
+  top->transactionMgr()->undo(nullptr);
+  EXPECT_EQ(chainsOf(top), "[top first]");
+  std::set<const Document*> dirty;
+  Utility::getDirtyRefdDocs(top, dirty);
+  EXPECT_EQ(namesOf(dirty), "second");
+  EXPECT_TRUE(Utility::hasDirtyXRefs(top));
+}
+
 TEST_P(Contexts, ChainsHoldNoClosedDocumentAfterAnUndo) {
   make("part");
   make("top", {"part"});
