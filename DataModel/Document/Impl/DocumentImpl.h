@@ -145,8 +145,8 @@ public:
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  // Those that no undo takes back: an asset was erased, renamed, shown or moved to another parent, or an open
-  // transaction has forgotten what it had recorded.
+  // Those that no undo takes back: the document was renamed or a command has changed its links, an asset was erased,
+  // renamed, shown or moved to another parent, or an open transaction has forgotten what it had recorded.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() { ++m_nLastingChanges; }
   void markUpdatedFromOlderVersion();    // smudged, without events

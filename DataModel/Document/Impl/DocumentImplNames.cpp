@@ -62,6 +62,7 @@ void DocumentImpl::setDocumentNameSilently(const std::wstring& name) {
   m_bNameFromPath = false;
   if (name == m_documentName) return;
   setText(m_documentName, name);
+  noteLastingChange();
   if (OS::platformIsUIThread() || !m_bCloud) return;
   syncUrls(m_path);  // a rename on a worker comes from the cloud, with a new version
 }

@@ -2,8 +2,10 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/Impl/LinkDump.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
@@ -48,6 +50,12 @@ std::wstring typedLinkPath(const std::wstring& path, LinkMgmtType::EPathType typ
   return type == LinkMgmtType::EPathType::eNoPath ? path : LinkUtility::absolutePath(path);
 }
 
+// No undo takes a link back, so the next save has to write it even then.
+void markRelinked(Document* document) {
+  document->markDirty(/*newVersion*/ true);
+  document->impl()->noteLastingChange();
+}
+
 // In the order of their paths, so that a listing is the same each time.
 std::vector<Asset*> assetsOfOtherDocuments(const Document* document) {
   std::set<Asset*> found;
@@ -66,6 +74,7 @@ bool removeReference(const Document* document, const std::wstring& linkName) {
     Asset* const asset = document->allAsset(i);
     if (!asset->removeAssetRef(linkName)) continue;
     asset->markDirty(/*newRevision*/ true);
+    asset->impl()->noteLastingChange();
     return true;
   }
   return false;
@@ -115,7 +124,7 @@ TextCommandResult TextCmdLinkMgrCreate::onExecute(const TextCommandParameters& p
     return {1,
             L"The name provided probably already exists and points to a different path. Please specify a different "
             L"name!"};
-  document->markDirty(/*newVersion*/ true);
+  markRelinked(document);
   return {0, formatText(L"Created link. Name: %1% from path: %2% target path: %3% resolved path: %4% linkType: %5% "
                         L"pathType: %6%\r\n",
                         parameters[0], link->fromPath(), link->toPath(), link->resolvedToPath(), link->linkType(),
@@ -174,7 +183,7 @@ TextCommandResult TextCmdLinkMgrRemove::onExecute(const TextCommandParameters& p
   if (LinkUtility::isIndirectLink(links->linkInfo(parameters[0]))) return {1, usedByEntities};
   const bool hadReference = removeReference(document, parameters[0]);
   if (!hadReference && !links->removeLink(parameters[0], /*removeAll*/ false)) return {1, noSuchLink};
-  document->markDirty(/*newVersion*/ true);
+  markRelinked(document);
   return {0, std::wstring(hadReference ? L"Removed XAsset from design asset.\n"
                                        : L"Couldn't find XAssetRef in the design asset.\n") +
                  L"Removed Link from active document.\n"};
@@ -186,7 +195,7 @@ TextCmdLinkMgrRemoveAll::TextCmdLinkMgrRemoveAll()
 TextCommandResult TextCmdLinkMgrRemoveAll::onExecute(const TextCommandParameters&) {
   Document* const document = documentToRelink();
   LinkMgr* const links = existingLinks(document);
-  if (links->hasLinks()) document->markDirty(/*newVersion*/ true);
+  if (links->hasLinks()) markRelinked(document);
   for (const auto& [name, link] : links->allLinkInfos())
     if (!LinkUtility::isIndirectLink(link) && !removeReference(document, name))
       links->removeLink(name, /*removeAll*/ false);
@@ -213,7 +222,7 @@ TextCommandResult TextCmdLinkMgrUpdate::onExecute(const TextCommandParameters& p
   if (!link) return {1, noSuchLink};
   changeLinkProperty(*links, link, parameters);
   const bool isWritten = links->updateLinksOnDisk(/*checkDocument*/ true);
-  if (!isWritten) document->markDirty(/*newVersion*/ true);
+  if (!isWritten) markRelinked(document);
   return {isWritten ? 0 : 1,
           LinkUtility::dumpLinkInfo(link, /*verbose*/ true, /*withAttributes*/ false, /*includeTransient*/ false) +
               L"\r\n"};

@@ -101,3 +101,16 @@ asset = ask("PAsset.Create", "Orvida")
 commit_transaction()
 undo_transaction()
 fails("has been deleted", execute, "PAsset.SetProperties", {"name": "N"}, asset)
+
+# No undo takes back a link or the document's name, so the next save writes them.
+for command, parameters, listing, expected in (
+        ("LinkMgr.Create", ["bolt", "a.ovx"], "LinkMgr.List", "Name: bolt"),
+        ("LinkMgr.Remove", ["bolt"], "LinkMgr.List", "Persistent Links: 1,"),
+        ("PDocument.SetProperties", [{"displayName": "Tail"}], "DocumentMgt.List", "name: Tail")):
+    assembly = reopen(assembly)
+    start_transaction("Lasting")
+    execute(command, *parameters)
+    commit_transaction()
+    undo_transaction()
+    assembly = reopen(assembly)
+    assert expected in execute(listing), execute(listing)
