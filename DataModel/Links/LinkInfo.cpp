@@ -7,6 +7,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/Impl/LocalPathLinkResolver.h"
 #include "DataModel/Links/Impl/VersionAnswers.h"
 #include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -184,8 +185,13 @@ void LinkInfo::storePath(const std::wstring& original) {
 }
 
 void LinkInfo::rebase(const std::wstring& base) {
-  const std::wstring original = fullToPath();
+  const bool isName = m_pathType == EPathType::eNoPath;
+  const std::wstring original = isName ? LocalPathLinkResolver::findOriginal(*this, m_pathType) : fullToPath();
   fromPath(base);
+  if (isName) {  // It is kept while it leads to some file, and else becomes a path to the one that it led to.
+    if (original.empty() || !LocalPathLinkResolver::findOriginal(*this, m_pathType).empty()) return;
+    m_pathType = EPathType::eRelative;
+  }
   storePath(original);
 }
 

@@ -240,18 +240,20 @@ TEST_F(ChainTest, ARecoveredAssemblyFindsItsPartsAndStillMovesWithThem) {
   make("old/parts/bolt");
   make("old/parts/sub", {"old/parts/bolt"});
   make("old/top", {"old/parts/sub"});
+  make("old/nut");
   m_top = open("old/top");
+  use(m_top, "old/nut", ELinkType::eRequired, EPathType::eNoPath);
   root(m_top)->name(L"changed");
   for (int crashes = 0; crashes < 2; ++crashes) {
     m_top->asset(0u)->markDirty(/*newRevision*/ true);
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
     m_top = recover(crash());
-    EXPECT_EQ(tree(m_top), "changed(sub(bolt))");
+    EXPECT_EQ(tree(m_top), "changed(nut sub(bolt))");
   }
   save(m_top);
   DocumentMgr::get()->impl()->closeAll();
   std::filesystem::rename(folder() / "old", folder() / "new");
-  EXPECT_EQ(tree(open("new/top")), "changed(sub(bolt))");
+  EXPECT_EQ(tree(open("new/top")), "changed(nut sub(bolt))");
 }
 
 TEST_F(ChainTest, TheCommandBacksUpTheUsersDocument) {

@@ -314,9 +314,11 @@ TEST_P(AssemblyTest, linksFollowASaveAsOfEitherEnd) {
 TEST_P(AssemblyTest, aCopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
   make("bolt");
   make("nut");
+  make("washer");
   make("top", {"bolt", "nut"}, ELinkType::eAssociative);
   std::filesystem::rename(file("nut"), file("away"));
   Document* const top = open("top");
+  use(top, "washer", ELinkType::eAssociative, EPathType::eNoPath);
   std::filesystem::create_directory(folder() / "elsewhere");
   Status status;
   top->saveCopyAs(path("elsewhere/top"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
@@ -324,7 +326,7 @@ TEST_P(AssemblyTest, aCopyInAnotherFolderLeadsToTheSamePartsAlsoToMissingOnes) {
   top->close();
   EXPECT_EQ(openFiles(), "");
   std::filesystem::rename(file("away"), file("nut"));
-  EXPECT_EQ(tree(open("elsewhere/top")), "top(bolt nut)");
+  EXPECT_EQ(tree(open("elsewhere/top")), "top(bolt nut washer)");
 }
 
 // The entity of the top refers to the bolt, which only the sub-assembly references.
