@@ -122,10 +122,7 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
   const std::wstring copy = inCopyFolder(makeCopyFolder(base, L""), nameOfCopy(original, cloud));
   if (copy.empty()) return copy;
   if (!isCopyUpToDate(original, copy, cloud)) {
-    if (ownFileType(copy) == boost::filesystem::regular_file) {
-      if (DocumentMgr::get()->document(copy)) return copy;
-      FilesOfCopy::remove(copy);
-    }
+    if (ownFileType(copy) == boost::filesystem::regular_file && DocumentMgr::get()->document(copy)) return copy;
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
   }

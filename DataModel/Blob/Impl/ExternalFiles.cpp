@@ -88,15 +88,20 @@ bool ExternalFiles::holdFilesOf(const Document* document, const ZipPackage& pack
     return true;
   }
   const std::lock_guard lock(m_mutex);
-  const std::size_t before = m_folders.size();
   std::set<std::pair<std::wstring, std::wstring>> seen;
   for (const ExternalRecord& record : records) {
-    const std::wstring base = record.storedBaseOf(document);
+    const std::wstring base = m_stored[record.relativePlace()] = record.storedBaseOf(document);
     if (!seen.emplace(base, record.folderName()).second || !record.staysBeside(base)) continue;
     const std::wstring folder = bfs::path(record.place(base)).parent_path().wstring();
     if (!m_folders.contains(folder)) hold(folder);
   }
-  return m_folders.size() != before;
+  return true;
+}
+
+std::wstring ExternalFiles::storedBaseOf(const ExternalRecord& record, const Document* document) const {
+  const std::lock_guard lock(m_mutex);
+  const auto found = m_stored.find(record.relativePlace());
+  return found == m_stored.end() ? record.storedBaseOf(document) : found->second;
 }
 
 // New files
@@ -193,6 +198,7 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
   std::unique_lock lock(m_mutex);
   ++m_nCommits;
   m_needed.swap(needed);
+  m_stored.clear();
   for (const auto& [place, own] : m_new)  // A save that has failed may have left some that nobody needs.
     if (own == base && m_needed.contains(relativeOf(place))) remove(place + newEnding);
   std::erase_if(m_new, isOfBase);

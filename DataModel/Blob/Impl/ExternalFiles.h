@@ -40,9 +40,11 @@ public:
   ExternalFiles(const ExternalFiles&) = delete;
   ExternalFiles& operator=(const ExternalFiles&) = delete;
 
-  // For a document that is being opened. True when its files were not held yet: some may have gone, unless the package
-  // is still at its path.
+  // For a document that is being opened. False when it has no files. Otherwise some may have gone before, unless the
+  // package is still at its path.
   bool holdFilesOf(const Document*, const ZipPackage&);
+  // The base of a record as it was then. Another process may have renewed the referenced copy since.
+  std::wstring storedBaseOf(const ExternalRecord&, const Document*) const;
   const FilesOfRecovery* filesOfRecovery() const { return m_pRecovered.get(); }  // null for other documents
 
   // Takes a free place for the bytes of a record, the wanted one if it can, and answers the record that names it. The
@@ -76,6 +78,7 @@ private:
   mutable std::mutex m_mutex;
   std::map<std::wstring, std::shared_ptr<ExternalFolder>> m_folders;
   using Bases = std::map<std::wstring, std::wstring>;  // by place
+  Bases m_stored;                                      // by relative place, of the package that was opened
   Bases m_new;                                         // No saved package has got them.
   Bases m_released;                                    // The saved package still names them.
   PackagesBeside::Places m_needed;                     // by the package that was saved last

@@ -143,7 +143,7 @@ std::wstring ExternalRecord::storedBaseOf(const Document* document) const {
 std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
   const bool isOrdinary = !document->impl()->externalFiles().filesOfRecovery() && !isReferencedCopy(document);
   const std::optional<ExternalRecord> stored = isOrdinary ? std::nullopt : read(record);
-  return stored ? stored->storedBaseOf(document) : baseOf(document);
+  return stored ? document->impl()->externalFiles().storedBaseOf(*stored, document) : baseOf(document);
 }
 
 bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& copy) {

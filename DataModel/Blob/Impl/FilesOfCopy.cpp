@@ -18,13 +18,11 @@ namespace bfs = boost::filesystem;
 std::wstring keptFolderOf(const std::wstring& copy) { return copy + L".Files"; }
 
 // A document may go on reading the files of a version that has been replaced.
-std::wstring versionFolderOf(const std::wstring& copy) {
+std::wstring versionFolderOf(const std::wstring& copy, const std::wstring& package) {
   struct stat info {};
-  ::lstat(ToHString(copy).c_str(), &info);
+  ::lstat(ToHString(package).c_str(), &info);
   return formatText(L"%1%/%2%.%3%", keptFolderOf(copy), info.st_mtim.tv_sec, info.st_mtim.tv_nsec);
 }
-
-std::wstring keptBaseOf(const std::wstring& copy) { return versionFolderOf(copy) + L"/package"; }
 
 // A received project may bring a folder as a symbolic link that leads anywhere.
 bool isRealFolder(const bfs::path& folder) {
@@ -32,44 +30,67 @@ bool isRealFolder(const bfs::path& folder) {
   return bfs::is_directory(bfs::symlink_status(folder, error));
 }
 
-bool keepsItsFiles(const std::wstring& copy) {
-  return isRealFolder(keptFolderOf(copy)) && isRealFolder(versionFolderOf(copy)) &&
-         hasSizeAndTimeOf(keptBaseOf(copy), copy);
+// What the records of a version of the copy are relative to; empty when no files are kept for it. The package is that
+// version or has its size and time.
+std::wstring keptBaseOf(const std::wstring& copy, const std::wstring& package) {
+  const std::wstring folder = versionFolderOf(copy, package), base = folder + L"/package";
+  const bool isKept = isRealFolder(keptFolderOf(copy)) && isRealFolder(folder) && hasSizeAndTimeOf(base, package);
+  return isKept ? base : std::wstring();
 }
 
-bool mayHaveFiles(const std::wstring& source, const std::wstring& original) {
+// What lies beside a copy that has not been saved is that of an earlier one.
+std::wstring baseOfVersion(const ExternalRecord& record, const std::wstring& copy, const std::wstring& package,
+                           const std::wstring& original) {
+  const std::wstring kept = keptBaseOf(copy, package), base = kept.empty() ? copy : kept;
+  const bool isBeside = (!kept.empty() || !hasSizeAndTimeOf(package, original)) && !record.file(base).empty();
+  return isBeside ? base : fileBehindLink(original);
+}
+
+// Whoever removes an empty folder may do so before it is held.
+std::optional<ExternalFolder> makeKeptFolder(const std::wstring& copy) {
+  std::optional<ExternalFolder> held;
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    boost::system::error_code error;
+    bfs::create_directory(keptFolderOf(copy), error);
+    if (!isRealFolder(keptFolderOf(copy))) break;
+    if (held.emplace(keptFolderOf(copy)).isHeld()) return held;
+  }
+  return std::nullopt;
+}
+
+// The copy appears when its files are in their place. Until then nobody deletes them.
+bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const std::wstring& original) {
+  const std::optional<ExternalFolder> held = makeKeptFolder(copy);
+  if (!held) return false;
   boost::system::error_code error;
-  return bfs::is_directory(ExternalRecord::blobsFolder(source), error) || (source != original && keepsItsFiles(source));
-}
-
-void keepFiles(const std::wstring& source, const std::wstring& copy, const std::wstring& original) {
+  const std::wstring filled = formatText(L"%1%/%2%", keptFolderOf(copy), bfs::unique_path().wstring());
+  const std::wstring base = filled + L"/package";
+  if (!bfs::create_directory(filled, error) || !copyFileKeepingTime(source, base, error)) return false;
   Status ignored;
-  boost::system::error_code error;
-  const std::wstring base = keptBaseOf(copy);
-  const std::unique_ptr<ZipPackage> package = ZipPackage::open(copy, ignored);
-  bfs::create_directory(keptFolderOf(copy), error);
-  if (!package || !isRealFolder(keptFolderOf(copy)) || !bfs::create_directory(versionFolderOf(copy), error)) return;
-  bfs::create_hard_link(copy, base, error);
-  if (error && !copyFileKeepingTime(copy, base, error)) return;
-  for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot()))
-    if (const std::wstring file = record.file(FilesOfCopy::baseOf(record, source, original)); !file.empty())
-      record.linkIn(file, base);
+  if (const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, ignored))
+    for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot()))
+      if (const std::wstring file = record.file(baseOfVersion(record, source, base, original)); !file.empty())
+        record.linkIn(file, base);
+  const std::wstring next = filled + L".copy";
+  bfs::create_hard_link(base, next, error);
+  if (error && !copyFileKeepingTime(base, next, error)) return false;
+  bfs::rename(filled, versionFolderOf(copy, base), error);  // Fails when another process has kept the same version.
+  bfs::rename(next, copy, error);
+  return !error;
 }
-
 }
 
 // No save deletes the files of the source before they are kept.
 bool FilesOfCopy::copyDocumentFile(const std::wstring& path, const std::wstring& copy, const std::wstring& original,
                                    boost::system::error_code& error) {
   const std::wstring source = fileBehindLink(path);
-  std::optional<ExternalFolder> held;
+  std::optional<ExternalFolder> held, heldKept;
   if (ExternalRecord::hasBlobsFolder(source)) held.emplace(ExternalRecord::blobsFolder(source));
-  if (!copyFileKeepingTime(source, copy, error)) return false;
-  if (mayHaveFiles(source, original)) {
-    remove(copy);
-    keepFiles(source, copy, original);
-  }
-  return true;
+  if (source != original && isRealFolder(keptFolderOf(source))) heldKept.emplace(keptFolderOf(source));
+  const bool isCopied =
+      ((held || heldKept) && copyWithFiles(source, copy, original)) || copyFileKeepingTime(source, copy, error);
+  remove(copy);
+  return isCopied;
 }
 
 bool FilesOfCopy::areInUse(const std::wstring& folder) {
@@ -84,19 +105,21 @@ bool FilesOfCopy::areInUse(const std::wstring& folder) {
 
 void FilesOfCopy::remove(const std::wstring& copy) {
   if (!isRealFolder(keptFolderOf(copy))) return;
+  ExternalFolder kept(keptFolderOf(copy));
+  if (!kept.takeAlone()) return;
+  const bfs::path present = versionFolderOf(copy, copy);
   boost::system::error_code error, ignored;
-  for (bfs::directory_iterator version(keptFolderOf(copy), error), end; !error && version != end;
-       version.increment(error))
-    if (!isRealFolder(version->path()) || !areInUse(version->path().wstring()))
-      bfs::remove_all(version->path(), ignored);
-  bfs::remove(keptFolderOf(copy), ignored);
+  for (bfs::directory_iterator entry(keptFolderOf(copy), error), end; !error && entry != end; entry.increment(error)) {
+    const bfs::path& path = entry->path();
+    if (path == present || path.filename() == ".lock" || (isRealFolder(path) && areInUse(path.wstring()))) continue;
+    const bfs::path unused = path.parent_path() / bfs::unique_path();  // What is left of it must not look whole.
+    bfs::rename(path, unused, ignored);
+    bfs::remove_all(unused, ignored);
+  }
+  kept.removeIfEmpty();
 }
 
-// What lies beside a copy that has not been saved is that of an earlier one.
 std::wstring FilesOfCopy::baseOf(const ExternalRecord& record, const std::wstring& copy, const std::wstring& original) {
-  const bool isKept = keepsItsFiles(copy);
-  const std::wstring base = isKept ? keptBaseOf(copy) : copy;
-  const bool isBeside = (isKept || !hasSizeAndTimeOf(copy, original)) && !record.file(base).empty();
-  return isBeside ? base : fileBehindLink(original);
+  return baseOfVersion(record, copy, copy, original);
 }
 }

@@ -3,10 +3,13 @@
 // hard links to them, or plain copies where no link can be made. Each copy has a folder of its own for them, since the
 // copies of several versions of a design name the same places.
 //
-//   COPY.Files/TIME/package              the copy as it was made; it tells whether the files are still those of the
-//   copy COPY.Files/TIME/DOCUMENT.Blobs/...   the files, at the places that the records name
+//   COPY.Files/TIME/package              the copy as it was made; tells whether the files are still those of the copy
+//   COPY.Files/TIME/DOCUMENT.Blobs/...   the files, at the places that the records name
+//   COPY.Files/.lock                     see ExternalFolder.h
 //
-// The time is that of the copy. When a copy is renewed its old files go, unless somebody still has them in use.
+// The time is that of the copy. A version is filled under another name, and gets its own before the copy appears. Its
+// maker holds COPY.Files until then. One who has that alone deletes the files of older versions, unless somebody still
+// has them in use, and what killed makers have left.
 // A save of the copy puts its files beside it, as that of any document does.
 #include <boost/system/error_code.hpp>
 #include <string>
@@ -19,7 +22,7 @@ namespace FilesOfCopy {
 // can't be kept is no failure: it is read beside the original.
 bool copyDocumentFile(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                       boost::system::error_code&);
-void remove(const std::wstring& copy);  // What is in use stays.
+void remove(const std::wstring& copy);  // What is in use or belongs to the present copy stays.
 // Whether an open document may need external files that lie in the folder, at any depth.
 bool areInUse(const std::wstring& folder);
 

@@ -1,10 +1,17 @@
 // Blobs of a document that is opened from a copy.
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
+#include "Tests/FailingCall.h"
 
+#include <csignal>
 #include <filesystem>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace Qv {
 namespace {
@@ -79,6 +86,9 @@ TEST_P(ReferencedBlobsTest, AnOpenCopyKeepsItsExternalFilesWhenAnotherProcessRen
     ASSERT_TRUE(FilesOfCopy::copyDocumentFile(path("part.design"), part->absolutePath(), path("part.design"), error));
   }
   EXPECT_EQ(contents(part), m_stored);
+  // What the parts would read had they been loaded only now, late in the opening.
+  const ExternalRecord record = ExternalRecord::allIn(*part->impl()->zipPackage()->getRoot()).at(0);
+  EXPECT_EQ(readFile(record.file(part->impl()->externalFiles().storedBaseOf(record, part))), "outside");
 }
 
 TEST_P(ReferencedBlobsTest, AnOpenDocumentTakesItsExternalFilesIntoAContext) {
@@ -120,6 +130,33 @@ TEST_P(ReferencedBlobsTest, WorkThatOutlivesItsContextTakesItsExternalFilesToIts
   part->releaseLock(L"window");
   EXPECT_EQ(contents(path("else.design")), (Images{{"in", "inside"}, {"new", "added"}, {"out", "outside"}}));
   EXPECT_FALSE(std::filesystem::exists(path("_XRef_/1")));
+}
+
+TEST_P(ReferencedBlobsTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) {
+  if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "The thread sanitizer can't follow a fork beside threads.";
+#endif
+  const std::wstring original = path("part.design"), copy = path("_XRef_/part.design");
+  m_pMgr->openForReference(original, m_status, nullptr);
+  m_pMgr->impl()->closeAll();
+  int end = SIGKILL;
+  for (int call = 1; end != 0; ++call) {
+    SCOPED_TRACE(call);
+    saveElsewhere(original, std::to_string(call));
+    const pid_t child = ::fork();
+    if (child == 0) {
+      const FailingCall failing(call, /*kills*/ true);
+      boost::system::error_code error;
+      std::_Exit(FilesOfCopy::copyDocumentFile(original, copy, original, error) ? 0 : 1);
+    }
+    ::waitpid(child, &end, 0);
+    ASSERT_TRUE(end == 0 || end == SIGKILL);
+    saveElsewhere(original, "next");  // Now the files of the copy's version are gone beside the original.
+    const Images found = contents(loaded(m_pMgr->openForReference(copy, m_status, nullptr)));
+    EXPECT_EQ(found.at("out"), found.at("in") == "inside" ? "outside" : found.at("in"));
+    m_pMgr->impl()->closeAll();
+  }
 }
 }
 }
