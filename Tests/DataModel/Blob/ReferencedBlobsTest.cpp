@@ -134,8 +134,8 @@ TEST_P(ReferencedBlobsTest, WorkThatOutlivesItsContextTakesItsExternalFilesToIts
 
 TEST_P(ReferencedBlobsTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) {
   if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
-#ifdef __SANITIZE_THREAD__
-  GTEST_SKIP() << "The thread sanitizer can't follow a fork beside threads.";
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "After a fork the sanitizer's own locks may stay with a thread that is gone.";
 #endif
   const std::wstring original = path("part.design"), copy = path("_XRef_/part.design");
   m_pMgr->openForReference(original, m_status, nullptr);
