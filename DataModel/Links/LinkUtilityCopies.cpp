@@ -122,9 +122,11 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
   const std::wstring copy = inCopyFolder(makeCopyFolder(base, L""), nameOfCopy(original, cloud));
   if (copy.empty()) return copy;
   if (!isCopyUpToDate(original, copy, cloud)) {
-    if (ownFileType(copy) == boost::filesystem::regular_file && DocumentMgr::get()->document(copy)) return copy;
+    const bool isRenewed = ownFileType(copy) == boost::filesystem::regular_file;
+    if (isRenewed && DocumentMgr::get()->document(copy)) return copy;
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
+    if (isRenewed) FilesOfCopy::remove(copy);  // those of its former version
   }
   refreshMetaDataCopy(original.wstring(), copy);
   return copy;

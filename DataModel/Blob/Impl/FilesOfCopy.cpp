@@ -87,9 +87,10 @@ bool FilesOfCopy::copyDocumentFile(const std::wstring& path, const std::wstring&
   std::optional<ExternalFolder> held, heldKept;
   if (ExternalRecord::hasBlobsFolder(source)) held.emplace(ExternalRecord::blobsFolder(source));
   if (source != original && isRealFolder(keptFolderOf(source))) heldKept.emplace(keptFolderOf(source));
+  const bool mayHaveFiles = held || heldKept;
   const bool isCopied =
-      ((held || heldKept) && copyWithFiles(source, copy, original)) || copyFileKeepingTime(source, copy, error);
-  remove(copy);
+      (mayHaveFiles && copyWithFiles(source, copy, original)) || copyFileKeepingTime(source, copy, error);
+  if (mayHaveFiles) remove(copy);
   return isCopied;
 }
 
