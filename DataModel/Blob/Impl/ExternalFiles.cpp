@@ -90,7 +90,8 @@ bool ExternalFiles::holdFilesOf(const Document* document, const ZipPackage& pack
   const std::lock_guard lock(m_mutex);
   std::set<std::pair<std::wstring, std::wstring>> seen;
   for (const ExternalRecord& record : records) {
-    const std::wstring base = m_stored[record.relativePlace()] = record.storedBaseOf(document);
+    const std::wstring base = record.storedBaseOf(document);
+    if (document->openedForReference()) m_stored.emplace(record.relativePlace(), base);
     if (!seen.emplace(base, record.folderName()).second || !record.staysBeside(base)) continue;
     const std::wstring folder = bfs::path(record.place(base)).parent_path().wstring();
     if (!m_folders.contains(folder)) hold(folder);

@@ -78,7 +78,7 @@ private:
   mutable std::mutex m_mutex;
   std::map<std::wstring, std::shared_ptr<ExternalFolder>> m_folders;
   using Bases = std::map<std::wstring, std::wstring>;  // by place
-  Bases m_stored;                                      // by relative place, of the package that was opened
+  Bases m_stored;                                      // by relative place, of a referenced copy that was opened
   Bases m_new;                                         // No saved package has got them.
   Bases m_released;                                    // The saved package still names them.
   PackagesBeside::Places m_needed;                     // by the package that was saved last
