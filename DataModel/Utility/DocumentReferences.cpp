@@ -74,7 +74,7 @@ bool hasXRefs(const Document* document, bool dirtyOnly) {
   const Document* const owner = chainOwner(document);
   if (!dirtyOnly && !owner->refdRWDocChains().empty()) return isDocInRefdRWChain(document, owner);
   AssetDependencyMgr::Documents refd = refdDocuments(document);
-  if (refd.size() == refd.count(document)) refd.clear();
+  if (refd.size() == refd.count(document)) refd.clear();  // it references only itself
   if (!dirtyOnly) return !refd.empty();
   const std::set<const Document*> after = documentsAfter(document);
   return std::any_of(after.begin(), after.end(), [](const Document* other) { return other->isDirty(false); }) ||

@@ -123,9 +123,9 @@ void DocumentSaveContext::beforeReplace(bool isOwnFile) {
 }
 
 void DocumentSaveContext::keepOtherVersion() {
-  if (!m_pRootDocument->impl()->zipPackage()->fileChangedByOthers() &&
-      (m_bSaveAs || !m_bSparesWorkOfOthers || !hasWorkOfOthers(m_pRootDocument)))
-    return;
+  const bool hasOtherVersion = m_pRootDocument->impl()->zipPackage()->fileChangedByOthers() ||
+                               (m_bSparesWorkOfOthers && !m_bSaveAs && hasWorkOfOthers(m_pRootDocument));
+  if (!hasOtherVersion) return;
   m_otherVersionPath = keepAsOtherVersion(m_pRootDocument->absolutePath(), m_pRootDocument->absolutePath());
 }
 

@@ -221,14 +221,15 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
   std::vector<IEntityObserver*> former;
   collectObservers(former);
   if (former == entityObservers) return;
-  // A subscription is saved with its observer, which may belong to another asset.
-  const auto markAssetsOfOthers = [&](const std::vector<IEntityObserver*>& observers) {
+  // A subscription is saved with its observer, which may belong to another asset. Marks those of the observers that are
+  // not subscribed at the time of the call.
+  const auto markAssetsOfUnsubscribed = [&](const std::vector<IEntityObserver*>& observers) {
     for (IEntityObserver* const observer : observers) {
       if (!observer || observer->impl().position(this) >= 0) continue;
       if (Asset* const asset = interfaceOf<Entity>(observer)->asset()) entity->owningTransactor()->markChanged(asset);
     }
   };
-  markAssetsOfOthers(entityObservers);  // they come
+  markAssetsOfUnsubscribed(entityObservers);  // those that are going to be added
   std::vector<IEntityObserver*> now = entityObservers;
   std::size_t free = 0;
   for (std::size_t i = 0; i < former.size(); ++i) {
@@ -252,7 +253,7 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
     if (!observing->m_pSubjects) observing->m_pSubjects = new EntitySubjects(observing);
     observing->m_pSubjects->add(entity, static_cast<int>(i));
   }
-  markAssetsOfOthers(former);  // they have left
+  markAssetsOfUnsubscribed(former);  // those that have been removed
   const Writer lock(m_lock);
   m_observers = std::move(now);
   renumber(0);

@@ -25,7 +25,8 @@ std::string stemBeside(const fs::path& target) {
 }
 
 // Answers whether the first was there and is gone. The highest go first: while any are left, the lowest leads to them,
-// also when this process is killed. There can be a gap: who starts at the same time finds names locked that go here.
+// also when this process is killed. There can be a gap: a process that starts during this finds the names still locked,
+// and takes the one after them.
 bool removeAbandonedFrom(const std::string& stem, unsigned number) {
   const std::string path = stem + std::to_string(number);
   const File file = AsideFile::lockIfFree(path);
