@@ -338,6 +338,7 @@ void OccupationTest::editBoth() {
   for (Document* const document : documents)
     for (const char* const name : {"Ann", "Bob", "Eve"})
       if (DocumentMgr::get()->isValid(document, false) && document->assets()) {
+        document->asset(0u)->markDirty(/*newRevision*/ true);  // as in edit()
         setAge(document->asset(0u), name, age);
         document->asset(0u)->markDirty(/*newRevision*/ true);
       }
@@ -349,7 +350,11 @@ void OccupationTest::replay(Document* document, bool undoing) {
   if (!mgr || !(undoing ? mgr->canUndo() : mgr->canRedo())) return;
   const Transaction* const step =
       undoing ? mgr->currentTransaction()->transactionToUndo() : mgr->currentTransaction()->transactionToRedo();
-  if (step->globalTransaction()) m_takenApart = {open("top"), open("part")};
+  if (step->globalTransaction()) {
+    m_isListening = false;  // who hears of an open may end the history
+    m_takenApart = {open("top"), open("part")};
+    m_isListening = true;
+  }
   undoing ? mgr->undo() : mgr->redo();
 }
 
