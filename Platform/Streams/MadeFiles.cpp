@@ -1,0 +1,129 @@
+#include "Platform/Streams/MadeFiles.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <cerrno>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+namespace Qv {
+namespace {
+// The numbers of the folder and the name follow, since a file may have been made under several names.
+constexpr std::string_view noteBeginning = "user.qvdatamodel.made.";
+
+struct MadeNote {
+  std::string attribute, value;
+  bool isFolder;
+};
+
+// What the note of the file has to say while nobody has written it. A folder changes with each file in it, so that only
+// its identity counts.
+std::optional<MadeNote> noteOf(const MadeFiles::Path& file, MadeFiles::Path place) {
+  struct stat own, folder;
+  place.remove_trailing_separator();
+  const MadeFiles::Path parent = place.has_parent_path() ? place.parent_path() : ".";
+  if (::lstat(file.c_str(), &own) || ::stat(parent.c_str(), &folder)) return std::nullopt;
+  const bool isFolder = S_ISDIR(own.st_mode);
+  if (!isFolder && !S_ISREG(own.st_mode)) return std::nullopt;
+  std::string value = std::to_string(own.st_ino) + ' ';
+  if (!isFolder)
+    value += std::to_string(own.st_size) + ' ' + std::to_string(own.st_mtim.tv_sec) + ' ' +
+             std::to_string(own.st_mtim.tv_nsec) + ' ';
+  const std::string name = place.filename().string();
+  return MadeNote{
+      std::string(noteBeginning) + std::to_string(folder.st_ino) + '.' + std::to_string(std::hash<std::string>()(name)),
+      value + name, isFolder};
+}
+
+// Of files that can't have attributes.
+class NotesInMemory {
+public:
+  static NotesInMemory& get() {
+    static auto& notes = *new NotesInMemory;
+    return notes;
+  }
+  void add(const MadeNote& note) {
+    const std::lock_guard lock(m_mutex);
+    m_notes.insert(note.attribute + note.value);
+  }
+  bool has(const MadeNote& note) {
+    const std::lock_guard lock(m_mutex);
+    return m_notes.contains(note.attribute + note.value);
+  }
+  void drop(const MadeNote& note) {
+    const std::lock_guard lock(m_mutex);
+    m_notes.erase(note.attribute + note.value);
+  }
+
+private:
+  std::mutex m_mutex;
+  std::set<std::string> m_notes;
+};
+
+bool isNoted(const MadeFiles::Path& path, const MadeNote& note) {
+  std::string stored(note.value.size() + 1, '\0');  // room to see that there is more
+  const ssize_t size = ::lgetxattr(path.c_str(), note.attribute.c_str(), stored.data(), stored.size());
+  stored.resize(size > 0 ? static_cast<std::size_t>(size) : 0);
+  return stored == note.value || NotesInMemory::get().has(note);
+}
+
+// A folder that can't be read is not known to be empty.
+template <class Visit>
+bool forEachIn(const MadeFiles::Path& folder, const Visit& visit) {
+  boost::system::error_code error;
+  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    if (!visit(entry->path())) return false;
+  return !error;
+}
+
+// Each file is asked for once more: somebody may have written it since the whole folder was looked at.
+bool removeAsMade(const MadeFiles::Path& path) {
+  const std::optional<MadeNote> note = noteOf(path, path);
+  if (!note || !isNoted(path, *note)) return false;
+  if (note->isFolder && !forEachIn(path, removeAsMade)) return false;
+  // Another name of the file would keep the note, which its next file of this name must not find.
+  ::lremovexattr(path.c_str(), note->attribute.c_str());
+  if ((note->isFolder ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) != 0 && errno != ENOENT) {
+    MadeFiles::note(path);
+    return false;
+  }
+  NotesInMemory::get().drop(*note);
+  return true;
+}
+}
+
+void MadeFiles::note(const Path& path) { note(path, path); }
+
+void MadeFiles::note(const Path& file, const Path& place) {
+  const std::optional<MadeNote> note = noteOf(file, place);
+  if (note && ::lsetxattr(file.c_str(), note->attribute.c_str(), note->value.data(), note->value.size(), 0) != 0)
+    NotesInMemory::get().add(*note);
+}
+
+void MadeFiles::noteAll(const Path& folder) {
+  note(folder);
+  boost::system::error_code error;
+  if (boost::filesystem::symlink_status(folder, error).type() == boost::filesystem::directory_file)
+    forEachIn(folder, [](const Path& path) {
+      noteAll(path);
+      return true;
+    });
+}
+
+bool MadeFiles::areAsMade(const Path& path) {
+  const std::optional<MadeNote> note = noteOf(path, path);
+  return note && isNoted(path, *note) && (!note->isFolder || forEachIn(path, areAsMade));
+}
+
+bool MadeFiles::remove(const Path& path) {
+  struct stat found;
+  if (::lstat(path.c_str(), &found) != 0) return errno == ENOENT || errno == ENOTDIR;
+  return areAsMade(path) && removeAsMade(path);
+}
+
+bool MadeFiles::isNote(std::string_view attribute) { return attribute.starts_with(noteBeginning); }
+}
