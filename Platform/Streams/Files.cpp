@@ -3,6 +3,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/Xml.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 
@@ -120,19 +121,20 @@ bool copyFileAside(const boost::filesystem::path& from, const boost::filesystem:
 bool copyFileKeepingTime(const boost::filesystem::path& from, const boost::filesystem::path& to,
                          boost::system::error_code& error) {
   error.clear();
-  std::string temporary = (to.parent_path() / ".copying-XXXXXX").string();
+  std::string temporary;
   Zip::File target;
   try {
     const Zip::File source = Zip::File::openToRead(from.string());
     struct stat info;
     if (::fstat(source.descriptor(), &info)) Zip::throwSystemError("Reading failed");
-    target = Zip::File(::mkostemp(temporary.data(), O_CLOEXEC));
-    if (!target) Zip::throwSystemError("Creating a file failed");
+    struct stat old;
+    target = Zip::AsideFile::createBeside(to.string(), ::lstat(to.c_str(), &old) == 0, 0600, temporary);
     Zip::copyBytes(source, 0, target, 0, static_cast<std::uint64_t>(info.st_size));
     const timespec times[] = {info.st_atim, info.st_mtim};
-    if (::fchmod(target.descriptor(), (info.st_mode & 0777) | S_IWUSR) || ::futimens(target.descriptor(), times) ||
-        ::rename(temporary.c_str(), to.c_str()))
+    if (::fchmod(target.descriptor(), (info.st_mode & 0777) | S_IWUSR) || ::futimens(target.descriptor(), times))
       Zip::throwSystemError("Copying failed");
+    MadeFiles::note(temporary, to);
+    if (::rename(temporary.c_str(), to.c_str())) Zip::throwSystemError("Copying failed");
   } catch (const std::system_error& exception) {
     error.assign(exception.code().value(), boost::system::generic_category());
   } catch (const std::exception&) {

@@ -6,6 +6,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -75,6 +76,7 @@ bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const s
   bfs::create_hard_link(base, next, error);
   if (error && !copyFileKeepingTime(base, next, error)) return false;
   bfs::rename(filled, versionFolderOf(copy, base), error);  // Fails when another process has kept the same version.
+  MadeFiles::note(next, copy);
   bfs::rename(next, copy, error);
   return !error;
 }

@@ -1,5 +1,7 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 
+#include "Platform/Streams/MadeFiles.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -64,7 +66,8 @@ void keepAttributes(const File& file, const std::string& old) {
   std::vector<char> names(static_cast<std::size_t>(size)), value(XATTR_SIZE_MAX);
   const char* const end = names.data() + std::max<ssize_t>(0, ::listxattr(old.c_str(), names.data(), names.size()));
   for (const char* name = names.data(); name < end; name += std::strlen(name) + 1)
-    if (const ssize_t length = ::getxattr(old.c_str(), name, value.data(), value.size()); length >= 0) {
+    if (const ssize_t length = ::getxattr(old.c_str(), name, value.data(), value.size());
+        length >= 0 && !MadeFiles::isNote(name)) {
       [[maybe_unused]] const int ignored =
           ::fsetxattr(file.descriptor(), name, value.data(), static_cast<std::size_t>(length), 0);
     }
@@ -92,6 +95,21 @@ File AsideFile::lockIfFree(const std::string& path) {
   return isIt ? std::move(file) : File();
 }
 
+File AsideFile::createBeside(const std::string& target, bool exists, mode_t mode, std::string& path) {
+  const std::string stem = stemBeside(target);
+  unsigned number = 0;
+  File file;
+  while (!file) {
+    path = stem + std::to_string(++number);
+    file = createLocked(path, mode);
+    if (!file && removeAbandonedFrom(stem, number)) file = createLocked(path, mode);
+  }
+  // Where several saved at once, a killed one may have left a higher number; not beside a new file that takes the
+  // first, which need not wait while a disk looks for a missing name.
+  if (exists || number > 1) removeAbandonedFrom(stem, number + 1);
+  return file;
+}
+
 AsideFile::AsideFile(const std::string& path) {
   // When a link in the path is changed meanwhile, the names below are still those of the files here.
   fs::path target = path;
@@ -108,17 +126,8 @@ AsideFile::AsideFile(const std::string& path) {
   m_path = target.string();
   if (exists && !S_ISREG(old.st_mode)) throw Error("It is no file");
 
-  const std::string stem = stemBeside(target);
   const mode_t mode = exists ? 0600 : 0666;  // nobody can open it before it has the mode of the old file
-  unsigned number = 0;
-  while (!m_file) {
-    m_temporaryPath = stem + std::to_string(++number);
-    m_file = createLocked(m_temporaryPath, mode);
-    if (!m_file && removeAbandonedFrom(stem, number)) m_file = createLocked(m_temporaryPath, mode);
-  }
-  // Where several saved at once, a killed one may have left a higher number; not beside a new file that takes the
-  // first, which need not wait while a disk looks for a missing name.
-  if (exists || number > 1) removeAbandonedFrom(stem, number + 1);
+  m_file = createBeside(m_path, exists, mode, m_temporaryPath);
   if (exists) keepOwners(m_file, old);
   if (exists) keepAttributes(m_file, m_path);
   if (exists && ::fchmod(m_file.descriptor(), old.st_mode & 07777)) {

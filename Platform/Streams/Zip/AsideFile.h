@@ -17,6 +17,8 @@ public:
 
   // A new file, locked while the result is open: that tells others that its maker lives. None when the name is taken.
   static File createLocked(const std::string& path, mode_t mode = 0666);
+  // One beside the target, whose name goes to `path`. What killed processes have left there is removed.
+  static File createBeside(const std::string& target, bool exists, mode_t mode, std::string& path);
   static File lockIfFree(const std::string& path);  // none when somebody has it locked, and when there is no such file
   static bool isOne(const std::string& path);       // by its name
   static void removeIfAbandoned(const std::string& path);
