@@ -40,15 +40,14 @@ bool takeCounted(std::string_view& bytes, std::string_view& text) {
 }
 
 // An old record stays in the package until its blob is written again, so the document's version doesn't tell the form.
-std::pair<std::string_view, std::string_view> values(std::string_view bytes) {
+// Only its lines can have white space around them that belongs to no name.
+std::pair<std::string, std::string> values(std::string_view bytes) {
   std::string_view rest = bytes, first, second;
-  if (takeCounted(rest, first) && takeCounted(rest, second)) return {first, second};
+  if (takeCounted(rest, first) && takeCounted(rest, second)) return {std::string(first), std::string(second)};
   first = bytes.substr(0, bytes.find('\n'));
   rest = bytes.substr(std::min(first.size() + 1, bytes.size()));
-  return {first, rest.substr(0, rest.find('\n'))};
+  return {boost::trim_copy(std::string(first)), boost::trim_copy(std::string(rest.substr(0, rest.find('\n'))))};
 }
-
-std::wstring trimmed(std::string_view text) { return ToIString(boost::trim_copy(std::string(text))); }
 
 bool hasFormOfPlace(const std::wstring& place) {
   const std::size_t slash = place.find(L'/');
@@ -102,8 +101,8 @@ std::optional<ExternalRecord> ExternalRecord::read(const ZipPart* part) {
     const ZipContent content = part->content();
     const std::shared_ptr<ZipBlock> block = content.bytes();
     const auto [place, sourcePath] = values({reinterpret_cast<const char*>(block->bytes()), content.size});
-    record.m_place = trimmed(place);
-    record.m_sourcePath = trimmed(sourcePath);
+    record.m_place = ToIString(place);
+    record.m_sourcePath = ToIString(sourcePath);
   } catch (const std::exception&) {
     return std::nullopt;
   }
