@@ -286,9 +286,12 @@ bool Document::isReadOnlyOnDisk() const { return isReadOnly(ROType::eFileSystem)
 bool Document::isReadOnlyCloudFile() const {
   return isReadOnly(ROType::eCloudFile) || isReadOnly(ROType::eCloudPermission);
 }
-// The next open of an assembly may replace a shared copy, whoever has opened it.
+// The next open of an assembly may replace a shared copy, also one that was opened on its own and so knows no original.
+// What was made in a context has none either, but a file of its own as soon as it is saved.
 bool Document::isReadOnlyRefdDoc() const {
-  return isOnDisk() && !openedForReferenceinXA() && (openedForReference() || LinkUtility::isReferencedFilePath(path()));
+  if (!isOnDisk() || openedForReferenceinXA()) return false;
+  const std::wstring& original = originalPath();
+  return (!original.empty() && original != path()) || LinkUtility::isReferencedFilePath(absolutePath());
 }
 bool Document::isReadOnlyInParentContext(const Document* parent) const {
   return parent && m_pImpl->topLevelDocumentsContext().count(const_cast<Document*>(parent)) &&

@@ -13,7 +13,9 @@ namespace Qv {
 namespace {
 TEST(LinkUtility, originalsOfCopies) {
   const std::pair<std::wstring, std::wstring> cases[] = {{L"/w/_XRef_/Part.ovx", L"/w/Part.ovx"},
-                                                         {L"/w/_xref_/1/Part_LV3.ovx", L"/w/Part.ovx"},
+                                                         {L"/w/_XRef_/1/Part_LV3.ovx", L"/w/Part.ovx"},
+                                                         {L"/w/_xref_/Part.ovx", L"/w/_xref_/Part.ovx"},
+                                                         {L"/w/Hall_XRef_/1/a.ovx", L"/w/Hall_XRef_/1/a.ovx"},
                                                          {L"/w/_XRef_/Valve_LVDT.ovx", L"/w/Valve_LVDT.ovx"},
                                                          {L"/w/_XRef_/Valve_LV.ovx", L"/w/Valve_LV.ovx"},
                                                          {L"/w/_XRef_/A/B/Part.ovx", L"/w/_XRef_/A/B/Part.ovx"},
