@@ -292,6 +292,7 @@ void DocumentImpl::postOpen(bool isRoot) {
   }
   const Irrevocable irrevocable;
   if (isRoot) catchAndAlert([this] { updateContextsBelow(); });
+  if (isRoot) catchAndAlert([this] { DocumentMgrImpl::rescueWorkOfContexts(m_pDocument); });
   followReplacement();
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }
