@@ -242,10 +242,15 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Failed to extract version from uri: %1%", path));
   link->linkType(type);
   link->pathType(EPathType::eCloudFileItem);
-  if (const std::wstring design = metaData->designFilePath(path); !design.empty()) {
-    link->toPath(LinkUtility::originalFilePath(design));
-    link->lineageUrn(metaData->lineageUri(path));
-  }
+  if (storeDesignAt(*link, path)) link->lineageUrn(metaData->lineageUri(path));
   return link;
+}
+
+bool LinkMgrImpl::storeDesignAt(LinkInfo& link, const std::wstring& path) {
+  const std::wstring design = DocumentMetaDataMgr::get()->designFilePath(path);
+  if (design.empty()) return false;
+  const std::wstring original = LinkUtility::originalFilePath(design);
+  link.toPath(LinkUtility::isReferencedFilePath(original) ? LinkUtility::originalOfCopy(original) : original);
+  return true;
 }
 }
