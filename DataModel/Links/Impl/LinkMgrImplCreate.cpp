@@ -5,6 +5,7 @@
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
+#include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -218,6 +219,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
   const std::wstring stored = pathToStore(path, pathType);
   const LinkPtr trial = tryPath(stored, nullptr, pathType);
   if (!trial) return nullptr;
+  RedirectionsStreamLinkResolver::end(*link);
   const bool keepsTarget = link->toDocument() && leadToSameFile(*link, *trial);
   link->pathType(std::max(link->pathType(), pathType));
   link->storePath(stored);
@@ -234,6 +236,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
   std::wstring path = resolvedPath;
   if (path.empty() && !LinkResolverMgr::get()->canBeResolved(versionUrn, path)) return nullptr;
   const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+  if (versionUrn != link->versionUrn()) RedirectionsStreamLinkResolver::end(*link);
   link->resolvedToPath(path);
   link->versionUrn(versionUrn);
   if (int number = 0; boost::conversion::try_lexical_convert(ToHString(metaData->fileVersion(path)), number))

@@ -257,6 +257,13 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
   top = open("top");
   EXPECT_EQ(top->documentName(), L"Top v4");
   EXPECT_EQ(openFiles(), "parts/_XRef_/bolt top");
+
+  std::filesystem::copy_file(file("parts/bolt"), file("mine"));
+  ASSERT_TRUE(LinkMgr::get(top)->updateLink(L"part", path("mine"), ELinkType::eRequired, EPathType::eAbsolute));
+  save(top);
+  top->close();
+  top = open("top");
+  EXPECT_EQ(openFiles(), "_XRef_/mine top");
 }
 
 // The part has been replaced by a version in which the id of its root belongs to an entity of another class.
