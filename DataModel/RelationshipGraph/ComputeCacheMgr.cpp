@@ -4,6 +4,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
@@ -17,20 +18,38 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/FeatureFlags.h"
 
+#include <algorithm>
 #include <deque>
 #include <filesystem>
 #include <thread>
+#include <unordered_map>
 
 namespace Qv {
 namespace {
 constexpr const char* threadName = "XRefBUComputeCache: Save";
 constexpr std::size_t copiesAtOnce = 16;  // packages that wait in memory to be written side by side
 
+using FileTime = std::filesystem::file_time_type;
+
 struct Candidate {
   Document* document;
   std::wstring hash;
+  FileTime lastChange{};  // of the document's own original or of any below it
   bool referencesOthers = false;
 };
+
+// The copies that are open have the times that their originals had.
+void findLastChanges(const Document* top, std::vector<Candidate>& candidates) {
+  std::unordered_map<const Document*, FileTime> times;
+  for (const Document* const document : walkLinks(top)) {
+    std::error_code error;  // a missing file has the earliest time
+    FileTime time = std::filesystem::last_write_time(ToHString(document->absolutePath()), error);
+    for (const Document* const child : linkedDocuments(document))
+      if (const auto found = times.find(child); found != times.end()) time = std::max(time, found->second);
+    times.emplace(document, time);
+  }
+  for (Candidate& candidate : candidates) candidate.lastChange = times[candidate.document];
+}
 
 // The documents that have results to keep. Plain copies and those of a context are shared with other uses, and a
 // document that references no others has nothing to compute.
@@ -56,30 +75,32 @@ std::vector<Candidate> documentsToSave(Document* top) {
       candidates[i].referencesOthers = Utility::documentReferencesOthers(candidates[i].document->absolutePath());
   });
   std::erase_if(candidates, [](const Candidate& candidate) { return !candidate.referencesOthers; });
+  findLastChanges(top, candidates);
   return candidates;
 }
 
 // The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup.
 struct ComputedCopy {
-  ComputedCopy(Document* document, std::wstring hash)
-      : hash(std::move(hash)), context(document, document->absolutePath(), /*skipPreviews*/ true) {
+  explicit ComputedCopy(const Candidate& candidate)
+      : hash(candidate.hash),
+        lastChange(candidate.lastChange),
+        context(candidate.document, candidate.document->absolutePath(), /*skipPreviews*/ true) {
     context.prepare(status);
     context.read(status);
   }
 
-  // Any thread. The file keeps its time, which is that of the original that it was copied from: an original that has
-  // changed since then is still found to be newer.
+  // Any thread. The file gets the time of the newest original that the results were made of: one that has changed since
+  // it was opened is still found to be newer.
   void write() {
     catchInto(status, L"Got an unknown exception when saving document.", [this] {
-      const std::filesystem::path file = ToHString(context.path());
-      const auto time = std::filesystem::last_write_time(file);
       context.writePackage(status);
       std::error_code ignored;
-      std::filesystem::last_write_time(file, time, ignored);
+      std::filesystem::last_write_time(ToHString(context.path()), lastChange, ignored);
     });
   }
 
   const std::wstring hash;
+  const FileTime lastChange;
   ComputeCacheSaveContext context;
   Status status;
 };
@@ -131,7 +152,7 @@ void ComputeCacheMgr::_saveToDocument(Document* top, std::vector<Status>& failur
   std::vector<std::wstring> savedHashes;
   std::deque<ComputedCopy> copies;
   for (const Candidate& candidate : documentsToSave(top)) {
-    copies.emplace_back(candidate.document, candidate.hash);
+    copies.emplace_back(candidate);
     if (copies.size() == copiesAtOnce) writeAll(copies, savedHashes, failures);
   }
   writeAll(copies, savedHashes, failures);

@@ -115,15 +115,16 @@ TEST_F(ComputeCacheMgrTest, ResultsAreThereAfterARestart) {
 }
 
 TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
-  for (const bool isOriginalNewer : {true, false}) {
+  for (const std::string changed : {"", "sub", "part"}) {  // without a new version; first the copy is missing
+    SCOPED_TRACE(changed);
     ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
     compute();
-    const std::filesystem::path original = ToHString(CloudFolder::file("sub")), copy = ToHString(sub->path());
-    if (isOriginalNewer) last_write_time(original, last_write_time(original) + std::chrono::nanoseconds(1));
+    const std::filesystem::path original = ToHString(CloudFolder::file(changed)), copy = ToHString(sub->path());
+    if (!changed.empty()) last_write_time(original, std::filesystem::file_time_type::clock::now());
     keep();
     restart();
     EXPECT_TRUE(database->isBUComputeSaved(hash));
-    if (!isOriginalNewer) remove(copy);
+    if (changed.empty()) remove(copy);
     ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
     EXPECT_FALSE(hasResult());
     restart();
