@@ -3,6 +3,7 @@
 #include "DataModel/Links/LinkInfoExtensionData.h"
 #include "DataModel/Links/LinkMgrEventSource.h"
 #include "DataModel/Links/LinkResolverBase.h"
+#include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Offline/OfflineFileCache.h"
@@ -55,6 +56,13 @@ TEST_F(LinkMgrTest, aNameBelongsToOneFileUntilItsLastUseGoes) {
   EXPECT_EQ(onlyLink(top), bolt);
   EXPECT_TRUE(links->removeLink(L"part", /*removeAll*/ false));
   EXPECT_FALSE(links->removeLink(L"part", /*removeAll*/ false));
+}
+
+TEST_F(LinkMgrTest, aWayLeadsToTheOriginalAndNotToItsCopy) {
+  std::wstring way;
+  EPathType type = EPathType::eAbsolute;
+  EXPECT_TRUE(LinkResolverMgr::get()->getRelativePath(path("top"), path("bolt"), way, type));
+  EXPECT_EQ(way, L"bolt.design");
 }
 
 TEST_F(LinkMgrTest, aLinkOutlivesItsTargetAndItsManager) {
