@@ -270,16 +270,24 @@ Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
   return asset;
 }
 
+// The application sets the single member. A file that is loaded has it as a list.
+bool hadVersion(const JSONNode& properties, const std::wstring& urn) {
+  if (properties.exists("OldVersionUri") && properties["OldVersionUri"].asIString() == urn) return true;
+  if (!properties.exists("OldVersionUris")) return false;
+  const JSONRef urns = properties["OldVersionUris"];
+  for (unsigned i = 0; i < urns.size(); ++i)
+    if (urns[i].asIString() == urn) return true;
+  return false;
+}
+
 // Of the documents with the uuid, those opened for reference: the one of this version, or made from it.
 Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, const std::wstring& urn) {
   for (Document* const document : DocumentMgr::get()->documents(uuid)) {
     if (!document || !document->openedForReference()) continue;
     if (document->url() == urn) {
       if (AssetDependencyMgr::get().isInConeOfReference(source.document(), document)) return document;
-    } else {
-      const JSONNode& properties = document->getPropertiesData();
-      if (properties.exists("OldVersionUri") && ToIString(properties["OldVersionUri"].asHString()) == urn)
-        return document;
+    } else if (hadVersion(document->getPropertiesData(), urn)) {
+      return document;
     }
   }
   return nullptr;
