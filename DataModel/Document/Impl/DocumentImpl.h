@@ -216,6 +216,8 @@ public:
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
   std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones
+  // For steps that tell the application of something: one that its receivers have closed meanwhile is left out.
+  void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&, bool hidden) const;
   Asset* activeAsset() const { return m_pActiveAsset; }
