@@ -117,6 +117,7 @@ private:
   void destroyDone(bool keepOpenChild);
   void destroyUndone();
   static void destroyEntry(Change removed);
+  void destroyPackets(const std::vector<TransactionPacket*>& packets) const;
   void markOthers();
   void trackUnidentifiedChanges();
   std::size_t positionOfDoneChild(const Transaction* child) const;

@@ -334,6 +334,65 @@ TEST_F(DocumentTransactorTest, TheDocumentKeepsItsOwnEntityWhenItsAssetGoes) {
     }
 }
 
+// The destructors and hooks of what an application has recorded run in the middle of an operation of the history.
+TEST_F(DocumentTransactorTest, NothingHappensToAHistoryThatForgets) {
+  struct Last : Bulletin {
+    Last(ITransactor* transactor, std::function<void()> call)
+        : Bulletin(transactor, eModify, Change::eIdentified), end(std::move(call)) {}
+    ~Last() override { end(); }
+    void onPreStart(Transaction*) override {}
+    void onPostStart(Transaction*) override {}
+    void onPreCommit(Transaction*) override {}
+    void onPostCommit(Transaction*) override {}
+    void onPreAbort(Transaction*) override {}
+    void onPostAbort(Transaction*) override {}
+    void onPreUndo(Transaction*) override {}
+    void onPostUndo(Transaction*) override {}
+    void onPreRedo(Transaction*) override {}
+    void onPostRedo(Transaction*) override {}
+    void onPreNotifyChange(bool) override {}
+    void onPostNotifyChange(bool) override {}
+    bool onIsSameTypeChange(Bulletin*) const override { return false; }
+    std::wstring onToString() const override { return {}; }
+    bool onHandleAssetDelete(Asset*) override { return end(), true; }
+    const std::function<void()> end;
+  };
+  document->activeAsset(createAsset(document, L"Kept"));
+  auto* const transactor = new SilentTransactor(mgr);
+  int calls = 0;
+  const auto meddle = [&] {
+    Alerts alerts;
+    Status erasing, saving;
+    ++calls;
+    EXPECT_FALSE(document->close() || document->stopTransacting() || document->save(saving));
+    for (const auto operation : {&TransactionMgr::trimUndo, &TransactionMgr::trimRedo}) (mgr->*operation)();
+    mgr->undo();
+    mgr->start(L"");
+    first->erase(erasing);
+    EXPECT_TRUE(erasing.isError() && saving.isError());
+    EXPECT_EQ(alerts.take().size(), 6u);
+  };
+  const std::pair<const char*, std::function<void()>> ends[] = {
+      {"abort", [&] { mgr->abort(); }},
+      {"trim", [&] { mgr->commit(), mgr->trimUndo(); }},
+      {"a commit that forgets the redo", [&] { mgr->commit(), mgr->undo(), start(), mgr->commit(); }},
+      {"the end of an asset", [&] {
+         Status status;
+         mgr->commit();
+         createAsset(document, L"Erased")->erase(status);
+         EXPECT_TRUE(status.isOk());
+         mgr->trimUndo();
+       }}};
+  for (const auto& [name, end] : ends) {
+    SCOPED_TRACE(name);
+    calls = 0;
+    start();
+    new Last(transactor, meddle);
+    end();
+    EXPECT_GT(calls, 0);
+  }
+}
+
 TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplay) {
   struct Closer : SilentTransactor {
     using SilentTransactor::SilentTransactor;
