@@ -350,13 +350,14 @@ void TransactionImpl::markOthers() {
     t->m_bOthers = true;
 }
 
+// The entities let go last: the hooks of the others may still change them.
 void TransactionImpl::preStart() {
+  tellOthers(&Bulletin::preStart, m_pInterface);
   // What lies in committed children has let go of its entity already.
   for (std::size_t i = std::exchange(m_nStartTold, m_doneChanges.size()); i < m_doneChanges.size(); ++i) {
     Bulletin* bulletin = m_doneChanges[i].bulletin();
     if (bulletin && bulletin->isEntityBulletin()) bulletin->preStart(m_pInterface);
   }
-  tellOthers(&Bulletin::preStart, m_pInterface);
 }
 
 void TransactionImpl::tellOthers(void (Bulletin::*hook)(Transaction*), Transaction* transaction) const {

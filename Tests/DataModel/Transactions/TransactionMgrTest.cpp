@@ -236,6 +236,22 @@ TEST_F(TransactionMgrTest, OnlyTheFirstHooksCanRefuse) {
   EXPECT_TRUE(m_mgr->canUndo() && !m_mgr->hasActiveTransaction());
 }
 
+TEST_F(TransactionMgrTest, WhatAHookChangesBeforeAStartIsNoPartOfTheTransaction) {
+  std::string log;
+  auto* transactor = new LogTransactor(m_mgr, log);
+  new LogBulletin(transactor, "a");
+  for (const char* const hook : {"preStart", "a.onPreStart"}) {
+    m_cells.set(1, 1);
+    transactor->actionHook = hook;
+    transactor->action = [&] { m_cells.set(1, 2); };
+    start();
+    transactor->action = nullptr;
+    m_cells.set(1, 3);
+    m_mgr->abort(false);
+    EXPECT_EQ(m_cells.state(), (Cells::State{{1, 2}})) << hook;
+  }
+}
+
 TEST_F(TransactionMgrTest, HandsOverChildrenUnlessItRecordedSomethingItself) {
   for (const bool recordsItself : {false, true}) {
     const unsigned before = m_mgr->sessionTransaction()->totalDoneChanges();
