@@ -386,6 +386,17 @@ TEST_F(TransactionMgrTest, RestartKeepsNameAndStepCaches) {
   EXPECT_EQ(inner->getTransactionMidStepUserCachePairList().size(), 2u);
   EXPECT_FALSE(inner->canDoMidStepUndo());
   inner->restoreStepCache(/*undo*/ true);
-  EXPECT_EQ(cacher.log, L"whole ");
+  EXPECT_EQ(std::exchange(cacher.log, {}), L"whole ");
+
+  // Once it is committed, no step that was taken back can come again.
+  inner->addStepCache(cacher.cache(L"3 "), ITransactionStepCacher::eMidStepBegin);
+  inner->addStepCache(cacher.cache(L"4 "), ITransactionStepCacher::eMidStepEnd);
+  inner->restoreStepCache(/*undo*/ true);
+  inner->addStepCache(cacher.cache(L"redone "), ITransactionStepCacher::eRedoStep);
+  m_cells.set(1, 1);
+  m_mgr->commit(false);
+  inner->restoreStepCache(/*undo*/ true);
+  inner->restoreStepCache(/*undo*/ false);
+  EXPECT_EQ(cacher.log, L"3 whole redone ");
 }
 }
