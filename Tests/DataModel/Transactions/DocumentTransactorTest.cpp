@@ -205,6 +205,10 @@ TEST_F(DocumentTransactorTest, CommitsOnlyWhatHasChanged) {
   document->setPropertiesData(JSONNode("{\"p\":\"new\"}"));
   EXPECT_TRUE(TransactionUtil::commitTransaction(first));
   EXPECT_EQ(document->getPropertiesData()["p"].asIString(), L"new");
+  {
+    const Alerts alerts;
+    EXPECT_FALSE(TransactionUtil::commitTransaction(first));
+  }
   { TransactionUtil::Transactor aborted(first, "scope"); }
   EXPECT_FALSE(mgr->hasActiveTransaction());
   {
