@@ -228,6 +228,15 @@ bool TransactionImpl::isStep(const Transaction* child, bool undoing) const {
                  : impl.m_place == EPlace::eUndone;
 }
 
+bool TransactionImpl::canRedoUpTo(const Transaction* child) const {
+  for (const Change& change : undoneChanges()) {
+    const Transaction* const next = change.transaction();
+    if (next && !next->impl()->m_bRedoable) return false;
+    if (next == child) break;
+  }
+  return true;
+}
+
 std::vector<const Transaction*> TransactionImpl::partsUpTo(const Transaction* child, bool undoing) const {
   std::vector<const Transaction*> parts;
   const auto add = [&](const Transaction* step) {
