@@ -296,9 +296,9 @@ public:
   // These two are shared with the document's history: replaced, never changed.
   const std::shared_ptr<const JSONNode>& properties() const { return m_pProperties; }
   void properties(JSONNode data) { m_pProperties = std::make_shared<const JSONNode>(std::move(data)); }
+  void properties(std::shared_ptr<const JSONNode> data) { m_pProperties = std::move(data); }
   const std::shared_ptr<const JSONNode>& componentReferenceData() const { return m_pComponentReferenceData; }
-  void setComponentReferenceData(const JSONNode&);
-  void resetComponentReferenceData();
+  void componentReferenceData(std::shared_ptr<const JSONNode>);
 
   // Values under the document's lock
   struct Guarded {

@@ -19,6 +19,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
+#include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/FailingCall.h"
@@ -914,6 +915,27 @@ TEST_F(SaveTest, UndoneAfterASave) {
     setAge(document, 1, 3);
     ASSERT_TRUE(save(document));
     EXPECT_EQ(stored(), (std::vector{1, 3}));
+  }
+}
+
+TEST_F(SaveTest, AnUndoBringsBackAssetsThatNobodyHasLoaded) {
+  Document* document = createPeople();
+  document->setPropertiesData(JSONNode("{\"p\":1}"));
+  ASSERT_TRUE(save(document) && document->close());
+  for (const bool aborts : {false, true}) {
+    document = open(path());
+    document->startTransacting();
+    TransactionMgr* const mgr = document->transactionMgr();
+    mgr->start(L"Tidy up");
+    Status status;
+    document->asset(L"B")->markForDelete(status);
+    document->setPropertiesData(JSONNode("{\"p\":2}"));
+    document->markDirty(/*newVersion*/ true);
+    aborts ? mgr->abort() : mgr->commit();
+    if (!aborts) mgr->undo();
+    EXPECT_TRUE(document->asset(L"B") && document->getPropertiesData() == JSONNode("{\"p\":1}")) << aborts;
+    ASSERT_TRUE(save(document) && document->close());
+    EXPECT_EQ(stored(), (std::vector{1, 1}));
   }
 }
 
