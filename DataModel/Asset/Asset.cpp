@@ -29,6 +29,12 @@ boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
   return generator ? generator->identifier() : UuidGenerator::generateRandomUuid();
 }
 
+// No file can hold two assets of one identifier.
+bool isNewHere(const Document* document, const DataModelUuidGenerator* generator) {
+  const Asset* const namesake = generator ? document->findInAllAsset(generator->identifier()) : nullptr;
+  return QV_CHECK(!namesake, L"The document has an asset with this identifier: " + namesake->name());
+}
+
 // Visible and hidden assets share the folders of the package, which go by their names.
 std::wstring newName(const Document* document, const std::wstring& name, bool hidden) {
   const std::wstring unique = document->uniqueAssetName(name);
@@ -52,7 +58,8 @@ bool Asset::isValidName(const std::wstring& name) {
 
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
-  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !mayEdit(document)) return nullptr;
+  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !isNewHere(document, generator) || !mayEdit(document))
+    return nullptr;
   if (!subType) subType = AssetSubTypeMgr::get().defaultSubType();
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
                                  /*hidden*/ false, generator, std::move(subType));
@@ -62,7 +69,9 @@ Asset* Asset::create(Document* document, const std::wstring& name, const AssetTy
 
 Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
                            DataModelUuidGenerator* generator) {
-  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !mayEdit(document)) return nullptr;
+  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !isNewHere(document, generator) ||
+      !mayEdit(document))
+    return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);

@@ -39,8 +39,9 @@ class ZipFolder;
 
 class Asset : public VelkornObjectsCounter<Asset> {
 public:
-  // Creation. Null when the document-management handlers refuse editing the document. A name that another asset of the
-  // document has gets a number. The asset owns the generator. A null sub-type stands for the default one.
+  // Creation. Null when the document-management handlers refuse editing the document, and with an alert when the
+  // generator's identifier is that of another asset there. A name that another asset of the document has gets a number.
+  // The asset owns the generator. A null sub-type stands for the default one.
   static Asset* create(Document*, const std::wstring& name, const AssetType*, DataModelUuidGenerator* = nullptr,
                        std::shared_ptr<const AssetSubType> = {});
   // A hidden asset belongs to its parent, an asset of the same document. It becomes visible when the parent goes.

@@ -4,6 +4,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Documents.h"
 
@@ -89,6 +90,26 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   Status status;
   d->markForDelete(status);  // c refers to it still
   EXPECT_TRUE(document->close());
+}
+
+TEST_F(AssetTest, NoTwoHaveOneIdentifier) {
+  Document* const document = createDocument();
+  const auto make = [&] {
+    auto generator = std::make_unique<DataModelUuidGenerator>(L"seed");
+    Asset* const made = Asset::create(document, L"made", assetType(), generator.get());
+    if (made) (void)generator.release();
+    return made;
+  };
+  Asset* const first = make();
+  ASSERT_TRUE(first);
+  {
+    Alerts alerts;
+    EXPECT_FALSE(make());
+    EXPECT_EQ(alerts.take().size(), 1u);
+  }
+  Status status;
+  first->erase(status);
+  EXPECT_TRUE(make());
 }
 
 // The document's own entity lies in one of its assets.
