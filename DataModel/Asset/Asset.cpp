@@ -251,7 +251,10 @@ XAssetRef* Asset::addAssetRef(Asset* target, LinkMgmtType::ELinkType linkType, L
 bool Asset::removeAssetRef(const std::wstring& linkName) { return m_pImpl->removeAssetRef(linkName); }
 bool Asset::removeAssetRef(const Asset* target) { return m_pImpl->removeAssetRef(target); }
 bool Asset::removeAssetRef(const XAssetRef* ref, bool force) { return m_pImpl->removeAssetRef(ref, force); }
-void Asset::clearAssetRefs() { m_pImpl->clearAssetRefs(); }
+void Asset::clearAssetRefs() {
+  if (refdAssets() != 0) m_pImpl->noteLastingChange();
+  m_pImpl->clearAssetRefs();
+}
 XAssetRef* Asset::xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const {
   return m_pImpl->xAssetRef(targetAsset, linkName);
 }
@@ -280,12 +283,19 @@ int Asset::lockCount() const { return m_pImpl->lockCount(); }
 bool Asset::rename(Status& status, const std::wstring& name) { return m_pImpl->rename(status, name); }
 std::unordered_map<std::string, std::wstring> Asset::properties() const { return m_pImpl->properties(); }
 void Asset::properties(const std::unordered_map<std::string, std::wstring>& properties) {
+  if (properties == m_pImpl->properties()) return;
   m_pImpl->properties() = properties;
+  m_pImpl->noteLastingChange();
 }
 std::optional<std::wstring> Asset::property(const std::string& key) const {
   const auto found = m_pImpl->properties().find(key);
   return found == m_pImpl->properties().end() ? std::nullopt : std::optional(found->second);
 }
-void Asset::property(const std::string& key, const std::wstring& value) { m_pImpl->properties()[key] = value; }
+void Asset::property(const std::string& key, const std::wstring& value) {
+  const auto [at, isNew] = m_pImpl->properties().try_emplace(key, value);
+  if (!isNew && at->second == value) return;
+  at->second = value;
+  m_pImpl->noteLastingChange();
+}
 bool Asset::hasProperty(const std::string& key) const { return m_pImpl->properties().count(key) != 0; }
 }

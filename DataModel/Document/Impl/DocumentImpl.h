@@ -145,8 +145,9 @@ public:
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  // Those that no undo takes back: the document was renamed or a command has changed its links, an asset was erased,
-  // renamed, shown or moved to another parent, or an open transaction has forgotten what it had recorded.
+  // Those that no undo takes back: the document was renamed or got a link, an asset was erased, renamed, shown or moved
+  // to another parent, its properties or references have changed, or an open transaction has forgotten what it had
+  // recorded.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() { ++m_nLastingChanges; }
   void markUpdatedFromOlderVersion();    // smudged, without events
@@ -462,7 +463,7 @@ private:
   boost::uuids::uuid m_backupVersion{};  // nil: there has been no backup since the last save
   std::atomic<EChangeType> m_eChangeType = EChangeType::eClean;
   std::uint64_t m_changeStamp = 0;
-  unsigned m_nLastingChanges = 0;
+  std::atomic<unsigned> m_nLastingChanges = 0;  // any thread may make a link
   std::uint64_t m_lastChangeStamp = 0;
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;

@@ -1,5 +1,6 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
@@ -85,8 +86,11 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 3u);  // the first asset of the document, a and b
   EXPECT_EQ(document->assets(), 2u);
   EXPECT_EQ(document->activeAsset(), c);
-  // The document must not close the parent first: it is locked.
-  EXPECT_TRUE(refer(Asset::createHidden(document, c, L"hidden", assetType(), nullptr), c));
+  Asset* const hidden = Asset::createHidden(document, c, L"hidden", assetType(), nullptr);
+  EXPECT_FALSE(refer(hidden, c) || refer(d, c));
+  EXPECT_TRUE(refer(c, hidden) && c->removeAssetRef(hidden));
+  // A file may have it all the same. The document must not close the parent first: it is locked.
+  EXPECT_TRUE(hidden->impl()->addAssetRef(c, L"", c->guid(), {}, 1, LinkMgmtType::ELinkType::eRequired, {}));
   Status status;
   d->markForDelete(status);  // c refers to it still
   EXPECT_TRUE(document->close());

@@ -3,6 +3,7 @@
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -77,16 +78,35 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
     mgr->redo(nullptr);
     EXPECT_TRUE(document->isDirty(false));
   }
-  for (const bool renames : {true, false}) {  // No undo takes back a name, or what its transaction has forgotten.
+  // No undo takes these back.
+  Asset* const other = createAsset(document, L"B");
+  Status status;
+  const std::function<void()> lasting[] = {
+      [&] { first->rename(status, L"New"); },
+      [&] { mgr->trimUndo(); },
+      [&] { first->property("material", L"steel"); },
+      [&] {
+        first->properties({{"material", L"brass"}});
+      },
+      [&] { first->addAssetRef(other, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute); },
+      [&] { first->removeAssetRef(other); },
+      [&] {
+        LinkMgr::get(document)->createLink(L"part", L"urn:fs.file:vf.Bolt?version=5", L"",
+                                           LinkMgmtType::ELinkType::eRequired, /*addUse*/ false, /*persistent*/ true);
+      },
+      [] {},
+  };
+  for (const auto& change : lasting) {
     document->clearChange(false);
     start();
     first->markDirty(/*newRevision*/ true);
-    Status status;
-    renames ? (void)first->rename(status, L"New") : mgr->trimUndo();
+    change();
     mgr->commit(false);
     mgr->undo(nullptr);
-    EXPECT_EQ(state(), L"[New] new dirty");
+    const bool isLast = &change == std::end(lasting) - 1;
+    EXPECT_EQ(state(), isLast ? L"[New] B new clean" : L"[New] B new dirty") << &change - lasting;
   }
+  EXPECT_EQ(first->property("material"), L"brass");
 }
 
 // A save writes only marked assets.
