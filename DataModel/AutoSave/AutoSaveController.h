@@ -174,8 +174,8 @@ private:
   friend class AutoSaveSweep;
   friend class AutoSaveTask;
   friend class Backup;
+  friend class CleanUps;
   friend class DocumentImpl;
-  friend class ExternalFiles;
   using SteadyTime = std::chrono::steady_clock::time_point;
   struct Disabled {
     bool globalCommand = false;
