@@ -5,7 +5,8 @@
 // - calls get() once at its start;
 // - calls DelayedEventMgr::get()->fireEvents() and Application::get()->tasks().executeAll() on the UI thread whenever
 //   that is idle, many times a second: a backup begins only in fireEvents(), each document needs a call, and none is
-//   backed up in the five seconds after a request;
+//   backed up in the five seconds after a request. One that can't be backed up when its time has come is backed up as
+//   soon as it can;
 // - offers the records of getAllRecoverFiles(records, true, true) to the user, and calls recover() for those he wants;
 // - calls shutdown() before it ends.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
@@ -29,6 +30,7 @@ class AvailableCopies;
 class Entity;
 class OwnCopies;
 class OwnEntries;
+class PostponedDocuments;
 class RecoveryScan;
 class SaveContext;
 
@@ -179,6 +181,7 @@ private:
   using SteadyTime = std::chrono::steady_clock::time_point;
   struct Disabled {
     bool globalCommand = false;
+  friend class PostponedDocuments;
     unsigned count = 0;
   };
   struct Failure {
@@ -201,6 +204,8 @@ private:
   static void addAutoSaveCancelled(Status&);
   void noteAutoSaveFailing(Document*);
   unsigned failures(const Document*) const;
+  std::chrono::milliseconds lookPause() const;   // before a second look at what could not be backed up
+  SteadyTime nextLookAt(const Document*) const;  // at one document: when its rest time ends, or after that pause
   void forgetFailures(const Document*);
 
   void savedFileAdded(Document*, const std::wstring& recoveryPath);
