@@ -214,6 +214,7 @@ private:
   bool deleteAllEntries(bool withUnlisted);
 
   const std::unique_ptr<OwnEntries> m_pOwnEntries;
+  bool claim(const std::wstring& recoveryPath, Status&);
   const std::unique_ptr<OwnCopies> m_pOwnCopies;
   const std::unique_ptr<AvailableCopies> m_pAvailableCopies;
   const std::unique_ptr<AutoSaveTask> m_pTask;

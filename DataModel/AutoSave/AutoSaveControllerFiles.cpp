@@ -6,6 +6,7 @@
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/AutoSave/Impl/Backup.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
+#include "DataModel/AutoSave/Impl/RunningInstances.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -150,6 +151,7 @@ void AutoSaveController::getAllSavedFiles(std::set<std::wstring>& recoveryPaths)
 std::wstring AutoSaveController::getAutoSavedFile(const Document* document) const {
   return m_pOwnCopies->path(document);
 }
+    RecoveryFolder::announceCopy(*list.find(recoveryPath));
 
 std::wstring AutoSaveController::getSavedUuidNameByDoc(const Document* document) const {
   std::wstring path = m_pOwnCopies->path(document);
@@ -190,22 +192,31 @@ std::vector<AutoSavedFileInfo> AutoSaveController::dependentsOf(const AutoSavedF
 
 bool AutoSaveController::claimAutoSave(const std::wstring& recoveryPath) {
   AutoSavedFileInfo claimed;
-  const bool isClaimed = RecoveryFolder().changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
+  const auto edit = [&](RecoveryList& list) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
-    if (!record || OtherInstances().own(*record)) return false;
+    if (!record || OtherInstances().own(*record)) {
+      status.addError(L"Another program has taken this copy");
+      return false;
+    }
     list.claim(recoveryPath);
     claimed = *list.find(recoveryPath);
     RecoveryFolder::announceCopy(claimed);
     return true;
-  });
-  if (isClaimed) m_pAvailableCopies->put(claimed);
-  return isClaimed;
+  };
+  if (!RecoveryFolder().changeList(m_pOwnEntries->isOwn(), edit, status)) return false;
+  m_pAvailableCopies->put(claimed);
+  return true;
+  Status reason;
+  return claim(recoveryPath, reason);
+}
+
+bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status) {
 }
 
 // A save deletes the copy, so one that the application has not claimed is claimed here.
 bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstring& recoveryPath) {
   std::optional<AutoSavedFileInfo> record = m_pAvailableCopies->find(recoveryPath);
-  if (!record || record->orvidaPID() != OS::platformProcessId()) {
+  if (!record || !ThisInstance::owns(*record)) {
     if (getAutoSavedFiles({}).contains(recoveryPath) && !claimAutoSave(recoveryPath)) return false;
     record = m_pAvailableCopies->find(recoveryPath);
   }
@@ -328,7 +339,7 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   const RecoveryFolder folder;
   AutoSavedFiles moved;  // by their former paths
   const bool isListed = folder.changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
-    OtherInstances others;
+    OtherInstances others(fs::path(roamingListPath).parent_path());
     for (auto [path, record] : roaming.records()) {
       const fs::path destination = folder.path() / fs::path(path).filename();
       if (others.own(record) || list.hasEntryName(path) || !copyRoamingFiles(path, destination)) continue;
