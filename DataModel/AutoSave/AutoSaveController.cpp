@@ -140,7 +140,7 @@ void AutoSaveController::documentDirtyFlagChanging(DocumentChangeEvent* event) {
 // Another document may get its address.
 void AutoSaveController::documentIsGone(Document* document) {
   m_pTask->forget(document);
-  if (!remoteTermination()) removeSavedFile(document);
+  if (!remoteTermination() && !keepsSavedFiles()) dropSavedFile(document);
   m_pOwnCopies->forget(document);
   if (m_bStarted) AutoSaveWorkflowTracker::get()->forget(document);
   const std::lock_guard lock(m_lock);

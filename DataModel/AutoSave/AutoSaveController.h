@@ -45,7 +45,9 @@ public:
   // Stops a running backup, ends the threads and writes the list. No backup is made afterwards.
   void shutdown();
   void stopRecoveryScanThread();
-  static bool isAutoSavePossible();              // whether the options and the mode of the process allow backups
+  // Whether the options and the mode of the process allow backups, also forced ones. There are none while the option
+  // PersistenceOptionGroup::binaryPersistence is off, so that new documents become XML files.
+  static bool isAutoSavePossible();
   static bool isAutoSaveCrashRecoveryEnabled();  // the same by the options of crash recovery alone
   static bool isRecoveryScanEnabled() { return true; }
   // While it is set, a closing document keeps its copy, because the user could not be asked.
@@ -105,8 +107,8 @@ public:
 
   // Records the file as the document's copy and, unless the list has it already, writes its entry. Always true.
   bool addSavedFile(Document*, const std::wstring& recoveryPath, bool listAlreadyHasEntry);
-  // These delete the copy with its entry and its context folder. They do nothing and answer false while the option
-  // crashRecoveryDuringTests is on.
+  // These delete the copy with its entry and its context folder. While the document has unsaved changes, the next sweep
+  // makes a new one. They do nothing and answer false while the option crashRecoveryDuringTests is on.
   bool removeSavedFile(Document*);
   bool removeSavedFile(const std::wstring& recoveryPath);  // false also when no document has that copy
   void removeSavedFiles(const std::set<std::wstring>& recoveryPaths);
@@ -162,8 +164,9 @@ public:
   // Moves the copies of a list in another folder here, and answers how many.
   int migrateRoamingRecoveryEntries(const std::wstring& roamingListPath);
   // Both copy the lists and meta files, without any design data, into a folder "CrashRecovery" in the destination.
-  void gatherDiagnostics(const std::wstring& destination) const { copyCrashRecoveryFolder(destination); }
-  static void copyCrashRecoveryFolder(const std::wstring& destination);
+  // False when some are missing there, as when it holds an earlier gathering or doesn't exist.
+  bool gatherDiagnostics(const std::wstring& destination) const { return copyCrashRecoveryFolder(destination); }
+  static bool copyCrashRecoveryFolder(const std::wstring& destination);
   void initAutoSavedFileForTest();
 
 protected:
@@ -178,10 +181,10 @@ private:
   friend class Backup;
   friend class DocumentImpl;
   friend class ExternalFiles;
+  friend class PostponedDocuments;
   using SteadyTime = std::chrono::steady_clock::time_point;
   struct Disabled {
     bool globalCommand = false;
-  friend class PostponedDocuments;
     unsigned count = 0;
   };
   struct Failure {
@@ -201,20 +204,21 @@ private:
   void documentHasBeenSaved(Document*);
   void documentIsGone(Document*);  // closed, leaked, or never opened
 
+  std::chrono::milliseconds lookPause() const;   // before a second look at what could not be backed up
+  SteadyTime nextLookAt(const Document*) const;  // at one document: when its rest time ends, or after that pause
   static void addAutoSaveCancelled(Status&);
   void noteAutoSaveFailing(Document*);
   unsigned failures(const Document*) const;
-  std::chrono::milliseconds lookPause() const;   // before a second look at what could not be backed up
-  SteadyTime nextLookAt(const Document*) const;  // at one document: when its rest time ends, or after that pause
   void forgetFailures(const Document*);
 
   void savedFileAdded(Document*, const std::wstring& recoveryPath);
+  bool keepsSavedFiles() const;
   bool dropSavedFile(Document*);
+  bool claim(const std::wstring& recoveryPath, Status&);
   bool deleteEntry(const std::wstring& recoveryPath, bool withCopy);
   bool deleteAllEntries(bool withUnlisted);
 
   const std::unique_ptr<OwnEntries> m_pOwnEntries;
-  bool claim(const std::wstring& recoveryPath, Status&);
   const std::unique_ptr<OwnCopies> m_pOwnCopies;
   const std::unique_ptr<AvailableCopies> m_pAvailableCopies;
   const std::unique_ptr<AutoSaveTask> m_pTask;

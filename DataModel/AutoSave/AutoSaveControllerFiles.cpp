@@ -27,6 +27,11 @@ namespace Qv {
 namespace {
 namespace fs = boost::filesystem;
 
+// One without a copy needs a new backup.
+void markIfUnsaved(Document* document) {
+  if (document->isDirty(/*askAdapters*/ false) || document->isSmudge()) document->impl()->markNeedsAutoSave();
+}
+
 bool isSameFile(const fs::path& a, const fs::path& b) {
   boost::system::error_code error;
   return fs::equivalent(a, b, error);
@@ -107,9 +112,15 @@ void AutoSaveController::documentHasBeenSaved(Document* document) {
     removeSavedFile(document);
 }
 
+bool AutoSaveController::keepsSavedFiles() const {
+  return m_bStarted && AutoSaveOptionsGroup::get()->crashRecoveryDuringTests();
+}
+
 bool AutoSaveController::removeSavedFile(Document* document) {
-  if (m_bStarted && AutoSaveOptionsGroup::get()->crashRecoveryDuringTests()) return false;
-  return dropSavedFile(document);
+  if (keepsSavedFiles()) return false;
+  const bool removed = dropSavedFile(document);
+  markIfUnsaved(document);
+  return removed;
 }
 
 bool AutoSaveController::dropSavedFile(Document* document) {
@@ -140,6 +151,7 @@ bool AutoSaveController::replaceSavedFile(const std::wstring& recoveryPath) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
     if (!record || OtherInstances().own(*record)) return false;
     list.touch(recoveryPath);
+    RecoveryFolder::announceCopy(*list.find(recoveryPath));
     return true;
   });
 }
@@ -151,7 +163,6 @@ void AutoSaveController::getAllSavedFiles(std::set<std::wstring>& recoveryPaths)
 std::wstring AutoSaveController::getAutoSavedFile(const Document* document) const {
   return m_pOwnCopies->path(document);
 }
-    RecoveryFolder::announceCopy(*list.find(recoveryPath));
 
 std::wstring AutoSaveController::getSavedUuidNameByDoc(const Document* document) const {
   std::wstring path = m_pOwnCopies->path(document);
@@ -191,6 +202,11 @@ std::vector<AutoSavedFileInfo> AutoSaveController::dependentsOf(const AutoSavedF
 }
 
 bool AutoSaveController::claimAutoSave(const std::wstring& recoveryPath) {
+  Status reason;
+  return claim(recoveryPath, reason);
+}
+
+bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status) {
   AutoSavedFileInfo claimed;
   const auto edit = [&](RecoveryList& list) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
@@ -206,11 +222,6 @@ bool AutoSaveController::claimAutoSave(const std::wstring& recoveryPath) {
   if (!RecoveryFolder().changeList(m_pOwnEntries->isOwn(), edit, status)) return false;
   m_pAvailableCopies->put(claimed);
   return true;
-  Status reason;
-  return claim(recoveryPath, reason);
-}
-
-bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status) {
 }
 
 // A save deletes the copy, so one that the application has not claimed is claimed here.
@@ -284,7 +295,10 @@ void AutoSaveController::clearAutoSavedFileList() { deleteAllEntries(/*withUnlis
 bool AutoSaveController::removeAllSavedFile() {
   const AutoSaveDisabler noAutoSave(nullptr);
   bool removed = true;
-  for (Document* const document : m_pOwnCopies->documents()) removed &= dropSavedFile(document);
+  for (Document* const document : m_pOwnCopies->documents()) {
+    removed &= dropSavedFile(document);
+    markIfUnsaved(document);
+  }
   return deleteAllEntries(/*withUnlisted*/ true) && removed;
 }
 
@@ -362,7 +376,7 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   return static_cast<int>(moved.size());
 }
 
-void AutoSaveController::copyCrashRecoveryFolder(const std::wstring& destination) {
-  RecoveryFolder().copyDiagnosticFiles(destination);
+bool AutoSaveController::copyCrashRecoveryFolder(const std::wstring& destination) {
+  return RecoveryFolder().copyDiagnosticFiles(destination);
 }
 }
