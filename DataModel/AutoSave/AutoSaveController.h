@@ -174,6 +174,7 @@ protected:
   virtual void messageReceived(AutoSaveOptionEvent*);
 
 private:
+  friend class PostponedDocuments;
   friend class AutoSaveInterruptTask;
   friend class AutoSaveOptionsGroup;
   friend class AutoSaveSweep;
@@ -181,7 +182,6 @@ private:
   friend class Backup;
   friend class DocumentImpl;
   friend class ExternalFiles;
-  friend class PostponedDocuments;
   using SteadyTime = std::chrono::steady_clock::time_point;
   struct Disabled {
     bool globalCommand = false;
