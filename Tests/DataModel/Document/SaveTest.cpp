@@ -19,6 +19,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
+#include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/FailingCall.h"
@@ -285,6 +286,16 @@ TEST_F(SaveTest, OtherVersionsThatAreKeptAtOnceGetNamesOfTheirOwn) {
   EXPECT_EQ(kept[0].size(), 200u);
 }
 
+TEST_F(SaveTest, OtherVersionsOfFilesWithLongNames) {
+  std::wstring name;
+  while (ToHString(name).size() < 245) name += L'\x6F22';
+  const std::wstring file = path("") + name + L".design";
+  std::ofstream(ToHString(file)) << "version";
+  const std::wstring other = DocumentSaveContext::keepAsOtherVersion(file, file);
+  EXPECT_TRUE(other.ends_with(L"\x6F22 (other version 1).design")) << ToHString(other);
+  EXPECT_TRUE(std::filesystem::equivalent(ToHString(file), ToHString(other)));
+}
+
 TEST_F(SaveTest, LockedOrMovedByAnotherProcess) {
   const std::filesystem::path file = path();
   Document* const document = createPeople();
@@ -494,11 +505,15 @@ TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
   EXPECT_EQ(stored(path("a.design.bak")), (std::vector{1, 1}));
   EXPECT_EQ(m_folder.files(), 4);
 
-  std::filesystem::copy_file(path(), path("a.bak"), std::filesystem::copy_options::overwrite_existing);
-  for (const int age : {3, 4}) {
-    setAge(document, 0, age);
-    ASSERT_TRUE(save(document));
-    EXPECT_EQ(stored(path("a.bak")), (std::vector{2, 1}));
+  for (const bool isLink : {false, true}) {
+    std::filesystem::remove(path("a.bak"));
+    isLink ? std::filesystem::create_hard_link(path(), path("a.bak")) : std::filesystem::copy(path(), path("a.bak"));
+    const std::vector<int> before = stored(path("a.bak"));
+    for (const int age : {3, 4}) {
+      setAge(document, 0, age + 2 * isLink);
+      ASSERT_TRUE(save(document));
+      EXPECT_EQ(stored(path("a.bak")), before);
+    }
   }
 }
 
@@ -632,6 +647,34 @@ TEST_F(SaveTest, NothingGoesInsideItsOwnEvents) {
   const Alerts alerts;
   Application::get()->tasks().executeAll();
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
+}
+
+TEST_F(SaveTest, ReceiversMayEraseWhatIsStillToBeMarked) {
+  const std::pair<const char*, std::function<void(Document*, Status&)>> cases[] = {
+      {"path", [&](Document* document, Status&) { document->path(path("b.design")); }},
+      {"saveAs", [&](Document* document, Status& status) { document->saveAs(path("c.design"), status); }},
+      {"erase", [&](Document* document, Status& status) { document->asset(L"B")->erase(status); }},
+  };
+  for (const auto& [name, operation] : cases) {
+    SCOPED_TRACE(name);
+    Document* const document = createPeople();
+    for (const wchar_t* const hidden : {L"E", L"F", L"G", L"H"})
+      Asset::createHidden(document, document->asset(L"B"), hidden, assetType(), nullptr);
+    ASSERT_TRUE(save(document));
+    const Alerts alerts;
+    int events = 0;
+    const Receiver eraser("documentDirtyFlagChanging", [&] {
+      if (++events != 2) return;
+      Status erasing;
+      for (const wchar_t* const doomed : {L"G", L"H"}) document->bestAsset(doomed)->erase(erasing);
+      EXPECT_TRUE(erasing.isOk()) << ToHString(erasing.toString());
+    });
+    Status status;
+    operation(document, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_EQ(document->allAssets(), name == std::string("erase") ? 3u : 4u);
+    EXPECT_TRUE(document->close());
+  }
 }
 
 TEST_F(SaveTest, AnAssetCanBeMadeInItsEventsButNoneUndone) {
@@ -886,6 +929,27 @@ TEST_F(SaveTest, UndoneAfterASave) {
     setAge(document, 1, 3);
     ASSERT_TRUE(save(document));
     EXPECT_EQ(stored(), (std::vector{1, 3}));
+  }
+}
+
+TEST_F(SaveTest, AnUndoBringsBackAssetsThatNobodyHasLoaded) {
+  Document* document = createPeople();
+  document->setPropertiesData(JSONNode("{\"p\":1}"));
+  ASSERT_TRUE(save(document) && document->close());
+  for (const bool aborts : {false, true}) {
+    document = open(path());
+    document->startTransacting();
+    TransactionMgr* const mgr = document->transactionMgr();
+    mgr->start(L"Tidy up");
+    Status status;
+    document->asset(L"B")->markForDelete(status);
+    document->setPropertiesData(JSONNode("{\"p\":2}"));
+    document->markDirty(/*newVersion*/ true);
+    aborts ? mgr->abort() : mgr->commit();
+    if (!aborts) mgr->undo();
+    EXPECT_TRUE(document->asset(L"B") && document->getPropertiesData() == JSONNode("{\"p\":1}")) << aborts;
+    ASSERT_TRUE(save(document) && document->close());
+    EXPECT_EQ(stored(), (std::vector{1, 1}));
   }
 }
 
