@@ -577,13 +577,15 @@ TEST_F(CloudRecoveryTest, APartIsEditedInTheOwnCacheAndComesBackThere) {
   Document *const part = make("part"), *const assembly = make("top");
   save(part);
   CloudFolder::reference(assembly, part, EPathType::eCloudFileItem);
+  save(assembly);
   Status status;
+  Document* const inXml = make("xml");
+  CloudFolder::reference(inXml, part, EPathType::eCloudFileItem);
   {
     const BinaryPersistenceSwitch xml(false);
-    EXPECT_TRUE(assembly->save(status));
+    EXPECT_TRUE(inXml->save(status));
     EXPECT_TRUE(status.isWarning()) << "That form names no versions.";
   }
-  save(assembly);
   DocumentMgr::get()->impl()->closeAll();
   cloud.downloadElsewhere();
 
