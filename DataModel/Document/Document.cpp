@@ -286,7 +286,7 @@ bool Document::isReadOnly(ROType type) const { return m_pImpl->isReadOnly(type);
 std::map<ROType, bool> Document::getReadOnlyStatus() const { return m_pImpl->getReadOnlyStatus(); }
 bool Document::isReadOnlyOnDisk() const { return isReadOnly(ROType::eFileSystem) || isReadOnlyCloudFile(); }
 bool Document::isReadOnlyCloudFile() const {
-  return isReadOnly(ROType::eCloudFile) || isReadOnly(ROType::eCloudPermission);
+  return isReadOnly(ROType::eFolderPermission) || isReadOnly(ROType::eSampleFile);
 }
 // The next open of an assembly may replace a shared copy, whoever has opened it.
 bool Document::isReadOnlyRefdDoc() const {
@@ -294,7 +294,7 @@ bool Document::isReadOnlyRefdDoc() const {
 }
 bool Document::isReadOnlyInParentContext(const Document* parent) const {
   return parent && m_pImpl->topLevelDocumentsContext().count(const_cast<Document*>(parent)) &&
-         parent->isReadOnly(ROType::eParentContext);
+         parent->isReadOnly(ROType::eReservationsOff);
 }
 void Document::updateReadOnlyFlag() { m_pImpl->updateReadOnlyFlag(); }
 bool Document::openedForEdit() const { return m_pImpl->openedForEdit(); }
