@@ -181,6 +181,9 @@ std::vector<Asset*> Document::findAssets(const std::string& type, const std::str
   return m_pImpl->findAssets(AssetTypeMgr::get()->assetType(type), AssetSubTypeMgr::get().assetSubType(subType).get(),
                              /*includeSubTypes*/ true);
 }
+std::vector<Asset*> Document::findAssets(const std::string& type, const char* subType) const {
+  return findAssets(type, std::string(subType));
+}
 std::vector<Asset*> Document::findAssets(const std::string& type, bool includeSubTypes) const {
   return findAssets(AssetTypeMgr::get()->assetType(type), includeSubTypes);
 }
@@ -191,7 +194,10 @@ std::vector<Asset*> Document::findAssets(const std::vector<std::string>& types, 
 }
 std::vector<Asset*> Document::findAssets(const AssetType* type,
                                          const std::shared_ptr<const AssetSubType>& subType) const {
-  return m_pImpl->findAssets(type, subType.get(), /*includeSubTypes*/ true);
+  return findAssets(type, subType.get());
+}
+std::vector<Asset*> Document::findAssets(const AssetType* type, const AssetSubType* subType) const {
+  return m_pImpl->findAssets(type, subType, /*includeSubTypes*/ true);
 }
 std::vector<Asset*> Document::findAssets(const AssetType* type, bool includeSubTypes) const {
   return m_pImpl->findAssets(type, AssetSubTypeMgr::get().defaultSubType().get(), includeSubTypes);
@@ -266,7 +272,7 @@ void Document::setPropertiesData(const JSONNode& data) {
 }
 void Document::addPropertiesData(const JSONNode& data) {
   JSONNode all = getPropertiesData();
-  all.push_back(data);
+  all.merge(data);
   m_pImpl->properties(std::move(all));
 }
 const JSONNode& Document::getComponentReferenceData() const { return *m_pImpl->componentReferenceData(); }
