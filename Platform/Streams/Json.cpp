@@ -4,6 +4,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 
+#include <algorithm>
 #include <cassert>
 #include <charconv>
 #include <cmath>
@@ -34,7 +35,8 @@ struct JSONValue {
 };
 
 namespace {
-rj::CrtAllocator s_allocator;  // has no state
+rj::CrtAllocator s_allocator;          // has no state
+constexpr std::size_t maxDepth = 200;  // parsing, writing and destroying a value call themselves for each level
 
 // The text with U+FFFD for each malformed piece.
 std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
@@ -44,8 +46,8 @@ std::string validUtf8(const std::string& text) { return isAscii(text) ? text : T
 class Document : public rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> {
 public:
   // False ends the parsing.
-  bool StartObject() { return ++m_depth <= c_maxDepth && GenericDocument::StartObject(); }
-  bool StartArray() { return ++m_depth <= c_maxDepth && GenericDocument::StartArray(); }
+  bool StartObject() { return ++m_depth <= maxDepth && GenericDocument::StartObject(); }
+  bool StartArray() { return ++m_depth <= maxDepth && GenericDocument::StartArray(); }
   bool EndObject(rj::SizeType members) {
     --m_depth;
     return GenericDocument::EndObject(members);
@@ -80,8 +82,7 @@ private:
     const std::size_t exponent = number.find_first_of("eE");
     return exponent == number.npos ? number.find("0.") <= 1 : number[exponent + 1] == '-';
   }
-  static constexpr int c_maxDepth = 200;  // parsing, writing and destroying a value call themselves for each level
-  int m_depth = 0;
+  std::size_t m_depth = 0;
 };
 
 JSONValue parse(std::string_view text) {
@@ -140,6 +141,32 @@ unsigned int count(const Value& value) {
   return value.IsArray() ? value.Size() : value.IsObject() ? value.MemberCount() : 0;
 }
 
+// Objects are equal when they have the same members in any order. Nearly always it is the same order, too.
+bool areEqual(const Value& a, const Value& b) {
+  if (a.IsArray() && b.IsArray())
+    return std::equal(a.Begin(), a.End(), b.Begin(), b.End(),
+                      [](const Value& x, const Value& y) { return areEqual(x, y); });
+  if (!a.IsObject() || !b.IsObject()) return a == b;
+  if (a.MemberCount() != b.MemberCount()) return false;
+  using Member = const Value::Member*;
+  std::vector<Member> ofA, ofB;
+  for (rj::SizeType i = 0; i < a.MemberCount(); ++i) {
+    const Member own = &*(a.MemberBegin() + i), other = &*(b.MemberBegin() + i);
+    if (ofA.empty() && textOf(own->name) == textOf(other->name)) {
+      if (!areEqual(own->value, other->value)) return false;
+      continue;
+    }
+    ofA.push_back(own);
+    ofB.push_back(other);
+  }
+  const auto byName = [](Member x, Member y) { return textOf(x->name) < textOf(y->name); };
+  std::stable_sort(ofA.begin(), ofA.end(), byName);
+  std::stable_sort(ofB.begin(), ofB.end(), byName);
+  return std::equal(ofA.begin(), ofA.end(), ofB.begin(), [](Member x, Member y) {
+    return textOf(x->name) == textOf(y->name) && areEqual(x->value, y->value);
+  });
+}
+
 template <class Steps>
 Value* follow(JSONValue& document, const Steps& path) {
   Value* value = document.valid ? &document.root : nullptr;
@@ -165,8 +192,19 @@ Value* findOrMake(JSONValue& document, const Steps& path) {
   return value;
 }
 
+std::size_t depth(const Value& value) {
+  std::size_t deepest = 0;
+  if (value.IsObject())
+    for (const auto& member : value.GetObject()) deepest = std::max(deepest, depth(member.value));
+  if (value.IsArray())
+    for (const Value& item : value.GetArray()) deepest = std::max(deepest, depth(item));
+  return deepest + (value.IsObject() || value.IsArray());
+}
+
+// A value that no parser here would read again is refused, before it gets into a file.
 template <class Steps>
 void assign(JSONValue* document, const Steps& path, Value value) {
+  if (!QV_CHECK(path.size() + depth(value) <= maxDepth, "The JSON is nested too deeply")) return;
   Value* target = document ? findOrMake(*document, path) : nullptr;
   if (QV_CHECK(target)) *target = value;  // moves
 }
@@ -367,9 +405,7 @@ JSONNode::~JSONNode() = default;
 bool JSONNode::isValid() const { return m_value->valid; }
 void JSONNode::reset(const std::string& text) { *m_value = parse(text); }
 bool JSONNode::operator==(const JSONNode& other) const {
-  const Value &a = m_value->root, &b = other.m_value->root;
-  if (m_value->valid != other.m_value->valid) return false;
-  return a == b || write(a, /*indented*/ false) == write(b, false);  // names that stand twice never compare equal
+  return this == &other || (m_value->valid == other.m_value->valid && areEqual(m_value->root, other.m_value->root));
 }
 std::string JSONNode::stringify(bool indented) const { return JSONRef(m_value.get()).stringify(indented); }
 JSONRef JSONNode::ref() { return JSONRef(m_value.get()); }

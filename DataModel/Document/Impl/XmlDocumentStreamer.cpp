@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetType.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/AssetManifest.h"
@@ -59,8 +60,9 @@ unsigned numberOf(const MigratorNumbers& numbers, const std::string& module) {
 }
 
 void ensureChangeGuid(Asset* asset) {
-  if (!asset->hasProperty("physicalChangeGuid"))
-    asset->property("physicalChangeGuid", fromUuid(UuidGenerator::generateRandomUuid()));
+  auto& properties = asset->impl()->properties();
+  if (!properties.contains("physicalChangeGuid"))
+    properties["physicalChangeGuid"] = fromUuid(UuidGenerator::generateRandomUuid());
 }
 }
 

@@ -46,6 +46,17 @@ public:
   bool isTrimming() const { return m_bTrimming; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
+  struct FlagScope {  // true until the end of the scope, also when a hook throws
+    explicit FlagScope(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
+    ~FlagScope() { flag = before; }
+    FlagScope(const FlagScope&) = delete;
+    bool& flag;
+    const bool before;
+  };
+  // The scope in which the history lets go what the application has recorded in it: that has destructors and hooks.
+  [[nodiscard]] FlagScope forgetting() { return FlagScope(m_bForgetting); }
+  bool isForgetting() const { return m_bForgetting; }
+
   bool isOwningThread() const;
   bool isHandedOver() const { return m_bHandedOver; }  // to another thread than the UI thread; any thread may ask
   // For the calling thread: another one works on the document, or waits until it can.
@@ -98,14 +109,6 @@ public:
 
 private:
   friend class GlobalTransactionImpl;
-  struct FlagScope {  // true until the end of the scope, also when a hook throws
-    explicit FlagScope(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
-    ~FlagScope() { flag = before; }
-    FlagScope(const FlagScope&) = delete;
-    bool& flag;
-    const bool before;
-  };
-
   void leaveGlobalTransactions();  // the open ones; the manager ends
   void askTransactors(void (ITransactor::*hook)());
   void tellTransactors(void (ITransactor::*hook)());
@@ -144,6 +147,7 @@ private:
   bool m_bDoingUndoRedoOrAbort = false;
   bool m_bInHooks = false;
   bool m_bTrimming = false;
+  bool m_bForgetting = false;
   std::atomic<std::uint32_t> m_threadId = 0;  // 0: the UI thread's
   std::atomic<bool> m_bHandedOver = false;
 };

@@ -1,4 +1,5 @@
 #include "Platform/Streams/Json.h"
+#include "Tests/Alerts.h"
 
 #include <gtest/gtest.h>
 #include <limits>
@@ -96,6 +97,18 @@ TEST(Json, arraysMergesAndLetterCase) {
   EXPECT_FALSE(node.memberNoCase("e").isValid());
 }
 
+TEST(Json, comparesMembersInAnyOrder) {
+  const std::string node = R"({"a":1,"b":[{"c":2,"d":{}}],"e":"x"})";
+  const std::pair<const char*, bool> others[] = {
+      {R"({"e":"x","b":[{"d":{},"c":2.0}],"a":1})", true},  {R"({"a":1,"e":"x","b":[{"c":2,"d":{}}]})", true},
+      {R"({"e":"x","b":[{"d":{},"c":3}],"a":1})", false},   {R"({"a":1,"b":[{"c":2,"d":[]}],"e":"x"})", false},
+      {R"({"a":1,"b":[{"c":2,"d":{}}]})", false},           {R"({"a":1,"b":[{"c":2,"d":{}}],"f":"x"})", false},
+      {R"({"a":1,"b":[{"c":2,"d":{}},0],"e":"x"})", false},
+  };
+  for (const auto& [text, isEqual] : others) EXPECT_EQ(JSONNode(node) == JSONNode(text), isEqual) << text;
+  EXPECT_TRUE(JSONNode(R"({"a":1,"a":2,"b":3})") == JSONNode(R"({"b":3,"a":1,"a":2})"));
+}
+
 TEST(Json, oddNamesAndTexts) {
   JSONNode node(R"({"a":1,"b":2,"a":3})");
   EXPECT_TRUE(node.remove("a"));
@@ -131,6 +144,18 @@ TEST(Json, refusesWhatIsNoJson) {
     EXPECT_FALSE(node["a"]["b"].isValid() || node[0].isValid());
   }
   EXPECT_TRUE(JSONNode("[\"" + text + "\\\"[\"]").isValid());
+  JSONNode nested("{}");
+  for (int i = 0; i < 199; ++i) {
+    JSONNode outer("{}");
+    outer["a"] = nested;
+    nested = outer;
+  }
+  JSONNode outer(nested.stringify(false));
+  EXPECT_TRUE(outer.isValid());
+  Alerts alerts;
+  outer["b"] = nested;
+  EXPECT_EQ(alerts.take().size(), 1u);
+  EXPECT_TRUE(outer == nested);
   std::string wide = "[{}";
   for (int i = 0; i < 300; ++i) wide += ",{\"a\":[]}";
   EXPECT_TRUE(JSONNode(wide + ']').isValid());
