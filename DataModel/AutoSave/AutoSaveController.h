@@ -196,7 +196,8 @@ private:
   void interruptFor(const Document*);
   void documentGetsNewFile(const Document*);  // at its present path, from any thread
   void documentHasBeenSaved(Document*);
-  void documentIsGone(Document*);  // closed, leaked, or never opened
+  void documentCloses(const Document*);  // whoever holds it open and waits for its backup goes on
+  void documentIsGone(Document*);        // closed, leaked, or never opened
 
   static void addAutoSaveCancelled(Status&);
   void noteAutoSaveFailing(Document*);

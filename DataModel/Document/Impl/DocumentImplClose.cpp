@@ -146,6 +146,7 @@ bool DocumentImpl::closeAlone() {
   if (!startClosing()) return false;
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
+  AutoSaveController::get()->documentCloses(m_pDocument);
   waitForCloseDelays();  // Other threads still use it as it was.
   stopTransacting();
   startClosingOperation();
