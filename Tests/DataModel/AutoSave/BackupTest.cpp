@@ -115,7 +115,7 @@ TEST_F(BackupTest, WhatHoldsOneDocumentBackLetsTheOthersThrough) {
        true},
       {"global command", [&] { controller().disable(document, true); }, [&] { controller().enable(document); }, false},
       {"transaction", [&] { mgr->start(L"", L"", Change::eIdentified, L"", L""); }, [&] { mgr->commit(false); }, true},
-      {"other thread", [&] { onOtherThread([&] { mgr->setOwningThread(); }); }, [&] { mgr->setOwningThread(); }, false},
+      {"other thread", [&] { onOtherThread([&] { mgr->setOwningThread(); }); }, [&] { mgr->resetThreadId(); }, false},
       {"denied",
        [&] {
          m_onPermission = [&](AutoSaveQueryPermissionEvent* event) {
@@ -152,7 +152,7 @@ TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
     document->transactionMgr()->setOwningThread();
     EXPECT_FALSE(controller().forceCrashRecoveryBackup(document));
   }).join();
-  document->transactionMgr()->setOwningThread();
+  document->transactionMgr()->resetThreadId();
 }
 
 TEST_F(BackupTest, ADocumentRestsAfterADisabler) {
