@@ -11,7 +11,9 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
@@ -21,8 +23,11 @@
 
 namespace Qv {
 namespace {
-bool mayEdit(Document* document) {
-  return IDocMgmtHandler::notifyEditingReadOnlyDocuments({document}, L"") != IDocMgmtHandler::eCancel;
+// Until an asset is made, no other thread takes the document, which reads the list of assets.
+bool mayMakeAsset(Document* document, OwnedDocuments& owned) {
+  if (const TransactionMgr* const history = document->transactionMgr()) owned.add(history);
+  return Occupation::permits(Occupation::eFill, document) &&
+         IDocMgmtHandler::notifyEditingReadOnlyDocuments({document}, L"") != IDocMgmtHandler::eCancel;
 }
 
 boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
@@ -52,7 +57,8 @@ bool Asset::isValidName(const std::wstring& name) {
 
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
-  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !mayEdit(document)) return nullptr;
+  OwnedDocuments owned;
+  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !mayMakeAsset(document, owned)) return nullptr;
   if (!subType) subType = AssetSubTypeMgr::get().defaultSubType();
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
                                  /*hidden*/ false, generator, std::move(subType));
@@ -62,7 +68,8 @@ Asset* Asset::create(Document* document, const std::wstring& name, const AssetTy
 
 Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
                            DataModelUuidGenerator* generator) {
-  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !mayEdit(document)) return nullptr;
+  OwnedDocuments owned;
+  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !mayMakeAsset(document, owned)) return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);
