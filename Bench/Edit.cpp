@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Streams/Json.h"
 
 QV_BENCH(edit, 200000) {
   using namespace Qv;
@@ -36,4 +37,42 @@ QV_BENCH(edit, 200000) {
     for (const std::string& name : names) segment->removeRoot(name);
   });
   report("peakMB", peakMegabytes());
+}
+
+// One entity is changed and taken back in an assembly with many components, and then in a document with many assets.
+QV_BENCH(undo, 20000) {
+  using namespace Qv;
+  using namespace Qv::Bench;
+  const SampleSegment finder;
+  Document* const document = finder.asset()->document();
+  if (!finder.asset()->isTransacting()) finder.asset()->startTransacting();
+  TransactionMgr* const manager = finder.asset()->transactionMgr();
+  std::string components;
+  for (unsigned int i = 0; i < n; ++i)
+    components +=
+        (i == 0 ? "\"component" : ",\"component") + std::to_string(i) + R"(":{"versionURN":"urn:part?version=1"})";
+  document->setComponentReferenceData(JSONNode('{' + components + '}'));
+  const auto edit = [&](const char* step) {
+    report(step, medianSeconds(15, [&] {
+             manager->start(L"");
+             SampleEntity::makeMany(finder.primarySegment(), 1, 16);
+             manager->commit();
+             manager->undo();
+             manager->redo();
+             manager->undo();
+           }));
+  };
+  edit("components");
+  const unsigned int assets = n / 5;
+  report("makeAssets", seconds([&] {
+           for (unsigned int i = 0; i < assets; ++i) {
+             manager->start(L"");
+             Asset::create(document, L"Asset" + std::to_wstring(i), finder.asset()->assetType());
+             manager->commit();
+           }
+         }));
+  edit("assets");
+  report("undoAssets", seconds([&] {
+           for (unsigned int i = 0; i < assets; ++i) manager->undo();
+         }));
 }

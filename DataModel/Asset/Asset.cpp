@@ -23,15 +23,24 @@
 
 namespace Qv {
 namespace {
-// Until an asset is made, no other thread takes the document, which reads the list of assets.
-bool mayMakeAsset(Document* document, OwnedDocuments& owned) {
+// Other threads read the list of assets when they own the document. Until the new one is there, none takes it.
+bool canFill(const Document* document, OwnedDocuments& owned) {
   if (const TransactionMgr* const history = document->transactionMgr()) owned.add(history);
-  return Occupation::permits(Occupation::eFill, document) &&
-         IDocMgmtHandler::notifyEditingReadOnlyDocuments({document}, L"") != IDocMgmtHandler::eCancel;
+  return Occupation::permits(Occupation::eFill, document);
+}
+
+bool mayEdit(Document* document) {
+  return IDocMgmtHandler::notifyEditingReadOnlyDocuments({document}, L"") != IDocMgmtHandler::eCancel;
 }
 
 boost::uuids::uuid newGuid(const DataModelUuidGenerator* generator) {
   return generator ? generator->identifier() : UuidGenerator::generateRandomUuid();
+}
+
+// No file can hold two assets of one identifier.
+bool isNewHere(const Document* document, const DataModelUuidGenerator* generator) {
+  const Asset* const namesake = generator ? document->findInAllAsset(generator->identifier()) : nullptr;
+  return QV_CHECK(!namesake, L"The document has an asset with this identifier: " + namesake->name());
 }
 
 // Visible and hidden assets share the folders of the package, which go by their names.
@@ -58,7 +67,9 @@ bool Asset::isValidName(const std::wstring& name) {
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
   OwnedDocuments owned;
-  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !mayMakeAsset(document, owned)) return nullptr;
+  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !canFill(document, owned) || !isNewHere(document, generator) ||
+      !mayEdit(document))
+    return nullptr;
   if (!subType) subType = AssetSubTypeMgr::get().defaultSubType();
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
                                  /*hidden*/ false, generator, std::move(subType));
@@ -69,7 +80,9 @@ Asset* Asset::create(Document* document, const std::wstring& name, const AssetTy
 Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
                            DataModelUuidGenerator* generator) {
   OwnedDocuments owned;
-  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !mayMakeAsset(document, owned)) return nullptr;
+  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !canFill(document, owned) ||
+      !isNewHere(document, generator) || !mayEdit(document))
+    return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());
   parent->impl()->_addHiddenChild(asset);
@@ -249,7 +262,10 @@ XAssetRef* Asset::addAssetRef(Asset* target, LinkMgmtType::ELinkType linkType, L
 bool Asset::removeAssetRef(const std::wstring& linkName) { return m_pImpl->removeAssetRef(linkName); }
 bool Asset::removeAssetRef(const Asset* target) { return m_pImpl->removeAssetRef(target); }
 bool Asset::removeAssetRef(const XAssetRef* ref, bool force) { return m_pImpl->removeAssetRef(ref, force); }
-void Asset::clearAssetRefs() { m_pImpl->clearAssetRefs(); }
+void Asset::clearAssetRefs() {
+  if (refdAssets() != 0) m_pImpl->noteLastingChange();
+  m_pImpl->clearAssetRefs();
+}
 XAssetRef* Asset::xAssetRef(const boost::uuids::uuid& targetAsset, const std::wstring& linkName) const {
   return m_pImpl->xAssetRef(targetAsset, linkName);
 }
@@ -278,12 +294,19 @@ int Asset::lockCount() const { return m_pImpl->lockCount(); }
 bool Asset::rename(Status& status, const std::wstring& name) { return m_pImpl->rename(status, name); }
 std::unordered_map<std::string, std::wstring> Asset::properties() const { return m_pImpl->properties(); }
 void Asset::properties(const std::unordered_map<std::string, std::wstring>& properties) {
+  if (properties == m_pImpl->properties()) return;
   m_pImpl->properties() = properties;
+  m_pImpl->noteLastingChange();
 }
 std::optional<std::wstring> Asset::property(const std::string& key) const {
   const auto found = m_pImpl->properties().find(key);
   return found == m_pImpl->properties().end() ? std::nullopt : std::optional(found->second);
 }
-void Asset::property(const std::string& key, const std::wstring& value) { m_pImpl->properties()[key] = value; }
+void Asset::property(const std::string& key, const std::wstring& value) {
+  const auto [at, isNew] = m_pImpl->properties().try_emplace(key, value);
+  if (!isNew && at->second == value) return;
+  at->second = value;
+  m_pImpl->noteLastingChange();
+}
 bool Asset::hasProperty(const std::string& key) const { return m_pImpl->properties().count(key) != 0; }
 }

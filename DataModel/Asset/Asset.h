@@ -39,8 +39,9 @@ class ZipFolder;
 
 class Asset : public VelkornObjectsCounter<Asset> {
 public:
-  // Creation. Null when the document-management handlers refuse editing the document. A name that another asset of the
-  // document has gets a number. The asset owns the generator. A null sub-type stands for the default one.
+  // Creation. Null when the document-management handlers refuse editing the document, and with an alert when the
+  // generator's identifier is that of another asset there. A name that another asset of the document has gets a number.
+  // The asset owns the generator. A null sub-type stands for the default one.
   static Asset* create(Document*, const std::wstring& name, const AssetType*, DataModelUuidGenerator* = nullptr,
                        std::shared_ptr<const AssetSubType> = {});
   // A hidden asset belongs to its parent, an asset of the same document. It becomes visible when the parent goes.
@@ -171,9 +172,10 @@ public:
   // one of another asset only when its asset references that one.
   // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
   // using it takes a lock of its own (Document::addLock).
-  // No undo or abort touches them: who removes one adds it again when his entity comes back, or the next save loses
-  // what that entity refers to. Adds a use to the reference to the target, which is made first, with a link when the
-  // target is in another document. The asset owns the reference. Null when it would close a cycle.
+  // No undo or abort touches them: who removes one adds it again when his entity comes back. Without it, the next save
+  // loses what that entity refers to in another document, and is refused when that lies in the same document.
+  // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
+  // The asset owns the reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   // Each takes one use away; the reference goes with the last, or at once with `force`. False when there is none.

@@ -5,8 +5,6 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/ScopedLock.h"
-#include "DataModel/Transactions/TransactionMgr.h"
-#include "DataModel/Transactor/DMDocumentTransactor.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
@@ -35,11 +33,6 @@ std::string AssetAdapter::extractAsset(const std::string&, Status& status) {
 }
 
 void AssetAdapter::onFullyInitializeLoadedAsset() { m_pAsset->finalizeInitialization(); }
-
-void AssetAdapter::onPostStartTransacting(TransactionMgr* mgr) {
-  const TransactionMgr* const own = m_pAsset->transactionMgr();
-  if (own && !own->findTransactor(DMDocumentTransactor::staticIdentifier(), m_pAsset)) new DMDocumentTransactor(mgr);
-}
 
 Segment* AssetAdapter::onDesignSegment() const { return m_pAsset->segment(SegmentType::eDesign); }
 Segment* AssetAdapter::onTransientSegment() const { return m_pAsset->segment(SegmentType::eTransient); }

@@ -54,7 +54,7 @@ protected:
   virtual EntityMetaType* onUpgradeMetaType(EntityMetaType* metaType) { return metaType; }
   virtual void onCreateSpecialSerializers() {}
   virtual void onReleaseSpecialSerializers() {}
-  virtual void onPostStartTransacting(TransactionMgr*);  // the document gets its transactor
+  virtual void onPostStartTransacting(TransactionMgr*) {}
   virtual TranslatorCallback* onTranslatorCallback(const std::string&) { return nullptr; }
   virtual Segment* onDesignSegment() const;
   virtual Segment* onTransientSegment() const;

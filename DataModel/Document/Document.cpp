@@ -270,8 +270,10 @@ void Document::addPropertiesData(const JSONNode& data) {
   m_pImpl->properties(std::move(all));
 }
 const JSONNode& Document::getComponentReferenceData() const { return *m_pImpl->componentReferenceData(); }
-void Document::setComponentReferenceData(const JSONNode& data) { m_pImpl->setComponentReferenceData(data); }
-void Document::resetComponentReferenceData() { m_pImpl->resetComponentReferenceData(); }
+void Document::setComponentReferenceData(const JSONNode& data) {
+  if (!(data == getComponentReferenceData())) m_pImpl->componentReferenceData(std::make_shared<const JSONNode>(data));
+}
+void Document::resetComponentReferenceData() { m_pImpl->componentReferenceData(std::make_shared<const JSONNode>()); }
 std::vector<std::string> Document::getComponentReferencedUrns() const {
   return JsonDocReferenceUrnsStream::getUrns(getComponentReferenceData());
 }

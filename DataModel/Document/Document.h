@@ -257,10 +257,12 @@ public:
 
   // Saving and closing
   // On the UI thread. Writes the marked assets to path(), and the changed documents that this one references to theirs;
-  // a document without marks that has a file is left alone. A file is replaced whole or not at all: after a failure the
-  // old one is as it was, and the document can be saved again. The status of a success may hold warnings of what could
-  // not be stored. Refused in the middle of a save, a copy, an undo or a close of the document, onto a file that it
-  // references, and when it is a changed copy for others. A referenced document that a worker owns is left out.
+  // a document without marks that has a file is left alone. Whoever makes, erases or renames an asset, or gives the
+  // document another name or active asset, marks the document, as after a change of entities: else nothing is written.
+  // A file is replaced whole or not at all: after a failure the old one is as it was, and the document can be saved
+  // again. The status of a success may hold warnings of what could not be stored. Refused in the middle of a save, a
+  // copy, an undo or a close of the document, onto a file that it references, and when it is a changed copy for others.
+  // A referenced document that a worker owns is left out.
   // False without an error: a receiver or a handler of the application has cancelled it. A file of an older version is
   // only written when a handler allows it (IDocMgmtHandler::onSavingMigratedFiles).
   bool save(Status&, std::shared_ptr<NWReqInfo> = {});

@@ -8,6 +8,14 @@
 #include <mutex>
 
 namespace Qv {
+namespace {
+// No undo takes a link back, so the next save has to write it even then.
+std::shared_ptr<LinkInfo> lasting(const Document* document, std::shared_ptr<LinkInfo> link) {
+  if (document && link && link->isPersistent()) document->impl()->noteLastingChange();
+  return link;
+}
+}
+
 LinkMgr* LinkMgr::get(Document* document) {
   if (LinkMgr* const manager = find(document)) return manager;
   static std::mutex making;
@@ -33,18 +41,18 @@ void LinkMgr::repairModeOn2(bool on) { m_pImpl->repairModeOn2(on); }
 
 std::shared_ptr<LinkInfo> LinkMgr::createLink(const std::wstring& name, const std::wstring& path, ELinkType type,
                                               EPathType pathType, bool addUse, bool persistent) {
-  return m_pImpl->createLink(name, path, type, pathType, addUse, persistent);
+  return lasting(document(), m_pImpl->createLink(name, path, type, pathType, addUse, persistent));
 }
 
 std::shared_ptr<LinkInfo> LinkMgr::createLink(const std::wstring& name, const Document* target, ELinkType type,
                                               EPathType pathType, bool addUse, bool persistent) {
-  return m_pImpl->createLink(name, target, type, pathType, addUse, persistent);
+  return lasting(document(), m_pImpl->createLink(name, target, type, pathType, addUse, persistent));
 }
 
 std::shared_ptr<LinkInfo> LinkMgr::createLink(const std::wstring& name, const std::wstring& versionUrn,
                                               const std::wstring& resolvedPath, ELinkType type, bool addUse,
                                               bool persistent) {
-  return m_pImpl->createLink(name, versionUrn, resolvedPath, type, addUse, persistent);
+  return lasting(document(), m_pImpl->createLink(name, versionUrn, resolvedPath, type, addUse, persistent));
 }
 
 // Lookups

@@ -88,15 +88,15 @@ bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path
 bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   if (!canMoveTo(document, path)) return false;
   std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
-  for (Asset* const asset : document->impl()->collectAllAssets()) {
-    if (!DocumentMgr::get()->impl()->isAssetInMemory(asset) || asset->isAddInMissing()) continue;
+  document->impl()->forEachAsset([&](Asset* asset) {
+    if (asset->isAddInMissing()) return;
     Status loading;
     runStep(loading, [&] { asset->fullyInitializeIfNeeded(loading); });
-    if (!loading.isError() || asset->segmentsLoaded() || asset->isDirty(/*askAdapter*/ true)) continue;
+    if (!loading.isError() || asset->segmentsLoaded() || asset->isDirty(/*askAdapter*/ true)) return;
     unchanged.emplace_back(asset, asset->revisionGuid());
     m_unsavable.addWarning(formatText(L"The asset %1% could not be loaded and was saved as it is stored. %2%",
                                       asset->name(), loading.toString()));
-  }
+  });
   if (!canMoveTo(document, path)) return false;  // who heard of the loading may have given the path to another
   if (document->isOnDisk() && !LinkUtility::isReferencedFilePath(path)) document->impl()->ceaseToBeCopy();
   const Irrevocable irrevocable;  // The new path and the new identifier come together.
@@ -201,10 +201,11 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
 // An asset is written whole or not at all: a new manifest doesn't fit the segments of an older version.
 void DocumentSaver::initializeDirtyAssets(Status& status) const {
   for (const Document* const document : m_documents) {
-    for (Asset* const asset : document->impl()->collectAllAssets())
+    document->impl()->forEachAsset([&](Asset* asset) {
       if (!asset->segmentsLoaded() && !asset->isAddInMissing() &&
           (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);
+    });
     document->impl()->migrators().finish(status);
     document->impl()->migrators().checkWriteAfterFailure(document->absolutePath(), status);
   }

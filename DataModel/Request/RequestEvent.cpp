@@ -1,5 +1,6 @@
 #include "DataModel/Request/RequestEvent.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Request/Request.h"
 
@@ -12,6 +13,14 @@ RequestEvent& RequestEvent::operator=(const RequestEvent& other) {
   m_lifeOfRequest = other.lifeOfRequest();
   m_pRequest = other.m_pRequest;
   return *this;
+}
+
+bool RequestEvent::concerns(const void* object) const {
+  for (unsigned int i = 0; m_pRequest && isValid() && i < m_pRequest->assets(); ++i)
+    if (const Asset* const asset = m_pRequest->openAssetAt(i);
+        asset && (object == asset || object == asset->document()))
+      return true;
+  return false;
 }
 
 std::optional<std::weak_ptr<bool>> RequestEvent::lifeOfRequest() const {

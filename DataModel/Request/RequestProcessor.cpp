@@ -115,13 +115,14 @@ void RequestProcessor::processChangeRequest(Request* request, bool preview, Stat
 // False when the steps have taken the request's asset away; nothing is stored in the request then.
 bool RequestProcessor::runSteps(Request& request, Status& outcome) {
   request.beginRun();
-  bool isExecuted = false;
+  bool isExecuted = false, isAssetOpen = true;
   bool hasThrown = !runGuardedStep(outcome, [&] {
     request.preExecute(outcome);
-    isExecuted = outcome.isOk();
+    isAssetOpen = request.openAssetAt(0) != nullptr;  // The second step may close it: that can be the edit itself.
+    isExecuted = isAssetOpen && outcome.isOk();
     if (isExecuted) request.execute(outcome);
   });
-  const bool hasAsset = request.asset() != nullptr;
+  const bool hasAsset = isAssetOpen && request.asset();
   if (hasAsset && isExecuted && !runGuardedStep(outcome, [&] { request.postExecute(outcome); })) hasThrown = true;
   request.endRun();
   if (!hasAsset) return false;

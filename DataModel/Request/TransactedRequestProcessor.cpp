@@ -10,18 +10,17 @@
 
 namespace Qv {
 namespace {
-// Without one, the requests are refused, or belong to the transaction whose hook makes them.
-bool canHaveTransaction(const Asset* asset) {
-  return AssetUtil::isValidAsset(asset, /*inUseOnly*/ false) &&
-         Occupation::refusal(Occupation::eTransact, asset).empty();
-}
+bool isOpen(const Asset* asset) { return AssetUtil::isValidAsset(asset, /*inUseOnly*/ false); }
 }
 
 TransactedRequestProcessor::TransactedRequestProcessor(Asset* asset, const std::string& name)
-    : m_pAsset(asset), m_transactor(canHaveTransaction(asset) ? asset : nullptr, name) {}
+    : m_pAsset(asset),
+      m_refusal(isOpen(asset) ? Occupation::refusal(Occupation::eTransact, asset) : std::wstring()),
+      m_transactor(isOpen(asset) && m_refusal.empty() ? asset : nullptr, name) {}
 
 TransactedRequestProcessor::TransactedRequestProcessor(const TransactedRequestProcessor& other)
     : m_pAsset(other.m_pAsset),
+      m_refusal(other.m_refusal),
       m_transactor(nullptr, ""),
       m_status(other.m_status),
       m_bInterrupted(other.m_bInterrupted) {}
@@ -38,6 +37,10 @@ bool TransactedRequestProcessor::execute(Request* request) {
 
 bool TransactedRequestProcessor::execute(Request* request, Status& status) {
   if (!m_status.isOk() || m_bInterrupted) return false;
+  if (!m_refusal.empty()) {
+    status.addError(m_refusal);
+    return false;
+  }
   try {
     runRequests(request, status);
   } catch (...) {

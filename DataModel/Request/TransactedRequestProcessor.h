@@ -12,7 +12,8 @@ class Request;
 
 // Runs requests in one transaction of the asset's document. Its end commits the transaction when all of them have
 // succeeded, and aborts it when one has failed or an exception leaves the scope. Requests that change several documents
-// need a GlobalTransaction of the caller around the processor.
+// need a GlobalTransaction of the caller around the processor. In a hook of another transaction's start or end it runs
+// nothing, since it could not take a failed edit back.
 class TransactedRequestProcessor {
 public:
   TransactedRequestProcessor(Asset* asset, const std::string& name);
@@ -36,6 +37,7 @@ private:
   void runRequests(Request* request, Status& status);
 
   Asset* const m_pAsset;
+  const std::wstring m_refusal;  // of a transaction, and so of all requests
   TransactionUtil::Transactor m_transactor;
   Status m_status;              // of all requests so far
   bool m_bInterrupted = false;  // an exception has left execute

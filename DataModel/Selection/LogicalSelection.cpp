@@ -78,9 +78,15 @@ void LogicalSelection::onPreDelete() {
   Selection::onPreDelete();
 }
 
+// An override may throw before it has called this one.
+void LogicalSelection::preDelete() {
+  catchAndAlert([this] { onPreDelete(); });
+  LogicalSelection::onPreDelete();
+}
+
 // The destructor of a subclass may release an entity of the path. That must not find the half-destroyed selection.
 void LogicalSelection::destroy() {
-  onPreDelete();
+  preDelete();
   if (!QV_CHECK(unique())) {
     rawDecRef();  // somebody kept a reference, and its release comes here again
     return;
@@ -104,7 +110,7 @@ void LogicalSelection::retire() {
   if (isRetired()) return;
   const StrongRef<LogicalSelection> self(this);
   invalidateIrrevocably(/*dontAllowRevalidate*/ true);
-  catchAndAlert([this] { onPreDelete(); });
+  preDelete();
   markRetired();
   stopWatching();
   m_logicalPath.clear();

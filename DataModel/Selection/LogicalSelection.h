@@ -134,6 +134,7 @@ private:
   using Maker = std::function<StrongRef<LogicalSelection>(const ObjectPath&)>;
 
   const char* factoryId() const override;
+  void preDelete();
   void destroy() final;
   static ILogicalSelectionSource* findLogicalSelectionSource(const ObjectPath& path);
   static StrongRef<LogicalSelection> makeParent(ObjectPath path, const Maker& maker);

@@ -2,6 +2,7 @@
 
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/BugAlert.h"
 
@@ -43,7 +44,12 @@ void Bulletin::action(EAction action) {
 
 void Bulletin::destroy(bool detach) {
   m_bDetach = detach;
-  delete this;
+  if (m_bEntity || !m_pTransaction) {
+    delete this;
+  } else {  // it is the application's
+    const auto forgetting = mgr()->impl()->forgetting();
+    delete this;
+  }
 }
 
 void Bulletin::changeParentTo(Transaction* transaction) {

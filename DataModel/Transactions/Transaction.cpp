@@ -1,6 +1,7 @@
 #include "DataModel/Transactions/Transaction.h"
 
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
 
 namespace Qv {
@@ -90,6 +91,7 @@ void Transaction::restoreStepCache(bool undo) {
   if (StepCaches* caches = m_pImpl->stepCaches()) caches->restore(undo);
 }
 void Transaction::clearStepCache() {
+  const auto forgetting = mgr()->impl()->forgetting();
   if (StepCaches* caches = m_pImpl->stepCaches()) caches->clear();
 }
 bool Transaction::canDoMidStepUndo() const {

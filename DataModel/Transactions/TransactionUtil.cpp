@@ -25,21 +25,23 @@ Change::EChangeType typeOfNext(const TransactionMgr* mgr) {
 }
 
 bool commitIfChanged(TransactionMgr* mgr) {
+  const Transaction* const open = mgr->currentTransaction();
   mgr->currentTransaction()->markAsNonCancellableStepTxn(true);
   const bool isChanged = mgr->isChanged();
   if (isChanged)
     mgr->commit(/*handOverChildren*/ false);
   else
     mgr->abort(/*handOverChildren*/ false);
-  return isChanged;
+  return isChanged && mgr->currentTransaction() != open;
 }
 }
 
 void startTransaction(Asset* asset, const std::string& name) {
   TransactionMgr* mgr = transactingMgr(asset);
   if (!mgr) return;
+  const Transaction* const parent = mgr->currentTransaction();
   mgr->start(ToIString(name), L"", typeOfNext(mgr), L"", asset->name());
-  mgr->currentTransaction()->markAsPreview(false);
+  if (mgr->currentTransaction() != parent) mgr->currentTransaction()->markAsPreview(false);  // else it was refused
 }
 
 bool commitTransaction(Asset* asset) {

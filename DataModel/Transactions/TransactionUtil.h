@@ -11,7 +11,7 @@ class TransactionMgr;
 namespace TransactionUtil {
 // Inside an identified top-level transaction the new one is unidentified: an undo takes them together.
 void startTransaction(Asset* asset, const std::string& name);
-bool commitTransaction(Asset* asset);  // false: nothing was changed, so it was aborted
+bool commitTransaction(Asset* asset);  // false: nothing was changed, so it was aborted, or none was open
 void abortTransaction(Asset* asset, bool restart);
 void abortAndRestart(Asset* asset);
 

@@ -85,11 +85,14 @@ void bringBack(const DocumentState& state, const DocumentState& now) {
 }
 
 void restoreData(Document* document, const DocumentState& state) {
-  document->impl()->orderAssets(DocumentState::open(state.assets), DocumentState::open(state.hiddenAssets));
+  DocumentImpl* const impl = document->impl();
+  if (!state.assets.names(impl->assets()) || !state.hiddenAssets.names(impl->hiddenAssets()))
+    impl->orderAssets(state.assets.open(), state.hiddenAssets.open());
   if (Asset* const active = state.activeAsset.get(); active || !state.activeAsset.address())
     document->activeAsset(active);
-  document->setComponentReferenceData(*state.componentReferenceData);
-  document->setPropertiesData(*state.properties);
+  if (!areEqual(state.properties, impl->properties())) impl->properties(state.properties);
+  if (!areEqual(state.componentReferenceData, impl->componentReferenceData()))
+    impl->componentReferenceData(state.componentReferenceData);
 }
 
 // A document that was saved in between differs from its file now, whatever it was then, and what was changed outside
@@ -148,9 +151,9 @@ void DMDocumentPacket::catchUp() const {
 
 bool DMDocumentPacket::isChanged() const {
   catchUp();
-  const DocumentState now = transaction()->isCommitted() ? end() : DocumentState(m_pDocument);
+  const DocumentState now = transaction()->isCommitted() ? end() : DocumentState(m_pDocument, m_start.get());
   return m_start->activeAsset != now.activeAsset || m_start->assets != now.assets ||
-         !std::ranges::is_permutation(m_start->hiddenAssets, now.hiddenAssets) ||
+         !std::ranges::is_permutation(m_start->hiddenAssets.handles(), now.hiddenAssets.handles()) ||
          !areEqual(m_start->componentReferenceData, now.componentReferenceData) ||
          !areEqual(m_start->properties, now.properties);
 }
@@ -162,9 +165,9 @@ std::wstring DMDocumentPacket::onToString() const {
       std::wstring(L"DMDocumentPacket: Num visible assets: [start] %1%, [end] %2%, ") + tabs +
           L"Num hidden assets: [start] %3%, [end] %4%, " + tabs + L"Active Asset name: [start] %5%, [end] %6%, " +
           tabs + L"ChangeState: [start] %7%, [end] %8%, " + tabs + L"Local VerNum: %9%",
-      start().assets.size(), end().assets.size(), start().hiddenAssets.size(), end().hiddenAssets.size(),
-      nameOf(start().activeAsset), nameOf(end().activeAsset), Utility::ChangeTypeToString(start().changeType),
-      Utility::ChangeTypeToString(end().changeType), m_fileVersion);
+      start().assets.handles().size(), end().assets.handles().size(), start().hiddenAssets.handles().size(),
+      end().hiddenAssets.handles().size(), nameOf(start().activeAsset), nameOf(end().activeAsset),
+      Utility::ChangeTypeToString(start().changeType), Utility::ChangeTypeToString(end().changeType), m_fileVersion);
 }
 
 DMDocumentTransactor::Migrating::Migrating(const Document* document) : m_pDocument(document) {
@@ -197,7 +200,7 @@ const std::string& DMDocumentTransactor::staticIdentifier() {
 }
 
 std::shared_ptr<const DocumentState> DMDocumentTransactor::presentState() {
-  DocumentState now(mgr()->document());
+  DocumentState now(mgr()->document(), m_pLastState.get());
   if (!m_pLastState || !(*m_pLastState == now)) m_pLastState = std::make_shared<const DocumentState>(std::move(now));
   return m_pLastState;
 }

@@ -13,7 +13,7 @@ class DocumentMigration;
 class Transaction;
 struct DocumentState;
 
-// A manager has at most one, after the data-model transactor: what that one marks as changed is restored here.
+// Every document registers one, after the data-model transactor: what that one marks as changed is restored here.
 class DMDocumentTransactor : public ITransactor {
 public:
   using Migrations = std::vector<DocumentMigration>;

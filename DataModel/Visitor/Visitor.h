@@ -31,6 +31,9 @@ class ValueMetaType;
 // references (findsStrongRefs) go that way, several times as fast. Both call the same operations of the member types,
 // and the persistence trace switches the binary streams to visits.
 //
+// A walk keeps nothing alive. Whoever changes what he visits, and so calls observers that may delete some of it, holds
+// a strong reference to each entity until the walk has ended.
+//
 // No exception leaves a walk: it ends up in the status, and an error in the status stops the descent. The virtual
 // functions stand in the order of their slots.
 class Visitor {

@@ -40,6 +40,17 @@ uint64 takeNewId(SegmentImpl& segment) {
   return segment._getAndIncrementNextAvailableId();
 }
 
+// The scope of a hook of the entity's class. As in an event about the entity, nothing that it lies in can be closed.
+class HookScope {
+public:
+  explicit HookScope(const Entity* entity, DataChange::ETransact transact)
+      : m_event(entity, transact), m_delivery(&m_event, Delivery::Hook()) {}
+
+private:
+  const EntityEvent m_event;
+  const Delivery m_delivery;
+};
+
 // Changes made inside a preview say so.
 DataChange::ETransact withPreview(DataChange::ETransact transact, const TransactionMgr* manager) {
   const Transaction* const transaction = manager ? manager->currentTransaction() : nullptr;
@@ -217,6 +228,13 @@ void Entity::transactChange(const DataChange::EChangeType& type) {
     makeBulletin(Bulletin::eModify, type);
 }
 
+void Entity::transactNewChange(const DataChange::EChangeType& type) {
+  transactChange(type);
+  if (!m_pBulletin || m_pBulletin->canRevert()) return;
+  m_pBulletin->destroy(/*detach*/ true);
+  throw Exception(L"This cannot be changed, because its present state could not be kept for an undo.");
+}
+
 void Entity::clearCreating() {
   m_making.store(EMaking::eDone, std::memory_order_release);
   m_pSegment->impl()->noteComplete(this);
@@ -226,7 +244,10 @@ void Entity::postCreation(DataChange::ETransact transact) {
   clearCreating();
   m_scheduledForDeletion.store(0, std::memory_order_relaxed);
   transact = withPreview(transact, transactionMgr());
-  onPostCreation(transact);
+  {
+    const HookScope hook(this, transact);
+    onPostCreation(transact);
+  }
   firePostCreation(transact);
 }
 
@@ -241,13 +262,14 @@ void Entity::firePostCreation(DataChange::ETransact transact) {
 bool Entity::isHeardByObservers() const { return m_pSubscribedObservers && !m_pSegment->impl()->segmentDataLoader(); }
 
 void Entity::preChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
+  const HookScope hook(this, transact);
   onPreChange(transact, type, details);
 }
 
 void Entity::onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
   if (DataChange::test(transact, DataChange::eTransacted)) {
     const TransactionMgr* const manager = transactionMgr();
-    if (manager && !manager->isDoingUndoRedoOrAbort()) transactChange(type);
+    if (manager && !manager->isDoingUndoRedoOrAbort()) transactNewChange(type);
   }
   if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); source.hasSubscriptions()) {
     EntityChangeEvent event(StrongRef<Entity>(this), transact, type, details);
@@ -258,7 +280,10 @@ void Entity::onPreChange(DataChange::ETransact transact, const DataChange::EChan
 }
 
 void Entity::postChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
-  onPostChange(transact, type, details);
+  {
+    const HookScope hook(this, transact);
+    onPostChange(transact, type, details);
+  }
   IIdleHandler::tick();
 }
 
@@ -275,9 +300,14 @@ void Entity::onPostChange(DataChange::ETransact transact, const DataChange::ECha
 
 void Entity::postTransactChange(DataChange::ETransact transact, const DataChange::EChangeType& type,
                                 DataChange* details) {
+  const HookScope hook(this, transact);
   onPostTransactChange(transact, type, details);
 }
-void Entity::postTransactCreation(DataChange::ETransact transact) { onPostTransactCreation(transact); }
+
+void Entity::postTransactCreation(DataChange::ETransact transact) {
+  const HookScope hook(this, transact);
+  onPostTransactCreation(transact);
+}
 
 // ---- deletion ----
 
@@ -375,6 +405,7 @@ void Entity::preDeletion(DataChange::ETransact transact) {
   LockingPassiveRefBase::tellPreDeletion(this, transact);
   firePreDeletion(transact);
   const Asset* const owningAsset = asset();
+  const HookScope hook(this, transact);
   if (!owningAsset || !owningAsset->isLeaked())
     catchAndAlert([&] { onPreDeletion(transact); });
   else if (NameValueMap* const map = nameValuePair())

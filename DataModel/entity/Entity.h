@@ -114,6 +114,8 @@ public:
   void postTransactCreation(DataChange::ETransact transact);
   void preDeletion(DataChange::ETransact transact);
   void transactChange(const DataChange::EChangeType& type);  // records the state before a change, once a transaction
+  // The same for a change that can still be refused: throws when nothing could take it back.
+  void transactNewChange(const DataChange::EChangeType& type);
   EntityBulletin* bulletin() const { return m_pBulletin; }
   void bulletin(EntityBulletin* bulletin) { m_pBulletin = bulletin; }
 

@@ -43,7 +43,7 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
   } else if (!DataChange::test(timing, DataChange::eIndependent)) {
     if (compare(entity->m_pOuterChange)) {
       // A transaction that was started since the outer scope opened has a record of its own to make.
-      if (DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin()) entity->transactChange(type);
+      if (DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin()) entity->transactNewChange(type);
       return;
     }
     openInside(*entity->m_pOuterChange);
@@ -51,13 +51,13 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
   if (!DataChange::test(timing, DataChange::ePre)) return;
   try {
     entity->preChange(m_transact, m_requestedType, m_pDetails);
+    // A listener may have ended the transaction that recorded the state, or started one that has to record it again.
+    if (transaction && DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin())
+      entity->transactNewChange(type);
   } catch (...) {  // whoever listens can stop the change; then there is no scope
     if (entity->m_pOuterChange == this) entity->m_pOuterChange = nullptr;
     throw;
   }
-  // A listener may have ended the transaction that recorded the state, or started one that has to record it again.
-  if (transaction && DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin())
-    entity->transactChange(type);
   // It may also have delivered delayed events, and a backup may have begun there.
   if (AutoSaveGate::isAnythingLent() && m_bActive) entity->beforeChange();
 }

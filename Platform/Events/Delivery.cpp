@@ -18,6 +18,9 @@ Delivery::Delivery(const Event* event)
       m_pOuter(std::exchange(innermostDelivery, this)),
       m_bIrrevocable(std::exchange(irrevocable, false)) {}
 
+Delivery::Delivery(const Event* event, Hook)
+    : m_pEvent(event), m_pOuter(std::exchange(innermostDelivery, this)), m_bIrrevocable(irrevocable) {}
+
 Delivery::~Delivery() {
   innermostDelivery = m_pOuter;
   irrevocable = m_bIrrevocable;

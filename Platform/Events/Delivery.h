@@ -22,6 +22,10 @@ private:
 class Delivery {
 public:
   explicit Delivery(const Event* event);
+  // The same around a hook of the subject itself, which goes on to tell the receivers: they are as irrevocable as
+  // before.
+  struct Hook {};
+  Delivery(const Event* event, Hook);
   ~Delivery();
   Delivery(const Delivery&) = delete;
   Delivery& operator=(const Delivery&) = delete;

@@ -1,6 +1,6 @@
 #include "Platform/Objects/RefCounted.h"
 
-#include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 
 namespace Qv {
 QV_IMPLEMENT_INTERFACE(RefCounted, "Qv::RefCounted", Object)
@@ -14,7 +14,7 @@ void RefCounted::lastRefGone() const {
 }
 
 void RefCounted::destroy() {
-  onPreDelete();
+  catchAndAlert([this] { onPreDelete(); });  // the release of a reference can't be refused
   if (QV_CHECK(unique()))
     delete this;
   else

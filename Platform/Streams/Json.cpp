@@ -4,6 +4,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 
+#include <algorithm>
 #include <cassert>
 #include <charconv>
 #include <cmath>
@@ -138,6 +139,32 @@ Value* item(Value& parent, unsigned int index) {
 
 unsigned int count(const Value& value) {
   return value.IsArray() ? value.Size() : value.IsObject() ? value.MemberCount() : 0;
+}
+
+// Objects are equal when they have the same members in any order. Nearly always it is the same order, too.
+bool areEqual(const Value& a, const Value& b) {
+  if (a.IsArray() && b.IsArray())
+    return std::equal(a.Begin(), a.End(), b.Begin(), b.End(),
+                      [](const Value& x, const Value& y) { return areEqual(x, y); });
+  if (!a.IsObject() || !b.IsObject()) return a == b;
+  if (a.MemberCount() != b.MemberCount()) return false;
+  using Member = const Value::Member*;
+  std::vector<Member> ofA, ofB;
+  for (rj::SizeType i = 0; i < a.MemberCount(); ++i) {
+    const Member own = &*(a.MemberBegin() + i), other = &*(b.MemberBegin() + i);
+    if (ofA.empty() && textOf(own->name) == textOf(other->name)) {
+      if (!areEqual(own->value, other->value)) return false;
+      continue;
+    }
+    ofA.push_back(own);
+    ofB.push_back(other);
+  }
+  const auto byName = [](Member x, Member y) { return textOf(x->name) < textOf(y->name); };
+  std::stable_sort(ofA.begin(), ofA.end(), byName);
+  std::stable_sort(ofB.begin(), ofB.end(), byName);
+  return std::equal(ofA.begin(), ofA.end(), ofB.begin(), [](Member x, Member y) {
+    return textOf(x->name) == textOf(y->name) && areEqual(x->value, y->value);
+  });
 }
 
 template <class Steps>
@@ -367,9 +394,7 @@ JSONNode::~JSONNode() = default;
 bool JSONNode::isValid() const { return m_value->valid; }
 void JSONNode::reset(const std::string& text) { *m_value = parse(text); }
 bool JSONNode::operator==(const JSONNode& other) const {
-  const Value &a = m_value->root, &b = other.m_value->root;
-  if (m_value->valid != other.m_value->valid) return false;
-  return a == b || write(a, /*indented*/ false) == write(b, false);  // names that stand twice never compare equal
+  return this == &other || (m_value->valid == other.m_value->valid && areEqual(m_value->root, other.m_value->root));
 }
 std::string JSONNode::stringify(bool indented) const { return JSONRef(m_value.get()).stringify(indented); }
 JSONRef JSONNode::ref() { return JSONRef(m_value.get()); }

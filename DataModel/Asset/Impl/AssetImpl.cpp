@@ -59,7 +59,8 @@ AssetImpl::AssetImpl(Asset* asset, Document* document, const std::wstring& name,
 AssetImpl::~AssetImpl() {
   EIPMgr::get().forgetAsset(m_pAsset);
   DocumentImpl* const document = m_pDocument->impl();
-  for (Asset* const child : std::vector<Asset*>(m_hiddenChildAssets)) {
+  while (!m_hiddenChildAssets.empty()) {  // the receivers of a mark may close those that follow
+    Asset* const child = m_hiddenChildAssets.front();
     child->makeVisible();
     _removeHiddenChild(child);                                            // It may have been visible all along.
     if (!document->isClosing()) child->markDirty(/*newRevision*/ false);  // the file holds it as hidden

@@ -242,6 +242,7 @@ private:
   LockWord& lockWord() const;        // the save context's while one is attached
   AddIn* addIn() const;              // of the sub-type, else of the type
   bool isBelow(const Asset*) const;  // it is that asset or one of its hidden descendants
+  bool isBelowChildOf(const Asset*) const;
   std::wstring lockedText() const;
   std::wstring closeRefusal() const;
   void leaveHistory();

@@ -52,7 +52,9 @@ std::vector<Asset*> assetsDownFrom(Asset* root) {
 XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
                                   LinkMgmtType::EPathType pathType) {
   AutoSaveGate::pass(nullptr);
-  if (target == m_pAsset || !target->impl()->belongsToDocument() || isRefdBy(target)) return nullptr;
+  if (target == m_pAsset || !target->impl()->belongsToDocument() || isRefdBy(target) || isBelowChildOf(target))
+    return nullptr;
+  noteLastingChange();
   XAssetRef* ref = xAssetRef(target);
   if (!ref) ref = waitingRefTo(target);
   if (ref) {
@@ -178,6 +180,7 @@ bool AssetImpl::removeAssetRef(const XAssetRef* record, bool force) {
   AutoSaveGate::pass(nullptr);
   const auto found = std::find(m_refdAssets.begin(), m_refdAssets.end(), record);
   if (found == m_refdAssets.end()) return false;
+  noteLastingChange();
   XAssetRef* const ref = *found;
   ref->decreaseCount();
   if (force || ref->useCount() == 0) releaseRef(ref);
@@ -258,6 +261,14 @@ void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAu
 bool AssetImpl::isRefdBy(const Asset* other) const {
   if (other->document() == m_pDocument) return AssetDependencyMgr::get().isAssetReferenced(other, m_pAsset);
   return DocumentReach::reaches(other->document(), m_pDocument);
+}
+
+// The hidden children of an asset count among what it reaches. Files may hold references that disregard this.
+bool AssetImpl::isBelowChildOf(const Asset* other) const {
+  if (other->document() != m_pDocument || m_pDocument->impl()->hiddenAssets().empty()) return false;
+  std::vector<Asset*> reached;
+  other->impl()->collectRefdAssets(reached, /*skipAuxiliary*/ false);
+  return std::ranges::find(reached, m_pAsset) != reached.end();
 }
 
 // A document that is opened for reference may lag behind the one that is edited, which is asked too.

@@ -145,8 +145,9 @@ public:
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  // Those that no undo takes back: the document was renamed or a command has changed its links, an asset was erased,
-  // renamed, shown or moved to another parent, or an open transaction has forgotten what it had recorded.
+  // Those that no undo takes back: the document was renamed or got a link, an asset was erased, renamed, shown or moved
+  // to another parent, its properties or references have changed, or an open transaction has forgotten what it had
+  // recorded.
   unsigned lastingChanges() const { return m_nLastingChanges; }
   void noteLastingChange() { ++m_nLastingChanges; }
   void markUpdatedFromOlderVersion();    // smudged, without events
@@ -215,6 +216,8 @@ public:
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
   std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones
+  // For steps that tell the application of something: one that its receivers have closed meanwhile is left out.
+  void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
   Asset* asset(const boost::uuids::uuid&, bool hidden) const;
   Asset* activeAsset() const { return m_pActiveAsset; }
@@ -293,9 +296,9 @@ public:
   // These two are shared with the document's history: replaced, never changed.
   const std::shared_ptr<const JSONNode>& properties() const { return m_pProperties; }
   void properties(JSONNode data) { m_pProperties = std::make_shared<const JSONNode>(std::move(data)); }
+  void properties(std::shared_ptr<const JSONNode> data) { m_pProperties = std::move(data); }
   const std::shared_ptr<const JSONNode>& componentReferenceData() const { return m_pComponentReferenceData; }
-  void setComponentReferenceData(const JSONNode&);
-  void resetComponentReferenceData();
+  void componentReferenceData(std::shared_ptr<const JSONNode>);
 
   // Values under the document's lock
   struct Guarded {
@@ -459,7 +462,7 @@ private:
   boost::uuids::uuid m_backupVersion{};  // nil: there has been no backup since the last save
   std::atomic<EChangeType> m_eChangeType = EChangeType::eClean;
   std::uint64_t m_changeStamp = 0;
-  unsigned m_nLastingChanges = 0;
+  std::atomic<unsigned> m_nLastingChanges = 0;  // any thread may make a link
   std::uint64_t m_lastChangeStamp = 0;
   bool m_bOnDisk;
   mutable bool m_bMigrated = false;

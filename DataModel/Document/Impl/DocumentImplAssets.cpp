@@ -1,5 +1,6 @@
 // The assets of a document.
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetHandle.h"
 #include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/AssetType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
@@ -57,6 +58,12 @@ std::vector<Asset*> DocumentImpl::collectAllAssets() const {
   std::vector<Asset*> assets = m_assets;
   assets.insert(assets.end(), m_hiddenAssets.begin(), m_hiddenAssets.end());
   return assets;
+}
+
+void DocumentImpl::forEachAsset(const std::function<void(Asset*)>& step) const {
+  const std::vector<Asset*> assets = collectAllAssets();
+  for (const AssetHandle& handle : std::vector<AssetHandle>(assets.begin(), assets.end()))
+    if (Asset* const asset = handle.get()) step(asset);
 }
 
 Asset* DocumentImpl::allAsset(unsigned index) const {

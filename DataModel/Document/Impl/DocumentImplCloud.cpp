@@ -99,20 +99,10 @@ void DocumentImpl::syncFromMetaData(const std::wstring& path) {
   if (lineageId().empty()) lineageId(fromUuid(m_bCloud ? UuidGenerator::generateRandomUuid() : m_identifier));
 }
 
-void DocumentImpl::setComponentReferenceData(const JSONNode& data) {
+void DocumentImpl::componentReferenceData(std::shared_ptr<const JSONNode> data) {
   {
     ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-    if (data == *m_pComponentReferenceData) return;
-    m_pComponentReferenceData = std::make_shared<const JSONNode>(data);
-  }
-  DocumentEvent event(m_pDocument, Event::eNone);
-  DocumentEventSource::get()->fireDocumentLinksUpdated(&event);
-}
-
-void DocumentImpl::resetComponentReferenceData() {
-  {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-    m_pComponentReferenceData = std::make_shared<const JSONNode>();
+    m_pComponentReferenceData.swap(data);
   }
   DocumentEvent event(m_pDocument, Event::eNone);
   DocumentEventSource::get()->fireDocumentLinksUpdated(&event);

@@ -13,6 +13,7 @@
 #include "DataModel/Document/Impl/PackageCreators.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/Transactor/DMDocumentTransactor.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
@@ -69,6 +70,7 @@ void DocumentImpl::markUpToDate() {
 void DocumentImpl::createTransactionMgr() {
   m_pTxnMgr = TransactionMgr::make(m_pDocument);
   m_pDataModelTransactor = new DataModelTransactor(m_pTxnMgr);
+  new DMDocumentTransactor(m_pTxnMgr);
 }
 
 bool DocumentImpl::isTransacting() const { return m_pTxnMgr && m_pTxnMgr->isTransacting(); }

@@ -114,8 +114,9 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   if (m_pZipPackage) m_pZipPackage->setFilePath(absolute);
   if (dirtying) {
     markChange(EChangeType::eDirty, /*newVersion*/ true);
-    for (Asset* const asset : collectAllAssets())
+    forEachAsset([](Asset* asset) {
       if (!asset->isAddInMissing()) asset->markDirty(/*newRevision*/ true);
+    });
   }
   if (!renamed) return;
   const Irrevocable irrevocable;

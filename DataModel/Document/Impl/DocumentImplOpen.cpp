@@ -1,6 +1,5 @@
 // Opening: the manifests of the package are read. Each asset stays half open, without its entities, until it is used.
 #include "DataModel/Asset/Asset.h"
-#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
@@ -281,9 +280,7 @@ void DocumentImpl::postOpen(bool isRoot) {
   const Busy busy(this);
   {
     const Irrevocable irrevocable;  // the document is open, and its opener must get it
-    const std::vector<Asset*> assets = collectAllAssets();
-    for (Asset* const asset : assets)  // the receivers of one may erase another
-      if (AssetUtil::isValidAsset(asset, /*inUseOnly*/ false)) asset->notifyOfHalfOpen();
+    forEachAsset([](Asset* asset) { asset->notifyOfHalfOpen(); });
     DocumentEvent event(m_pDocument, Event::eAfter);
     if (m_pDocumentType) DocumentEventSource::get()->fireDocumentHalfOpened(&event);
   }

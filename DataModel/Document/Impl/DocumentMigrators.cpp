@@ -142,7 +142,7 @@ bool DocumentMigrators::runMigrators(Status& status) {
   m_pTable->run(status);
   if (status.isError()) MigratorTable::raiseToExecuted(m_maxNumbers, {m_pTable.get()});
   m_executed = m_pTable->executedMigrators();
-  for (const Asset* const asset : m_pDocument->impl()->collectAllAssets()) asset->impl()->markChangedByMigration();
+  m_pDocument->impl()->forEachAsset([](const Asset* asset) { asset->impl()->markChangedByMigration(); });
   m_pDocument->impl()->markMigrated();
   return !status.isError();
 }
@@ -154,7 +154,7 @@ void DocumentMigrators::dropAll() {
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
   if (std::all_of(assets.begin(), assets.end(), [](const Asset* asset) { return asset->segmentsLoaded(); }))
     m_pTable.reset();
-  for (const Asset* const asset : assets) asset->impl()->migrators().drop();
+  m_pDocument->impl()->forEachAsset([](const Asset* asset) { asset->impl()->migrators().drop(); });
 }
 
 void DocumentMigrators::giveUp(const Status& status) {

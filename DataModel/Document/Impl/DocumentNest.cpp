@@ -154,13 +154,19 @@ bool DocumentNest::isHeldByOuterNest(const std::wstring& key) {
   for (const DocumentNest* nest = t_pRunningNest; nest; nest = nest->m_pOuter) {
     const auto found = nest->m_filesByPath.find(key);
     const File* const file = found == nest->m_filesByPath.end() ? nullptr : found->second;
-    if (file && file->document && (file->isRoot || file->state != File::eRead)) return !file->isRegistered;
+    if (!file || (!file->isRoot && file->state == File::eRead)) continue;  // it can give way
+    if (file->document || file->state == File::eRead) return !file->isRegistered;
   }
   return false;
 }
 
 void DocumentNest::open() {
   AutoSaveGate::pass(nullptr);
+  m_pOuter = std::exchange(t_pRunningNest, this);
+  const struct Running {
+    const DocumentNest* outer;
+    ~Running() { t_pRunningNest = outer; }
+  } running{m_pOuter};
   readFiles(0, m_nRoots);
   std::set<Document*> roots;
   for (const File& root : m_files)
@@ -177,11 +183,6 @@ void DocumentNest::open() {
     readFiles(end, m_files.size());
   }
   spreadFailures();
-  m_pOuter = std::exchange(t_pRunningNest, this);
-  const struct Running {
-    const DocumentNest* outer;
-    ~Running() { t_pRunningNest = outer; }
-  } running{m_pOuter};
   for (std::size_t i = 0; i < m_nRoots; ++i)
     if (m_files[i].state == File::eRead) connect(m_files[i]);
   bindUnfollowed();

@@ -8,8 +8,8 @@
 //    the walk's own path would close a cycle, and stays without a target.
 // 4. What was read but not reached goes again.
 //
-// Receivers of the events in step 3 may open files themselves. The nest then takes their document in place of the one
-// that it has read. A root, or a file on the walk's path, cannot give way any more, so the receiver's open fails.
+// Receivers of the events in steps 1 and 3 may open files themselves. The nest then takes their document in place of
+// the one that it has read. A root, or a file on the walk's path, cannot give way, so the receiver's open fails.
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/Status.h"
 

@@ -66,7 +66,7 @@ void DocumentStreamer::load(Status& status) {
   JSONNode references;
   JsonDocReferenceUrnsStream(m_pDocument->impl()->zipPackage()->getRoot()).load(status, references);
   m_pDocument->impl()->flags().referenceDataUnreadable = !references.isValid();
-  if (references.isValid()) m_pDocument->impl()->setComponentReferenceData(references);
+  if (references.isValid()) m_pDocument->setComponentReferenceData(references);
   loadProperties();
   if (const IBinaryReadStream* const redirections = DocManifestStreamCreator(m_pDocument).openRedirectionsStream())
     m_pDocument->impl()->loadRedirectionsStream(redirections, status);

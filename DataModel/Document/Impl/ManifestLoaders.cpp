@@ -198,9 +198,8 @@ Asset* AssetManifestLoader::load(Document* document, AssetManifest manifest, boo
   if (manifest.guid == document->impl()->activeAssetGuid()) document->activeAsset(asset);
   if (manifest.isHidden) impl->parentAssetGuid(fromUuid(manifest.parentGuid));
   impl->revisionGuid(manifest.revisionGuid);
-  for (const auto& [key, value] : manifest.properties) asset->property(key, value);
-  if (!manifest.properties.empty() && !asset->hasProperty("physicalChangeGuid"))
-    asset->property("physicalChangeGuid", fromUuid({}));
+  impl->properties() = {manifest.properties.begin(), manifest.properties.end()};
+  if (!manifest.properties.empty()) impl->properties().try_emplace("physicalChangeGuid", fromUuid({}));
   for (AssetManifest::Reference& ref : manifest.references)
     document->impl()->addPersistedXAssetRefInfo({ref.physicalChange, LinkMgmtType::ELinkType(ref.linkType),
                                                  ref.useCount, ref.targetRevision, ref.targetAsset,

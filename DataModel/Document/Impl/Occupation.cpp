@@ -94,6 +94,13 @@ Reason trimming(const Subject& subject) {
              : nullptr;
 }
 
+// What the application has recorded ends one after the other, and each has a destructor.
+Reason forgetting(const Subject& subject) {
+  return subject.history && subject.history->impl()->isForgetting()
+             ? L"This cannot be done while the history of %1% lets go of what it holds. A task can do it afterwards."
+             : nullptr;
+}
+
 // The other receivers, and whoever has fired the event, go on with its subject.
 Reason inEvent(const Subject& subject) {
   return Delivery::concerns(subject.object())
@@ -175,6 +182,7 @@ constexpr State states[] = {
     {{X, X, X, X, X, X, X, o, o, X, X, o, o, X, X, o, X, X, o, o}, replaying},
     {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o, o}, inHooks},
     {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o, o}, trimming},
+    {{X, X, X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o}, forgetting},
     {{o, o, o, X, o, o, o, o, o, X, X, X, X, o, o, o, o, o, o, o}, inEvent},
     {{o, o, o, o, o, o, o, o, o, X, o, o, X, o, o, o, X, o, o, o}, inScript},
     {{o, o, o, X, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o, o}, inUse},

@@ -59,8 +59,9 @@ unsigned numberOf(const MigratorNumbers& numbers, const std::string& module) {
 }
 
 void ensureChangeGuid(Asset* asset) {
-  if (!asset->hasProperty("physicalChangeGuid"))
-    asset->property("physicalChangeGuid", fromUuid(UuidGenerator::generateRandomUuid()));
+  auto& properties = asset->impl()->properties();
+  if (!properties.contains("physicalChangeGuid"))
+    properties["physicalChangeGuid"] = fromUuid(UuidGenerator::generateRandomUuid());
 }
 }
 

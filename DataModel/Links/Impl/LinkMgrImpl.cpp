@@ -275,13 +275,14 @@ void LinkMgrImpl::updateLinkName(const LinkPtr& link, const std::wstring& newNam
   if (namesake && !QV_CHECK(leadToSameFile(*namesake, *link), L"The link name " + newName + L" is taken")) return;
   if (!m_pDocument) return rename(link, newName);
   const DocumentImpl::Busy busy(m_pDocument->impl());
-  std::vector<Asset*> users = m_pDocument->impl()->collectAllAssets();
   Status status;
-  for (Asset* const asset : users)
+  m_pDocument->impl()->forEachAsset([&](Asset* asset) {
     if (asset->impl()->hasUnreadXml() || usesLinkName(asset, name)) asset->fullyInitializeIfNeeded(status);
+  });
   if (!QV_CHECK(!status.isError(), status.toString())) return;
-  std::erase_if(users, [&](const Asset* asset) { return !usesLinkName(asset, name); });
-  for (Asset* const asset : users) asset->markDirty(/*newRevision*/ true);
+  m_pDocument->impl()->forEachAsset([&](Asset* asset) {
+    if (usesLinkName(asset, name)) asset->markDirty(/*newRevision*/ true);
+  });
   rename(link, newName);
 }
 

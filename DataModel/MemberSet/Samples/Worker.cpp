@@ -65,9 +65,8 @@ WorkerObserver* WorkerObserver::get() {
 
 WorkerPayRaiseVisitor::WorkerPayRaiseVisitor(Segment* ownSegment) {
   segment(ownSegment);
-  std::vector<StrongRef<Entity>> entities;
-  ownSegment->entities(entities);
-  for (const auto& entity : entities) visitable(Entity::extractIVisitable(entity.target()));
+  ownSegment->entities(m_entities);
+  for (const auto& entity : m_entities) visitable(Entity::extractIVisitable(entity.target()));
 }
 
 void WorkerPayRaiseVisitor::raise(const Raise& raise) {

@@ -77,6 +77,7 @@ private:
   VisitorResult onVisit(Member*, bool) override { return {}; }
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }
   VisitorResult onVisit(Entity* entity, bool returnPass) override;
+  std::vector<StrongRef<Entity>> m_entities;  // the observers of a raise may delete some of them
   Raise m_raise;
 };
 }

@@ -36,6 +36,7 @@ void StepCaches::restore(bool undo) {
 
 void StepCaches::clearMidSteps() {
   m_undoMidStepPairs.clear();
+  m_redoMidStepPairs.clear();
   m_undoView.clear();
   m_redoView.clear();
 }

@@ -11,7 +11,7 @@ public:
   void add(Cache cache, ITransactionStepCacher::CacheContext context);
   void restore(bool undo);
   void clear();
-  void clearMidSteps();  // what can be undone of the steps, not their pairs
+  void clearMidSteps();  // from now on only the whole transaction is undone and redone
 
   const std::list<Cache>& userCaches(ITransactionStepCacher::CacheContext context);
   const std::list<Cache>& midStepCaches(bool undo);  // those before each step, rebuilt on demand

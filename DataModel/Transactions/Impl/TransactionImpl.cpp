@@ -34,10 +34,7 @@ TransactionImpl::~TransactionImpl() {
   leaveGlobalTransaction();
   destroyDone(/*keepOpenChild*/ false);
   destroyUndone();
-  for (TransactionPacket* packet : m_packets) {
-    packet->transaction(nullptr);
-    packet->destroy();
-  }
+  destroyPackets(m_packets);
   if (!m_pParent) return;
   m_pParent->impl()->remove(m_pInterface);
   if (m_pTransactionMgr->currentTransaction() == m_pInterface)
@@ -88,7 +85,12 @@ void TransactionImpl::handleAssetDelete(Asset* asset) {
                                             [&](TransactionPacket* packet) { return packet->asset() != asset; });
   const std::vector<TransactionPacket*> deleted(others, m_packets.end());
   m_packets.erase(others, m_packets.end());
-  for (TransactionPacket* packet : deleted) {
+  destroyPackets(deleted);
+}
+
+void TransactionImpl::destroyPackets(const std::vector<TransactionPacket*>& packets) const {
+  const auto forgetting = m_pTransactionMgr->impl()->forgetting();
+  for (TransactionPacket* const packet : packets) {
     packet->transaction(nullptr);
     packet->destroy();
   }

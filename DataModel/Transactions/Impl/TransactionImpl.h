@@ -32,6 +32,7 @@ public:
   // there is no second one here.
   bool needsCompression() const { return m_bNeedsCompression; }
   void setNeedsCompression() { m_bNeedsCompression = true; }
+  void forbidRedo() { m_bRedoable = false; }  // a state that it needs could not be kept
 
   // Lists
   std::span<const Change> doneChanges() const { return m_doneChanges; }
@@ -43,6 +44,7 @@ public:
   bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
   // Whether the next undo (redo) can get to the child, which may be one of any transaction.
   bool isStep(const Transaction* child, bool undoing) const;
+  bool canRedoUpTo(const Transaction* child) const;  // false: a state that this needs is missing
   // Those of global transactions among the steps of an undo (redo) that ends with the child.
   std::vector<const Transaction*> partsUpTo(const Transaction* child, bool undoing) const;
   void releaseParts();      // of global transactions: they share the fate of this one, which has ended
@@ -118,6 +120,7 @@ private:
   void destroyDone(bool keepOpenChild);
   void destroyUndone();
   static void destroyEntry(Change removed);
+  void destroyPackets(const std::vector<TransactionPacket*>& packets) const;
   void markOthers();
   void trackUnidentifiedChanges();
   std::size_t positionOfDoneChild(const Transaction* child) const;
@@ -163,6 +166,7 @@ private:
   bool m_bAbortingForRestart = false;
   bool m_bNonCancellableStepTxn = false;
   Historic<bool> m_bUndoable = true;
+  Historic<bool> m_bRedoable = true;
   tbb::spin_mutex m_lock;  // of the change lists while bulletins come and go
 };
 

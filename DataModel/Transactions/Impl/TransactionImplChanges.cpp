@@ -228,6 +228,15 @@ bool TransactionImpl::isStep(const Transaction* child, bool undoing) const {
                  : impl.m_place == EPlace::eUndone;
 }
 
+bool TransactionImpl::canRedoUpTo(const Transaction* child) const {
+  for (const Change& change : undoneChanges()) {
+    const Transaction* const next = change.transaction();
+    if (next && !next->impl()->m_bRedoable) return false;
+    if (next == child) break;
+  }
+  return true;
+}
+
 std::vector<const Transaction*> TransactionImpl::partsUpTo(const Transaction* child, bool undoing) const {
   std::vector<const Transaction*> parts;
   const auto add = [&](const Transaction* step) {
@@ -350,13 +359,14 @@ void TransactionImpl::markOthers() {
     t->m_bOthers = true;
 }
 
+// The entities let go last: the hooks of the others may still change them.
 void TransactionImpl::preStart() {
+  tellOthers(&Bulletin::preStart, m_pInterface);
   // What lies in committed children has let go of its entity already.
   for (std::size_t i = std::exchange(m_nStartTold, m_doneChanges.size()); i < m_doneChanges.size(); ++i) {
     Bulletin* bulletin = m_doneChanges[i].bulletin();
     if (bulletin && bulletin->isEntityBulletin()) bulletin->preStart(m_pInterface);
   }
-  tellOthers(&Bulletin::preStart, m_pInterface);
 }
 
 void TransactionImpl::tellOthers(void (Bulletin::*hook)(Transaction*), Transaction* transaction) const {

@@ -262,6 +262,7 @@ void TransactionMgrImpl::trimRedo() {
 
 void TransactionMgrImpl::handleAssetDelete(Asset* assetToBeDeleted) {
   if (!QV_CHECK(assetToBeDeleted, "pAssetToBeDeleted")) return;
+  const FlagScope forgetting(m_bForgetting);
   if (m_pSessionTransaction) m_pSessionTransaction->impl()->handleAssetDeleteBelow(assetToBeDeleted);
   const auto isOfAsset = [&](const ITransactor* transactor) { return transactor->asset() == assetToBeDeleted; };
   // From the front again each time: a transactor may take others with it.

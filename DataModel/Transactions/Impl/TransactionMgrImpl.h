@@ -46,6 +46,17 @@ public:
   bool isTrimming() const { return m_bTrimming; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
+  struct FlagScope {  // true until the end of the scope, also when a hook throws
+    explicit FlagScope(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
+    ~FlagScope() { flag = before; }
+    FlagScope(const FlagScope&) = delete;
+    bool& flag;
+    const bool before;
+  };
+  // The scope in which the history lets go what the application has recorded in it: that has destructors and hooks.
+  [[nodiscard]] FlagScope forgetting() { return FlagScope(m_bForgetting); }
+  bool isForgetting() const { return m_bForgetting; }
+
   const std::shared_ptr<Ownership>& ownership() const { return m_pOwnership; }
   void setOwningThread() { m_pOwnership->take(m_pInterface); }
   void resetThreadId();
@@ -96,14 +107,6 @@ public:
 
 private:
   friend class GlobalTransactionImpl;
-  struct FlagScope {  // true until the end of the scope, also when a hook throws
-    explicit FlagScope(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
-    ~FlagScope() { flag = before; }
-    FlagScope(const FlagScope&) = delete;
-    bool& flag;
-    const bool before;
-  };
-
   void leaveGlobalTransactions();  // the open ones; the manager ends
   void askTransactors(void (ITransactor::*hook)());
   void tellTransactors(void (ITransactor::*hook)());
@@ -143,6 +146,7 @@ private:
   bool m_bDoingUndoRedoOrAbort = false;
   bool m_bInHooks = false;
   bool m_bTrimming = false;
+  bool m_bForgetting = false;
   const std::shared_ptr<Ownership> m_pOwnership = std::make_shared<Ownership>();
   struct Answer {
     const Transaction* step = nullptr;

@@ -49,7 +49,7 @@ std::wstring TransactionMgrImpl::refusalToReplay(const Transaction* step, bool u
     if (now && asked.insert(next->mgr()).second)
       if (std::wstring refusal = Occupation::refusal(*now, next->mgr()); !refusal.empty()) return refusal;
     const TransactionImpl& current = *next->mgr()->currentTransaction()->impl();
-    if (!current.isStep(next, undoing))
+    if (!current.isStep(next, undoing) || (!undoing && !current.canRedoUpTo(next)))
       return L"A transaction that belongs to this step cannot be undone or redone now.";
     for (const Transaction* const part : current.partsUpTo(next, undoing))
       if (visited.insert(part).second && listed.insert(part->globalTransaction()).second)

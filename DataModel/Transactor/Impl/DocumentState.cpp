@@ -12,11 +12,45 @@ namespace {
 bool contains(const std::vector<AssetHandle>& assets, const AssetHandle& asset) {
   return std::ranges::find(assets, asset) != assets.end();
 }
+
+// Appends what the lists have between the parts at which they are alike. Most steps change one asset or none.
+void appendDifference(const AssetList& a, const AssetList& b, std::vector<AssetHandle>& onlyA,
+                      std::vector<AssetHandle>& onlyB) {
+  auto [firstA, firstB] = std::ranges::mismatch(a.handles(), b.handles());
+  auto lastA = a.handles().end(), lastB = b.handles().end();
+  while (lastA != firstA && lastB != firstB && *std::prev(lastA) == *std::prev(lastB)) --lastA, --lastB;
+  onlyA.insert(onlyA.end(), firstA, lastA);
+  onlyB.insert(onlyB.end(), firstB, lastB);
+}
 }
 
-DocumentState::DocumentState(const Document* document)
-    : assets(document->impl()->assets().begin(), document->impl()->assets().end()),
-      hiddenAssets(document->impl()->hiddenAssets().begin(), document->impl()->hiddenAssets().end()),
+AssetList::AssetList(const std::vector<Asset*>& assets, const AssetList* former)
+    : m_handles(former && former->names(assets)
+                    ? former->m_handles
+                    : std::make_shared<const std::vector<AssetHandle>>(assets.begin(), assets.end())) {}
+
+bool AssetList::names(const std::vector<Asset*>& assets) const {
+  return std::ranges::equal(*m_handles, assets,
+                            [](const AssetHandle& handle, Asset* asset) { return handle == AssetHandle(asset); });
+}
+
+std::vector<Asset*> AssetList::open() const {
+  std::vector<Asset*> open;
+  for (const AssetHandle& handle : *m_handles)
+    if (Asset* const asset = handle.get()) open.push_back(asset);
+  return open;
+}
+
+void AssetList::append(const std::vector<AssetHandle>& assets) {
+  if (assets.empty()) return;
+  std::vector<AssetHandle> all = *m_handles;
+  all.insert(all.end(), assets.begin(), assets.end());
+  m_handles = std::make_shared<const std::vector<AssetHandle>>(std::move(all));
+}
+
+DocumentState::DocumentState(const Document* document, const DocumentState* former)
+    : assets(document->impl()->assets(), former ? &former->assets : nullptr),
+      hiddenAssets(document->impl()->hiddenAssets(), former ? &former->hiddenAssets : nullptr),
       activeAsset(document->activeAsset()),
       componentReferenceData(document->impl()->componentReferenceData()),
       properties(document->impl()->properties()),
@@ -28,33 +62,28 @@ DocumentState::DocumentState(const Document* document)
       transactorAsset(transactorEntity ? transactorEntity->asset() : nullptr),
       indirectLinks(LinkMgr::find(document) ? LinkMgr::find(document)->impl()->indirectLinks() : nullptr) {}
 
-std::vector<Asset*> DocumentState::open(const std::vector<AssetHandle>& assets) {
-  std::vector<Asset*> open;
-  for (const AssetHandle& handle : assets)
-    if (Asset* const asset = handle.get()) open.push_back(asset);
-  return open;
-}
-
 std::vector<Asset*> DocumentState::assetsNotIn(const DocumentState& other) const {
-  if (assets == other.assets && hiddenAssets == other.hiddenAssets) return {};
-  std::vector<Asset*> all = open(assets), others = open(other.assets);
-  for (Asset* const asset : open(hiddenAssets)) all.push_back(asset);
-  for (Asset* const asset : open(other.hiddenAssets)) others.push_back(asset);
-  const std::unordered_set<const Asset*> known(others.begin(), others.end());
-  std::erase_if(all, [&](const Asset* asset) { return known.contains(asset); });
-  return all;
+  std::vector<AssetHandle> own, others;
+  appendDifference(assets, other.assets, own, others);
+  appendDifference(hiddenAssets, other.hiddenAssets, own, others);
+  std::unordered_set<const Asset*> known;
+  for (const AssetHandle& handle : others) known.insert(handle.get());
+  std::vector<Asset*> missing;
+  for (const AssetHandle& handle : own)
+    if (Asset* const asset = handle.get(); asset && !known.contains(asset)) missing.push_back(asset);
+  return missing;
 }
 
 DocumentMigration::DocumentMigration(const DocumentState& before, const DocumentState& after)
     : m_referenceData{before.componentReferenceData, after.componentReferenceData},
       m_properties{before.properties, after.properties} {
   for (Asset* const asset : after.assetsNotIn(before))
-    (contains(after.assets, AssetHandle(asset)) ? m_newAssets : m_newHiddenAssets).emplace_back(asset);
+    (contains(after.assets.handles(), AssetHandle(asset)) ? m_newAssets : m_newHiddenAssets).emplace_back(asset);
 }
 
 void DocumentMigration::applyTo(DocumentState& state) const {
-  state.assets.insert(state.assets.end(), m_newAssets.begin(), m_newAssets.end());
-  state.hiddenAssets.insert(state.hiddenAssets.end(), m_newHiddenAssets.begin(), m_newHiddenAssets.end());
+  state.assets.append(m_newAssets);
+  state.hiddenAssets.append(m_newHiddenAssets);
   state.componentReferenceData = m_referenceData.madeIn(state.componentReferenceData);
   state.properties = m_properties.madeIn(state.properties);
   if (state.changeType == EChangeType::eClean) state.changeType = EChangeType::eSmudge;

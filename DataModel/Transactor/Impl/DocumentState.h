@@ -11,14 +11,30 @@
 namespace Qv {
 class DocTransactorEntity;
 
+// The assets of a document in their order. Each step of a history has such lists, so those that are alike are one.
+class AssetList {
+public:
+  AssetList(const std::vector<Asset*>& assets, const AssetList* former);  // shares the former one, if it has the same
+  friend bool operator==(const AssetList& a, const AssetList& b) {
+    return a.m_handles == b.m_handles || *a.m_handles == *b.m_handles;
+  }
+  const std::vector<AssetHandle>& handles() const { return *m_handles; }
+  bool names(const std::vector<Asset*>& assets) const;  // exactly these
+  std::vector<Asset*> open() const;                     // those that haven't been closed
+  void append(const std::vector<AssetHandle>& assets);
+
+private:
+  std::shared_ptr<const std::vector<AssetHandle>> m_handles;
+};
+
 struct DocumentState {
-  explicit DocumentState(const Document* document);  // as it is now
+  // As it is now. What hasn't changed since the former state is shared with that.
+  explicit DocumentState(const Document* document, const DocumentState* former = nullptr);
   friend bool operator==(const DocumentState&, const DocumentState&) = default;
 
-  static std::vector<Asset*> open(const std::vector<AssetHandle>& assets);  // those that haven't been closed
-  std::vector<Asset*> assetsNotIn(const DocumentState& other) const;        // the open ones, also hidden ones
+  std::vector<Asset*> assetsNotIn(const DocumentState& other) const;  // the open ones, also hidden ones
 
-  std::vector<AssetHandle> assets, hiddenAssets;
+  AssetList assets, hiddenAssets;
   AssetHandle activeAsset;
   std::shared_ptr<const JSONNode> componentReferenceData, properties;
   EChangeType changeType;

@@ -65,6 +65,8 @@ EntityBulletin::EntityBulletin(ITransactor* transactor, Entity* entity, EAction 
   if (action == eCreate) return;  // the entity isn't complete yet, and nothing was before
   postCreate(entity);
   m_beforePosition = txnStream->append(entity);
+  if (action == eDelete && m_beforePosition == EntityTxnStream::noPosition)  // a deletion can't be refused
+    QV_ALERT("The state of a deleted entity could not be kept: no undo brings it back whole.");
 }
 
 EntityBulletin::~EntityBulletin() {
@@ -197,13 +199,14 @@ void EntityBulletin::onPreAbort(Transaction*) {
 
 void EntityBulletin::onPostAbort(Transaction*) { revert(); }
 
-void EntityBulletin::onPreUndo(Transaction*) {
+void EntityBulletin::onPreUndo(Transaction* transaction) {
   if (!SegmentImpl::isLiveSegment(segment()) || action() == eZombie) return;
   if (action() == eDelete) {
     makeAgain();
   } else if (Entity* const entity = entityOfReplay(); QV_CHECK(entity, "pEntity")) {
     if (!m_metaType) postCreate(entity);
     m_afterPosition = entityTxnStream()->append(entity, m_afterPosition);
+    if (m_afterPosition == EntityTxnStream::noPosition) transaction->impl()->forbidRedo();
   }
   takeRootNames(/*remember*/ true);
 }

@@ -24,6 +24,8 @@ public:
 
   Entity* entity() const;  // null while it doesn't exist
   EntityTxnStream* entityTxnStream() const;
+  // False when the state before a modification could not be written.
+  bool canRevert() const { return action() != eModify || m_beforePosition != EntityTxnStream::noPosition; }
   void addChangeType(const DataChange::EChangeType& type);
   void postCreate(const Entity* entity);  // notes its class: the entity may have to be made again
   void noteRootNames();                   // before the first change of them

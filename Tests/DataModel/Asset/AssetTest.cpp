@@ -1,9 +1,11 @@
 #include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Asset/AssetUtil.h"
+#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/Documents.h"
 
@@ -84,11 +86,34 @@ TEST_F(AssetTest, ReferencesOrderAssets) {
   EXPECT_EQ(DocumentMgr::get()->closeUnreferencedAssets(), 3u);  // the first asset of the document, a and b
   EXPECT_EQ(document->assets(), 2u);
   EXPECT_EQ(document->activeAsset(), c);
-  // The document must not close the parent first: it is locked.
-  EXPECT_TRUE(refer(Asset::createHidden(document, c, L"hidden", assetType(), nullptr), c));
+  Asset* const hidden = Asset::createHidden(document, c, L"hidden", assetType(), nullptr);
+  EXPECT_FALSE(refer(hidden, c) || refer(d, c));
+  EXPECT_TRUE(refer(c, hidden) && c->removeAssetRef(hidden));
+  // A file may have it all the same. The document must not close the parent first: it is locked.
+  EXPECT_TRUE(hidden->impl()->addAssetRef(c, L"", c->guid(), {}, 1, LinkMgmtType::ELinkType::eRequired, {}));
   Status status;
   d->markForDelete(status);  // c refers to it still
   EXPECT_TRUE(document->close());
+}
+
+TEST_F(AssetTest, NoTwoHaveOneIdentifier) {
+  Document* const document = createDocument();
+  const auto make = [&] {
+    auto generator = std::make_unique<DataModelUuidGenerator>(L"seed");
+    Asset* const made = Asset::create(document, L"made", assetType(), generator.get());
+    if (made) (void)generator.release();
+    return made;
+  };
+  Asset* const first = make();
+  ASSERT_TRUE(first);
+  {
+    Alerts alerts;
+    EXPECT_FALSE(make());
+    EXPECT_EQ(alerts.take().size(), 1u);
+  }
+  Status status;
+  first->erase(status);
+  EXPECT_TRUE(make());
 }
 
 // The document's own entity lies in one of its assets.

@@ -7,6 +7,7 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
@@ -482,6 +483,25 @@ TEST_F(CopiesTest, CopiedAssetsGetFreeNamesAndReferenceEachOther) {
   EXPECT_EQ(pointedAt(target->asset(L"B_2_3")), target->asset(L"Design_2"));
   EXPECT_EQ(pointedAt(target->asset(L"B_2_3_4"))->document()->originalPath(), path("a.design"));
   EXPECT_TRUE(contents(target).at("B_2_3_4/j") == m_saved.at("B/j"));
+}
+
+TEST_F(CopiesTest, AReferenceToWhatIsGoneStopsNoCopy) {
+  Document* const source = createSaved();
+  Document* const target = createSaved("target.design");
+  TransactionMgr* const mgr = source->transactionMgr();
+  for (const bool isDeleted : {false, true}) {
+    mgr->start(L"Insert");
+    Asset* const inserted = createAsset(source, L"Inserted");
+    connect(source->asset(0u), inserted);
+    mgr->commit();
+    Status status;
+    isDeleted ? inserted->markForDelete(status) : mgr->undo();
+    const std::vector<Asset*> copies = copy({source->asset(0u)}, target, status);
+    EXPECT_OK(status);
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0]->refdAssets(), 0u);
+  }
+  save(target);
 }
 
 TEST_F(CopiesTest, AFailedCopyLeavesNothingInTheTarget) {

@@ -19,6 +19,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Events/Tasks.h"
+#include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/FailingCall.h"
@@ -634,6 +635,34 @@ TEST_F(SaveTest, NothingGoesInsideItsOwnEvents) {
   EXPECT_EQ(DocumentMgr::get()->documents(), 0u);
 }
 
+TEST_F(SaveTest, ReceiversMayEraseWhatIsStillToBeMarked) {
+  const std::pair<const char*, std::function<void(Document*, Status&)>> cases[] = {
+      {"path", [&](Document* document, Status&) { document->path(path("b.design")); }},
+      {"saveAs", [&](Document* document, Status& status) { document->saveAs(path("c.design"), status); }},
+      {"erase", [&](Document* document, Status& status) { document->asset(L"B")->erase(status); }},
+  };
+  for (const auto& [name, operation] : cases) {
+    SCOPED_TRACE(name);
+    Document* const document = createPeople();
+    for (const wchar_t* const hidden : {L"E", L"F", L"G", L"H"})
+      Asset::createHidden(document, document->asset(L"B"), hidden, assetType(), nullptr);
+    ASSERT_TRUE(save(document));
+    const Alerts alerts;
+    int events = 0;
+    const Receiver eraser("documentDirtyFlagChanging", [&] {
+      if (++events != 2) return;
+      Status erasing;
+      for (const wchar_t* const doomed : {L"G", L"H"}) document->bestAsset(doomed)->erase(erasing);
+      EXPECT_TRUE(erasing.isOk()) << ToHString(erasing.toString());
+    });
+    Status status;
+    operation(document, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_EQ(document->allAssets(), name == std::string("erase") ? 3u : 4u);
+    EXPECT_TRUE(document->close());
+  }
+}
+
 TEST_F(SaveTest, AnAssetCanBeMadeInItsEventsButNoneUndone) {
   Document* document = createPeople();
   {
@@ -886,6 +915,27 @@ TEST_F(SaveTest, UndoneAfterASave) {
     setAge(document, 1, 3);
     ASSERT_TRUE(save(document));
     EXPECT_EQ(stored(), (std::vector{1, 3}));
+  }
+}
+
+TEST_F(SaveTest, AnUndoBringsBackAssetsThatNobodyHasLoaded) {
+  Document* document = createPeople();
+  document->setPropertiesData(JSONNode("{\"p\":1}"));
+  ASSERT_TRUE(save(document) && document->close());
+  for (const bool aborts : {false, true}) {
+    document = open(path());
+    document->startTransacting();
+    TransactionMgr* const mgr = document->transactionMgr();
+    mgr->start(L"Tidy up");
+    Status status;
+    document->asset(L"B")->markForDelete(status);
+    document->setPropertiesData(JSONNode("{\"p\":2}"));
+    document->markDirty(/*newVersion*/ true);
+    aborts ? mgr->abort() : mgr->commit();
+    if (!aborts) mgr->undo();
+    EXPECT_TRUE(document->asset(L"B") && document->getPropertiesData() == JSONNode("{\"p\":1}")) << aborts;
+    ASSERT_TRUE(save(document) && document->close());
+    EXPECT_EQ(stored(), (std::vector{1, 1}));
   }
 }
 

@@ -13,6 +13,7 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Objects/InterfaceOf.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
+#include "Tests/DataModel/Transactions/Cells.h"
 
 #include <thread>
 
@@ -261,6 +262,43 @@ TEST_F(RequestTest, ARequestMayCloseItsOwnDocument) {
     shape->rename(L"new");
     EXPECT_TRUE(document->close());
   }));
+}
+
+TEST_F(RequestTest, NoStepMeetsAnAssetThatHasClosed) {
+  struct Site : RequestEventSite {
+    void onPreExecute(RequestEvent* event) override {
+      const Alerts alerts;
+      EXPECT_FALSE(event->request()->asset()->document()->close());
+    }
+  } site;
+  RequestEventSource::get()->subscribe(&site);
+  EXPECT_TRUE(edit(renameTo(L"new")));
+  RequestEventSource::get()->unsubscribe(&site);
+  auto* const request = new ScriptedRequest(asset);
+  const RequestPtr owner(request);
+  request->pre = [&](Status&) { EXPECT_TRUE(document->close()); };
+  request->body = request->post = [](Status&) { FAIL(); };
+  EXPECT_EQ(process(request), "Invalid request");
+}
+
+// It would stay half done when it fails.
+TEST_F(RequestTest, NoneRunsInAHookOfATransaction) {
+  struct Hook : SilentTransactor {
+    using SilentTransactor::SilentTransactor;
+    void preCommit() override { call(); }
+    void postCommit() override { call(); }
+    std::function<void()> call;
+  };
+  int calls = 0;
+  (new Hook(asset->transactionMgr()))->call = [&] {
+    ++calls;
+    Status status;
+    EXPECT_FALSE(TransactedRequestProcessor(asset, "Hook")
+                     .execute(GenericRequest::make(asset, [](Status&) { FAIL(); }).get(), status));
+    EXPECT_NE(status.toString().find(L"while a transaction starts or ends"), std::wstring::npos);
+  };
+  EXPECT_TRUE(edit(renameTo(L"new")));
+  EXPECT_EQ(calls, 2);
 }
 
 TEST_F(RequestTest, SitesHearOfTheStepsOfLivingRequests) {

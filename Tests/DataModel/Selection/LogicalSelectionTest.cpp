@@ -199,6 +199,24 @@ TEST_F(LogicalSelectionTest, ASelectionMayOwnTheEntityThatItNames) {
   EXPECT_EQ(tree(), "");
 }
 
+TEST_F(LogicalSelectionTest, ASelectionEndsThoughItsHookThrows) {
+  struct Throwing : LogicalSelection {
+    explicit Throwing(Shape* shape) : LogicalSelection(shape->path()) {}
+    void onPreDelete() override { throw std::runtime_error("from the selection"); }
+  };
+  const auto make = [&](Shape* shape) {
+    return StrongRefCreator<Throwing>(new Throwing(shape))->existingEquivalentSelection();
+  };
+  Shape* const shape = add(nullptr, L"shape");
+  Alerts alerts;
+  make(shape).reset();
+  EXPECT_EQ(alerts.take().size(), 1u);
+  const StrongRef<Selection> retired = make(shape);
+  remove(shape);
+  EXPECT_TRUE(retired->isRetired());
+  EXPECT_EQ(alerts.take().size(), 1u);
+}
+
 TEST_F(LogicalSelectionTest, ADeletionOnAWorkerIsToldLater) {
   Shape* const shape = add(nullptr, L"shape");
   picked.add(select(shape), /*skipMembershipTest*/ false);

@@ -3,6 +3,7 @@
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -77,16 +78,35 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
     mgr->redo(nullptr);
     EXPECT_TRUE(document->isDirty(false));
   }
-  for (const bool renames : {true, false}) {  // No undo takes back a name, or what its transaction has forgotten.
+  // No undo takes these back.
+  Asset* const other = createAsset(document, L"B");
+  Status status;
+  const std::function<void()> lasting[] = {
+      [&] { first->rename(status, L"New"); },
+      [&] { mgr->trimUndo(); },
+      [&] { first->property("material", L"steel"); },
+      [&] {
+        first->properties({{"material", L"brass"}});
+      },
+      [&] { first->addAssetRef(other, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute); },
+      [&] { first->removeAssetRef(other); },
+      [&] {
+        LinkMgr::get(document)->createLink(L"part", L"urn:fs.file:vf.Bolt?version=5", L"",
+                                           LinkMgmtType::ELinkType::eRequired, /*addUse*/ false, /*persistent*/ true);
+      },
+      [] {},
+  };
+  for (const auto& change : lasting) {
     document->clearChange(false);
     start();
     first->markDirty(/*newRevision*/ true);
-    Status status;
-    renames ? (void)first->rename(status, L"New") : mgr->trimUndo();
+    change();
     mgr->commit(false);
     mgr->undo(nullptr);
-    EXPECT_EQ(state(), L"[New] new dirty");
+    const bool isLast = &change == std::end(lasting) - 1;
+    EXPECT_EQ(state(), isLast ? L"[New] B new clean" : L"[New] B new dirty") << &change - lasting;
   }
+  EXPECT_EQ(first->property("material"), L"brass");
 }
 
 // A save writes only marked assets.
@@ -205,6 +225,10 @@ TEST_F(DocumentTransactorTest, CommitsOnlyWhatHasChanged) {
   document->setPropertiesData(JSONNode("{\"p\":\"new\"}"));
   EXPECT_TRUE(TransactionUtil::commitTransaction(first));
   EXPECT_EQ(document->getPropertiesData()["p"].asIString(), L"new");
+  {
+    const Alerts alerts;
+    EXPECT_FALSE(TransactionUtil::commitTransaction(first));
+  }
   { TransactionUtil::Transactor aborted(first, "scope"); }
   EXPECT_FALSE(mgr->hasActiveTransaction());
   {
@@ -332,6 +356,65 @@ TEST_F(DocumentTransactorTest, TheDocumentKeepsItsOwnEntityWhenItsAssetGoes) {
       }
       ASSERT_TRUE(isIntact());
     }
+}
+
+// The destructors and hooks of what an application has recorded run in the middle of an operation of the history.
+TEST_F(DocumentTransactorTest, NothingHappensToAHistoryThatForgets) {
+  struct Last : Bulletin {
+    Last(ITransactor* transactor, std::function<void()> call)
+        : Bulletin(transactor, eModify, Change::eIdentified), end(std::move(call)) {}
+    ~Last() override { end(); }
+    void onPreStart(Transaction*) override {}
+    void onPostStart(Transaction*) override {}
+    void onPreCommit(Transaction*) override {}
+    void onPostCommit(Transaction*) override {}
+    void onPreAbort(Transaction*) override {}
+    void onPostAbort(Transaction*) override {}
+    void onPreUndo(Transaction*) override {}
+    void onPostUndo(Transaction*) override {}
+    void onPreRedo(Transaction*) override {}
+    void onPostRedo(Transaction*) override {}
+    void onPreNotifyChange(bool) override {}
+    void onPostNotifyChange(bool) override {}
+    bool onIsSameTypeChange(Bulletin*) const override { return false; }
+    std::wstring onToString() const override { return {}; }
+    bool onHandleAssetDelete(Asset*) override { return end(), true; }
+    const std::function<void()> end;
+  };
+  document->activeAsset(createAsset(document, L"Kept"));
+  auto* const transactor = new SilentTransactor(mgr);
+  int calls = 0;
+  const auto meddle = [&] {
+    Alerts alerts;
+    Status erasing, saving;
+    ++calls;
+    EXPECT_FALSE(document->close() || document->stopTransacting() || document->save(saving));
+    for (const auto operation : {&TransactionMgr::trimUndo, &TransactionMgr::trimRedo}) (mgr->*operation)();
+    mgr->undo();
+    mgr->start(L"");
+    first->erase(erasing);
+    EXPECT_TRUE(erasing.isError() && saving.isError());
+    EXPECT_EQ(alerts.take().size(), 6u);
+  };
+  const std::pair<const char*, std::function<void()>> ends[] = {
+      {"abort", [&] { mgr->abort(); }},
+      {"trim", [&] { mgr->commit(), mgr->trimUndo(); }},
+      {"a commit that forgets the redo", [&] { mgr->commit(), mgr->undo(), start(), mgr->commit(); }},
+      {"the end of an asset", [&] {
+         Status status;
+         mgr->commit();
+         createAsset(document, L"Erased")->erase(status);
+         EXPECT_TRUE(status.isOk());
+         mgr->trimUndo();
+       }}};
+  for (const auto& [name, end] : ends) {
+    SCOPED_TRACE(name);
+    calls = 0;
+    start();
+    new Last(transactor, meddle);
+    end();
+    EXPECT_GT(calls, 0);
+  }
 }
 
 TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplay) {

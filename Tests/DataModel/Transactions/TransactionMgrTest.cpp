@@ -236,6 +236,22 @@ TEST_F(TransactionMgrTest, OnlyTheFirstHooksCanRefuse) {
   EXPECT_TRUE(m_mgr->canUndo() && !m_mgr->hasActiveTransaction());
 }
 
+TEST_F(TransactionMgrTest, WhatAHookChangesBeforeAStartIsNoPartOfTheTransaction) {
+  std::string log;
+  auto* transactor = new LogTransactor(m_mgr, log);
+  new LogBulletin(transactor, "a");
+  for (const char* const hook : {"preStart", "a.onPreStart"}) {
+    m_cells.set(1, 1);
+    transactor->actionHook = hook;
+    transactor->action = [&] { m_cells.set(1, 2); };
+    start();
+    transactor->action = nullptr;
+    m_cells.set(1, 3);
+    m_mgr->abort(false);
+    EXPECT_EQ(m_cells.state(), (Cells::State{{1, 2}})) << hook;
+  }
+}
+
 TEST_F(TransactionMgrTest, HandsOverChildrenUnlessItRecordedSomethingItself) {
   for (const bool recordsItself : {false, true}) {
     const unsigned before = m_mgr->sessionTransaction()->totalDoneChanges();
@@ -370,6 +386,17 @@ TEST_F(TransactionMgrTest, RestartKeepsNameAndStepCaches) {
   EXPECT_EQ(inner->getTransactionMidStepUserCachePairList().size(), 2u);
   EXPECT_FALSE(inner->canDoMidStepUndo());
   inner->restoreStepCache(/*undo*/ true);
-  EXPECT_EQ(cacher.log, L"whole ");
+  EXPECT_EQ(std::exchange(cacher.log, {}), L"whole ");
+
+  // Once it is committed, no step that was taken back can come again.
+  inner->addStepCache(cacher.cache(L"3 "), ITransactionStepCacher::eMidStepBegin);
+  inner->addStepCache(cacher.cache(L"4 "), ITransactionStepCacher::eMidStepEnd);
+  inner->restoreStepCache(/*undo*/ true);
+  inner->addStepCache(cacher.cache(L"redone "), ITransactionStepCacher::eRedoStep);
+  m_cells.set(1, 1);
+  m_mgr->commit(false);
+  inner->restoreStepCache(/*undo*/ true);
+  inner->restoreStepCache(/*undo*/ false);
+  EXPECT_EQ(cacher.log, L"3 whole redone ");
 }
 }

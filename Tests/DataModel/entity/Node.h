@@ -5,6 +5,8 @@
 #include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/IEntityObserver.h"
 
+#include <functional>
+
 namespace Qv::EntityTests {
 class Node : public Entity {
   QV_ENTITY_CLASS(Node)
@@ -44,6 +46,39 @@ private:
   int64 m_number = 0;
   double m_size = 1.5;
   StrongRef<Node> m_child;
+};
+
+// Tells of the hooks of its class.
+class Hooked : public Node {
+  QV_ENTITY_CLASS(Hooked)
+
+public:
+  static StrongRefCreator<Hooked> make(Segment* segment) { return created(new Hooked(segment)); }
+  Hooked(Segment* segment, uint64 id) : Node(segment, id) { initializeMemberSetIfNeeded(); }
+  static inline std::function<void(const std::string& hook)> told;
+  static void tell(const std::string& hook) {
+    if (told) told(hook);
+  }
+
+protected:
+  explicit Hooked(Segment* segment) : Node(segment, std::wstring()) { initializeMemberSetIfNeeded(); }
+  void onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) override {
+    tell("preChange");
+    Node::onPreChange(transact, type, details);
+  }
+  void onPostChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) override {
+    tell("postChange");
+    Node::onPostChange(transact, type, details);
+  }
+  void onPreDeletion(DataChange::ETransact transact) override {
+    tell("preDeletion");
+    Node::onPreDeletion(transact);
+  }
+  void onPostCreation(DataChange::ETransact) override { tell("postCreation"); }
+  void onPostTransactChange(DataChange::ETransact, const DataChange::EChangeType&, DataChange*) override {
+    tell("postTransactChange");
+  }
+  void onPostTransactCreation(DataChange::ETransact) override { tell("postTransactCreation"); }
 };
 
 // An entity that observes others.

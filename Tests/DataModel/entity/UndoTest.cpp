@@ -146,22 +146,30 @@ TEST_F(UndoTest, CirclesThroughNamedValuesAndSegmentsEndWithTheirUndo) {
   }
 }
 
-TEST_F(UndoTest, AReceiverOfAnEntityCannotCloseItsDocument) {
+TEST_F(UndoTest, AReceiverOrHookOfAnEntityCannotCloseItsDocument) {
   struct Closer : EntityEventSite {
     void postCreate(EntityEvent*) override { close("postCreate"); }
     void preDelete(EntityEvent*) override { close("preDelete"); }
     void preChange(EntityChangeEvent*) override { close("preChange"); }
     void postChange(EntityChangeEvent*) override { close("postChange"); }
-    void close(const char* event) const { EXPECT_FALSE(document->close()) << event; }
+    void close(const std::string& event) const {
+      EXPECT_FALSE(document->close()) << event;
+      EXPECT_TRUE(DocumentMgr::get()->isValid(document, /*acceptOpening*/ false)) << event;
+    }
     Document* document = nullptr;
   } closer;
   closer.document = asset->document();
+  std::set<std::string> hooks;
+  Hooked::told = [&](const std::string& hook) {
+    hooks.insert(hook);
+    if (hook != "preSave") closer.close(hook);
+  };
   node = {};
   const Alerts alerts;
   segment->entityEventSource()->subscribe(&closer);
   const auto live = [&] {
     Node* const made = [&] {
-      const StrongRef<Node> one = Node::make(segment);
+      const StrongRef<Node> one = Hooked::make(segment);
       segment->addRoot(one, "made");
       return one.target();
     }();
@@ -171,8 +179,44 @@ TEST_F(UndoTest, AReceiverOfAnEntityCannotCloseItsDocument) {
   live();
   transact(live);
   undo();
+  transact([&] { segment->addRoot(Hooked::make(segment), "made"); });
+  transact([&] { StrongRef<Node>(segment->rootEntity("made"))->number(1); });
+  for (int step = 0; step < 2; ++step) undo();
+  for (int step = 0; step < 2; ++step) redo();
+  for (int step = 0; step < 2; ++step) undo();
+  EXPECT_EQ(hooks.size(), 7u);
+  Hooked::told = nullptr;
   segment->entityEventSource()->unsubscribe(&closer);
   EXPECT_EQ(segment->entities(), 1u);
+}
+
+TEST_F(UndoTest, WhatCannotBeKeptIsNotChangedAndNotRedone) {
+  const StrongRef<Hooked> hooked = Hooked::make(segment);
+  segment->addRoot(hooked, "hooked");
+  hooked->number(1);
+  const auto failing = [&](const std::function<void()>& step) {
+    Hooked::told = [](const std::string& hook) {
+      if (hook == "preSave") throw std::bad_alloc();
+    };
+    step();
+    Hooked::told = nullptr;
+  };
+  transact([&] {
+    node->number(2);
+    failing([&] { EXPECT_ANY_THROW(hooked->number(2)); });
+  });
+  EXPECT_EQ(hooked->number(), 1);
+  transact([&] { hooked->number(3); });
+  undo();
+  EXPECT_EQ(hooked->number(), 1);
+  EXPECT_TRUE(mgr->canRedo());
+  redo();
+  failing([&] { undo(); });
+  EXPECT_EQ(hooked->number(), 1);
+  EXPECT_FALSE(mgr->canRedo());
+  undo();
+  EXPECT_EQ(node->number(), 0);
+  EXPECT_TRUE(mgr->canRedo());
 }
 
 TEST_F(UndoTest, ARedoBringsWhatTheLastUndoFound) {

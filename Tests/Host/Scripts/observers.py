@@ -128,6 +128,11 @@ assert get(george["rootId"])["salary"] == 7
 execute("PEntity.AddPreDelete", "nick", lambda event: done.append(get_documents()))
 assert close_document(document) == 1 and done[-1] == [] and not raised
 
+# The command goes on with people whom the function has deleted.
+document, george = new_sample()
+execute("PEntity.AddPostChange", george, lambda event: remove_root(george))
+execute("MemberSet.ChangeEmployeeSample", flags="inActiveAsset")
+
 
 # Exit handlers can still use commands. What runs later is refused.
 class Last:

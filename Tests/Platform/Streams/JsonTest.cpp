@@ -96,6 +96,18 @@ TEST(Json, arraysMergesAndLetterCase) {
   EXPECT_FALSE(node.memberNoCase("e").isValid());
 }
 
+TEST(Json, comparesMembersInAnyOrder) {
+  const std::string node = R"({"a":1,"b":[{"c":2,"d":{}}],"e":"x"})";
+  const std::pair<const char*, bool> others[] = {
+      {R"({"e":"x","b":[{"d":{},"c":2.0}],"a":1})", true},  {R"({"a":1,"e":"x","b":[{"c":2,"d":{}}]})", true},
+      {R"({"e":"x","b":[{"d":{},"c":3}],"a":1})", false},   {R"({"a":1,"b":[{"c":2,"d":[]}],"e":"x"})", false},
+      {R"({"a":1,"b":[{"c":2,"d":{}}]})", false},           {R"({"a":1,"b":[{"c":2,"d":{}}],"f":"x"})", false},
+      {R"({"a":1,"b":[{"c":2,"d":{}},0],"e":"x"})", false},
+  };
+  for (const auto& [text, isEqual] : others) EXPECT_EQ(JSONNode(node) == JSONNode(text), isEqual) << text;
+  EXPECT_TRUE(JSONNode(R"({"a":1,"a":2,"b":3})") == JSONNode(R"({"b":3,"a":1,"a":2})"));
+}
+
 TEST(Json, oddNamesAndTexts) {
   JSONNode node(R"({"a":1,"b":2,"a":3})");
   EXPECT_TRUE(node.remove("a"));
