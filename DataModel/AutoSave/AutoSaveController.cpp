@@ -146,7 +146,7 @@ void AutoSaveController::documentCloses(const Document* document) {
 // Another document may get its address.
 void AutoSaveController::documentIsGone(Document* document) {
   m_pTask->forget(document);
-  if (!remoteTermination()) removeSavedFile(document);
+  if (!remoteTermination() && !keepsSavedFiles()) dropSavedFile(document);
   m_pOwnCopies->forget(document);
   if (m_bStarted) AutoSaveWorkflowTracker::get()->forget(document);
   const std::lock_guard lock(m_lock);
@@ -220,6 +220,21 @@ bool AutoSaveController::isAutoSaveAllowedFor(const Document* document) const {
   const auto reenabled = m_reenabledDocs.find(document);
   return reenabled == m_reenabledDocs.end() ||
          std::chrono::steady_clock::now() - reenabled->second >= m_restTime.load();
+}
+
+std::chrono::milliseconds AutoSaveController::lookPause() const {
+  constexpr std::chrono::milliseconds shortest(100);  // tests have no rest time
+  return std::max(m_restTime.load(), shortest);
+}
+
+AutoSaveController::SteadyTime AutoSaveController::nextLookAt(const Document* document) const {
+  const SteadyTime now = std::chrono::steady_clock::now();
+  const std::lock_guard lock(m_lock);
+  const auto reenabled = m_reenabledDocs.find(document);
+  const SteadyTime restEnd = m_disabledDocs.contains(document) || reenabled == m_reenabledDocs.end()
+                                 ? now
+                                 : reenabled->second + m_restTime.load();
+  return restEnd > now ? restEnd : now + lookPause();
 }
 
 // A receiver that throws has not agreed.

@@ -5,7 +5,8 @@
 // - calls get() once at its start;
 // - calls DelayedEventMgr::get()->fireEvents() and Application::get()->tasks().executeAll() on the UI thread whenever
 //   that is idle, many times a second: a backup begins only in fireEvents(), each document needs a call, and none is
-//   backed up in the five seconds after a request;
+//   backed up in the five seconds after a request. One that can't be backed up when its time has come is backed up as
+//   soon as it can;
 // - offers the records of getAllRecoverFiles(records, true, true) to the user, and calls recover() for those he wants;
 // - calls shutdown() before it ends.
 #include "DataModel/AutoSave/AutoSaveDisabler.h"
@@ -29,6 +30,7 @@ class AvailableCopies;
 class Entity;
 class OwnCopies;
 class OwnEntries;
+class PostponedDocuments;
 class RecoveryScan;
 class SaveContext;
 
@@ -43,7 +45,9 @@ public:
   // Stops a running backup, ends the threads and writes the list. No backup is made afterwards.
   void shutdown();
   void stopRecoveryScanThread();
-  static bool isAutoSavePossible();              // whether the options and the mode of the process allow backups
+  // Whether the options and the mode of the process allow backups, also forced ones. There are none while the option
+  // PersistenceOptionGroup::binaryPersistence is off, so that new documents become XML files.
+  static bool isAutoSavePossible();
   static bool isAutoSaveCrashRecoveryEnabled();  // the same by the options of crash recovery alone
   static bool isRecoveryScanEnabled() { return true; }
   // While it is set, a closing document keeps its copy, because the user could not be asked.
@@ -103,8 +107,8 @@ public:
 
   // Records the file as the document's copy and, unless the list has it already, writes its entry. Always true.
   bool addSavedFile(Document*, const std::wstring& recoveryPath, bool listAlreadyHasEntry);
-  // These delete the copy with its entry and its context folder. They do nothing and answer false while the option
-  // crashRecoveryDuringTests is on.
+  // These delete the copy with its entry and its context folder. While the document has unsaved changes, the next sweep
+  // makes a new one. They do nothing and answer false while the option crashRecoveryDuringTests is on.
   bool removeSavedFile(Document*);
   bool removeSavedFile(const std::wstring& recoveryPath);  // false also when no document has that copy
   void removeSavedFiles(const std::set<std::wstring>& recoveryPaths);
@@ -160,8 +164,9 @@ public:
   // Moves the copies of a list in another folder here, and answers how many.
   int migrateRoamingRecoveryEntries(const std::wstring& roamingListPath);
   // Both copy the lists and meta files, without any design data, into a folder "CrashRecovery" in the destination.
-  void gatherDiagnostics(const std::wstring& destination) const { copyCrashRecoveryFolder(destination); }
-  static void copyCrashRecoveryFolder(const std::wstring& destination);
+  // False when some are missing there, as when it holds an earlier gathering or doesn't exist.
+  bool gatherDiagnostics(const std::wstring& destination) const { return copyCrashRecoveryFolder(destination); }
+  static bool copyCrashRecoveryFolder(const std::wstring& destination);
   void initAutoSavedFileForTest();
 
 protected:
@@ -169,13 +174,14 @@ protected:
   virtual void messageReceived(AutoSaveOptionEvent*);
 
 private:
+  friend class PostponedDocuments;
   friend class AutoSaveInterruptTask;
   friend class AutoSaveOptionsGroup;
   friend class AutoSaveSweep;
   friend class AutoSaveTask;
   friend class Backup;
+  friend class CleanUps;
   friend class DocumentImpl;
-  friend class ExternalFiles;
   using SteadyTime = std::chrono::steady_clock::time_point;
   struct Disabled {
     bool globalCommand = false;
@@ -199,13 +205,17 @@ private:
   void documentCloses(const Document*);  // whoever holds it open and waits for its backup goes on
   void documentIsGone(Document*);        // closed, leaked, or never opened
 
+  std::chrono::milliseconds lookPause() const;   // before a second look at what could not be backed up
+  SteadyTime nextLookAt(const Document*) const;  // at one document: when its rest time ends, or after that pause
   static void addAutoSaveCancelled(Status&);
   void noteAutoSaveFailing(Document*);
   unsigned failures(const Document*) const;
   void forgetFailures(const Document*);
 
   void savedFileAdded(Document*, const std::wstring& recoveryPath);
+  bool keepsSavedFiles() const;
   bool dropSavedFile(Document*);
+  bool claim(const std::wstring& recoveryPath, Status&);
   bool deleteEntry(const std::wstring& recoveryPath, bool withCopy);
   bool deleteAllEntries(bool withUnlisted);
 

@@ -6,6 +6,7 @@
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/AutoSave/Impl/Backup.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
+#include "DataModel/AutoSave/Impl/RunningInstances.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -25,6 +26,11 @@
 namespace Qv {
 namespace {
 namespace fs = boost::filesystem;
+
+// One without a copy needs a new backup.
+void markIfUnsaved(Document* document) {
+  if (document->isDirty(/*askAdapters*/ false) || document->isSmudge()) document->impl()->markNeedsAutoSave();
+}
 
 bool isSameFile(const fs::path& a, const fs::path& b) {
   boost::system::error_code error;
@@ -106,9 +112,15 @@ void AutoSaveController::documentHasBeenSaved(Document* document) {
     removeSavedFile(document);
 }
 
+bool AutoSaveController::keepsSavedFiles() const {
+  return m_bStarted && AutoSaveOptionsGroup::get()->crashRecoveryDuringTests();
+}
+
 bool AutoSaveController::removeSavedFile(Document* document) {
-  if (m_bStarted && AutoSaveOptionsGroup::get()->crashRecoveryDuringTests()) return false;
-  return dropSavedFile(document);
+  if (keepsSavedFiles()) return false;
+  const bool removed = dropSavedFile(document);
+  markIfUnsaved(document);
+  return removed;
 }
 
 bool AutoSaveController::dropSavedFile(Document* document) {
@@ -139,6 +151,7 @@ bool AutoSaveController::replaceSavedFile(const std::wstring& recoveryPath) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
     if (!record || OtherInstances().own(*record)) return false;
     list.touch(recoveryPath);
+    RecoveryFolder::announceCopy(*list.find(recoveryPath));
     return true;
   });
 }
@@ -189,23 +202,32 @@ std::vector<AutoSavedFileInfo> AutoSaveController::dependentsOf(const AutoSavedF
 }
 
 bool AutoSaveController::claimAutoSave(const std::wstring& recoveryPath) {
+  Status reason;
+  return claim(recoveryPath, reason);
+}
+
+bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status) {
   AutoSavedFileInfo claimed;
-  const bool isClaimed = RecoveryFolder().changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
+  const auto edit = [&](RecoveryList& list) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
-    if (!record || OtherInstances().own(*record)) return false;
+    if (!record || OtherInstances().own(*record)) {
+      status.addError(L"Another program has taken this copy");
+      return false;
+    }
     list.claim(recoveryPath);
     claimed = *list.find(recoveryPath);
     RecoveryFolder::announceCopy(claimed);
     return true;
-  });
-  if (isClaimed) m_pAvailableCopies->put(claimed);
-  return isClaimed;
+  };
+  if (!RecoveryFolder().changeList(m_pOwnEntries->isOwn(), edit, status)) return false;
+  m_pAvailableCopies->put(claimed);
+  return true;
 }
 
 // A save deletes the copy, so one that the application has not claimed is claimed here.
 bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstring& recoveryPath) {
   std::optional<AutoSavedFileInfo> record = m_pAvailableCopies->find(recoveryPath);
-  if (!record || record->orvidaPID() != OS::platformProcessId()) {
+  if (!record || !ThisInstance::owns(*record)) {
     if (getAutoSavedFiles({}).contains(recoveryPath) && !claimAutoSave(recoveryPath)) return false;
     record = m_pAvailableCopies->find(recoveryPath);
   }
@@ -273,7 +295,10 @@ void AutoSaveController::clearAutoSavedFileList() { deleteAllEntries(/*withUnlis
 bool AutoSaveController::removeAllSavedFile() {
   const AutoSaveDisabler noAutoSave(nullptr);
   bool removed = true;
-  for (Document* const document : m_pOwnCopies->documents()) removed &= dropSavedFile(document);
+  for (Document* const document : m_pOwnCopies->documents()) {
+    removed &= dropSavedFile(document);
+    markIfUnsaved(document);
+  }
   return deleteAllEntries(/*withUnlisted*/ true) && removed;
 }
 
@@ -328,7 +353,7 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   const RecoveryFolder folder;
   AutoSavedFiles moved;  // by their former paths
   const bool isListed = folder.changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
-    OtherInstances others;
+    OtherInstances others(fs::path(roamingListPath).parent_path());
     for (auto [path, record] : roaming.records()) {
       const fs::path destination = folder.path() / fs::path(path).filename();
       if (others.own(record) || list.hasEntryName(path) || !copyRoamingFiles(path, destination)) continue;
@@ -351,7 +376,7 @@ int AutoSaveController::migrateRoamingRecoveryEntries(const std::wstring& roamin
   return static_cast<int>(moved.size());
 }
 
-void AutoSaveController::copyCrashRecoveryFolder(const std::wstring& destination) {
-  RecoveryFolder().copyDiagnosticFiles(destination);
+bool AutoSaveController::copyCrashRecoveryFolder(const std::wstring& destination) {
+  return RecoveryFolder().copyDiagnosticFiles(destination);
 }
 }

@@ -107,10 +107,7 @@ void settle(Document* document, const AutoSavedFileInfo& record, Status& status)
 Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& wanted = record.autoSavedFile();
   if (Document* const open = m_pOwnCopies->document(wanted)) return open;
-  if (!claimAutoSave(wanted)) {
-    status.addError(L"Another program has taken this copy");
-    return nullptr;
-  }
+  if (!claim(wanted, status)) return nullptr;
   const InRecovery inRecovery(*this);
   std::vector<AutoSavedFileInfo> available = m_pAvailableCopies->all(/*excludeOwn*/ false);
   std::erase_if(available, [this](const auto& one) { return m_pOwnCopies->document(one.autoSavedFile()) != nullptr; });

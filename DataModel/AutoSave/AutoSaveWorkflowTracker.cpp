@@ -63,6 +63,7 @@ std::string AutoSaveWorkflowTracker::getRecoveryLocation() const {
 void AutoSaveWorkflowTracker::recoveryFile(Document* document, const std::wstring& recoveryPath) {
   const std::lock_guard lock(m_mutex);
   m_recoveryFiles[document] = recoveryPath;
+  if (document->isRecoveredFile()) m_recoveryOpenedPaths.insert(recoveryPath);
 }
 
 void AutoSaveWorkflowTracker::forget(Document* document) {

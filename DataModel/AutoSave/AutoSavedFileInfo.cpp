@@ -23,7 +23,7 @@ AutoSavedFileInfo::AutoSavedFileInfo(std::wstring fileName, std::wstring sourceF
 
 std::wstring AutoSavedFileInfo::fileNameWithExt() const {
   const DocumentType* const type = DocumentMgr::get()->documentType(m_docIdentifier);
-  return type ? m_fileName + type->extension() : m_fileName;
+  return type && !m_fileName.ends_with(type->extension()) ? m_fileName + type->extension() : m_fileName;
 }
 
 std::wstring AutoSavedFileInfo::customAutoSaveDataByKey(const std::wstring& key) const {

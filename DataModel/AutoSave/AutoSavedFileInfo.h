@@ -14,6 +14,7 @@ public:
   AutoSavedFileInfo(std::wstring fileName, std::wstring sourceFile, std::wstring autoSavedFile, std::wstring savedTime,
                     std::string docIdentifier, std::wstring contextFolderName, CustomData, std::string hubId,
                     std::wstring hubName, std::uint32_t processId);
+  bool operator==(const AutoSavedFileInfo&) const = default;
 
   // The document's display name
   const std::wstring& fileName() const { return m_fileName; }

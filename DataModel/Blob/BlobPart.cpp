@@ -103,16 +103,15 @@ bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
   if (!folder) return false;
   if (!hasExternalFile()) return folder->extractPartToFile(targetFile, zipPartName());
   const std::optional<ExternalRecord> record = externalRecord();
-  return record && record->copyOut(record->file(m_recordBase), targetFile);
+  return record && record->copyOut(externalSource(*record).path, targetFile);
 }
 
 std::optional<ExternalRecord> BlobPart::externalRecord() const {
   return hasExternalFile() ? ExternalRecord::read(m_pZipPart) : std::nullopt;
 }
 
-std::wstring BlobPart::storedExternalFile() const {
-  const std::optional<ExternalRecord> record = externalRecord();
-  return record ? record->file(m_recordBase) : std::wstring();
+ExternalSource BlobPart::externalSource(const ExternalRecord& record) const {
+  return asset()->document()->impl()->externalFiles().sourceOf(record, m_recordBase);
 }
 
 bool BlobPart::shareContent(const BlobPart& other) {
@@ -125,11 +124,12 @@ std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& docume
                                                       std::vector<std::wstring>& missing) const {
   const std::optional<ExternalRecord> record = externalRecord();
   if (!record) return std::nullopt;
-  const std::wstring file = record->file(m_recordBase);
-  if (file.empty()) missing.push_back(record->place(m_recordBase));
-  if (file.empty() || m_recordBase == documentPath) return std::nullopt;
+  const ExternalSource source = externalSource(*record);
+  const std::wstring place = record->place(m_recordBase);
+  if (source.path.empty()) missing.push_back(place);
+  if (source.path.empty() || (m_recordBase == documentPath && !source.held)) return std::nullopt;
   const ExternalRecord wanted(documentPath, asset()->name(), m_name, record->sourcePath());
-  return ExternalCopy{file, files.reserve(wanted, documentPath), documentPath};
+  return ExternalCopy{source, files.reserve(wanted, documentPath, place), documentPath};
 }
 
 void BlobPart::deleteFromDisk() {

@@ -13,6 +13,7 @@ class Blob;
 class BlobPartFolder;
 class BlobSerializer;
 struct ExternalCopy;
+struct ExternalSource;
 class ExternalFiles;
 class ExternalRecord;
 class Status;
@@ -81,9 +82,9 @@ private:
   void deleteExternalFileAfterSave() const;
   bool shareContent(const BlobPart& other);
   std::optional<ExternalRecord> externalRecord() const;
-  std::wstring storedExternalFile() const;  // empty when there is none
-  // For a package that goes to that path. None when the record holds there too. It also does when its file is missing,
-  // and the place of that is added to the list.
+  ExternalSource externalSource(const ExternalRecord&) const;
+  // For a package that goes to that path. None when the record holds there too, and the file is still in its place. It
+  // also does when its file is missing, and the place of that is added to the list.
   std::optional<ExternalCopy> externalCopyFor(const std::wstring& documentPath, ExternalFiles&,
                                               std::vector<std::wstring>& missing) const;
 

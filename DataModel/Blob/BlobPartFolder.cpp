@@ -190,6 +190,12 @@ void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status&
   reportMissing(missing, status);
 }
 
+void BlobPartFolder::addExternalRecords(const std::wstring& base, std::vector<ExternalRecord>& records) const {
+  for (const auto& [path, part] : m_blobParts)
+    if (const std::optional<ExternalRecord> record = part->externalRecord(); record && part->m_recordBase == base)
+      records.push_back(*record);
+}
+
 void BlobPartFolder::copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, ExternalCopies& toMake,
                                          Status& status) const {
   ExternalFiles& files = asset()->impl()->saveContext()->externalFiles();

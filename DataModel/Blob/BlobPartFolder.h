@@ -13,6 +13,7 @@
 namespace Qv {
 class BlobPart;
 struct ExternalCopy;
+class ExternalRecord;
 class Status;
 
 class BlobPartFolder : public IBlobFolder {
@@ -53,6 +54,8 @@ public:
   void moveExternalFiles(const std::wstring& documentPath, Status&);
   void copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, std::vector<ExternalCopy>& toMake,
                            Status&) const;
+  // Those of the external parts whose files lie beside the base.
+  void addExternalRecords(const std::wstring& base, std::vector<ExternalRecord>&) const;
 
 private:
   friend class BlobPart;

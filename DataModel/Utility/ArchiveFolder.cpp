@@ -5,17 +5,49 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Streams/MadeFiles.h"
 
 #include <boost/filesystem/operations.hpp>
+#include <mutex>
 #include <unordered_set>
 
 namespace Qv {
+namespace {
+struct FoldersInUse {
+  std::mutex mutex;
+  std::unordered_set<ArchiveFolder*> folders;
+};
+
+FoldersInUse& foldersInUse() {
+  static auto& inUse = *new FoldersInUse;
+  return inUse;
+}
+}
+
+ArchiveFolder::ArchiveFolder(std::wstring path) : m_path(std::move(path)) {
+  const std::lock_guard lock(foldersInUse().mutex);
+  foldersInUse().folders.insert(this);
+}
+
 ArchiveFolder::~ArchiveFolder() {
-  if (m_bKept) return;
-  boost::system::error_code error;
-  boost::filesystem::remove_all(m_path, error);
-  if (!QV_CHECK(!error, "numberOfFilesRemoved > 0 && !boost::filesystem::exists(parentPath)"))
-    AppLogMgr::appLogEx(AppLogMgr::eTrace, error.message(), "Qv::DocumentImpl::documentClosed");
+  std::unique_lock lock(foldersInUse().mutex);
+  foldersInUse().folders.erase(this);
+  lock.unlock();
+  if (m_bKept || MadeFiles::remove(m_path)) return;
+  QV_CHECK(!MadeFiles::areAsMade(m_path), "numberOfFilesRemoved > 0 && !boost::filesystem::exists(parentPath)");
+  AppLogMgr::appLog(AppLogMgr::eTrace, formatText(L"The folder %1% of an archive stays.", m_path));
+}
+
+// Whoever lets go of a folder last removes it, and must not have the lock then.
+std::shared_ptr<ArchiveFolder> ArchiveFolder::inUseAt(const std::wstring& path) {
+  std::vector<std::shared_ptr<ArchiveFolder>> folders;
+  std::unique_lock lock(foldersInUse().mutex);
+  for (ArchiveFolder* const folder : foldersInUse().folders) folders.push_back(folder->weak_from_this().lock());
+  lock.unlock();
+  for (const std::shared_ptr<ArchiveFolder>& folder : folders)
+    if (folder && folder->holds(path)) return folder;
+  return nullptr;
 }
 
 void ArchiveFolder::keepReferencedBy(const std::vector<Asset*>& assets) {

@@ -1,19 +1,23 @@
 #pragma once
 // The folder that an exported design archive was unpacked to. The documents that were opened from it share this object,
-// and its end removes the folder with all it holds, unless one of them has asked to keep it.
+// and its end removes the folder with all it holds, unless one of them has asked to keep it, or anybody has written or
+// put something there.
 #include <atomic>
+#include <memory>
 #include <string>
 #include <vector>
 
 namespace Qv {
 class Asset;
 
-class ArchiveFolder {
+class ArchiveFolder : public std::enable_shared_from_this<ArchiveFolder> {
 public:
-  explicit ArchiveFolder(std::wstring path) : m_path(std::move(path)) {}
+  explicit ArchiveFolder(std::wstring path);
   ~ArchiveFolder();
   ArchiveFolder(const ArchiveFolder&) = delete;
   ArchiveFolder& operator=(const ArchiveFolder&) = delete;
+
+  static std::shared_ptr<ArchiveFolder> inUseAt(const std::wstring& path);  // null unless the path lies in one
 
   void keep() { m_bKept = true; }
   // For assets that were written to a file with their references: keeps the folders of the other assets they reference.

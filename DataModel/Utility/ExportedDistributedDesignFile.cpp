@@ -7,6 +7,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Json.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <filesystem>
@@ -69,8 +70,10 @@ std::wstring ExportedDistributedDesignFile::unzip() {
       ToIString(m_unzipBaseFolder.empty() ? std::filesystem::absolute(systemPath(m_archivePath)).parent_path()
                                           : std::filesystem::absolute(systemPath(m_unzipBaseFolder)));
   const std::wstring folder = createDirectory();
-  if (ZipPackage::unzip(m_archivePath, folder).isOk() && copyForReferences(systemPath(folder)))
+  if (ZipPackage::unzip(m_archivePath, folder).isOk() && copyForReferences(systemPath(folder))) {
+    MadeFiles::noteAll(folder);
     return m_unzipFolder = folder;
+  }
   std::error_code ignored;
   std::filesystem::remove_all(systemPath(folder), ignored);
   return {};

@@ -114,12 +114,13 @@ void LibraryMgr::initFromXMLCache() {
   if (OperationContext::isOperationActive(OperationContext::eShutdown)) return;
   m_cachePath = PathInfo::unbrandedUserDataDirectoryLocal(false) / fileName;
   const path formerFolder = PathInfo::cloudCacheDirectory(false);
-  if (!fs::exists(m_cachePath) && !formerFolder.empty() && fs::exists(formerFolder / fileName))
-    fs::copy_file(formerFolder / fileName, m_cachePath);
+  boost::system::error_code error;  // The folder may not be readable. Then there are no libraries.
+  if (!fs::exists(m_cachePath, error) && !formerFolder.empty() && fs::exists(formerFolder / fileName, error))
+    fs::copy_file(formerFolder / fileName, m_cachePath, error);
 
   m_pCache = std::make_unique<XMLDocument>(true);
   Status status;
-  if (!fs::exists(m_cachePath) || !m_pCache->load(m_cachePath.generic_wstring(), status))
+  if (!fs::exists(m_cachePath, error) || !m_pCache->load(m_cachePath.generic_wstring(), status))
     m_pCache->setRoot(m_pCache->createNode(L"Libraries"));
   for (const XMLNode& element : m_pCache->root().getChildren())
     if (isLibrary(element)) readLibrary(element);
@@ -152,7 +153,8 @@ void LibraryMgr::shutdown() {
   if (!m_pCache) return;
   XMLDocument file(true);
   Status status;
-  if (!fs::exists(m_cachePath) || !file.load(m_cachePath.generic_wstring(), status))
+  boost::system::error_code error;
+  if (!fs::exists(m_cachePath, error) || !file.load(m_cachePath.generic_wstring(), status))
     file.setRoot(file.importNode(m_pCache->root()));
   writeChildren(file, file.root(), m_pCache->root(), m_libraries, isLibrary,
                 [&](const Library& library, const XMLNode& element, const XMLNode& former) {

@@ -98,7 +98,7 @@ bool writeFileAside(const std::wstring& path, const std::string& bytes, Status& 
 }
 
 bool copyFileAside(const boost::filesystem::path& from, const boost::filesystem::path& to,
-                   boost::system::error_code& error) {
+                   boost::system::error_code& error, bool isNoted) {
   error.clear();
   try {
     refuseReadOnly(to.wstring());
@@ -109,6 +109,7 @@ bool copyFileAside(const boost::filesystem::path& from, const boost::filesystem:
     Zip::copyBytes(source, 0, target.file(), 0, static_cast<std::uint64_t>(info.st_size));
     if (::fchmod(target.file().descriptor(), info.st_mode & 07777)) Zip::throwSystemError("Copying failed");
     target.flush();
+    if (isNoted) MadeFiles::note(target.temporaryPath(), to);
     target.replace();
   } catch (const std::system_error& exception) {
     error.assign(exception.code().value(), boost::system::generic_category());

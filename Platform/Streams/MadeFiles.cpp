@@ -1,7 +1,10 @@
 #include "Platform/Streams/MadeFiles.h"
 
+#include "Platform/Streams/Zip/File.h"
+
 #include <boost/filesystem/operations.hpp>
 #include <cerrno>
+#include <fcntl.h>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -17,7 +20,7 @@ constexpr std::string_view noteBeginning = "user.qvdatamodel.made.";
 
 struct MadeNote {
   std::string attribute, value;
-  bool isFolder;
+  bool isFolder, hasOtherNames;
 };
 
 // What the note of the file has to say while nobody has written it. A folder changes with each file in it, so that only
@@ -36,7 +39,7 @@ std::optional<MadeNote> noteOf(const MadeFiles::Path& file, MadeFiles::Path plac
   const std::string name = place.filename().string();
   return MadeNote{
       std::string(noteBeginning) + std::to_string(folder.st_ino) + '.' + std::to_string(std::hash<std::string>()(name)),
-      value + name, isFolder};
+      value + name, isFolder, !isFolder && own.st_nlink > 1};
 }
 
 // Of files that can't have attributes.
@@ -85,12 +88,10 @@ bool removeAsMade(const MadeFiles::Path& path) {
   const std::optional<MadeNote> note = noteOf(path, path);
   if (!note || !isNoted(path, *note)) return false;
   if (note->isFolder && !forEachIn(path, removeAsMade)) return false;
-  // Another name of the file would keep the note, which its next file of this name must not find.
-  ::lremovexattr(path.c_str(), note->attribute.c_str());
-  if ((note->isFolder ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) != 0 && errno != ENOENT) {
-    MadeFiles::note(path);
-    return false;
-  }
+  const Zip::File file(note->hasOtherNames ? ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK) : -1);
+  if ((note->isFolder ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) != 0 && errno != ENOENT) return false;
+  // The user may give the file this name again, and then it is the user's.
+  if (file) ::fremovexattr(file.descriptor(), note->attribute.c_str());
   NotesInMemory::get().drop(*note);
   return true;
 }

@@ -42,11 +42,14 @@ std::vector<Document*> referencedDocuments(const Document* document) {
   return documents;
 }
 
-// The document and all that it references; empty when it can't be backed up now.
+// Half-converted data would pass for current in the copy.
+bool isHalfConverted(const Document* document) {
+  return document->impl()->migrators().isUnfinished() || document->impl()->migrators().failure().isError();
+}
+
+// The document and all that it references; empty while somebody is at work on one of them.
 std::vector<Document*> documentsToLend(Document* document, bool forced) {
   if (!canBeLent(document) || (!forced && hasOpenTransaction(document))) return {};
-  // Half-converted data would pass for current in the copy.
-  if (document->impl()->migrators().isUnfinished() || document->impl()->migrators().failure().isError()) return {};
   std::vector<Document*> documents = walkDocuments(document, referencedDocuments);
   if (!std::ranges::all_of(documents, canBeLent)) documents.clear();
   return documents;
@@ -67,6 +70,18 @@ void askForManualSave(Document* document) {
   AutoSaveEventSource::get()->fireDocumentNeedsSaving(&event);
 }
 }
+
+AutoSaveSweep::AutoSaveSweep(AutoSaveController& controller, AutoSaveTask& task, PostponedDocuments& postponed)
+    : m_controller(controller), m_task(task), m_postponed(postponed), m_bSecondLook(false), m_bListAgain(true) {}
+
+AutoSaveSweep::AutoSaveSweep(AutoSaveController& controller, AutoSaveTask& task, PostponedDocuments& postponed,
+                             const std::vector<Document*>& secondLookAt)
+    : m_controller(controller),
+      m_task(task),
+      m_postponed(postponed),
+      m_bSecondLook(true),
+      m_candidates(secondLookAt.begin(), secondLookAt.end()),
+      m_bListAgain(false) {}
 
 AutoSaveSweep::Turn AutoSaveSweep::nextDocumentToAutoSave() {
   for (;;) {
@@ -94,9 +109,12 @@ void AutoSaveSweep::listCandidates() {
   std::vector<Document*> withCopy, madeInContext;
   std::multimap<unsigned, Document*> failing;
   std::unordered_set<const Document*> listed;
-  const auto mayBeListed = [&](const Document* document) {
-    return !m_passedOver.contains(document) && !Occupation::isHandedOver(document) && !document->openedForReference() &&
-           listed.insert(document).second;
+  const auto mayBeListed = [&](Document* document) {
+    if (Occupation::isHandedOver(document)) {
+      postpone(document);
+      return false;
+    }
+    return !m_passedOver.contains(document) && !document->openedForReference() && listed.insert(document).second;
   };
   for (Document* const changed : DocumentMgr::get()->dirtyForAutosaveDocuments()) {
     Document* const context = Occupation::isHandedOver(changed) ? nullptr : changed->contextDocumentForRWOpen();
@@ -116,7 +134,11 @@ void AutoSaveSweep::listCandidates() {
 }
 
 AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
-  if (!isOpen(candidate) || Occupation::isHandedOver(candidate)) return {};
+  if (!isOpen(candidate)) return {};
+  if (Occupation::isHandedOver(candidate)) {
+    postpone(candidate);
+    return {};
+  }
   if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
   if (!m_passedOver.insert(candidate).second) return {};
   if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive ||
@@ -124,6 +146,7 @@ AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
     return {};
   if (!m_controller.isAutoSaveAllowedFor(candidate)) {
     if (!hasDependentsToGoOn(candidate)) {
+      postpone(candidate);
       m_failed.push_back(candidate);
       return {};
     }
@@ -167,15 +190,17 @@ bool AutoSaveSweep::hasDependentsToGoOn(Document* blocked) const {
 // Without a turn, the chain has ended or has lost a dependent.
 AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chain, bool hasPermission) {
   Document* const topLevel = chain->topLevel;
-  const auto giveUp = [&] {
+  const auto giveUp = [&](bool isInUse) {
     m_task.endChain(chain, /*succeeded*/ false);
     if (!chain->isForced) m_failed.push_back(topLevel);
+    if (!chain->isForced && isInUse) postpone(topLevel);
     return Turn{};
   };
-  if (!isOpen(topLevel) || Occupation::isHandedOver(topLevel)) return giveUp();
+  if (!isOpen(topLevel)) return giveUp(/*isInUse*/ false);
+  if (Occupation::isHandedOver(topLevel)) return giveUp(/*isInUse*/ true);
   if (m_controller.isGlobalCommandRunning(topLevel)) {
     traceChoice(L"Global command is running for document: %1%,  Autosave can not happen for this document", topLevel);
-    return giveUp();
+    return giveUp(/*isInUse*/ true);
   }
   if (!chain->dependents) {
     chain->dependents = sortedDirtyChildren(topLevel);
@@ -194,13 +219,14 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
   } else if (!chain->isForced && !(m_controller.isAutoSaveAllowedFor(topLevel) &&
                                    (hasPermission || AutoSaveController::hasAutoSavePermission(topLevel)))) {
     traceChoice(L"Next document selected for autosave is %1%, can not be autosaved as its disabled", topLevel);
-    return giveUp();
+    return giveUp(/*isInUse*/ !m_controller.isAutoSaveAllowedFor(topLevel));
   }
   std::vector<Document*> documents = documentsToLend(document, chain->isForced);
-  if (documents.empty() || !document->documentType()) return giveUp();
+  if (documents.empty()) return giveUp(/*isInUse*/ true);
+  if (isHalfConverted(document) || !document->documentType()) return giveUp(/*isInUse*/ false);
   if (document->needsManualAutoSave() && !chain->isForced) {
     askForManualSave(document);
-    return document == topLevel ? giveUp() : Turn{};
+    return document == topLevel ? giveUp(/*isInUse*/ false) : Turn{};
   }
   traceChoice(
       L"Next document selected for autosave is %1%, Selection happened based on top level document selected earlier",
@@ -212,7 +238,7 @@ void AutoSaveSweep::finished(Document* document, bool succeeded) {
   if (succeeded) {
     m_backedUp.insert(document);
     m_passedOver.erase(document);
-    m_bListAgain = true;
+    m_bListAgain = !m_bSecondLook;
   } else {
     m_passedOver.insert(document);
     m_backedUp.erase(document);
@@ -223,7 +249,7 @@ void AutoSaveSweep::finished(Document* document, bool succeeded) {
 // A document that the user went on editing right after its backup is no cause for a warning.
 void AutoSaveSweep::reportFailures() {
   for (Document* const document : std::exchange(m_failed, {}))
-    if (!m_backedUp.contains(document) && isOpen(document) && !Occupation::isHandedOver(document) &&
+    if (!m_bSecondLook && !m_backedUp.contains(document) && isOpen(document) && !Occupation::isHandedOver(document) &&
         document->needsAutoSave())
       m_controller.noteAutoSaveFailing(document);
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Which document is backed up next.
 #include "DataModel/AutoSave/Impl/AutoSaveTask.h"
+#include "DataModel/AutoSave/Impl/PostponedDocuments.h"
 
 #include <deque>
 #include <unordered_set>
@@ -8,7 +9,8 @@
 
 namespace Qv {
 // One round through the documents that need a backup. They are listed once and tested again at their turn; when the
-// round has backed up any, those that have changed meanwhile are listed. For the auto-save thread.
+// round has backed up any, those that have changed meanwhile are listed. A second look goes only through those that an
+// earlier round has postponed, and counts no failures. For the auto-save thread.
 class AutoSaveSweep {
 public:
   struct Turn {
@@ -17,9 +19,11 @@ public:
     std::vector<Document*> documentsToLend;  // all that it references, each after those below it, and itself
   };
 
-  AutoSaveSweep(AutoSaveController& controller, AutoSaveTask& task) : m_controller(controller), m_task(task) {}
+  AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&);
+  AutoSaveSweep(AutoSaveController&, AutoSaveTask&, PostponedDocuments&, const std::vector<Document*>& secondLookAt);
   Turn nextDocumentToAutoSave();  // only while the UI thread is parked
   void finished(Document*, bool succeeded);
+  void postpone(Document* document) { m_postponed.add(document); }
   bool hasMore() const { return !m_candidates.empty(); }
 
 private:
@@ -33,8 +37,10 @@ private:
 
   AutoSaveController& m_controller;
   AutoSaveTask& m_task;
+  PostponedDocuments& m_postponed;
+  const bool m_bSecondLook;
   std::deque<Document*> m_candidates;
-  bool m_bListAgain = true;
+  bool m_bListAgain;
   std::unordered_set<const Document*> m_backedUp;
   std::unordered_set<const Document*> m_passedOver;  // they wait for the next sweep
   std::vector<Document*> m_failed;                   // not reported yet

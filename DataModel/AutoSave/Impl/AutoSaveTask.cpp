@@ -6,6 +6,7 @@
 #include "DataModel/AutoSave/Impl/AutoSaveSweep.h"
 #include "DataModel/AutoSave/Impl/Backup.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
+#include "DataModel/AutoSave/Impl/PostponedDocuments.h"
 #include "DataModel/Document/Document.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -34,7 +35,10 @@ std::chrono::milliseconds waitOf(double minutes) {
 void traceTask(const std::string& text) { AppLogMgr::appLog(AppLogMgr::eTrace, text); }
 }
 
-AutoSaveTask::AutoSaveTask(AutoSaveController& controller) : m_controller(controller) {}
+AutoSaveTask::AutoSaveTask(AutoSaveController& controller)
+    : m_controller(controller), m_pPostponed(new PostponedDocuments(controller)) {}
+
+AutoSaveTask::~AutoSaveTask() = default;
 
 void AutoSaveTask::start() {
   if (m_bStarted || !AutoSaveController::isAutoSavePossible()) return;
@@ -71,15 +75,17 @@ void AutoSaveTask::run() {
   OS::platformThreadSetName("AutoSave");
   m_minutes = AutoSaveOptionsGroup::get()->crashRecoveryTime();
   traceTask(formatText("Autosave background thread started with saveTime: %1%", m_minutes));
+  m_nextSweep = SteadyClock::now() + timeToNextSweep();
   while (waitForNextSweep()) {
     Status status;
     if (!catchInto(status, L"Unknown exception caught in autosave thread. The thread is still running",
-                   [this] { runSweep(); })) {
+                   [this] { sweep(); })) {
       QV_ALERT(formatText(L"Exception caught in autosave Thread. The Thread is still running. Exception Message : %1%",
                           status.toString()));
       endChain(chain(), /*succeeded*/ false);
     }
     writeList();
+    if (m_bSweepDue || m_bHeldOff) m_nextSweep = SteadyClock::now() + timeToNextSweep();
     const Lock lock(m_mutex);
     m_nSweepsEnded = m_nSweepsBegun;
     m_changed.notify_all();
@@ -98,20 +104,27 @@ bool AutoSaveTask::waitOrListDue(Lock& lock, SteadyClock::time_point end, Condit
   return false;
 }
 
-bool AutoSaveTask::waitForNextSweep() {
+// A sweep that met with a save, or whatever else disables all documents, is only put off.
+std::chrono::milliseconds AutoSaveTask::timeToNextSweep() {
   if (m_controller.m_bAutoSaveTimingsChanged.exchange(false)) {
     m_minutes = AutoSaveOptionsGroup::get()->crashRecoveryTime();
     traceTask(formatText("Autosave timing was changed to: %1% minutes", m_minutes));
   }
-  const SteadyClock::time_point end = SteadyClock::now() + waitOf(m_minutes);
+  const std::chrono::milliseconds interval = waitOf(m_minutes);
+  return std::exchange(m_bHeldOff, false) ? std::min(interval, m_controller.lookPause()) : interval;
+}
+
+bool AutoSaveTask::waitForNextSweep() {
+  const SteadyClock::time_point end = std::min(m_nextSweep, m_pPostponed->nextLook());
   Lock lock(m_mutex);
   while (waitOrListDue(lock, end, [this] { return m_bWakeUp || m_pChain; })) {
     lock.unlock();
     writeList();
     lock.lock();
   }
+  m_bSweepDue = m_bWakeUp || m_pChain || SteadyClock::now() >= m_nextSweep;
   m_bWakeUp = false;
-  ++m_nSweepsBegun;
+  if (m_bSweepDue) ++m_nSweepsBegun;
   return !m_bStop;
 }
 
@@ -147,12 +160,13 @@ private:
   std::optional<Delivery::StandIn> m_standIn;
 };
 
-bool AutoSaveTask::mayRun() const {
+bool AutoSaveTask::mayRun() {
   if (!AutoSaveController::isAutoSavePossible()) {
     traceTask("Autosave option is currently disabled");
     return false;
   }
   if (m_controller.isEnabled()) return true;
+  m_bHeldOff = true;
   traceTask(
       "All autosave is temporarily disabled, probably because some document is getting saved, preferences are "
       "changing, or maybe we're calling Kalmora APIs");
@@ -160,12 +174,20 @@ bool AutoSaveTask::mayRun() const {
 }
 
 // Only a meeting gives a chain up: before it, the caller of a forced backup may be changing what mayRun() reads.
-void AutoSaveTask::runSweep() {
-  if (!chain()) {
-    if (!mayRun()) return;
-    postOptionsSave();
+void AutoSaveTask::sweep() {
+  const std::vector<Document*> rested = m_bSweepDue ? std::vector<Document*>() : m_pPostponed->takeRested();
+  if (!chain() && ((!m_bSweepDue && rested.empty()) || !mayRun())) return;
+  if (!m_bSweepDue) {
+    AutoSaveSweep secondLook(m_controller, *this, *m_pPostponed, rested);
+    return runSweep(secondLook);
   }
-  AutoSaveSweep sweep(m_controller, *this);
+  if (!chain()) postOptionsSave();
+  m_pPostponed->clear();
+  AutoSaveSweep sweep(m_controller, *this, *m_pPostponed);
+  runSweep(sweep);
+}
+
+void AutoSaveTask::runSweep(AutoSaveSweep& sweep) {
   for (;;) {
     AutoSaveSweep::Turn turn;
     std::optional<Backup> backup;
@@ -198,6 +220,7 @@ void AutoSaveTask::finish(Backup& backup, const Chain& chain, AutoSaveSweep& swe
   }
   backup.report();
   sweep.finished(backup.document(), succeeded);
+  if (backup.isCancelled()) sweep.postpone(chain->topLevel);
   if (isTopLevel || !succeeded) endChain(chain, succeeded);
 }
 

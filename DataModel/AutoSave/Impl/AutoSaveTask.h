@@ -24,6 +24,7 @@ class AutoSaveOptionEvent;
 class AutoSaveSweep;
 class Backup;
 class Document;
+class PostponedDocuments;
 
 // A top-level document, which is backed up after the changed documents that it references.
 struct AutoSaveChain {
@@ -37,6 +38,7 @@ class AutoSaveTask {
 public:
   using Chain = std::shared_ptr<AutoSaveChain>;
   explicit AutoSaveTask(AutoSaveController& controller);
+  ~AutoSaveTask();
 
   // For any thread
   void start();  // once, when backups are possible; not after stop()
@@ -66,9 +68,11 @@ private:
   class Meeting;
 
   void run();
+  std::chrono::milliseconds timeToNextSweep();
   bool waitForNextSweep();  // false: stop
-  bool mayRun() const;
-  void runSweep();
+  bool mayRun();
+  void sweep();
+  void runSweep(AutoSaveSweep&);
   void finish(Backup&, const Chain&, AutoSaveSweep&);
   void post(const wchar_t* message);
   void postOptionsSave();
@@ -83,6 +87,10 @@ private:
   std::atomic<bool> m_bOptionsSavePosted = false;
   std::atomic<bool> m_bWriting = false;
   double m_minutes = 0;  // between two sweeps
+  const std::unique_ptr<PostponedDocuments> m_pPostponed;
+  SteadyClock::time_point m_nextSweep;
+  bool m_bSweepDue = false;  // and not only a second look at the postponed documents
+  bool m_bHeldOff = false;   // all documents were disabled
 
   mutable std::mutex m_mutex;  // guards all below; never held over events or files
   std::condition_variable m_changed;

@@ -2,8 +2,8 @@
 
 #include "DataModel/AutoSave/AutoSaveEvents.h"
 #include "DataModel/AutoSave/Impl/RecoveryPlan.h"
+#include "DataModel/AutoSave/Impl/RunningInstances.h"
 #include "Platform/Base/Notifications.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Strings.h"
 
 #include <algorithm>
@@ -12,8 +12,6 @@
 namespace Qv {
 namespace {
 constexpr const char* notificationId = "RecoverySaveAvailable";
-
-bool isOfThisProcess(const AutoSavedFileInfo& record) { return record.orvidaPID() == OS::platformProcessId(); }
 
 // An instance that ends in order deletes its copies first, perhaps just after the list was read.
 bool copyExists(const AutoSavedFileInfo& record) {
@@ -40,7 +38,7 @@ std::vector<std::wstring> AvailableCopies::takeSuperseded(AutoSavedFiles& listed
   std::set<std::wstring> compared;
   std::vector<std::wstring> superseded;
   std::erase_if(listed, [&](const auto& entry) {
-    if (isOfThisProcess(entry.second)) return false;
+    if (ThisInstance::owns(entry.second)) return false;
     if (!m_compared.contains(entry.first) && RecoveryPlan::isWholeSuperseded(entry.second)) {
       superseded.push_back(entry.first);
       return true;
@@ -57,7 +55,7 @@ std::vector<std::wstring> AvailableCopies::readAutoSavedFile(const RecoveryList:
   AutoSavedFiles listed = RecoveryFolder().readMainList(isOwn), running;
   OtherInstances others;
   std::erase_if(listed, [&](const auto& entry) {
-    if (!others.own(entry.second)) return !isOfThisProcess(entry.second) && !copyExists(entry.second);
+    if (!others.own(entry.second)) return !ThisInstance::owns(entry.second) && !copyExists(entry.second);
     running.insert(entry);
     return true;
   });
@@ -71,7 +69,8 @@ std::vector<std::wstring> AvailableCopies::readAutoSavedFile(const RecoveryList:
   for (const auto& [path, record] : listed) {
     enter(record);
     const auto known = before.find(path);
-    hasEnded |= !isOfThisProcess(record) && (known == before.end() || known->second.orvidaPID() != record.orvidaPID());
+    hasEnded |=
+        !ThisInstance::owns(record) && (known == before.end() || known->second.orvidaPID() != record.orvidaPID());
   }
   lock.unlock();
   reading.unlock();
@@ -115,7 +114,7 @@ std::vector<AutoSavedFileInfo> AvailableCopies::all(bool excludeOwn) const {
   std::vector<AutoSavedFileInfo> records;
   const std::lock_guard lock(m_mutex);
   for (const auto& [path, record] : m_recoverFiles)
-    if (!excludeOwn || !isOfThisProcess(record)) records.push_back(record);
+    if (!excludeOwn || !ThisInstance::owns(record)) records.push_back(record);
   std::stable_sort(records.begin(), records.end(),
                    [](const auto& a, const auto& b) { return a.fileSavedTime() > b.fileSavedTime(); });
   return records;
@@ -133,7 +132,7 @@ std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile, bool 
   if (paths == m_pathsBySource.end()) return {};
   for (const std::wstring& path : paths->second) {
     const auto record = m_recoverFiles.find(path);
-    if (record != m_recoverFiles.end() && !(excludeOwn && isOfThisProcess(record->second))) return path;
+    if (record != m_recoverFiles.end() && !(excludeOwn && ThisInstance::owns(record->second))) return path;
   }
   return {};
 }

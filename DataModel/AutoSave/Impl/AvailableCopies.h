@@ -4,6 +4,8 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
+#include <set>
 
 namespace Qv {
 // The records of the main list as it was last read. Those of other running instances are kept apart until their

@@ -178,6 +178,8 @@ bool Backup::write() {
   return true;
 }
 
+bool Backup::isCancelled() const { return m_status.isError() && AutoSaveWorkflowTracker::isCancel(m_status); }
+
 void Backup::deleteSuperseded() {
   if (supersedesAnother() && !m_controller.m_pOwnCopies->document(m_superseded))
     m_controller.deleteARecoveryFile(m_superseded);
@@ -185,7 +187,7 @@ void Backup::deleteSuperseded() {
 
 void Backup::report() {
   if (!m_closeDelay.documentCloseDelayed()) return;  // the close has not waited any longer
-  if (m_status.isError() && !AutoSaveWorkflowTracker::isCancel(m_status)) {
+  if (m_status.isError() && !isCancelled()) {
     AppLogMgr::appLog(AppLogMgr::eFailure, formatText(L"Failed to backup file %1% to crash-recovery folder\n%2%",
                                                       m_entry.autoSavedFile(), m_status.toString()));
     Analytics::Report failure(L"Auto-Save Backup Failed");

@@ -27,7 +27,8 @@ public:
 
   void prepare(const std::vector<Document*>& documentsToLend);  // while the UI thread is parked, like the constructor
   void read();
-  bool write();  // true: the copy is on disk and recorded
+  bool isCancelled() const;  // by a change, a save or a close
+  bool write();              // true: the copy is on disk and recorded
   // The first copy of a document takes the place of the one that a killed process has made of the same file.
   bool supersedesAnother() const { return !m_superseded.empty(); }
   void deleteSuperseded();

@@ -3,6 +3,7 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/FolderLock.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
@@ -125,10 +126,30 @@ bool ContextFolder::deleteContextFolder(const RecoveryFolder& folder, const std:
   return removeBothFolders(context.m_committed, context.m_staging);
 }
 
+std::optional<AutoSavedFileInfo> ContextFolder::keepCopy(const std::wstring& fileName) try {
+  const std::lock_guard lock(m_mutex);
+  const auto entry = m_entries.find(fileName);
+  if (m_bDeleted || entry == m_entries.end()) return std::nullopt;
+  promoteCopy(m_staging / fileName, m_committed / fileName);
+  if (!fs::exists(m_committed / fileName)) return std::nullopt;
+  m_kept.insert(fileName);
+  return entry->second;
+} catch (const std::exception& exception) {
+  AppLogMgr::appLog(AppLogMgr::eFailure, std::string("A recovery copy cannot be kept: ") + exception.what());
+  return std::nullopt;
+}
+
 void ContextFolder::deleteFolders() {
   const std::lock_guard lock(m_mutex);
   m_bDeleted = true;
-  removeBothFolders(m_committed, m_staging);
+  if (m_kept.empty()) {
+    removeBothFolders(m_committed, m_staging);
+    return;
+  }
+  for (const auto& [name, entry] : m_entries) {
+    if (!m_kept.contains(name)) RecoveryFolder::deleteCopy((m_committed / name).wstring());
+    RecoveryFolder::deleteCopy((m_staging / name).wstring());
+  }
 }
 
 std::vector<std::wstring> ContextFolder::copies() const {
@@ -143,13 +164,14 @@ bool ContextFolder::saveList(const fs::path& folder, const std::vector<std::wstr
   for (const auto& [name, entry] : m_entries) list.putDocumentEntry(entry);
   for (const std::wstring& name : order)  // an entry that is put again moves to the end
     if (const auto entry = m_entries.find(name); entry != m_entries.end()) list.putDocumentEntry(entry->second);
-  return list.save();
+  Status ignored;
+  return list.save(ignored);
 }
 
 bool ContextFolder::addCopy(AutoSavedFileInfo entry) {
   const std::lock_guard lock(m_mutex);
   if (m_bDeleted) {
-    removeBothFolders(m_committed, m_staging);  // the backup may have made them again
+    if (m_kept.empty()) removeBothFolders(m_committed, m_staging);  // the backup may have made them again
     return false;
   }
   const fs::path name = fs::path(entry.autoSavedFile()).filename();
@@ -161,9 +183,11 @@ bool ContextFolder::addCopy(AutoSavedFileInfo entry) {
 // The lists stay as they are until the next promotion: their readers drop the entry of a missing file.
 void ContextFolder::removeCopy(const std::wstring& fileName) {
   const std::lock_guard lock(m_mutex);
-  if (m_bDeleted || m_entries.erase(fileName) == 0) return;
+  const bool wasKept = m_kept.erase(fileName) != 0;
+  if ((m_bDeleted && !wasKept) || m_entries.erase(fileName) == 0) return;
   RecoveryFolder::deleteCopy((m_committed / fileName).wstring());
   RecoveryFolder::deleteCopy((m_staging / fileName).wstring());
+  if (m_bDeleted && m_kept.empty()) removeBothFolders(m_committed, m_staging);
 }
 
 bool ContextFolder::finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order) try {

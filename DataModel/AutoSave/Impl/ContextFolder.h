@@ -4,6 +4,8 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <set>
 
 namespace Qv {
 class FolderLock;
@@ -35,7 +37,9 @@ public:
   // Promotes the staging folder file by file, the list last, so that a kill leaves a whole copy for each entry.
   // The lists name the copies in the given order of file names, after those that it lacks.
   bool finishedTopLevelDocumentAutoSave(const std::vector<std::wstring>& order);
-  void deleteFolders();
+  // Answers the entry by which the copy is found in the committed folder when the top-level document has gone.
+  std::optional<AutoSavedFileInfo> keepCopy(const std::wstring& fileName);
+  void deleteFolders();  // with the last of the copies that are to be kept
 
 private:
   void takeFolders();
@@ -46,6 +50,7 @@ private:
   mutable std::mutex m_mutex;  // guards the members below and the folders
   std::unique_ptr<FolderLock> m_pLock;
   std::map<std::wstring, AutoSavedFileInfo> m_entries;  // by file name
+  std::set<std::wstring> m_kept;                        // file names
   bool m_bDeleted = false;
 };
 }

@@ -11,6 +11,10 @@ namespace fs = boost::filesystem;
 
 std::wstring copyFileName(const std::wstring& path) { return fs::path(path).filename().wstring(); }
 
+bool hasUnsavedWork(const Document* document) {
+  return document->isDirty(/*askAdapters*/ false) || document->isSmudge();
+}
+
 bool isIn(const ContextFolder* context, const fs::path& copy) {
   return context && (copy.parent_path() == context->stagingPath() || copy.parent_path() == context->folderPath());
 }
@@ -34,6 +38,8 @@ OwnCopies::Place OwnCopies::beginBackup(Document* document, const Document* topL
     const fs::path path(copy->second.path);
     if (path.extension() == ".backup" && path != m_backedUpFile) place.name = path.stem().wstring();
     if (copy->second.isBase) place.previous = copy->second.path;
+    // The list has one entry for a name, and this copy may have stayed in the folder of a closed document.
+    if (m_entries.contains(former) && path.parent_path() != RecoveryFolder().path()) place.name.clear();
   }
   const bool isDependent =
       document != topLevel && (!m_entries.contains(former) || document->contextDocumentForRWOpen() == topLevel);
@@ -94,9 +100,8 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   const std::vector<std::wstring> obsolete =
       isDependent ? recordInContext(document, path, place.context) : recordInList(document, std::move(entry));
   lock.unlock();
-  const bool isListedNow = !isDependent && (!obsolete.empty() || !place.moved.empty() || m_entries.isOutdated(path));
-  // The former copies go only once the new ones can be found.
-  if (isListedNow && !m_entries.write()) return isPlaced && !m_entries.isOutdated(path);
+  // The former copies go only once the new ones are listed.
+  if (!isDependent && (!obsolete.empty() || !place.moved.empty()) && !m_entries.write()) return isPlaced;
   for (const std::wstring& one : obsolete) deleteFiles(one);
   if (isPlaced) deleteMoved(place);
   return isPlaced;
@@ -158,7 +163,8 @@ OwnCopies::Contexts OwnCopies::takeContextsHolding(const std::wstring& recoveryP
   return contexts;
 }
 
-// Dependents that stay open lose their copies with the folder. Those with unsaved changes need new ones.
+// Dependents that stay open lose their copies with the folder, unless these have been kept. Those with unsaved changes
+// need new ones.
 std::shared_ptr<ContextFolder> OwnCopies::takeContextOf(const Document* document) {
   const auto context = m_contextFolders.extract(document);
   if (!context) return nullptr;
@@ -169,7 +175,8 @@ std::shared_ptr<ContextFolder> OwnCopies::takeContextOf(const Document* document
       const auto dependent = m_documentsByPath.find((place / known.first).generic_wstring());
       if (dependent == m_documentsByPath.end()) continue;
       Document* const document = dependent->second;
-      if (document->isDirty(/*askAdapters*/ false) || document->isSmudge()) document->impl()->markNeedsAutoSave();
+      if (hasUnsavedWork(document)) document->impl()->markNeedsAutoSave();
+      if (m_entries.contains(dependent->first)) return false;
       if (const Copy copy = takeCopy(document); !copy.former.empty()) record(document, {copy.former});
     }
     return true;
@@ -218,7 +225,38 @@ bool OwnCopies::deleteFiles(const std::wstring& recoveryPath) {
   return true;
 }
 
+// A part may have unsaved changes and stay open when the assembly closes. Until it has a new backup it is offered on
+// its own, from where its copy lies: the relative links in there would lead elsewhere from another folder.
+void OwnCopies::keepCopiesOfDependents(const Document* topLevel) {
+  std::unique_lock lock(m_mutex);
+  const auto found = m_contextFolders.find(topLevel);
+  if (found == m_contextFolders.end()) return;
+  const std::shared_ptr<ContextFolder> folder = found->second;
+  lock.unlock();
+  for (const std::wstring& name : folder->copies()) {
+    const std::wstring kept = (folder->folderPath() / name).generic_wstring();
+    lock.lock();
+    auto dependent = m_documentsByPath.find((folder->stagingPath() / name).generic_wstring());
+    if (dependent == m_documentsByPath.end()) dependent = m_documentsByPath.find(kept);
+    Document* const document = dependent == m_documentsByPath.end() ? nullptr : dependent->second;
+    const bool isNeeded = document && document != topLevel && hasUnsavedWork(document);
+    lock.unlock();
+    const std::optional<AutoSavedFileInfo> entry = isNeeded ? folder->keepCopy(name) : std::nullopt;
+    if (!entry) continue;
+    RecoveryFolder::announceCopy(*entry);
+    m_entries.put(*entry);
+    lock.lock();
+    const Copy before = takeCopy(document);
+    const bool isStillOpen = isIn(folder.get(), before.path);
+    if (isStillOpen) record(document, {kept});
+    lock.unlock();
+    const std::wstring& obsolete = isStillOpen ? before.former : kept;
+    if (!obsolete.empty()) deleteFiles(obsolete);
+  }
+}
+
 bool OwnCopies::remove(const Document* document) {
+  keepCopiesOfDependents(document);
   std::unique_lock lock(m_mutex);
   if (m_pBackedUp == document || m_pBackedUpContext == document) m_pBackedUp = nullptr;
   const Copy copy = takeCopy(document);
@@ -261,9 +299,10 @@ void OwnCopies::forget(const std::wstring& recoveryPath) {
   const std::lock_guard lock(m_mutex);
   const auto found = m_documentsByPath.find(recoveryPath);
   if (found == m_documentsByPath.end()) return;
-  const Document* const document = found->second;
+  Document* const document = found->second;
   takeCopy(document);
   takeContextOf(document);
+  if (hasUnsavedWork(document)) document->impl()->markNeedsAutoSave();
 }
 
 // Questions

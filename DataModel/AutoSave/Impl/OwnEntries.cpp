@@ -10,10 +10,7 @@ void OwnEntries::put(AutoSavedFileInfo record) {
   const std::wstring path = record.autoSavedFile();
   const std::lock_guard lock(m_mutex);
   m_removals[folder].erase(path);
-  Entry& entry = m_entries[path];
-  const bool isOutdated =
-      entry.record && (entry.isOutdated || entry.record->contextFolderName() != record.contextFolderName());
-  entry = {std::make_shared<const AutoSavedFileInfo>(std::move(record)), folder, /*isPending*/ true, isOutdated};
+  m_entries[path] = {std::make_shared<const AutoSavedFileInfo>(std::move(record)), folder};
 }
 
 void OwnEntries::drop(const std::wstring& recoveryPath) {
@@ -38,12 +35,6 @@ void OwnEntries::touch(const std::wstring& recoveryPath) {
 bool OwnEntries::contains(const std::wstring& recoveryPath) const {
   const std::lock_guard lock(m_mutex);
   return m_entries.contains(recoveryPath);
-}
-
-bool OwnEntries::isOutdated(const std::wstring& recoveryPath) const {
-  const std::lock_guard lock(m_mutex);
-  const auto entry = m_entries.find(recoveryPath);
-  return entry != m_entries.end() && entry->second.isOutdated;
 }
 
 RecoveryList::IsOwn OwnEntries::isOwn() const {
@@ -86,15 +77,8 @@ bool OwnEntries::writeListOf(const fs::path& folder) {
       if (entry.isPending || !list.find(entry.record->autoSavedFile())) list.putDocumentEntry(*entry.record);
     return true;
   });
+  if (written) return true;
   const std::lock_guard lock(m_mutex);
-  if (written) {
-    for (const Entry& listed : entries) {
-      if (!listed.isOutdated) continue;
-      const auto entry = m_entries.find(listed.record->autoSavedFile());
-      if (entry != m_entries.end() && entry->second.record == listed.record) entry->second.isOutdated = false;
-    }
-    return true;
-  }
   m_removals[folder].merge(removals);
   for (auto& [path, entry] : m_entries) entry.isPending = true;
   return false;

@@ -16,8 +16,6 @@ public:
   void forget(const std::wstring& recoveryPath);  // somebody else removes it from the list
   void touch(const std::wstring& recoveryPath);   // its saved time is now
   bool contains(const std::wstring& recoveryPath) const;
-  // The list has the copy still with another context folder, or with none, and so nobody reads its announcement.
-  bool isOutdated(const std::wstring& recoveryPath) const;
   RecoveryList::IsOwn isOwn() const;
 
   // Writes what has changed, and puts back the entries that are missing. After a failure all stays pending.
@@ -29,7 +27,6 @@ private:
     std::shared_ptr<const AutoSavedFileInfo> record;
     boost::filesystem::path folder;  // of its list; another user may have signed in since
     bool isPending = true;
-    bool isOutdated = false;
   };
   bool writeListOf(const boost::filesystem::path& folder);
 

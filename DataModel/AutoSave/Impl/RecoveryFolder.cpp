@@ -1,9 +1,10 @@
 #include "DataModel/AutoSave/Impl/RecoveryFolder.h"
 
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/AutoSave/Impl/RunningInstances.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/FolderLock.h"
-#include "Platform/Base/OS.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 
@@ -13,6 +14,7 @@
 #include <ctime>
 #include <fstream>
 #include <mutex>
+#include <set>
 
 namespace Qv {
 namespace {
@@ -87,15 +89,27 @@ bool hasLostItsCopy(const fs::path& path) {
          !fs::exists(fs::path(path).replace_extension(".backup"), error);
 }
 
+// Also those of copies in context folders
+std::vector<fs::path> announcementsIn(const fs::path& folder) {
+  std::vector<fs::path> announcements;
+  for (const fs::path& path : folderContent(folder)) {
+    boost::system::error_code error;
+    if (path.extension() == announcementEnding)
+      announcements.push_back(path);
+    else if (!path.has_extension() && fs::is_directory(fs::symlink_status(path, error)))
+      for (const fs::path& below : announcementsIn(path)) announcements.push_back(below);
+  }
+  return announcements;
+}
+
 // Also a copy that the list has may have got its context folder after the list was written.
 bool isAnnouncedContext(const fs::path& recoveryFolder, std::wstring name) {
   if (name.ends_with(L'_')) name.pop_back();
-  for (const fs::path& path : folderContent(recoveryFolder)) {
-    if (path.extension() != announcementEnding) continue;
+  for (const fs::path& path : announcementsIn(recoveryFolder)) {
     RecoveryList announcement(path);
     announcement.load(recoveryFolder);
     for (const auto& [copy, record] : announcement.records())
-      if (record.contextFolderName() == name) return true;
+      if (record.contextFolderName() == name || path.parent_path().filename() == name) return true;
   }
   return false;
 }
@@ -118,35 +132,24 @@ void addNamesOf(const AutoSavedFileInfo& record, std::set<std::wstring>& names) 
   if (!context.empty()) names.insert({context, context + L"_"});
 }
 
-void copyListsAndMetaFiles(const fs::path& source, const fs::path& target) try {
+bool copyListsAndMetaFiles(const fs::path& source, const fs::path& target) try {
   const std::vector<fs::path> content = folderContent(source);  // before the target, which may lie in it, is made
+  bool isWhole = true;
   fs::create_directory(target);
   for (const fs::path& path : content) {
     const fs::file_status status = fs::symlink_status(path);
     if (fs::is_directory(status) && path.extension() != ".Blobs")
-      copyListsAndMetaFiles(path, target / path.filename());
+      isWhole &= copyListsAndMetaFiles(path, target / path.filename());
     else if (fs::is_regular_file(status) && (path.extension() == ".xml" || path.extension() == "._xx"))
       fs::copy_file(path, target / path.filename());
   }
+  return isWhole;
 } catch (const std::exception&) {
   AppLogMgr::appLog(AppLogMgr::eFailure,
                     "Exception happened while copying the files from Crash Recovery folder for diagnostics");
+  return false;
 }
 }
-
-const std::set<std::uint32_t>& OtherInstances::processIds() {
-  if (m_processIds) return *m_processIds;
-  m_processIds.emplace();
-  for (const OS::t_PlatformProcessInfo& process : OS::getOrvidaProcessses()) m_processIds->insert(process.processId);
-  m_processIds->erase(OS::platformProcessId());
-  return *m_processIds;
-}
-
-bool OtherInstances::own(const AutoSavedFileInfo& record) {
-  return record.orvidaPID() != OS::platformProcessId() && processIds().contains(record.orvidaPID());
-}
-
-bool OtherInstances::exist() { return !processIds().empty(); }
 
 RecoveryFolder::RecoveryFolder() : m_path(AutoSaveOptionsGroup::get()->crashRecoveryLocation()) {}
 
@@ -162,13 +165,23 @@ AutoSavedFiles RecoveryFolder::readList(const std::wstring& subFolder, const Rec
 
 bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn,
                                 const std::function<bool(RecoveryList&)>& edit) const {
+  Status reason;
+  return changeList(isOwn, edit, reason);
+}
+
+bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn, const std::function<bool(RecoveryList&)>& edit,
+                                Status& status) const {
+  const auto fail = [&](const wchar_t* reason) {
+    status.addError(formatText(reason, m_path.wstring()));
+    return false;
+  };
   const ListLock lock(m_path);
-  if (!lock.isHeld()) return false;
+  if (!lock.isHeld()) return fail(L"The recovery folder %1% is missing, or another program keeps it locked");
   RecoveryList list(crashRecoveryListPath());
   const RecoveryList::EState state = list.load(m_path, isOwn);
-  if (state == RecoveryList::eUnreadable) return false;
+  if (state == RecoveryList::eUnreadable) return fail(L"The list in the recovery folder %1% cannot be read");
   if (state != RecoveryList::eRead) enterAbandonedCopies(list);
-  return edit(list) && list.save();
+  return edit(list) && list.save(status);
 }
 
 fs::path RecoveryFolder::blobsFolderOf(const fs::path& copy) { return fs::path(copy).replace_extension(".Blobs"); }
@@ -203,26 +216,28 @@ std::wstring RecoveryFolder::newPathOf(const std::wstring& recoveryPath) {
   return ToIString({std::istreambuf_iterator<char>(file), {}});
 }
 
-// An announcement is read only when the list lacks its copy.
-std::vector<AutoSavedFileInfo> RecoveryFolder::unlistedCopies(const RecoveryList& list) const {
+// The list is written some time after the copy and its announcement. So when a process has ended meanwhile, the entry
+// that the list has may be that of an earlier backup.
+std::vector<AutoSavedFileInfo> RecoveryFolder::copiesNewToList(const RecoveryList& list, OtherInstances& others) const {
   std::vector<AutoSavedFileInfo> records;
-  for (const fs::path& path : folderContent(m_path)) {
-    if (path.extension() != announcementEnding || list.hasEntryName(fs::path(path).replace_extension().wstring()))
-      continue;
+  for (const fs::path& path : announcementsIn(m_path)) {
+    const AutoSavedFileInfo* listed = list.findByEntryName(fs::path(path).replace_extension().wstring());
+    if (listed && (ThisInstance::owns(*listed) || others.own(*listed))) continue;
     RecoveryList announcement(path);
     announcement.load(m_path);
-    for (const auto& [copy, record] : announcement.records())
-      if (!list.hasEntryName(copy)) records.push_back(record);
+    for (const auto& [copy, record] : announcement.records()) {
+      listed = list.findByEntryName(copy);
+      if (!listed || (listed->autoSavedFile() == copy && *listed != record)) records.push_back(record);
+    }
   }
   return records;
 }
 
 bool RecoveryFolder::enterAbandonedCopies(RecoveryList& list) const {
-  std::vector<AutoSavedFileInfo> records = unlistedCopies(list);
-  OtherInstances others;
-  std::erase_if(records, [&](const AutoSavedFileInfo& record) {
-    return record.orvidaPID() == OS::platformProcessId() || others.own(record);
-  });
+  OtherInstances others(m_path);
+  std::vector<AutoSavedFileInfo> records = copiesNewToList(list, others);
+  std::erase_if(records,
+                [&](const AutoSavedFileInfo& record) { return ThisInstance::owns(record) || others.own(record); });
   for (const AutoSavedFileInfo& record : records) list.putDocumentEntry(record);
   return !records.empty();
 }
@@ -246,7 +261,8 @@ void RecoveryFolder::cleanUp() const {
   if (!lock.isHeld()) return;
   RecoveryList list(crashRecoveryListPath());
   const RecoveryList::EState state = list.load(m_path);
-  if (state == RecoveryList::eDamaged) list.save();
+  Status ignored;
+  if (state == RecoveryList::eDamaged) list.save(ignored);
   if (state == RecoveryList::eRead || state == RecoveryList::eMissing) removeLeftovers(list, /*withFiles*/ false);
 }
 
@@ -257,8 +273,8 @@ bool RecoveryFolder::removeUnlisted(const RecoveryList& list) const {
 bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) const {
   std::set<std::wstring> inUse{ToIString(RecoveryList::fileName)};
   for (const auto& [path, record] : list.records()) addNamesOf(record, inUse);
-  OtherInstances others;
-  for (const AutoSavedFileInfo& record : unlistedCopies(list))
+  OtherInstances others(m_path);
+  for (const AutoSavedFileInfo& record : copiesNewToList(list, others))
     if (!withFiles || others.own(record)) addNamesOf(record, inUse);
   bool removed = true;
   for (const fs::path& path : folderContent(m_path)) {
@@ -268,6 +284,8 @@ bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) c
     const bool isFolder = fs::is_directory(fs::symlink_status(path, error));
     if (isFolder && path.extension() != ".Blobs") {
       removed &= removeUnlessInUse(path, name.ends_with(L'_') ? path : m_path / (name + L"_"), withFiles);
+    } else if (OtherInstances::isRunningFile(path)) {
+      OtherInstances::removeIfEnded(path);
     } else if (name.find(L".saving-") != std::wstring::npos) {
       Zip::AsideFile::removeIfAbandoned(path.string());
     } else if (withFiles) {
@@ -279,8 +297,8 @@ bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) c
   return removed;
 }
 
-void RecoveryFolder::copyDiagnosticFiles(const fs::path& destination) const {
+bool RecoveryFolder::copyDiagnosticFiles(const fs::path& destination) const {
   boost::system::error_code error;
-  if (fs::is_directory(m_path, error)) copyListsAndMetaFiles(m_path, destination / m_path.filename());
+  return !fs::is_directory(m_path, error) || copyListsAndMetaFiles(m_path, destination / m_path.filename());
 }
 }

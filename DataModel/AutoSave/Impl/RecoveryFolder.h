@@ -7,26 +7,17 @@
 //   NAME.backup.path        the new path to which a save was about to write its document
 //   NAME.Blobs/             its external blobs
 //   UUID_/, UUID/           a context folder (ContextFolder.h)
+//   ID.running              locked by a process that runs (RunningInstances.h)
 //
 // A copy is whole on disk before its entry is written, and is deleted before its entry goes. So whenever a process is
 // killed, the entries name whole copies or missing files, and readers drop the latter. The announcement stays as long
-// as the copy: by it a copy is found that was not listed yet, or whose list was lost or damaged.
+// as the copy: by it a copy is found that was not listed yet, or whose list was lost or damaged. It holds over an entry
+// that says something else.
 #include "DataModel/AutoSave/Impl/RecoveryList.h"
 
-#include <optional>
-#include <set>
-
 namespace Qv {
-// Whose entries are off limits. The system is asked once, at the first need: make one after the list has been read.
-class OtherInstances {
-public:
-  bool own(const AutoSavedFileInfo&);  // whether it belongs to another process that still runs
-  bool exist();
-
-private:
-  const std::set<std::uint32_t>& processIds();
-  std::optional<std::set<std::uint32_t>> m_processIds;
-};
+class OtherInstances;
+class Status;
 
 class RecoveryFolder {
 public:
@@ -37,8 +28,10 @@ public:
 
   AutoSavedFiles readList(const std::wstring& subFolder, const RecoveryList::IsOwn& = {}) const;
   // The one way to change the main list: lock the folder, load the list, edit it, and replace the file when `edit`
-  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails. A lost or
-  // damaged list is made anew first, from the announcements of ended processes.
+  // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails; the
+  // status has the reason of the last two. A lost or damaged list is made anew first, from the announcements of ended
+  // processes.
+  bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit, Status&) const;
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
 
   static boost::filesystem::path blobsFolderOf(const boost::filesystem::path& copy);
@@ -55,11 +48,11 @@ public:
   void cleanUp() const;
   // Removes all that `list` doesn't name and no running instance is making. For use inside changeList.
   bool removeUnlisted(const RecoveryList& list) const;
-  void copyDiagnosticFiles(const boost::filesystem::path& destination) const;  // lists and meta files
+  bool copyDiagnosticFiles(const boost::filesystem::path& destination) const;  // lists and meta files
 
 private:
-  std::vector<AutoSavedFileInfo> unlistedCopies(const RecoveryList& list) const;  // also those of running processes
-  bool enterAbandonedCopies(RecoveryList& list) const;                            // whether there are any
+  std::vector<AutoSavedFileInfo> copiesNewToList(const RecoveryList&, OtherInstances&) const;  // also those of others
+  bool enterAbandonedCopies(RecoveryList& list) const;                                         // whether there are any
   bool removeLeftovers(const RecoveryList& list, bool withFiles) const;
 
   boost::filesystem::path m_path;

@@ -9,13 +9,13 @@
 #include "DataModel/AutoSave/Impl/RecoveryList.h"
 
 #include "DataModel/AutoSave/AutoSaveEvents.h"
+#include "DataModel/AutoSave/Impl/RunningInstances.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
@@ -186,7 +186,7 @@ AutoSavedFileInfo recoveryEntryOf(const Document* document, const std::wstring& 
   const ICloudBrowserUtilities::Hub hub = ICloudBrowserUtilities::get()->hub();
   AutoSavedFileInfo record(document->displayName(), hasSource ? document->impl()->absolutePath() : std::wstring(),
                            recoveryPath, savedTimeNow(), type ? type->identifier() : "true", /*contextFolderName*/ {},
-                           std::move(data), hub.id, hub.name, OS::platformProcessId());
+                           std::move(data), hub.id, hub.name, ThisInstance::id());
   record.hasUnsavedChanges(document->changeType() != EChangeType::eClean || hasOpenTransaction(document));
   return record;
 }
@@ -224,10 +224,11 @@ RecoveryList::EState RecoveryList::load(const fs::path& recoveryFolder, const Is
   return eRead;
 }
 
-bool RecoveryList::save() const {
-  Status status;
-  if (!m_document.save(m_file.wstring(), status)) AppLogMgr::appLog(AppLogMgr::eFailure, status.toString());
-  return QV_CHECK(status.isOk());
+bool RecoveryList::save(Status& status) const {
+  Status saving;
+  if (!m_document.save(m_file.wstring(), saving)) AppLogMgr::appLog(AppLogMgr::eFailure, saving.toString());
+  status += saving;
+  return QV_CHECK(saving.isOk(), "status.isOk()");
 }
 
 void RecoveryList::saveUnflushed() const {
@@ -253,9 +254,9 @@ const AutoSavedFileInfo* RecoveryList::find(const std::wstring& recoveryPath) co
   return found == m_records.end() ? nullptr : &found->second;
 }
 
-bool RecoveryList::hasEntryName(const std::wstring& recoveryPath) const {
+const AutoSavedFileInfo* RecoveryList::findByEntryName(const std::wstring& recoveryPath) const {
   const auto found = m_pathsByName.find(recoveryEntryName(recoveryPath));
-  return found != m_pathsByName.end() && find(found->second);
+  return found == m_pathsByName.end() ? nullptr : find(found->second);
 }
 
 void RecoveryList::putDocumentEntry(const AutoSavedFileInfo& record) {
@@ -296,7 +297,7 @@ void RecoveryList::remove(const std::wstring& recoveryPath) {
 
 void RecoveryList::claim(const std::wstring& recoveryPath) {
   const XMLNode entry = m_nodes.at(recoveryPath);
-  entry[L"Orvida_PID"] = static_cast<long long>(OS::platformProcessId());
+  entry[L"Orvida_PID"] = static_cast<long long>(ThisInstance::id());
   m_records[recoveryPath] = recordOf(entry);
 }
 

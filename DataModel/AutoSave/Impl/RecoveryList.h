@@ -10,6 +10,7 @@
 
 namespace Qv {
 class Document;
+class Status;
 
 std::wstring recoveryCopyStem(const std::wstring& recoveryPath);  // the file name without its endings
 std::wstring recoveryEntryName(const std::wstring& recoveryPath);
@@ -29,13 +30,14 @@ public:
   // What the records name gets deleted, and anybody may have written the file. So this keeps only entries of files
   // that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this process has recorded.
   EState load(const boost::filesystem::path& recoveryFolder, const IsOwn& isOwn = {});
-  bool save() const;           // replaces the file whole or not at all; alerts on failure
+  bool save(Status&) const;    // replaces the file whole or not at all; alerts on failure
   void saveUnflushed() const;  // the same, but for a crash of the machine; a failure is ignored
 
   const AutoSavedFiles& records() const { return m_records; }
   std::vector<AutoSavedFileInfo> recordsInOrder() const;  // of the file
   const AutoSavedFileInfo* find(const std::wstring& recoveryPath) const;
-  bool hasEntryName(const std::wstring& recoveryPath) const;
+  const AutoSavedFileInfo* findByEntryName(const std::wstring& recoveryPath) const;  // perhaps one at another path
+  bool hasEntryName(const std::wstring& recoveryPath) const { return findByEntryName(recoveryPath) != nullptr; }
 
   // Both replace the entry of the same name. The first takes what recoveryEntryOf answered, the second any record.
   void putDocumentEntry(const AutoSavedFileInfo&);

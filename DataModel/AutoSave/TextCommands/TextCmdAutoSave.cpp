@@ -14,10 +14,17 @@ constexpr const wchar_t* nothingToDelete = L"No auto saved files for deletion";
 constexpr const wchar_t* noSuchRecoveryFile = L"Specified auto saved file doesn't exist";
 constexpr const wchar_t* noDiagnosticsLocation = L"Please specify a location where to gather crash recovery files";
 
+// Those that the user is offered, and in that order
 std::vector<AutoSavedFileInfo> recoveryRecords() {
   std::vector<AutoSavedFileInfo> records;
-  AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ false);
+  AutoSaveController::get()->getAllRecoverFiles(records, /*excludeOwn*/ true, /*reread*/ false);
   return records;
+}
+
+TextCommandResult diagnosticsResult(bool gathered, const std::wstring& destination) {
+  if (gathered) return {};
+  return {1, formatText(L"Not all crash recovery files could be copied. Is %1% a folder without earlier ones?",
+                        destination)};
 }
 
 TextCommandResult switchAutomation(bool on) {
@@ -121,8 +128,7 @@ TextCmdAutoSaveGatherDiagnostics::TextCmdAutoSaveGatherDiagnostics()
 
 TextCommandResult TextCmdAutoSaveGatherDiagnostics::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, noDiagnosticsLocation};
-  AutoSaveController::get()->gatherDiagnostics(parameters[0]);
-  return {};
+  return diagnosticsResult(AutoSaveController::get()->gatherDiagnostics(parameters[0]), parameters[0]);
 }
 
 TextCmdAutoSaveGatherDiagnosticsMT::TextCmdAutoSaveGatherDiagnosticsMT()
@@ -131,8 +137,7 @@ TextCmdAutoSaveGatherDiagnosticsMT::TextCmdAutoSaveGatherDiagnosticsMT()
 
 TextCommandResult TextCmdAutoSaveGatherDiagnosticsMT::onExecute(const TextCommandParameters& parameters) {
   if (parameters.parameters() == 0) return {1, noDiagnosticsLocation};
-  AutoSaveController::copyCrashRecoveryFolder(parameters[0]);
-  return {};
+  return diagnosticsResult(AutoSaveController::copyCrashRecoveryFolder(parameters[0]), parameters[0]);
 }
 
 TextCmdAutoSaveInitforAutomation::TextCmdAutoSaveInitforAutomation()

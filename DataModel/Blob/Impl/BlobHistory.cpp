@@ -5,6 +5,7 @@
 #include "DataModel/Blob/BlobPartFolder.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -49,8 +50,8 @@ void BlobHistory::keepPart(const BlobPart& part) {
   std::optional<ZipContent> content;
   if (!part.isExternal())
     content = part.m_pZipPart->content().detached();
-  else
-    content = ZipContent::ofFile(part.storedExternalFile());
+  else if (const std::optional<ExternalRecord> record = part.externalRecord())
+    content = ZipContent::ofFile(part.externalSource(*record).path);
   if (content) m_parts[keyOf(part.folder()->name(), part.name())] = {*content, part.isExternal(), part.isOwner()};
 }
 

@@ -1,13 +1,14 @@
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 
-#include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/Blob/Impl/CleanUps.h"
 #include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/FilesOfRecovery.h"
 #include "DataModel/Document/Document.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
@@ -34,10 +35,9 @@ bool exists(const std::wstring& path) {
 }
 
 // What can't be deleted stays.
-bool remove(const std::wstring& path) {
-  boost::system::error_code error;
-  bfs::remove(path, error);
-  return !error;
+void removeMark(const std::wstring& path) {
+  boost::system::error_code ignored;
+  bfs::remove(path, ignored);
 }
 
 // "DOCUMENT.Blobs/ASSET-PART", as records and packages have it
@@ -53,10 +53,11 @@ ExternalFiles::ExternalFiles() = default;
 ExternalFiles::~ExternalFiles() {
   waitForCleanUp();
   for (const auto& [place, base] : std::exchange(m_new, {})) {
-    remove(place);
-    remove(place + newEnding);
+    MadeFiles::remove(place);
+    removeMark(place + newEnding);
   }
   m_released.clear();
+  m_setAside.clear();
   m_needed.clear();
   for (const std::wstring& base : std::set<std::wstring>(m_toCleanUp)) cleanUp(base);
 }
@@ -74,7 +75,10 @@ bool ExternalFiles::makeFolder(const std::wstring& base) {
   const std::wstring folder = ExternalRecord::blobsFolder(base);
   for (int attempt = 0; attempt < 3; ++attempt) {
     boost::system::error_code error;
-    if (bfs::create_directories(folder, error)) m_folders.erase(folder);
+    if (bfs::create_directories(folder, error)) {
+      MadeFiles::note(folder);
+      m_folders.erase(folder);
+    }
     if (hold(folder)->isHeld()) return true;
   }
   return false;
@@ -92,6 +96,7 @@ bool ExternalFiles::holdFilesOf(const Document* document, const ZipPackage& pack
   for (const ExternalRecord& record : records) {
     const std::wstring base = record.storedBaseOf(document);
     if (document->openedForReference()) m_stored.emplace(record.relativePlace(), base);
+    if (const std::wstring file = record.file(base); !file.empty()) holdOpen(file);
     if (!seen.emplace(base, record.folderName()).second || !record.staysBeside(base)) continue;
     const std::wstring folder = bfs::path(record.place(base)).parent_path().wstring();
     if (!m_folders.contains(folder)) hold(folder);
@@ -105,6 +110,20 @@ std::wstring ExternalFiles::storedBaseOf(const ExternalRecord& record, const Doc
   return found == m_stored.end() ? record.storedBaseOf(document) : found->second;
 }
 
+void ExternalFiles::holdOpen(const std::wstring& place) {
+  if (std::shared_ptr<const HeldFile> file = HeldFile::open(place)) m_open.insert_or_assign(place, std::move(file));
+}
+
+ExternalSource ExternalFiles::sourceOf(const ExternalRecord& record, const std::wstring& base) const {
+  const std::wstring place = record.place(base);
+  std::unique_lock lock(m_mutex);
+  const auto found = m_open.find(place);
+  const std::shared_ptr<const HeldFile> held = found == m_open.end() ? nullptr : found->second;
+  lock.unlock();
+  if (held && !held->isAt(place)) return {held->path(), held};
+  return {record.file(base), nullptr};
+}
+
 // New files
 
 bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
@@ -115,7 +134,7 @@ bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
   lock.unlock();
   const int failure = makeMark(place + newEnding);
   if (!failure && !exists(place) && !exists(place + oldEnding)) return true;
-  if (!failure) remove(place + newEnding);
+  if (!failure) removeMark(place + newEnding);
   lock.lock();
   m_new.erase(place);
   if (failure && failure != EEXIST) throw std::system_error(failure, std::generic_category());
@@ -144,11 +163,14 @@ bool ExternalFiles::store(const std::wstring& source, const ExternalRecord& rese
   std::unique_lock lock(m_mutex);
   const bool isReserved = m_new.contains(place) && !exists(place);  // reserve() may have failed where a file is
   lock.unlock();
-  return isReserved && reserved.copyIn(source, base);
+  if (!isReserved || !reserved.copyIn(source, base)) return false;
+  lock.lock();
+  holdOpen(place);
+  return true;
 }
 
 bool ExternalFiles::store(const ExternalCopy& copy, Status& status) {
-  if (store(copy.source, copy.record, copy.base)) return true;
+  if (store(copy.source.path, copy.record, copy.base)) return true;
   status.addError(formatText(L"The external file \"%1%\" could not be written.", copy.record.place(copy.base)));
   return false;
 }
@@ -157,11 +179,13 @@ bool ExternalFiles::store(const ExternalCopy& copy, Status& status) {
 
 bool ExternalFiles::releaseUnsaved(const ExternalRecord& record, const std::wstring& base) {
   const std::wstring place = record.place(base);
-  std::unique_lock lock(m_mutex);
+  const std::lock_guard lock(m_mutex);
+  m_setAside.erase(place);
   if (!m_new.contains(place)) return false;
-  remove(place);
-  remove(place + newEnding);
+  MadeFiles::remove(place);
+  removeMark(place + newEnding);
   m_new.erase(place);
+  m_open.erase(place);
   return true;
 }
 
@@ -169,7 +193,8 @@ void ExternalFiles::release(const ExternalRecord& record, const std::wstring& ba
   if (!releaseUnsaved(record, base)) releaseSaved(record, base);
 }
 
-// Also a missing file gets a mark, so that no new one takes its place. One that has taken it already stays.
+// Also a missing file gets a mark, so that no new one takes its place. One that has taken it already stays. The files
+// of a project that was copied have no notes, but one that hasn't changed since it was opened is the document's own.
 void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstring& base) {
   const std::wstring place = record.place(base);
   const std::lock_guard lock(m_mutex);
@@ -178,6 +203,16 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
   m_toCleanUp.insert(base);
   m_released[place] = base;
   makeMark(place + oldEnding);
+  const auto opened = m_open.find(place);
+  if (opened != m_open.end() && opened->second->isAt(place) && opened->second->isUnchanged()) MadeFiles::note(place);
+}
+
+void ExternalFiles::setAside(const std::vector<ExternalRecord>& records, const std::wstring& base) {
+  std::unique_lock lock(m_mutex);
+  m_setAside.clear();
+  for (const ExternalRecord& record : records) m_setAside.emplace(record.place(base), base);
+  lock.unlock();
+  for (const ExternalRecord& record : records) releaseSaved(record, base);
 }
 
 bool ExternalFiles::releaseAllOf(const std::wstring& base) {
@@ -194,6 +229,7 @@ bool ExternalFiles::releaseAllOf(const std::wstring& base) {
 
 void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) {
   const auto isOfBase = [&](const auto& file) { return file.second == base; };
+  const auto isSetAside = [this](const auto& file) { return m_setAside.contains(file.first); };
   const bool hasFolder = ExternalRecord::hasBlobsFolder(base);
   PackagesBeside::Places needed = hasFolder ? PackagesBeside::namedIn(package) : PackagesBeside::Places();
   std::unique_lock lock(m_mutex);
@@ -201,11 +237,14 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
   m_needed.swap(needed);
   m_stored.clear();
   for (const auto& [place, own] : m_new)  // A save that has failed may have left some that nobody needs.
-    if (own == base && m_needed.contains(relativeOf(place))) remove(place + newEnding);
-  std::erase_if(m_new, isOfBase);
+    if (own == base && m_needed.contains(relativeOf(place))) removeMark(place + newEnding);
+  std::erase_if(m_new, [&](const auto& file) { return isOfBase(file) && !isSetAside(file); });
   for (const auto& [place, own] : m_released)
     if (own == base) makeMark(place + oldEnding);  // It may have found no room before.
   std::erase_if(m_released, isOfBase);
+  std::erase_if(m_open, [&](const auto& file) {
+    return !isSetAside(file) && !m_new.contains(file.first) && !m_needed.contains(relativeOf(file.first));
+  });
   lock.unlock();
   if (hasFolder) cleanUpBeside(base);
 }
@@ -228,55 +267,57 @@ std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) con
 
 // The packages in the folder may be thousands, and the user waits for the save.
 void ExternalFiles::cleanUpBeside(const std::wstring& base) {
-  if (markedBeside(base).empty()) return;
-  const auto work = std::make_shared<std::packaged_task<void()>>([this, base, previous = m_cleaning] {
-    if (previous.valid()) previous.wait();
-    cleanUp(base);
-  });
-  m_cleaning = work->get_future().share();
-  AutoSaveController::get()->runBeside("ExternalFiles::cleanUp", [work] { (*work)(); });
+  if (!markedBeside(base).empty()) CleanUps::get().start(this, [this, base] { cleanUp(base); });
 }
 
-void ExternalFiles::waitForCleanUp() const {
-  if (m_cleaning.valid()) m_cleaning.wait();
-}
+void ExternalFiles::waitForCleanUp() const { CleanUps::get().finish(this); }
 
 void ExternalFiles::cleanUp(const std::wstring& base) {
   std::unique_lock lock(m_mutex);
   const std::shared_ptr<ExternalFolder> folder = hold(ExternalRecord::blobsFolder(base));
   lock.unlock();
   if (!folder->takeAlone()) return;
+  bool isDone = true;
   if (!markedBeside(base).empty()) {
-    folder->shareAgain();
-    m_packages.namedBeside(base);  // Nobody has to wait while this reads what is new.
-    if (!folder->takeAlone()) return;
-    deleteUnused(base);
+    const std::shared_ptr<PackagesBeside> packages = PackagesBeside::in(base.substr(0, base.rfind(L'/')));
+    if (!packages->isRead()) {
+      folder->shareAgain();
+      packages->read();  // Nobody has to wait while this takes its time.
+      if (!folder->takeAlone()) return;
+    }
+    isDone = deleteUnused(base, *packages);
   }
   lock.lock();
-  m_toCleanUp.erase(base);
-  const bool hasNew = std::any_of(m_new.begin(), m_new.end(), [&](const auto& file) { return file.second == base; });
-  if (hasNew || !folder->removeIfEmpty()) folder->shareAgain();
+  const auto isOfBase = [&](const auto& file) { return file.second == base; };
+  if (isDone && std::none_of(m_setAside.begin(), m_setAside.end(), isOfBase)) m_toCleanUp.erase(base);
+  if (std::any_of(m_new.begin(), m_new.end(), isOfBase) || !folder->removeIfEmpty()) folder->shareAgain();
 }
 
-void ExternalFiles::deleteUnused(const std::wstring& base) {
+bool ExternalFiles::deleteUnused(const std::wstring& base, PackagesBeside& packages) {
   const std::set<std::wstring> marked = markedBeside(base);  // First: what is saved meanwhile is named then.
+  PackagesBeside::Places places;
+  for (const std::wstring& place : marked) places.insert(relativeOf(place));
   std::unique_lock lock(m_mutex);
   const unsigned commits = m_nCommits;
   lock.unlock();
-  const std::optional<PackagesBeside::Named> named = m_packages.namedBeside(base);
-  if (!named) return;
+  const std::optional<PackagesBeside::Named> named = packages.whichAreNamed(places, base);
+  if (!named) return false;
   for (const std::wstring& place : marked) {
     const std::wstring relative = relativeOf(place);
     const std::lock_guard working(m_mutex);
     if (m_new.contains(place)) continue;  // taken since
     if (named->ofDocument.contains(relative)) {
-      remove(place + newEnding);
+      removeMark(place + newEnding);
       // A save may have replaced the document file after it was read here. Its own clean-up follows.
-      if (commits == m_nCommits && !m_released.contains(place)) remove(place + oldEnding);
-    } else if (!named->ofOthers.contains(relative) && !m_needed.contains(relative) && hasMark(place)) {
+      if (commits == m_nCommits && !m_released.contains(place)) removeMark(place + oldEnding);
+    } else if (!named->ofOthers.contains(relative) && !m_needed.contains(relative) && !m_setAside.contains(place) &&
+               hasMark(place)) {
       Zip::AsideFile::removeAbandonedBeside(ToHString(place));
-      if (remove(place) && remove(place + newEnding)) remove(place + oldEnding);
+      if (!MadeFiles::remove(place) && MadeFiles::areAsMade(place)) continue;  // The next clean-up tries again.
+      removeMark(place + newEnding);
+      removeMark(place + oldEnding);
     }
   }
+  return true;
 }
 }

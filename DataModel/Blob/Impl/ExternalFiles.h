@@ -14,6 +14,12 @@
 //    a file with a mark goes unless a package in the document's folder names it, or the open document needs it whose
 //    own package has been replaced there. That needs the folder alone. Where others hold it all stays for the next
 //    save or close, and on file systems without locks for ever.
+// 5. The files of assets that are set aside get the second mark too, but stay while the document is open: its history
+//    may bring the assets back.
+// 6. What somebody else has put there or written since doesn't go (see MadeFiles.h).
+//
+// Other programs don't know the lock. So an open document also holds its files open, as far as there are descriptors.
+// When somebody has replaced or deleted one, the document still reads it, and the next save stores it again.
 //
 // So whatever ends a save, each package has the files that it was saved with. Other packages may name them too: that of
 // a document whose name differs only in the extension, an older version, a copy that a user has made by hand.
@@ -22,7 +28,6 @@
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Blob/Impl/PackagesBeside.h"
 
-#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -46,6 +51,7 @@ public:
   // The base of a record as it was then. Another process may have renewed the referenced copy since.
   std::wstring storedBaseOf(const ExternalRecord&, const Document*) const;
   const FilesOfRecovery* filesOfRecovery() const { return m_pRecovered.get(); }  // null for other documents
+  ExternalSource sourceOf(const ExternalRecord&, const std::wstring& base) const;
 
   // Takes a free place for the bytes of a record, the wanted one if it can, and answers the record that names it. The
   // place of the file that it replaces isn't free, even when that file is missing: a saved package may name it.
@@ -57,6 +63,8 @@ public:
   // once.
   void release(const ExternalRecord&, const std::wstring& base);
   bool releaseUnsaved(const ExternalRecord&, const std::wstring& base);  // False: a saved package may have it.
+  // The files of all assets that are set aside now. The package that is going to be saved doesn't name them.
+  void setAside(const std::vector<ExternalRecord>&, const std::wstring& base);
   // The package at the base is going to be replaced by one that wasn't made from it. False when there is no package,
   // and the new one has no files there: then the caller may skip commit(), and the next save cleans up after killed
   // ones.
@@ -70,10 +78,11 @@ private:
   bool makeFolder(const std::wstring& base);                         // and holds it
   bool take(const std::wstring& place, const std::wstring& base);    // false: it isn't free
   void releaseSaved(const ExternalRecord&, const std::wstring& base);
+  void holdOpen(const std::wstring& place);
   std::set<std::wstring> markedBeside(const std::wstring& base) const;
   void cleanUpBeside(const std::wstring& base);
   void cleanUp(const std::wstring& base);
-  void deleteUnused(const std::wstring& base);
+  bool deleteUnused(const std::wstring& base, PackagesBeside&);  // false: it can't tell what is unused
 
   mutable std::mutex m_mutex;
   std::map<std::wstring, std::shared_ptr<ExternalFolder>> m_folders;
@@ -81,12 +90,11 @@ private:
   Bases m_stored;                                      // by relative place, of a referenced copy that was opened
   Bases m_new;                                         // No saved package has got them.
   Bases m_released;                                    // The saved package still names them.
+  Bases m_setAside;                                    // The history may need them.
   PackagesBeside::Places m_needed;                     // by the package that was saved last
   std::set<std::wstring> m_toCleanUp;                  // bases
   unsigned m_nCommits = 0;
   std::unique_ptr<FilesOfRecovery> m_pRecovered;
-
-  std::shared_future<void> m_cleaning;  // One runs at a time.
-  PackagesBeside m_packages;            // of the one that runs
+  std::map<std::wstring, std::shared_ptr<const HeldFile>> m_open;  // by place
 };
 }

@@ -1,6 +1,7 @@
 #include "DataModel/Blob/Impl/ExternalFolder.h"
 
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/MadeFiles.h"
 
 #include <cerrno>
 #include <chrono>
@@ -18,8 +19,13 @@ constexpr std::chrono::seconds longestWait{10};  // A clean-up takes much less, 
 // Whoever may write into the folder may need it alone.
 Zip::File openLock(const std::string& folder) {
   const std::string path = folder + lockName;
-  Zip::File file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0666));
-  if (!file) return Zip::File(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+  constexpr int flags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
+  Zip::File file(::open(path.c_str(), O_RDWR | flags));
+  if (!file && errno == ENOENT) {
+    file = Zip::File(::open(path.c_str(), O_RDWR | O_CREAT | flags, 0666));
+    if (file) MadeFiles::note(path);
+  }
+  if (!file) return Zip::File(::open(path.c_str(), O_RDONLY | flags));
   struct stat ofFolder;
   if (::stat(folder.c_str(), &ofFolder) == 0) {
     [[maybe_unused]] const int ignored = ::fchmod(file.descriptor(), ofFolder.st_mode & 0666);

@@ -15,6 +15,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipFolder.h"
 #include "Platform/Streams/ZipNames.h"
@@ -76,10 +77,10 @@ std::vector<std::wstring> namesOfRecords(const ZipFolder& folder) {
 
 bool isReferencedCopy(const Document* document) { return !document->path().empty() && document->openedForReference(); }
 
-bool copyBlob(const bfs::path& from, const bfs::path& to) {
+bool copyBlob(const bfs::path& from, const bfs::path& to, bool isNoted) {
   boost::system::error_code error;
   if (bfs::equivalent(from, to, error)) return true;
-  if (!copyFileAside(from, to, error)) {
+  if (!copyFileAside(from, to, error, isNoted)) {
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Exception Copying Blob: %1%", error.message()));
     return false;
   }
@@ -205,20 +206,22 @@ bool ExternalRecord::copyIn(const std::wstring& source, const std::wstring& base
   const bfs::path target = place(base);
   boost::system::error_code error;
   if (!bfs::is_regular_file(source, error)) return false;
-  bfs::create_directories(target.parent_path(), error);
-  return staysBeside(base) && copyBlob(source, target);
+  if (bfs::create_directories(target.parent_path(), error)) MadeFiles::note(target.parent_path());
+  return staysBeside(base) && copyBlob(source, target, /*isNoted*/ true);
 }
 
 bool ExternalRecord::linkIn(const std::wstring& source, const std::wstring& base) const {
   const bfs::path target = place(base);
   boost::system::error_code error;
-  bfs::create_directory(target.parent_path(), error);
+  if (bfs::create_directory(target.parent_path(), error)) MadeFiles::note(target.parent_path());
   const bfs::path real = bfs::canonical(source, error);
   if (!error && staysBeside(base)) bfs::create_hard_link(real, target, error);
-  return !error || copyIn(source, base);
+  if (error) return copyIn(source, base);
+  MadeFiles::note(target);
+  return true;
 }
 
 bool ExternalRecord::copyOut(const std::wstring& file, const std::wstring& target) const {
-  return !file.empty() && copyBlob(file, target.empty() ? m_sourcePath : target);
+  return !file.empty() && copyBlob(file, target.empty() ? m_sourcePath : target, /*isNoted*/ false);
 }
 }

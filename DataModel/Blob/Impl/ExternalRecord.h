@@ -3,6 +3,8 @@
 //
 //   record = place wstr ("DOCUMENT.Blobs/ASSET-PART"), path that the file was stored from wstr
 //            in documents of version 3 or lower: the same as two lines of text
+#include "DataModel/Blob/Impl/HeldFile.h"
+
 #include <optional>
 #include <string>
 #include <vector>
@@ -53,8 +55,8 @@ private:
   std::wstring m_sourcePath;
 };
 
-struct ExternalCopy {  // of an external file, to its place beside another document file
-  std::wstring source;
+struct ExternalCopy {  // of an external file, to another place
+  ExternalSource source;
   ExternalRecord record;
   std::wstring base;
 };

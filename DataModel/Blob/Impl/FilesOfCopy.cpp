@@ -7,6 +7,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/MadeFiles.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -52,7 +53,7 @@ std::optional<ExternalFolder> makeKeptFolder(const std::wstring& copy) {
   std::optional<ExternalFolder> held;
   for (int attempt = 0; attempt < 3; ++attempt) {
     boost::system::error_code error;
-    bfs::create_directory(keptFolderOf(copy), error);
+    if (bfs::create_directory(keptFolderOf(copy), error)) MadeFiles::note(keptFolderOf(copy));
     if (!isRealFolder(keptFolderOf(copy))) break;
     if (held.emplace(keptFolderOf(copy)).isHeld()) return held;
   }
@@ -66,7 +67,9 @@ bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const s
   boost::system::error_code error;
   const std::wstring filled = formatText(L"%1%/%2%", keptFolderOf(copy), bfs::unique_path().wstring());
   const std::wstring base = filled + L"/package";
-  if (!bfs::create_directory(filled, error) || !copyFileKeepingTime(source, base, error)) return false;
+  if (!bfs::create_directory(filled, error)) return false;
+  MadeFiles::note(filled);
+  if (!copyFileKeepingTime(source, base, error)) return false;
   Status ignored;
   if (const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, ignored))
     for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot()))
@@ -75,6 +78,8 @@ bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const s
   const std::wstring next = filled + L".copy";
   bfs::create_hard_link(base, next, error);
   if (error && !copyFileKeepingTime(base, next, error)) return false;
+  MadeFiles::note(next);
+  MadeFiles::note(filled, versionFolderOf(copy, base));
   bfs::rename(filled, versionFolderOf(copy, base), error);  // Fails when another process has kept the same version.
   MadeFiles::note(next, copy);
   bfs::rename(next, copy, error);
@@ -115,9 +120,12 @@ void FilesOfCopy::remove(const std::wstring& copy) {
   for (bfs::directory_iterator entry(keptFolderOf(copy), error), end; !error && entry != end; entry.increment(error)) {
     const bfs::path& path = entry->path();
     if (path == present || path.filename() == ".lock" || (isRealFolder(path) && areInUse(path.wstring()))) continue;
+    Zip::AsideFile::removeAbandonedBeside((path / "package").string());
+    if (!MadeFiles::areAsMade(path)) continue;
     const bfs::path unused = path.parent_path() / bfs::unique_path();  // What is left of it must not look whole.
+    MadeFiles::note(path, unused);
     bfs::rename(path, unused, ignored);
-    bfs::remove_all(unused, ignored);
+    MadeFiles::remove(unused);
   }
   kept.removeIfEmpty();
 }

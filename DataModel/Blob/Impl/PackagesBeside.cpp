@@ -6,13 +6,14 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
-#include <boost/filesystem/operations.hpp>
+#include <cerrno>
+#include <dirent.h>
 #include <fstream>
 #include <sys/stat.h>
 
 namespace Qv {
 namespace {
-namespace bfs = boost::filesystem;
+constexpr std::size_t mostLists = 16;
 
 bool mayBePackage(const std::string& file) {
   std::ifstream stream(file, std::ios::binary);
@@ -22,10 +23,10 @@ bool mayBePackage(const std::string& file) {
 }
 
 // None when there may be some that can't be read.
-std::optional<PackagesBeside::Places> namedInFile(const bfs::path& file) {
-  if (!mayBePackage(file.string())) return PackagesBeside::Places();
+std::optional<PackagesBeside::Places> namedInFile(const std::string& file) {
+  if (!mayBePackage(file)) return PackagesBeside::Places();
   Status ignored;
-  const std::unique_ptr<ZipPackage> package = ZipPackage::open(file.wstring(), ignored);
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(ToIString(file), ignored);
   return package ? std::optional(PackagesBeside::namedIn(*package)) : std::nullopt;
 }
 }
@@ -36,30 +37,103 @@ PackagesBeside::Places PackagesBeside::namedIn(const ZipPackage& package) {
   return places;
 }
 
-std::optional<PackagesBeside::Named> PackagesBeside::namedBeside(const std::wstring& documentFile) {
-  const bfs::path document(documentFile);
-  std::map<std::wstring, Package> known = std::exchange(m_packages, {});
+std::shared_ptr<PackagesBeside> PackagesBeside::in(const std::wstring& folder) {
+  static auto& mutex = *new std::mutex;
+  static auto& lists = *new std::map<std::wstring, std::shared_ptr<PackagesBeside>>;
+  const std::lock_guard lock(mutex);
+  if (lists.size() >= mostLists && !lists.contains(folder)) lists.clear();
+  std::shared_ptr<PackagesBeside>& list = lists[folder];
+  if (!list) list = std::make_shared<PackagesBeside>(ToHString(folder));
+  return list;
+}
+
+PackagesBeside::Stamp PackagesBeside::stampOf(const struct stat& info) {
+  return {info.st_ino,          info.st_size,        info.st_mtim.tv_sec,
+          info.st_mtim.tv_nsec, info.st_ctim.tv_sec, info.st_ctim.tv_nsec};
+}
+
+bool PackagesBeside::isRead() {
+  const std::lock_guard lock(m_mutex);
+  return m_nLooks > 0;
+}
+
+void PackagesBeside::read() {
+  const std::lock_guard lock(m_mutex);
+  look();
+}
+
+std::optional<PackagesBeside::Named> PackagesBeside::whichAreNamed(const Places& places,
+                                                                   const std::wstring& documentFile) {
+  const std::lock_guard lock(m_mutex);
+  if (!look()) return std::nullopt;
+  const auto document = m_packages.find(ToHString(documentFile.substr(documentFile.rfind(L'/') + 1)));
+  if (document == m_packages.end()) return std::nullopt;
   Named named;
-  boost::system::error_code error;
-  for (bfs::directory_iterator file(document.parent_path(), error), end; !error && file != end; file.increment(error)) {
-    const bfs::path& path = file->path();
-    struct stat info;
-    if (::stat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode) || Zip::AsideFile::isOne(path.string())) continue;
-    const Stamp stamp(info.st_ino, info.st_size, info.st_mtim.tv_sec, info.st_mtim.tv_nsec, info.st_ctim.tv_sec,
-                      info.st_ctim.tv_nsec);
-    const std::wstring name = path.filename().wstring();
-    auto package = known.extract(name);
-    if (!package || package.mapped().stamp != stamp) {
-      std::optional<Places> places = namedInFile(path);
-      if (!places) return std::nullopt;
-      m_packages[name] = {stamp, std::move(*places)};
-    } else {
-      m_packages.insert(std::move(package));
-    }
-    const Places& places = m_packages[name].places;
-    (path.filename() == document.filename() ? named.ofDocument : named.ofOthers).insert(places.begin(), places.end());
+  for (const std::wstring& place : places) {
+    const bool isOfDocument = document->second.places.contains(place);
+    const auto naming = m_namingPackages.find(place);
+    if (isOfDocument) named.ofDocument.insert(place);
+    if (naming != m_namingPackages.end() && naming->second > (isOfDocument ? 1u : 0u)) named.ofOthers.insert(place);
   }
-  if (error || !m_packages.contains(document.filename().wstring())) return std::nullopt;
   return named;
+}
+
+// False when not all is known.
+bool PackagesBeside::look() {
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(::opendir(m_folder.c_str()), ::closedir);
+  if (!folder) return false;
+  ++m_nLooks;
+  m_nFound = 0;
+  bool isKnown = true;
+  errno = 0;
+  for (const dirent* entry; (entry = ::readdir(folder.get())); errno = 0)
+    if (entry->d_type != DT_DIR) isKnown &= lookAt(::dirfd(folder.get()), entry->d_name);
+  isKnown &= errno == 0;
+  if (m_nFound == m_packages.size()) return isKnown;
+  std::vector<std::string> missing;  // The folder's list may lack a file that is replaced at this moment.
+  for (const auto& [name, package] : m_packages)
+    if (package.look != m_nLooks) missing.push_back(name);
+  for (const std::string& name : missing) {
+    isKnown &= lookAt(::dirfd(folder.get()), name);
+    const auto package = m_packages.find(name);
+    if (package->second.look == m_nLooks) continue;
+    forget(package->second);
+    m_packages.erase(package);
+  }
+  return isKnown;
+}
+
+// False when it may be a package, and can't be read.
+bool PackagesBeside::lookAt(int folder, const std::string& name) {
+  struct stat info;
+  if (::fstatat(folder, name.c_str(), &info, 0) != 0 || !S_ISREG(info.st_mode)) return true;
+  const Stamp stamp = stampOf(info);
+  auto package = m_packages.find(name);
+  if (package == m_packages.end()) {
+    if (Zip::AsideFile::isOne(name)) return true;
+    package = m_packages.emplace(name, Package()).first;
+  }
+  package->second.look = m_nLooks;
+  ++m_nFound;
+  if (package->second.stamp == stamp) return true;
+  if (!readPackage(name, package->second)) return false;
+  package->second.stamp = stamp;
+  return true;
+}
+
+bool PackagesBeside::readPackage(const std::string& name, Package& package) {
+  forget(package);
+  package.stamp.reset();
+  package.places.clear();
+  std::optional<Places> places = namedInFile(m_folder + "/" + name);
+  if (!places) return false;
+  package.places = std::move(*places);
+  for (const std::wstring& place : package.places) ++m_namingPackages[place];
+  return true;
+}
+
+void PackagesBeside::forget(const Package& package) {
+  for (const std::wstring& place : package.places)
+    if (const auto naming = m_namingPackages.find(place); --naming->second == 0) m_namingPackages.erase(naming);
 }
 }

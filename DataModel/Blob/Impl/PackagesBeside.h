@@ -1,11 +1,17 @@
 #pragma once
-// What the packages in the folder of a document file name of the files beside them. Each package is read once, and
-// again when it has changed.
+// What the packages in a folder name of the files beside them. All documents of the process share one list for each
+// folder. A package is read once, and again when its stamp has changed, so that a look at the folder costs little even
+// with thousands of packages. Free for all threads.
 #include <map>
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
 #include <tuple>
+#include <unordered_map>
+
+struct stat;
 
 namespace Qv {
 class ZipPackage;
@@ -13,19 +19,40 @@ class ZipPackage;
 class PackagesBeside {
 public:
   using Places = std::set<std::wstring>;  // relative to the folder
+  static Places namedIn(const ZipPackage&);
+
+  static std::shared_ptr<PackagesBeside> in(const std::wstring& folder);
+  explicit PackagesBeside(std::string folder) : m_folder(std::move(folder)) {}
+
+  // The first reading may take long in a large folder. Later looks are short.
+  bool isRead();
+  void read();
   struct Named {
     Places ofDocument, ofOthers;
   };
-  static Places namedIn(const ZipPackage&);
-  // None when a package can't be read, or when the document file isn't there: its user may have moved it.
-  std::optional<Named> namedBeside(const std::wstring& documentFile);
+  // Which of the places are named now. None when a package can't be read, or when the document file isn't there: its
+  // user may have moved it.
+  std::optional<Named> whichAreNamed(const Places&, const std::wstring& documentFile);
 
 private:
-  using Stamp = std::tuple<unsigned long, long, long, long, long, long>;  // inode, size, and when it has changed
+  // inode, size, and when it has changed
+  using Stamp = std::tuple<unsigned long, long, long, long, long, long>;
   struct Package {
-    Stamp stamp;
+    std::optional<Stamp> stamp;  // none until it has been read
     Places places;
+    unsigned look = 0;  // the last one that has found it
   };
-  std::map<std::wstring, Package> m_packages;
+  static Stamp stampOf(const struct stat&);
+  bool look();
+  bool lookAt(int folder, const std::string& name);
+  bool readPackage(const std::string& name, Package&);
+  void forget(const Package&);
+
+  const std::string m_folder;
+  std::mutex m_mutex;
+  std::unordered_map<std::string, Package> m_packages;          // by file name
+  std::unordered_map<std::wstring, unsigned> m_namingPackages;  // their number, by place
+  unsigned m_nLooks = 0;
+  std::size_t m_nFound = 0;  // by the last one
 };
 }

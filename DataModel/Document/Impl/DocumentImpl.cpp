@@ -20,6 +20,7 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/ExportedDistributedDesignFile.h"
 #include "Platform/Base/BugAlert.h"
@@ -56,6 +57,7 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
   if (ExportedDistributedDesignFile* const archive = ExportedDistributedDesignFile::get())
     m_pArchiveFolder = archive->folderOf(path);
   m_flags.openedFromArchive = m_pArchiveFolder != nullptr;
+  if (!m_pArchiveFolder) m_pArchiveFolder = ArchiveFolder::inUseAt(path);
   m_nSessionWideID = TextCommandsContext::get().registerPointer(UniqueString::find("document", true), document);
   syncFromMetaData(path);
   createTransactionMgr();

@@ -346,7 +346,7 @@ public:
   bool isPathNew() const { return m_bPathNew; }  // neither an open nor a save has used the file there
   void path(const std::wstring&, bool dirtying);
   void clearPath();
-  ArchiveFolder* archiveFolder() const { return m_pArchiveFolder.get(); }  // null unless it was opened from an archive
+  ArchiveFolder* archiveFolder() const { return m_pArchiveFolder.get(); }  // null unless its file lies in one
   const std::wstring& originalPath() const { return openedForReference() ? m_originalPath : m_path; }
   void originalPath(const std::wstring&);
   const std::wstring& previousSavePath() const { return m_previousSavePath; }
@@ -478,7 +478,7 @@ private:
   unsigned m_nWriting = 0;        // changes in Ownership::betweenTakes
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
-  std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // while it counts as opened from an archive
+  std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // until it is saved
 
   std::vector<Asset*> m_assets;
   std::vector<Asset*> m_hiddenAssets;

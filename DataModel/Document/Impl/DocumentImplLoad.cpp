@@ -56,7 +56,7 @@ void DocumentImpl::_loadLinks(Status& status) {
     DocumentEventSource::get()->fireDocumentLinksLoaded(&event);
   };
   notify(Event::eBefore);
-  if (m_pArchiveFolder)
+  if (m_pArchiveFolder && m_flags.openedFromArchive)
     resolveLinksInArchive();
   else
     linkMgr()->resolveLinks(status);

@@ -3,6 +3,8 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Blob/BlobPartFolder.h"
+#include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
@@ -31,6 +33,14 @@
 namespace Qv {
 namespace {
 constexpr const wchar_t* unknownException = L"Got an unknown exception when saving document.";
+
+std::vector<ExternalRecord> externalRecordsOf(const std::set<Asset*>& assets, const std::wstring& base) {
+  std::vector<ExternalRecord> records;
+  for (const Asset* const asset : assets)
+    for (IBlobFolder* const folder : asset->impl()->ownBlobLists().folders())
+      if (const BlobPartFolder* const parts = BlobPartFolder::from(folder)) parts->addExternalRecords(base, records);
+  return records;
+}
 }
 
 const std::string& DocumentImpl::docSaveCancelKey() {
@@ -110,6 +120,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
       // After a save as that has failed, the document may come back to its old file with copies of the files there.
       const bool isOwnFile = !m_bPathNew && m_pZipPackage->readsFileAt(m_absolutePath);
       if (!isOwnFile) hasFiles = m_pExternalFiles->releaseAllOf(base);
+      m_pExternalFiles->setAside(externalRecordsOf(m_detachedAssets, base), base);
       if (m_bPathNew) AutoSaveController::get()->documentGetsNewFile(m_pDocument);
       context->beforeReplace(isOwnFile);
     });

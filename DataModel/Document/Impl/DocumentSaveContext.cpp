@@ -12,6 +12,7 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/MadeFiles.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <set>
@@ -26,12 +27,12 @@ std::set<std::wstring>& backupsInUse() {
   return paths;
 }
 
-// Whether a save of this document that was killed has left the file. A backup goes before the document's file is
-// replaced, so such a one is a second name of that file. A copy is somebody else's.
-bool isLeftOver(const std::wstring& backup, const Document* document) {
+// Whether a save of this document that was killed has left the file, and it is gone now. A backup goes before the
+// document's file is replaced, so such a one is a second name of that file. A copy is somebody else's, and so is a
+// second name that no save has noted.
+bool removeLeftOver(const std::wstring& backup, const Document* document) {
   boost::system::error_code error;
-  return !bfs::is_symlink(backup, error) && bfs::equivalent(backup, document->absolutePath(), error) &&
-         bfs::hard_link_count(backup, error) > 1;
+  return bfs::equivalent(backup, document->absolutePath(), error) && MadeFiles::remove(backup);
 }
 
 bool isOpenDocument(const std::wstring& path) { return DocumentMgr::get()->document(path) != nullptr; }
@@ -45,7 +46,7 @@ std::wstring backupPathFor(const Document* document) {
                                               : formatText(L"%1%.%2%.bak", path, number);
     if (backup == path || backupsInUse().count(backup)) continue;
     if (!bfs::exists(bfs::symlink_status(backup))) return backup;
-    if (isLeftOver(backup, document) && !isOpenDocument(backup)) return backup;
+    if (!isOpenDocument(backup) && removeLeftOver(backup, document)) return backup;
   }
 }
 
@@ -108,9 +109,10 @@ void DocumentSaveContext::backupDocument() {
   if (!isOwn && package.fileChangedByOthers())                     // the package may not be able to read it any more
     for (const AssetMarks& marks : m_assets)
       if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
-  const std::wstring backup = backupPathFor(m_pRootDocument);
-  do bfs::remove(backup);  // left by a process that was killed
+  std::wstring backup;
+  do backup = backupPathFor(m_pRootDocument);
   while (!keepAs(path, backup));
+  MadeFiles::note(backup);
   m_backupPath = backup;
   backupsInUse().insert(backup);
 }
@@ -118,8 +120,7 @@ void DocumentSaveContext::backupDocument() {
 void DocumentSaveContext::beforeReplace(bool isOwnFile) {
   if (!isOwnFile) keepOtherVersion();
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
-  boost::system::error_code error;  // the end of the save tries again, and reports
-  m_bBackupRemoved = bfs::remove(m_backupPath, error);
+  m_bBackupRemoved = MadeFiles::remove(m_backupPath);  // the end of the save tries again, and reports
 }
 
 void DocumentSaveContext::keepOtherVersion() {
@@ -141,11 +142,13 @@ void DocumentSaveContext::endBackup(Status& status, const char* failureKey, cons
                                         "Another program has changed %1% since it was opened. That version was kept "
                                         "as %2%."),
         m_pRootDocument->path(), m_otherVersionPath));
-  if (boost::system::error_code ignored; !m_otherVersionPath.empty() && !m_bFileReplaced)
+  if (boost::system::error_code ignored; !m_otherVersionPath.empty() && !m_bFileReplaced &&
+                                         haveSameBytes(m_otherVersionPath, m_pRootDocument->absolutePath()))
     bfs::remove(m_otherVersionPath, ignored);
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   try {
-    if (!m_bBackupRemoved) bfs::remove(m_backupPath);
+    // When somebody has written into the file during the save, the backup is the only name that this work has left.
+    if (!m_bBackupRemoved && MadeFiles::areAsMade(m_backupPath)) bfs::remove(m_backupPath);
     backupsInUse().erase(m_backupPath);
     m_backupPath.clear();
   } catch (const std::exception& e) {
@@ -171,11 +174,15 @@ void DocumentSaveContext::cancelSave(Status& status) {
   if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
 }
 
+// A long name loses the end of its stem, and leaves room for the names of the files that belong to the document.
 std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) {
+  constexpr std::size_t mostBytes = 240;
   const bfs::path file(path);
   for (unsigned number = 1;; ++number) {
-    const bfs::path other = file.parent_path() / formatText(L"%1% (other version %2%)%3%", file.stem().wstring(),
-                                                            number, file.extension().wstring());
+    const std::wstring ending = formatText(L" (other version %1%)%2%", number, file.extension().wstring());
+    std::wstring stem = file.stem().wstring();
+    while (stem.size() > 1 && ToHString(stem + ending).size() > mostBytes) stem.pop_back();
+    const bfs::path other = file.parent_path() / (stem + ending);
     if (!bfs::exists(bfs::symlink_status(other)) && !isOpenDocument(other.generic_wstring()))
       return other.generic_wstring();
   }

@@ -100,7 +100,8 @@ bool RedirectionsStreamLinkResolver::onGetFullPath(LinkPtr link, std::wstring& p
   boost::filesystem::path full;
   if (!getRelativePath(link, relative) || !PathInfo::getFullPathTo(link->fromPath(), relative, full)) return false;
   const std::wstring original = LinkUtility::originalFilePath(full.generic_wstring());
-  const ArchiveFolder* const archive = link->linkMgr()->document()->impl()->archiveFolder();
+  DocumentImpl* const document = link->linkMgr()->document()->impl();
+  const ArchiveFolder* const archive = document->flags().openedFromArchive ? document->archiveFolder() : nullptr;
   if (archive && !archive->holds(original)) return false;  // following it would write a copy beside its target
   if (!LinkUtility::fileExists(original) || !redirect(*link, original, path)) return false;
   link->toPath(original);

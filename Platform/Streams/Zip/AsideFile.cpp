@@ -137,7 +137,11 @@ AsideFile::AsideFile(const std::string& path) {
 }
 
 bool AsideFile::isOne(const std::string& path) {
-  return fs::path(path).filename().string().find(nameEnding) != std::string::npos;
+  const std::string name = fs::path(path).filename().string();
+  const std::size_t end = name.rfind(nameEnding);
+  const std::size_t number = end + std::strlen(nameEnding);
+  return end != std::string::npos && number < name.size() &&
+         name.find_first_not_of("0123456789", number) == std::string::npos;
 }
 
 void AsideFile::removeIfAbandoned(const std::string& path) {

@@ -25,6 +25,7 @@ public:
   static void removeAbandonedBeside(const std::string& target);  // what was to take its place
 
   File& file() { return m_file; }
+  const std::string& temporaryPath() const { return m_temporaryPath; }
   void flush();  // here a full disk may show first
   // file() may have been moved from by then. `before` runs under a lock that all who replace this target share.
   void replace(const std::function<void()>& before = {});

@@ -96,6 +96,7 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
     EXPECT_TRUE(document->needsAutoSave());
   }
   EXPECT_EQ(events, "started cancelStarted cancelFinished");
+  deliverUntil([&] { return !document->needsAutoSave(); });  // long before the next sweep
 }
 
 TEST_F(BackupTest, WhatHoldsOneDocumentBackLetsTheOthersThrough) {
@@ -144,6 +145,60 @@ TEST_F(BackupTest, WhatHoldsOneDocumentBackLetsTheOthersThrough) {
     edit(document->activeAsset(), 3);
     backUp(document);
   }
+}
+
+TEST_F(BackupTest, WhatSomebodyIsAtWorkOnIsBackedUpSoonAfterThat) {
+  Document* const document = savedDocument("a.design");
+  TransactionMgr* const mgr = document->transactionMgr();
+  const std::pair<std::function<void()>, std::function<void()>> cases[] = {
+      {[&] { controller().disable(document, false); }, [&] { controller().enable(document); }},
+      {[&] { mgr->start(L"", L"", Change::eIdentified, L"", L""); }, [&] { mgr->commit(false); }},
+      {[&] { std::thread([&] { mgr->setOwningThread(); }).join(); }, [&] { mgr->setOwningThread(); }},
+      {[&] { controller().disable(nullptr, false); }, [&] { controller().enable(nullptr); }}};
+  for (const auto& [begin, end] : cases) {
+    SCOPED_TRACE(&begin - &cases[0].first);
+    edit(document->activeAsset(), 2);
+    begin();
+    controller().wakeUp();
+    const auto sweepsEnd = std::chrono::steady_clock::now() + 50ms;
+    deliverUntil([&] { return std::chrono::steady_clock::now() > sweepsEnd; });
+    end();
+    deliverUntil([&] { return !document->needsAutoSave(); });
+  }
+}
+
+// Each has a document, and makes a request every 2, 5 or 10 seconds on average. Here a second takes 10 ms.
+TEST_F(BackupTest, WhoeverEditsAllTheTimeHasABackupOfTheLastTwoIntervals) {
+  using Clock = std::chrono::steady_clock;
+  struct User {
+    double meanGap;
+    Document* document;
+    Clock::time_point nextRequest{}, unsavedSince{};
+    Clock::duration longest{};
+  };
+  User users[] = {{20, savedDocument("a.design")}, {50, savedDocument("b.design")}, {100, savedDocument("c.design")}};
+  AutoSaveOptionsGroup* const options = AutoSaveOptionsGroup::get();
+  const double usual = options->crashRecoveryTime();
+  options->crashRecoveryTime(0.05);
+  controller().restTime(50ms);
+  controller().wakeUp();  // the new interval begins after this sweep
+  std::mt19937 random(firstSeed());
+  const Clock::time_point begin = Clock::now();
+  for (Clock::time_point now = begin; now < begin + 9s; now = Clock::now()) {
+    for (User& user : users) {
+      if (!user.document->needsAutoSave()) user.unsavedSince = now;
+      user.longest = std::max(user.longest, now - user.unsavedSince);
+      if (now < user.nextRequest) continue;
+      const AutoSaveDisabler request(user.document);
+      edit(user.document->activeAsset(), 2);
+      const double gap = std::exponential_distribution<>(1 / user.meanGap)(random);
+      user.nextRequest = now + std::chrono::microseconds(static_cast<long>(1000 * gap));
+    }
+    DelayedEventMgr::get()->fireEvents();
+    std::this_thread::sleep_for(200us);
+  }
+  options->crashRecoveryTime(usual);
+  for (const User& user : users) EXPECT_LT(user.longest, 6s) << user.meanGap;
 }
 
 TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
@@ -263,6 +318,7 @@ TEST_F(BackupTest, TheInterruptTaskLetsOneDocumentGoFirst) {
   deliverUntil([&] { return controller().disabledDocuments().empty(); });
   EXPECT_FALSE(chosen->needsAutoSave());
   EXPECT_TRUE(first->needsAutoSave());
+  deliverUntil([&] { return !first->needsAutoSave(); });
 }
 
 // Random edits, undos, looks, saves and closes beside backups that follow each other without a pause.

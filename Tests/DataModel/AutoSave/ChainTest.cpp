@@ -121,6 +121,8 @@ TEST_F(ChainTest, ADocumentIsRecoveredWithWhatItReferences) {
   const AutoSavedFileInfo record = crash();
   const AutoSavedFiles dependents = controller().getAutoSavedFiles(record.contextFolderName());
   ASSERT_EQ(dependents.size(), 1u);
+  const std::filesystem::path copy = dependents.begin()->first;
+  std::ofstream(copy.parent_path() / "AutoSavedFileList.xml") << "no XML";  // the staging folder has the same list
   m_top = recover(record);
   m_part = partOf(m_top);
   EXPECT_EQ(m_part->path(), path("parts/part"));
@@ -169,22 +171,34 @@ TEST_F(ChainTest, DependentsAreRecoveredFromTheBottomUp) {
   EXPECT_EQ(tree(recover(crash())), "changed(changed(changed(changed(changed(changed)))))");
 }
 
-TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveOrWithTheFolder) {
-  editBoth();
-  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
-  const std::wstring context = controller().getAutoSavedFiles({}).begin()->second.contextFolderName();
-  save(m_part);
-  EXPECT_TRUE(controller().getAutoSavedFiles(context).empty());
-  EXPECT_EQ(copies(), 1);
+TEST_F(ChainTest, ADependentsCopyGoesWithItsSaveAndNotWithTheTopDocument) {
+  for (const bool isBackedUpAgain : {false, true}) {
+    SCOPED_TRACE(isBackedUpAgain);
+    editBoth();
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+    m_part->addLock(L"test");  // or it closes with the top document
+    m_top->close();
+    ASSERT_TRUE(DocumentMgr::get()->isValid(m_part, /*acceptOpening*/ false));
+    if (isBackedUpAgain) backUp(m_part);
+    EXPECT_EQ(copies(), 1);
+    controller().remoteTermination(true);
+    m_part->releaseLock(L"test");
+    DocumentMgr::get()->impl()->closeAll();
+    controller().remoteTermination(false);
 
-  m_part->markDirty(/*newVersion*/ true);
-  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
-  m_part->addLock(L"test");  // or it closes with the top document
-  m_top->close();
-  EXPECT_EQ(copies(), 0);
-  ASSERT_TRUE(DocumentMgr::get()->isValid(m_part, /*acceptOpening*/ false));
-  EXPECT_TRUE(m_part->needsAutoSave());
-  m_part->releaseLock(L"test");
+    const std::vector<AutoSavedFileInfo> offered = copiesOfEndedProcess();
+    ASSERT_EQ(offered.size(), 1u);
+    m_part = recover(offered[0]);
+    EXPECT_EQ(tree(m_part), "changed");
+    m_top = open("top");
+    m_top->markDirty(/*newVersion*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+    EXPECT_EQ(copies(), 2);
+    save(m_part);
+    EXPECT_EQ(copies(), 1);
+    DocumentMgr::get()->impl()->closeAll();
+    EXPECT_EQ(copies(), 0);
+  }
 }
 
 TEST_F(ChainTest, ADependentsBackupIsCancelledWhenItsFolderGoes) {
@@ -317,8 +331,9 @@ TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
   root(m_part)->name(L"ours");
   m_part->asset(0u)->markDirty(/*newRevision*/ true);
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_part));
-  m_part = recover(crash());
+  const AutoSavedFileInfo record = crash();
   std::filesystem::rename(file("theirs"), file("part"));
+  m_part = recover(record);
   save(m_part);
   save(m_part);
   DocumentMgr::get()->impl()->closeAll();
@@ -335,6 +350,10 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
     SCOPED_TRACE(name + std::to_string(isPartReplaced));
     editBoth();
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
+    if (name == std::string("new")) {  // a document that was recovered before is no different
+      m_top = recover(crash());
+      m_part = partOf(m_top);
+    }
     fs::copy_file(file("parts/part"), file("part"));
     for (const Document* const document : {m_part, m_top}) root(document)->name(L"saved");
     m_top->path(path(name));
@@ -398,29 +417,46 @@ TEST_P(ContextRecoveryTest, WhatWasEditedInContextComesBackThere) {
   EXPECT_FALSE(std::filesystem::exists(file("sub (other version 1)")));  // it had no changes
 }
 
-// The process may be killed as soon as the backup is reported, and the list has an entry without the context already.
-TEST_P(ContextRecoveryTest, ABackupIsReportedWhenItsNewContextCanBeFound) {
+// The process may be killed as soon as a backup is reported. The list is written later, and has the entry of the backup
+// before: without the context folder, or without unsaved changes.
+TEST_P(ContextRecoveryTest, ABackupComesBackWholeAsSoonAsItIsReported) {
   struct Site : AutoSaveEventSite {
-    explicit Site(const Document* document) : document(document) { AutoSaveEventSource::get()->subscribe(this); }
+    Site(const Document* document, std::filesystem::path kept) : document(document), kept(std::move(kept)) {
+      AutoSaveEventSource::get()->subscribe(this);
+    }
     ~Site() override { AutoSaveEventSource::get()->unsubscribe(this); }
     void documentAutoSavedInBackground(AutoSaveEvent* event) override {
-      if (event->document() != document) return;
-      const AutoSavedFiles listed = controller().getAutoSavedFiles({});
-      dependents = controller().dependentsOf(listed.at(controller().getAutoSavedFile(document))).size();
+      if (event->document() == document && !exists(kept))
+        std::filesystem::copy(copies(), kept, std::filesystem::copy_options::recursive);
     }
+    static std::filesystem::path copies() { return ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()); }
     const Document* const document;
-    std::atomic<std::size_t> dependents = 0;
+    const std::filesystem::path kept;
   };
-  make("bolt");
-  make("top", {"bolt"});
-  make("last");
-  Document *const last = open("last"), *const top = open("top");
-  for (Document* const document : {last, top}) ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
-  change(last, L"last2");
-  change(editInContext("bolt", top), L"bolt2");
-  const Site site(top);
-  backUp(last);
-  EXPECT_EQ(site.dependents, 1u);
+  for (const bool wasInContextBefore : {false, true}) {
+    SCOPED_TRACE(wasInContextBefore);
+    for (const char* const name : {"bolt", "first", "last"}) make(name);
+    make("top", {"bolt"});
+    Document *const first = open("first"), *const top = open("top"), *const last = open("last");
+    if (wasInContextBefore) change(editInContext("bolt", top), L"bolt1");
+    for (Document* const document : {first, top, last}) ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+    change(editInContext("bolt", top), L"bolt2");
+    for (Document* const document : {first, top, last}) change(document, L"changed");
+    {
+      const Site site(top, folder() / "kept");
+      for (Document* const document : {first, top, last})
+        if (document->needsAutoSave()) backUp(document);
+    }
+    DocumentMgr::get()->impl()->closeAll();
+    controller().replaceSavedFile(L"");  // writes what is still pending of this process's list
+
+    std::filesystem::remove_all(Site::copies());
+    std::filesystem::rename(folder() / "kept", Site::copies());
+    for (const AutoSavedFileInfo& record : copiesOfEndedProcess()) recover(record);
+    EXPECT_EQ(tree(open("top")), "changed(bolt2)");
+    EXPECT_TRUE(open("top")->isDirty(/*askAdapters*/ false));
+    DocumentMgr::get()->impl()->closeAll();
+  }
 }
 
 TEST_P(ContextRecoveryTest, ACopyDoesNotReplaceAFileThatAnotherDocumentHasSaved) {
@@ -632,7 +668,7 @@ TEST_F(BlobRecoveryTest, ARecoveredDependentKeepsItsExternalFilesWhenItsCopyGoes
     part = DocumentMgr::get()->document(path(reason + ".design"));
     part->addLock(L"test");
     EXPECT_TRUE(reason == "ownBackup" ? controller().forceCrashRecoveryBackup(part) : top->close());
-    EXPECT_FALSE(std::filesystem::exists(dependent.autoSavedFile()));
+    EXPECT_EQ(std::filesystem::exists(dependent.autoSavedFile()), reason == "closeOfTop");  // it goes with the save
     save(part);
     part->releaseLock(L"test");
     DocumentMgr::get()->impl()->closeAll();

@@ -2,15 +2,20 @@
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
 #include "DataModel/AutoSave/AutoSaveWorkflowTracker.h"
 #include "DataModel/AutoSave/Impl/RecoveryFolder.h"
+#include "DataModel/AutoSave/Impl/RunningInstances.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/FolderLock.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 
 #include <boost/algorithm/string/replace.hpp>
+#include <csignal>
 #include <fstream>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace Qv {
 namespace {
@@ -147,6 +152,56 @@ TEST_F(RecoveryListTest, TheCleanUpSparesWhatIsListedOrOwned) {
   for (const auto& [name, isKept] : stays) EXPECT_EQ(fs::exists(folder / name), isKept) << name;
 }
 
+// The program may have any name, and run in another container.
+TEST_F(RecoveryListTest, ACopyIsOffLimitsWhileItsProcessHoldsItsLock) {
+  const fs::path copy = put(recoveryFolder() / "a.backup"), running = recoveryFolder() / "7.running";
+  putList(entry(copy, "Orvida_PID='7'"));
+  Zip::File process = Zip::AsideFile::createLocked(running.string());
+  EXPECT_TRUE(offered().empty());
+  EXPECT_FALSE(controller().claimAutoSave(copy.wstring()));
+  EXPECT_FALSE(controller().deleteARecoveryFile(copy.wstring()));
+  controller().clearAutoSavedFileList();
+  EXPECT_TRUE(controller().removeAllSavedFile());
+  RecoveryFolder().cleanUp();
+  EXPECT_TRUE(fs::exists(copy) && fs::exists(running));
+
+  process = Zip::File();  // it has ended
+  EXPECT_EQ(offered().size(), 1u);
+  RecoveryFolder().cleanUp();
+  EXPECT_FALSE(fs::exists(running));
+  EXPECT_EQ(offered().size(), 1u);  // a copy of a version that made no such file is no different
+  EXPECT_TRUE(controller().claimAutoSave(copy.wstring()));
+}
+
+// The child has the identity of this process at first, as a process in another container may have it.
+TEST_F(RecoveryListTest, AForkedProcessHasItsOwnLockAndKeepsNoOther) {
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "After a fork the sanitizer's own locks may stay with a thread that is gone.";
+#endif
+  const std::uint32_t own = ThisInstance::id();
+  int answer[2];
+  ASSERT_EQ(::pipe(answer), 0);
+  const pid_t child = ::fork();
+  if (child == 0) {
+    const std::uint32_t id = ThisInstance::id();
+    const pid_t grandchild = ::fork();
+    if (grandchild == 0) ::pause();
+    const std::uint32_t answers[] = {id, static_cast<std::uint32_t>(grandchild)};
+    ::_exit(::write(answer[1], answers, sizeof answers) == sizeof answers ? 0 : 1);
+  }
+  std::uint32_t answers[2]{};
+  EXPECT_EQ(::read(answer[0], answers, sizeof answers), ssize_t{sizeof answers});
+  ::waitpid(child, nullptr, 0);
+  const auto runs = [](std::uint32_t id) {
+    return !Zip::AsideFile::lockIfFree((recoveryFolder() / (std::to_string(id) + ".running")).string());
+  };
+  EXPECT_NE(answers[0], own);
+  EXPECT_TRUE(runs(own));
+  EXPECT_FALSE(runs(answers[0]));
+  ::kill(static_cast<pid_t>(answers[1]), SIGKILL);
+  for (const int end : answer) ::close(end);
+}
+
 TEST_F(RecoveryListTest, AnEntryWaitsForTheLockOfAStoppedProcess) {
   Document* const document = createDocument();
   {
@@ -190,6 +245,23 @@ TEST_F(RecoveryListTest, AnyListGetsTheCopiesThatItLacks) {
   EXPECT_NE(textOf(copy.string() + ".entry").find(std::to_string(OS::platformProcessId())), std::string::npos);
   ASSERT_TRUE(controller().deleteAutoSaveMetaData(copy.wstring()));  // the copy stays, but is not offered again
   EXPECT_TRUE(offered().empty());
+}
+
+TEST_F(RecoveryListTest, ACopyThatCannotBeClaimedSaysWhy) {
+  const fs::path copy = put(recoveryFolder() / "a.backup");
+  putList(entry(copy));
+  const AutoSavedFileInfo record = offered().at(0);
+  const auto reason = [&] {
+    Status status;
+    EXPECT_FALSE(controller().recover(record, status));
+    return ToHString(status.toString());
+  };
+  fs::remove(list());
+  fs::create_directory(list());
+  EXPECT_NE(reason().find("cannot be read"), std::string::npos) << reason();
+  fs::remove(list());
+  fs::remove(copy);
+  EXPECT_NE(reason().find("Another program has taken this copy"), std::string::npos) << reason();
 }
 
 TEST_F(RecoveryListTest, AReceiverThatThrowsAtTheEndOfACopyDoesNotFailTheSave) {
@@ -282,6 +354,7 @@ TEST_F(RecoveryListTest, Commands) {
   } cases[] = {
       {"AutoSave.Status", 0, "1 files available for recovery.\n\tFile Name: A\n\tFile Saved Time: 2024\n0 files were"},
       {"AutoSave.GatherDiagnostics " + m_folder.path().string(), 0, ""},
+      {"AutoSave.GatherDiagnostics " + m_folder.path().string(), 1, "Not all crash recovery files could be copied"},
       {"AutoSave.RemoveCrashRecoveryFile " + copy.string(), 1, "Failed to remove the auto saved file"},
       {"AutoSave.DeleteCrashRecoveryFile -1", 1, "Please specify an index between 1 to 1 for deletion"},
       {"AutoSave.DeleteCrashRecoveryFile 1", 0, "Deleted auto saved file (" + copy.string() + ") successfully"},
@@ -307,6 +380,66 @@ TEST_F(RecoveryListTest, Commands) {
   }
   EXPECT_TRUE(fs::exists(m_folder.path() / "CrashRecovery/AutoSavedFileList.xml"));
   EXPECT_FALSE(fs::exists(m_folder.path() / "CrashRecovery/a.backup"));
+}
+
+// Its own copies are in the list too, and are newer.
+TEST_F(RecoveryListTest, CommandsGoByWhatIsOffered) {
+  Document* const document = savedDocument("a.design");
+  edit(document->activeAsset(), 2);
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+  const fs::path own = controller().getAutoSavedFile(document);
+  std::string entries = textOf(list());
+  entries.resize(entries.rfind("</AutoSavedFileList>"));
+  const fs::path older = put(recoveryFolder() / "older.backup"), newer = put(recoveryFolder() / "newer.backup");
+  for (const fs::path& copy : {older, newer})
+    entries += "<ID_" + copy.stem().string() + " SavedTime='" + (copy == older ? "2024" : "2025") + "'><RecoveryPath>" +
+               copy.string() + "</RecoveryPath></ID_" + copy.stem().string() + ">";
+  put(list(), entries + "</AutoSavedFileList>");
+  ASSERT_EQ(offered().size(), 2u);
+  const auto execute = [](const wchar_t* line) { return TextCommandMgr::get()->executeCommandWithoutOutput(line); };
+  EXPECT_TRUE(execute(L"AutoSave.Status").message.find(L"2 files available") != std::wstring::npos);
+  EXPECT_EQ(execute(L"AutoSave.DeleteCrashRecoveryFile 2").code, 0);
+  EXPECT_TRUE(fs::exists(newer) && !fs::exists(older));
+  EXPECT_EQ(execute(L"AutoSave.DeleteAllCrashRecoveryFiles").code, 0);
+  EXPECT_TRUE(fs::exists(own) && !fs::exists(newer));
+
+  const std::function<void()> deletions[] = {
+      [&] { execute(L"AutoSave.ClearCrashRecoveryFiles"); },
+      [&] { execute((L"AutoSave.RemoveCrashRecoveryFile " + controller().getAutoSavedFile(document)).c_str()); },
+      [&] { controller().deleteARecoveryFile(controller().getAutoSavedFile(document)); }};
+  for (const auto& deletion : deletions) {
+    deletion();
+    EXPECT_EQ(controller().getAutoSavedFile(document), L"");
+    backUp(document);  // its changes are protected again
+  }
+}
+
+TEST_F(RecoveryListTest, TheTrackerTellsWhatBecomesOfARecoveredDocument) {
+  Document* document = savedDocument("a.design");
+  edit(document->activeAsset(), 2);
+  ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
+  controller().remoteTermination(true);
+  document->close();
+  controller().remoteTermination(false);
+  std::vector<AutoSavedFileInfo> records;
+  controller().getAllRecoverFiles(records, /*excludeOwn*/ false, /*reread*/ true);
+  Status status;
+  document = controller().recover(records.at(0), status);
+  ASSERT_TRUE(document) << status.toString();
+  save(document);
+  std::wstring reports;
+  Analytics::receiver([&](const std::wstring& name, const Analytics::Fields& fields) {
+    reports += name;
+    for (const auto& [key, value] : fields) reports += L" " + key + L"=" + value;
+  });
+  CrashRecoveryEvent event(document->lineageId(), Event::eAfter);
+  event.followUpWorkflow("Save");
+  for (int i = 0; i < 2; ++i)
+    AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(&event);  // the second tells nothing
+  Analytics::receiver({});
+  EXPECT_TRUE(reports.starts_with(L"CrashRecovery")) << reports;
+  EXPECT_NE(reports.find(L"Follow-upWorkflow=Save"), std::wstring::npos) << reports;
+  EXPECT_EQ(reports.find(L"Follow-upWorkflow"), reports.rfind(L"Follow-upWorkflow"));
 }
 
 TEST_F(RecoveryListTest, TheTrackerReportsFailuresButNoCancels) {

@@ -11,6 +11,7 @@
 #include "Tests/Seeds.h"
 
 #include <csignal>
+#include <fstream>
 #include <iostream>
 #include <random>
 #include <sys/resource.h>
@@ -271,20 +272,114 @@ TEST_F(ExternalFilesTest, FailingAtEachStageOfASaveAfterAnUndoOrAFailure) {
     }
 }
 
+// By the library, or with a program that copies files without heeding the lock.
 TEST_F(ExternalFilesTest, TwoProcessesKeepTheirVersionsApart) {
+  const auto copyState = [this](const std::string& from, const std::string& to) {
+    fs::create_directories(path(to));
+    for (const char* name : {"a.Blobs", "a.design"}) {
+      fs::remove_all(path(to + name));
+      fs::copy(path(from + name), path(to + name), fs::copy_options::recursive);
+    }
+  };
+  for (const bool isCopied : {false, true}) {
+    SCOPED_TRACE(isCopied);
+    Document* document = createVersion("first");
+    if (isCopied) {
+      copyState("", "first/");
+      change(document, "second");
+      save(document);
+      ASSERT_TRUE(document->close());
+      copyState("", "second/");
+      copyState("first/", "");
+      document = open(path("a.design"));
+      copyState("second/", "");
+    } else {
+      saveElsewhere(path("a.design"), "second");
+    }
+    EXPECT_EQ(contents(document), version("first"));
+    addNote(document->asset(0u), "more", "more", /*external*/ true);
+    Status status;
+    EXPECT_TRUE(document->save(status)) << ToHString(status.toString());
+    EXPECT_EQ(contents(path("a (other version 1).design")), version("second"));
+    fs::remove(path("a (other version 1).design"));  // Its file goes with the next save.
+    change(document, "third");
+    save(document);
+    ASSERT_TRUE(document->close());
+    EXPECT_EQ(contents(path("a.design")), (Images{{"in", "third"}, {"more", "more"}, {"out", "third"}}));
+    EXPECT_EQ(externalFiles(), isCopied ? 3u : 2u) << "Nothing goes that others have put there.";
+    for (const char* name : {"a.Blobs", "a.design"}) fs::remove_all(path(name));
+  }
+}
+
+// An asset that an undo or a deletion has set aside comes back with its files, also when the document was saved
+// meanwhile. They go with the document when it doesn't.
+TEST_F(ExternalFilesTest, AssetsThatAreSetAsideKeepTheirFilesUntilTheClose) {
+  for (const bool isSavedBefore : {false, true})
+    for (const bool isDeleted : {false, true})
+      for (const bool comesBack : {false, true}) {
+        SCOPED_TRACE(std::to_string(isSavedBefore) + std::to_string(isDeleted) + std::to_string(comesBack));
+        Document* const source = createDocument();
+        Asset* const copied = createAsset(source, L"B");
+        addNote(copied, "n", "text", /*external*/ true);
+        source->path(path("source.design"));
+        save(source);
+        Document* const document = createVersion("first");
+        Status status;
+        TransactionMgr* const mgr = document->transactionMgr();
+        mgr->start(L"Copy");
+        DocumentMgr::get()->copyAssetsToDocument({copied}, document, status, false, false, false, nullptr);
+        mgr->commit();
+        ASSERT_EQ(document->allAssets(), 2u) << ToHString(status.toString());
+        if (isSavedBefore) save(document);
+        if (isDeleted) {
+          mgr->start(L"Delete");
+          document->allAsset(1u)->markForDelete(status);
+          mgr->commit();
+        } else {
+          mgr->undo(nullptr);
+        }
+        for (const char* text : {"second", "third"}) {
+          change(document, text);
+          save(document);
+        }
+        if (comesBack) {
+          isDeleted ? mgr->undo(nullptr) : mgr->redo(nullptr);
+          ASSERT_EQ(document->allAssets(), 2u);
+          document->allAsset(1u)->markDirty(/*newRevision*/ true);
+          save(document);
+        }
+        ASSERT_TRUE(document->close() && source->close());
+        Images expected = version("third");
+        if (comesBack) expected["B/n"] = "text";
+        EXPECT_EQ(contents(path("a.design")), expected);
+        EXPECT_EQ(externalFiles(), comesBack ? 2u : 1u);
+        for (const fs::path& file : std::vector<fs::path>(fs::directory_iterator(m_folder.path()), {}))
+          fs::remove_all(file);
+      }
+}
+
+TEST_F(ExternalFilesTest, ANameMayBeginWithWhiteSpace) {
+  for (const std::string name : {" b.design", "\tb.design"}) {
+    Document* const document = createVersion("first");
+    Status status;
+    document->saveAs(path(name), status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    ASSERT_TRUE(document->close());
+    EXPECT_EQ(contents(path(name)), version("first"));
+  }
+}
+
+// What others have put in the place of a file that the document doesn't need any more.
+TEST_F(ExternalFilesTest, OnlyFilesOfTheLibraryGo) {
   Document* const document = createVersion("first");
-  saveElsewhere(path("a.design"), "second");
-  EXPECT_EQ(contents(document), version("first"));
-  addNote(document->asset(0u), "more", "more", /*external*/ true);
-  Status status;
-  EXPECT_TRUE(document->save(status)) << ToHString(status.toString());
-  EXPECT_EQ(contents(path("a (other version 1).design")), version("second"));
-  fs::remove(path("a (other version 1).design"));  // Its file goes with the next save.
-  change(document, "third");
+  const fs::path file = BlobsTest::externalFiles(path("a.design")).front();
+  std::ofstream(file) << "a drawing";
+  writeFile("a.Blobs/mine", "another");
+  change(document, "second");
   save(document);
   ASSERT_TRUE(document->close());
-  EXPECT_EQ(contents(path("a.design")), (Images{{"in", "third"}, {"more", "more"}, {"out", "third"}}));
-  EXPECT_EQ(externalFiles(), 2u);
+  EXPECT_EQ(readFile(file.wstring()) + readFile(path("a.Blobs/mine")), "a drawinganother");
+  EXPECT_EQ(externalFiles(), 3u);
 }
 
 // The clean-up after a save goes on beside the application, and takes a while with many packages in the folder.
@@ -326,13 +421,15 @@ TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   EXPECT_EQ(contents(path("a.design")), version("third"));
 }
 
-TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsToldOf) {
+TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsStoredAgain) {
   Document* const document = createVersion("first");
   change(document, "second");
-  const InSave receiver([this] { fs::remove_all(path("a.Blobs")); });
-  Status status;
-  EXPECT_TRUE(document->save(status));
-  EXPECT_NE(status.toString().find(path("a.Blobs")), std::wstring::npos);
+  {
+    const InSave receiver([this] { fs::remove_all(path("a.Blobs")); });
+    save(document);
+  }
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("a.design")), version("second"));
 }
 
 TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {

@@ -198,6 +198,45 @@ TEST_F(ClosedFilesTest, AnArchiveOpensWithinItsFolderWhichGoesUnlessItWasSaved) 
   EXPECT_TRUE(std::filesystem::exists(path("x_2/_XRef_/inside.design")));
 }
 
+// The part is opened by itself while the archive is open, or another program works in the folder.
+TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAnythingWasSavedThere) {
+  Document* const top = createAt("top.design");
+  top->asset(0u)->addAssetRef(createAt("part.design")->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  top->asset(0u)->markDirty(/*newRevision*/ true);
+  save(top);
+  while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0u)->close();
+  const std::wstring archive = makeArchive(R"({"root":"top.design"})", {"top.design", "part.design"});
+  const struct {
+    const char* what;
+    std::function<void()> work;
+    bool stays;
+  } cases[]{{"a part is read", [&] { open(path("x_1/part.design"))->close(); }, false},
+            {"a part is saved",
+             [&] {
+               Document* const part = open(path("x_1/part.design"));
+               part->markDirty(/*newVersion*/ true);
+               save(part);
+               part->close();
+             },
+             true},
+            {"a new document", [&] { createAt("x_1/new.design")->close(); }, true},
+            {"a file of the user", [&] { writeFile("x_1/notes", "mine"); }, true}};
+  for (const auto& [what, work, stays] : cases) {
+    Document* const document = openByRequest(archive);
+    ASSERT_TRUE(document);
+    work();
+    EXPECT_TRUE(document->close());
+    EXPECT_EQ(std::filesystem::exists(path("x_1/part.design")), stays) << what;
+    std::filesystem::remove_all(path("x_1"));
+  }
+  Document* const document = openByRequest(archive);
+  Document* const part = open(path("x_1/part.design"));
+  EXPECT_TRUE(document->close());
+  EXPECT_TRUE(std::filesystem::exists(path("x_1/top.design"))) << "The part is still open.";
+  EXPECT_TRUE(part->close());
+  EXPECT_FALSE(std::filesystem::exists(path("x_1")));
+}
+
 TEST_F(ClosedFilesTest, AHostileArchiveTouchesNothingOutsideItsFolder) {
   createAt("a.design")->close();
   for (const std::string root : {"../a.design", "sub/../../a.design", "..", ".", "", "/../a.design"}) {

@@ -286,6 +286,16 @@ TEST_F(SaveTest, OtherVersionsThatAreKeptAtOnceGetNamesOfTheirOwn) {
   EXPECT_EQ(kept[0].size(), 200u);
 }
 
+TEST_F(SaveTest, OtherVersionsOfFilesWithLongNames) {
+  std::wstring name;
+  while (ToHString(name).size() < 245) name += L'\x6F22';
+  const std::wstring file = path("") + name + L".design";
+  std::ofstream(ToHString(file)) << "version";
+  const std::wstring other = DocumentSaveContext::keepAsOtherVersion(file, file);
+  EXPECT_TRUE(other.ends_with(L"\x6F22 (other version 1).design")) << ToHString(other);
+  EXPECT_TRUE(std::filesystem::equivalent(ToHString(file), ToHString(other)));
+}
+
 TEST_F(SaveTest, LockedOrMovedByAnotherProcess) {
   const std::filesystem::path file = path();
   Document* const document = createPeople();
@@ -495,11 +505,15 @@ TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
   EXPECT_EQ(stored(path("a.design.bak")), (std::vector{1, 1}));
   EXPECT_EQ(m_folder.files(), 4);
 
-  std::filesystem::copy_file(path(), path("a.bak"), std::filesystem::copy_options::overwrite_existing);
-  for (const int age : {3, 4}) {
-    setAge(document, 0, age);
-    ASSERT_TRUE(save(document));
-    EXPECT_EQ(stored(path("a.bak")), (std::vector{2, 1}));
+  for (const bool isLink : {false, true}) {
+    std::filesystem::remove(path("a.bak"));
+    isLink ? std::filesystem::create_hard_link(path(), path("a.bak")) : std::filesystem::copy(path(), path("a.bak"));
+    const std::vector<int> before = stored(path("a.bak"));
+    for (const int age : {3, 4}) {
+      setAge(document, 0, age + 2 * isLink);
+      ASSERT_TRUE(save(document));
+      EXPECT_EQ(stored(path("a.bak")), before);
+    }
   }
 }
 

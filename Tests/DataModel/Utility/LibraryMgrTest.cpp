@@ -76,6 +76,15 @@ TEST_F(LibraryMgrTest, AScanFindsTemplatesWithTheirFiles) {
   EXPECT_THROW(library->createLibraryItems(L"", L"png"), std::out_of_range);
 }
 
+TEST_F(LibraryMgrTest, AFolderThatCannotBeReadHasNoLibraries) {
+  create_directories(m_folder.path() / "home");
+  create_directory_symlink(std::filesystem::path("velkorn"),
+                           m_folder.path() / "home/velkorn");  // in a circle
+  RestartedLibraryMgr manager;
+  EXPECT_EQ(manager.toString(), "");
+  manager.shutdown();
+}
+
 TEST_F(LibraryMgrTest, RemovingATemplateSparesTheOthers) {
   std::set<std::string> others{"Bracket_v2.ovx", "Bracket_v2.png", "Bracket_v2.txt", "bracket.ovx",
                                "bracket.png",    "bracket.txt",    "Br.ovx"};

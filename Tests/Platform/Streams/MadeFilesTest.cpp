@@ -111,6 +111,9 @@ TEST(MadeFiles, AreKnownToOtherProcesses) {
   fs::create_hard_link(folder.path() / "part", folder.path() / "backup");
   MadeFiles::note((folder.path() / "backup").string());
   EXPECT_TRUE(MadeFiles::remove((folder.path() / "backup").string())) << "A file can be made under several names.";
+  fs::create_hard_link(folder.path() / "part", folder.path() / "backup");
+  EXPECT_FALSE(MadeFiles::remove((folder.path() / "backup").string())) << "Now the user has given it the name.";
+  fs::remove(folder.path() / "backup");
   EXPECT_TRUE(MadeFiles::remove((made / "").string()));
   EXPECT_TRUE(MadeFiles::remove((folder.path() / "part").string()));
   EXPECT_TRUE(MadeFiles::remove((folder.path() / "part").string())) << "It is gone.";

@@ -1,0 +1,30 @@
+#include "DataModel/AutoSave/Impl/PostponedDocuments.h"
+
+#include "DataModel/AutoSave/AutoSaveController.h"
+
+#include <algorithm>
+
+namespace Qv {
+void PostponedDocuments::add(Document* document) { m_nextLooks[document] = m_controller.nextLookAt(document); }
+
+PostponedDocuments::SteadyTime PostponedDocuments::nextLook() const {
+  SteadyTime first = SteadyTime::max();
+  for (const auto& [document, time] : m_nextLooks) first = std::min(first, time);
+  return first;
+}
+
+// A document that was changed again meanwhile rests anew.
+std::vector<Document*> PostponedDocuments::takeRested() {
+  const SteadyTime now = std::chrono::steady_clock::now();
+  std::vector<Document*> rested;
+  for (auto& [document, time] : m_nextLooks) {
+    if (time > now) continue;
+    if (m_controller.isAutoSaveAllowedFor(document))
+      rested.push_back(document);
+    else
+      time = m_controller.nextLookAt(document);
+  }
+  for (Document* const document : rested) m_nextLooks.erase(document);
+  return rested;
+}
+}

@@ -1,0 +1,27 @@
+#pragma once
+// Documents that a sweep could not back up because somebody was at work on them.
+#include <chrono>
+#include <unordered_map>
+#include <vector>
+
+namespace Qv {
+class AutoSaveController;
+class Document;
+
+// Without them, whoever changes something every few seconds would have to be resting at the moment of a sweep, or would
+// wait for another whole interval. For the auto-save thread. Documents may have closed since.
+class PostponedDocuments {
+public:
+  using SteadyTime = std::chrono::steady_clock::time_point;
+  explicit PostponedDocuments(const AutoSaveController& controller) : m_controller(controller) {}
+
+  void add(Document*);
+  void clear() { m_nextLooks.clear(); }  // before a sweep, which looks at all documents
+  SteadyTime nextLook() const;           // the latest time there is when there are no documents
+  std::vector<Document*> takeRested();   // those whose time has come and that nobody holds off
+
+private:
+  const AutoSaveController& m_controller;
+  std::unordered_map<Document*, SteadyTime> m_nextLooks;
+};
+}
