@@ -153,7 +153,7 @@ TEST_F(BackupTest, WhatSomebodyIsAtWorkOnIsBackedUpSoonAfterThat) {
   const std::pair<std::function<void()>, std::function<void()>> cases[] = {
       {[&] { controller().disable(document, false); }, [&] { controller().enable(document); }},
       {[&] { mgr->start(L"", L"", Change::eIdentified, L"", L""); }, [&] { mgr->commit(false); }},
-      {[&] { std::thread([&] { mgr->setOwningThread(); }).join(); }, [&] { mgr->setOwningThread(); }},
+      {[&] { std::thread([&] { mgr->setOwningThread(); }).join(); }, [&] { mgr->resetThreadId(); }},
       {[&] { controller().disable(nullptr, false); }, [&] { controller().enable(nullptr); }}};
   for (const auto& [begin, end] : cases) {
     SCOPED_TRACE(&begin - &cases[0].first);
