@@ -4,6 +4,8 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
@@ -15,6 +17,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/WorksFor.h"
 #include "Platform/Events/FeatureFlags.h"
 
 #include <deque>
@@ -59,10 +62,17 @@ std::vector<Candidate> documentsToSave(Document* top) {
   return candidates;
 }
 
-// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup.
+// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup. Another
+// thread that takes the document meanwhile waits, and one that has it already keeps it from being saved.
 struct ComputedCopy {
   ComputedCopy(Document* document, std::wstring hash)
-      : hash(std::move(hash)), context(document, document->absolutePath(), /*skipPreviews*/ true) {
+      : hash(std::move(hash)),
+        reading(document->impl()),
+        context(document, document->absolutePath(), /*skipPreviews*/ true) {
+    if (const std::wstring refusal = Occupation::refusal(Occupation::eCopy, document); !refusal.empty()) {
+      status.addError(refusal);
+      return;
+    }
     context.prepare(status);
     context.read(status);
   }
@@ -70,6 +80,7 @@ struct ComputedCopy {
   // Any thread. The file keeps its time, which is that of the original that it was copied from: an original that has
   // changed since then is still found to be newer.
   void write() {
+    if (status.isError()) return;
     catchInto(status, L"Got an unknown exception when saving document.", [this] {
       const std::filesystem::path file = ToHString(context.path());
       const auto time = std::filesystem::last_write_time(file);
@@ -80,6 +91,7 @@ struct ComputedCopy {
   }
 
   const std::wstring hash;
+  const DocumentImpl::Writing reading;
   ComputeCacheSaveContext context;
   Status status;
 };
@@ -113,7 +125,8 @@ void ComputeCacheMgr::saveBUComputeResults(Document* document) {
     return;
   if (ComputeCacheDBHandler::databasePath().empty()) return;
   const AutoSaveDisabler noAutoSave(nullptr);  // an asset takes part in one save at a time
-  std::thread(OS::runNamedThread, threadName, [document] {
+  std::thread(OS::runNamedThread, threadName, [document, caller = WorksFor::current()] {
+    const WorksFor worksFor(caller);
     const Utility::timer timer;
     std::vector<Status> failures;
     RelationshipGraphLogger::log(L"\nCompute Cache Save started ...");
