@@ -88,10 +88,16 @@ std::wstring XSegEntityRef::targetAssetGuid() const {
 
 bool XSegEntityRef::isInterDocument() const { return m_pLinkInfo || !m_targetDocUuid.is_nil(); }
 
+bool XSegEntityRef::isOnlyStored(const Segment& segment, uint64 entityId) {
+  return segment.asset() && segment.asset()->isAddInMissing() && segment.isBulkLoaded() && entityId != nullId &&
+         !segment.impl()->_entity(entityId);
+}
+
 bool XSegEntityRef::isTargetLoaded() const {
   if (m_bResolved) return true;
   if (!m_pTargetSegment) return false;
   if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return true;  // nothing will ever come of it
+  if (isOnlyStored(*m_pTargetSegment, m_targetEntityId)) return false;
   return m_pTargetSegment->isBulkLoaded() || !m_pTargetSegment->existsOnDisk();
 }
 
@@ -99,8 +105,8 @@ bool XSegEntityRef::isNull() const {
   if (m_bResolved) return false;
   if (m_pTargetSegment) {
     if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return true;
-    return m_pTargetSegment->isBulkLoaded() ? !m_pTargetSegment->impl()->_entity(m_targetEntityId)
-                                            : m_targetEntityId == nullId;
+    if (!m_pTargetSegment->isBulkLoaded()) return m_targetEntityId == nullId;
+    return !m_pTargetSegment->impl()->_entity(m_targetEntityId) && !isOnlyStored(*m_pTargetSegment, m_targetEntityId);
   }
   return !isInterDocument() || m_targetEntityId == nullId;
 }

@@ -4,7 +4,9 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
@@ -16,6 +18,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/WorksFor.h"
 #include "Platform/Events/FeatureFlags.h"
 
 #include <algorithm>
@@ -79,12 +82,18 @@ std::vector<Candidate> documentsToSave(Document* top) {
   return candidates;
 }
 
-// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup.
+// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup. Another
+// thread that takes the document meanwhile waits, and one that has it already keeps it from being saved.
 struct ComputedCopy {
   explicit ComputedCopy(const Candidate& candidate)
       : hash(candidate.hash),
         lastChange(candidate.lastChange),
+        reading(candidate.document->impl()),
         context(candidate.document, candidate.document->absolutePath(), /*skipPreviews*/ true) {
+    if (const std::wstring refusal = Occupation::refusal(Occupation::eCopy, candidate.document); !refusal.empty()) {
+      status.addError(refusal);
+      return;
+    }
     context.prepare(status);
     context.read(status);
   }
@@ -92,6 +101,7 @@ struct ComputedCopy {
   // Any thread. The file gets the time of the newest original that the results were made of: one that has changed since
   // it was opened is still found to be newer.
   void write() {
+    if (status.isError()) return;
     catchInto(status, L"Got an unknown exception when saving document.", [this] {
       context.writePackage(status);
       std::error_code ignored;
@@ -101,6 +111,7 @@ struct ComputedCopy {
 
   const std::wstring hash;
   const FileTime lastChange;
+  const DocumentImpl::Writing reading;
   ComputeCacheSaveContext context;
   Status status;
 };
@@ -134,7 +145,8 @@ void ComputeCacheMgr::saveBUComputeResults(Document* document) {
     return;
   if (ComputeCacheDBHandler::databasePath().empty()) return;
   const AutoSaveDisabler noAutoSave(nullptr);  // an asset takes part in one save at a time
-  std::thread(OS::runNamedThread, threadName, [document] {
+  std::thread(OS::runNamedThread, threadName, [document, caller = WorksFor::current()] {
+    const WorksFor worksFor(caller);
     const Utility::timer timer;
     std::vector<Status> failures;
     RelationshipGraphLogger::log(L"\nCompute Cache Save started ...");

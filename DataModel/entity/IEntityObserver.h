@@ -10,9 +10,10 @@ namespace Qv {
 class Entity;
 class NonEntitySubjects_Debug;
 
-// The base for observers that are entities: their subscriptions are undone, redone and saved. Anything else derives
-// from INonTxdEntityObserver. Handlers run at once, on the thread that changes the entity, and may subscribe and
-// unsubscribe.
+// The base for observers that are entities: their subscriptions are undone, redone and saved. Such a class needs
+// QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and, in its source file,
+// QV_IMPLEMENT_INTERFACE(Net, "Net", Entity, IEntityObserver). Anything else derives from INonTxdEntityObserver.
+// Handlers run at once, on the thread that changes the entity, and may subscribe and unsubscribe.
 class IEntityObserver {
 protected:
   virtual ~IEntityObserver();

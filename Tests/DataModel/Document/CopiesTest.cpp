@@ -327,7 +327,7 @@ TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
   std::ofstream(externalFiles(path("unloaded/copy.design")).at(0)) << "of the copy that is replaced";
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
-  EXPECT_EQ(externalFiles(path("unloaded/copy.design")).size(), 1u);
+  EXPECT_EQ(externalFiles(path("unloaded/copy.design")).size(), 2u) << "What somebody has written there stays.";
   document->saveAs(path("moved/b.design"), status);
   fs::remove_all(path("a.Blobs"));
   document->asset(1u)->markDirty(/*newRevision*/ true);

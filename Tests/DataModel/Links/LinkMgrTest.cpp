@@ -56,6 +56,11 @@ TEST_F(LinkMgrTest, aNameBelongsToOneFileUntilItsLastUseGoes) {
   EXPECT_EQ(onlyLink(top), bolt);
   EXPECT_TRUE(links->removeLink(L"part", /*removeAll*/ false));
   EXPECT_FALSE(links->removeLink(L"part", /*removeAll*/ false));
+
+  const auto kept = link(L"kept", "bolt");
+  links->updateLinkName(link(L"renamed", "bolt"), L"kept");
+  EXPECT_TRUE(links->removeLink(L"kept", /*removeAll*/ false));
+  EXPECT_NE(links->linkInfo(L"kept"), nullptr);  // it has the uses of both
 }
 
 TEST_F(LinkMgrTest, aWayLeadsToTheOriginalAndNotToItsCopy) {
@@ -168,12 +173,14 @@ TEST_F(LinkMgrTest, aQuestionIsWaitedForOnlyOnce) {
 }
 
 TEST_F(LinkMgrTest, aLinkThatWaitsFindsItsTargetAmongMany) {
-  const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut");
+  make("pin");
+  const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut"), pin = link(L"pin", "parts/nut");
+  pin->resolvedToPath(LinkUtility::expectedFileForReference(path("pin")));
   Status status;
-  for (const char* const part : {"parts/nut", "bolt"}) {
+  for (const auto& [part, expected] : {std::pair("parts/nut", nut), {"bolt", bolt}, {"pin", pin}}) {
     EXPECT_EQ(links->linkInfo(open(part)), nullptr);  // The links lead to the copies.
     const Document* const copy = DocumentMgr::get()->openForReference(path(part), status, nullptr);
-    EXPECT_EQ(links->linkInfo(copy), part == std::string("bolt") ? bolt : nut);
+    EXPECT_EQ(links->linkInfo(copy), expected) << part;
   }
 }
 

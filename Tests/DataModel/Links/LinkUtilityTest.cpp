@@ -69,6 +69,8 @@ TEST_F(XRefCopyTest, isWrittenOnlyWhenTheOriginalHasChanged) {
   write("part", "two");
   std::filesystem::last_write_time(file("part"), time + std::chrono::microseconds(1));
   EXPECT_EQ(textOf(copyOf("part")), "two");
+  write("part_LV1", "named like the copy of a cloud file");
+  EXPECT_EQ(LinkUtility::originalFilePath(copyOf("part_LV1").wstring()), path("part_LV1"));
 }
 
 TEST_F(XRefCopyTest, ofACloudFileIsNamedAfterItsLocalVersion) {

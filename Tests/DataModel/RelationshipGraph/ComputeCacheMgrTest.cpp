@@ -7,6 +7,7 @@
 #include "DataModel/RelationshipGraph/ComputeCacheMgr.h"
 #include "DataModel/RelationshipGraph/ScopedDatabase.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
@@ -112,6 +113,26 @@ TEST_F(ComputeCacheMgrTest, ResultsAreThereAfterARestart) {
   compute();
   keep();  // a plain copy is shared with other assemblies
   EXPECT_EQ(run(L"ComputeCacheMgr.dump"), heading);
+}
+
+TEST_F(ComputeCacheMgrTest, WhatAnotherThreadComputesIsKeptLater) {
+  AppLogMgr::receiver([](const AppLogMgr::Entry&) {});
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  std::promise<void> hasIt, mayEnd;
+  const auto worker = std::async(std::launch::async, [&] {
+    const TransactionUtil::TxnMgrThreadScope owner(sub->transactionMgr());
+    hasIt.set_value();
+    mayEnd.get_future().wait();
+  });
+  hasIt.get_future().wait();
+  keep();
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+  mayEnd.set_value();
+  worker.wait();
+  keep();
+  EXPECT_TRUE(database->isBUComputeSaved(hash));
+  AppLogMgr::receiver({});
 }
 
 TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
