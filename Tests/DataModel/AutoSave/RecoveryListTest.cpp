@@ -152,8 +152,8 @@ TEST_F(RecoveryListTest, TheCleanUpSparesWhatIsListedOrOwned) {
   for (const auto& [name, isKept] : stays) EXPECT_EQ(fs::exists(folder / name), isKept) << name;
 }
 
-// The program may have any name, and run in another container. The list doesn't know yet whom it has claimed a copy
-// from.
+// The program may have any name, and run in another container. The list may still have the former owner of a copy that
+// it has claimed.
 TEST_F(RecoveryListTest, ACopyIsOffLimitsWhileItsProcessHoldsItsLock) {
   const fs::path copy = recoveryFolder() / "a.backup", running = recoveryFolder() / "7.running";
   for (const bool isListed : {true, false}) {
