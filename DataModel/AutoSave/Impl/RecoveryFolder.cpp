@@ -8,7 +8,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 
-#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <cerrno>
 #include <cstdio>
@@ -179,9 +178,9 @@ bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn, const std::fun
   const ListLock lock(m_path);
   if (!lock.isHeld()) return fail(L"The recovery folder %1% is missing, or another program keeps it locked");
   RecoveryList list(crashRecoveryListPath());
-  const RecoveryList::EState state = list.load(m_path, isOwn);
-  if (state == RecoveryList::eUnreadable) return fail(L"The list in the recovery folder %1% cannot be read");
-  if (state != RecoveryList::eRead || hasCopiesOfEnded(list)) enterAnnounced(list);
+  if (list.load(m_path, isOwn) == RecoveryList::eUnreadable)
+    return fail(L"The list in the recovery folder %1% cannot be read");
+  enterAnnounced(list);
   return edit(list) && list.save(status);
 }
 
@@ -234,14 +233,6 @@ std::vector<AutoSavedFileInfo> RecoveryFolder::copiesNewToList(const RecoveryLis
   return records;
 }
 
-// Only such may have been claimed without the list's knowledge.
-bool RecoveryFolder::hasCopiesOfEnded(const RecoveryList& list) const {
-  OtherInstances others(m_path);
-  return std::ranges::any_of(list.records(), [&](const auto& entry) {
-    return !ThisInstance::owns(entry.second) && !others.own(entry.second);
-  });
-}
-
 // A running process lists its copies itself. What it has claimed is listed as that of the ended one until then.
 bool RecoveryFolder::enterAnnounced(RecoveryList& list) const {
   OtherInstances others(m_path);
@@ -259,10 +250,7 @@ AutoSavedFiles RecoveryFolder::readMainList(const RecoveryList::IsOwn& isOwn) co
   RecoveryList list(crashRecoveryListPath());
   list.load(m_path, isOwn);
   if (!enterAnnounced(list)) return list.records();
-  changeList(isOwn, [this](RecoveryList& present) {
-    enterAnnounced(present);
-    return true;
-  });
+  changeList(isOwn, [](RecoveryList&) { return true; });
   return readList({}, isOwn);
 }
 
