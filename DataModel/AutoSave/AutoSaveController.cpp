@@ -8,6 +8,7 @@
 #include "DataModel/AutoSave/Impl/AutoSaveTask.h"
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
+#include "DataModel/AutoSave/Impl/RecoveryPlan.h"
 #include "DataModel/AutoSave/Impl/RecoveryScan.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/Occupation.h"

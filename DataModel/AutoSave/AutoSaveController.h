@@ -31,6 +31,7 @@ class Entity;
 class OwnCopies;
 class OwnEntries;
 class PostponedDocuments;
+class RecoveryPlan;
 class RecoveryScan;
 class SaveContext;
 
@@ -216,6 +217,7 @@ private:
   bool keepsSavedFiles() const;
   bool dropSavedFile(Document*);
   bool claim(const std::wstring& recoveryPath, Status&);
+  RecoveryPlan& recoveryPlan();
   bool deleteEntry(const std::wstring& recoveryPath, bool withCopy);
   bool deleteAllEntries(bool withUnlisted);
 
@@ -224,6 +226,8 @@ private:
   const std::unique_ptr<AvailableCopies> m_pAvailableCopies;
   const std::unique_ptr<AutoSaveTask> m_pTask;
   const std::unique_ptr<RecoveryScan> m_pScan;
+  std::unique_ptr<RecoveryPlan> m_pPlan;  // of the copies that the list had when it was last read; for the UI thread
+  unsigned m_nPlannedReading = 0;
   std::atomic<bool> m_bStarted = false;
   std::atomic<bool> m_bAutoSaveTimingsChanged = false;
   std::atomic<bool> m_bRemoteTermination = false;

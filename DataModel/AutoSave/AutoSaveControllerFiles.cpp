@@ -207,13 +207,21 @@ bool AutoSaveController::claimAutoSave(const std::wstring& recoveryPath) {
 }
 
 bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status) {
+  const auto isTaken = [&] {
+    status.addError(L"Another program has taken this copy");
+    return false;
+  };
   AutoSavedFileInfo claimed;
+  claimed.autoSavedFile(recoveryPath);
+  const RecoveryFolder::EClaim claim = RecoveryFolder().claimAnnounced(claimed);
+  if (claim == RecoveryFolder::eTaken) return isTaken();
+  if (claim == RecoveryFolder::eClaimed) {
+    m_pAvailableCopies->put(claimed);
+    return true;
+  }
   const auto edit = [&](RecoveryList& list) {
     const AutoSavedFileInfo* const record = list.find(recoveryPath);
-    if (!record || OtherInstances().own(*record)) {
-      status.addError(L"Another program has taken this copy");
-      return false;
-    }
+    if (!record || OtherInstances().own(*record)) return isTaken();
     list.claim(recoveryPath);
     claimed = *list.find(recoveryPath);
     RecoveryFolder::announceCopy(claimed);
@@ -317,6 +325,7 @@ std::wstring AutoSaveController::getAutoSavedCustomKeyValue(const std::wstring& 
 }
 
 std::wstring AutoSaveController::getLineageIdFromAutoSavedFile(const std::wstring& path) const {
+  if (const auto known = m_pAvailableCopies->find(path)) return ToIString(known->lineageID());
   const fs::path parent = fs::path(path).parent_path();
   const bool isInSubFolder = PathInfo::twoPathsEqual(parent.parent_path(), RecoveryFolder().path());
   const AutoSavedFiles records = getAutoSavedFiles(isInSubFolder ? parent.filename().wstring() : std::wstring());

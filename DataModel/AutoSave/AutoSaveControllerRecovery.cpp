@@ -103,18 +103,26 @@ void settle(Document* document, const AutoSavedFileInfo& record, Status& status)
 }
 }
 
+RecoveryPlan& AutoSaveController::recoveryPlan() {
+  const unsigned reading = m_pAvailableCopies->readings();
+  if (m_pPlan && m_nPlannedReading == reading) return *m_pPlan;
+  std::vector<AutoSavedFileInfo> available = m_pAvailableCopies->all(/*excludeOwn*/ false);
+  std::erase_if(available, [this](const auto& one) { return m_pOwnCopies->document(one.autoSavedFile()) != nullptr; });
+  m_pPlan = std::make_unique<RecoveryPlan>(available);
+  m_nPlannedReading = reading;
+  return *m_pPlan;
+}
+
 Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& status) {
   const std::wstring& wanted = record.autoSavedFile();
   if (Document* const open = m_pOwnCopies->document(wanted)) return open;
   if (!claim(wanted, status)) return nullptr;
   const InRecovery inRecovery(*this);
-  std::vector<AutoSavedFileInfo> available = m_pAvailableCopies->all(/*excludeOwn*/ false);
-  std::erase_if(available, [this](const auto& one) { return m_pOwnCopies->document(one.autoSavedFile()) != nullptr; });
-  const RecoveryPlan plan(record, available);
+  const std::vector<RecoveryPlan::Copy> copies = recoveryPlan().take(record);
   std::map<std::wstring, bool> claimed{{wanted, true}};  // by the main copy
   std::map<Document*, const AutoSavedFileInfo*> recovered;
   Document* result = nullptr;
-  for (const RecoveryPlan::Copy& copy : plan.copies()) {
+  for (const RecoveryPlan::Copy& copy : copies) {
     const auto [claim, isNew] = claimed.try_emplace(copy.mainCopy, false);
     if (isNew) claim->second = claimAutoSave(copy.mainCopy);
     if (!claim->second) continue;
@@ -128,6 +136,7 @@ Document* AutoSaveController::recover(const AutoSavedFileInfo& record, Status& s
       status.addWarning(formatText(L"%1%: %2%", copy.record.fileName(), opening.toString()));
     }
   }
+  if (recovered.size() != copies.size()) m_pPlan.reset();  // the others may be wanted again
   for (const auto& [document, record] : recovered) settle(document, *record, status);
   return DocumentMgr::get()->isValid(result, /*acceptOpening*/ false) ? result : nullptr;
 }

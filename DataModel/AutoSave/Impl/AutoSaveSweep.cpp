@@ -27,7 +27,7 @@ bool isOpen(const Document* document) { return DocumentMgr::get()->isValid(docum
 
 bool canBeLent(const Document* document) { return Occupation::refusal(Occupation::eLend, document).empty(); }
 
-bool hasOpenTransaction(const Document* document) {
+bool isInTransaction(const Document* document) {
   const TransactionMgr* const mgr = document->transactionMgr();
   return mgr && mgr->impl()->currentTransaction() != mgr->impl()->sessionTransaction();
 }
@@ -49,7 +49,7 @@ bool isHalfConverted(const Document* document) {
 
 // The document and all that it references; empty while somebody is at work on one of them.
 std::vector<Document*> documentsToLend(Document* document, bool forced) {
-  if (!canBeLent(document) || (!forced && hasOpenTransaction(document))) return {};
+  if (!canBeLent(document) || (!forced && isInTransaction(document))) return {};
   std::vector<Document*> documents = walkDocuments(document, referencedDocuments);
   if (!std::ranges::all_of(documents, canBeLent)) documents.clear();
   return documents;

@@ -65,6 +65,7 @@ std::vector<std::wstring> AvailableCopies::readAutoSavedFile(const RecoveryList:
   const AutoSavedFiles before = std::exchange(m_recoverFiles, {});
   m_otherInstancesRecoverFiles.swap(running);
   m_pathsBySource.clear();
+  ++m_nReadings;
   bool hasEnded = false;
   for (const auto& [path, record] : listed) {
     enter(record);

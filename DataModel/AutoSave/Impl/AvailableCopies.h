@@ -18,6 +18,7 @@ public:
   // Answers the copies of ended processes that hold nothing which their documents' files lack. They are not offered.
   std::vector<std::wstring> readAutoSavedFile(const RecoveryList::IsOwn&, bool notify);
   bool hasEndedWriters() const;  // since the list was read
+  unsigned readings() const { return m_nReadings; }
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
@@ -36,6 +37,7 @@ private:
   AutoSavedFiles m_recoverFiles;
   AutoSavedFiles m_otherInstancesRecoverFiles;
   std::map<std::wstring, std::set<std::wstring>> m_pathsBySource;  // may name records that are gone
+  std::atomic<unsigned> m_nReadings = 0;
   std::atomic<bool> m_bRecoveryNotificationShown = false;
 };
 }

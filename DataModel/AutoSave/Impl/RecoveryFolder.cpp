@@ -178,9 +178,9 @@ bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn, const std::fun
   const ListLock lock(m_path);
   if (!lock.isHeld()) return fail(L"The recovery folder %1% is missing, or another program keeps it locked");
   RecoveryList list(crashRecoveryListPath());
-  const RecoveryList::EState state = list.load(m_path, isOwn);
-  if (state == RecoveryList::eUnreadable) return fail(L"The list in the recovery folder %1% cannot be read");
-  if (state != RecoveryList::eRead) enterAbandonedCopies(list);
+  if (list.load(m_path, isOwn) == RecoveryList::eUnreadable)
+    return fail(L"The list in the recovery folder %1% cannot be read");
+  enterAnnounced(list);
   return edit(list) && list.save(status);
 }
 
@@ -233,11 +233,13 @@ std::vector<AutoSavedFileInfo> RecoveryFolder::copiesNewToList(const RecoveryLis
   return records;
 }
 
-bool RecoveryFolder::enterAbandonedCopies(RecoveryList& list) const {
+// A running process lists its copies itself. What it has claimed is listed as that of the ended one until then.
+bool RecoveryFolder::enterAnnounced(RecoveryList& list) const {
   OtherInstances others(m_path);
   std::vector<AutoSavedFileInfo> records = copiesNewToList(list, others);
-  std::erase_if(records,
-                [&](const AutoSavedFileInfo& record) { return ThisInstance::owns(record) || others.own(record); });
+  std::erase_if(records, [&](const AutoSavedFileInfo& record) {
+    return !list.find(record.autoSavedFile()) && (ThisInstance::owns(record) || others.own(record));
+  });
   for (const AutoSavedFileInfo& record : records) list.putDocumentEntry(record);
   return !records.empty();
 }
@@ -247,12 +249,24 @@ bool RecoveryFolder::enterAbandonedCopies(RecoveryList& list) const {
 AutoSavedFiles RecoveryFolder::readMainList(const RecoveryList::IsOwn& isOwn) const {
   RecoveryList list(crashRecoveryListPath());
   list.load(m_path, isOwn);
-  if (!enterAbandonedCopies(list)) return list.records();
-  changeList(isOwn, [this](RecoveryList& present) {
-    enterAbandonedCopies(present);
-    return true;
-  });
+  if (!enterAnnounced(list)) return list.records();
+  changeList(isOwn, [](RecoveryList&) { return true; });
   return readList({}, isOwn);
+}
+
+// The announcement alone is changed, since to read and write the list for each of many copies would take the square of
+// their number.
+RecoveryFolder::EClaim RecoveryFolder::claimAnnounced(AutoSavedFileInfo& record) const {
+  const std::wstring path = record.autoSavedFile();
+  const ListLock lock(m_path);
+  RecoveryList announcement(path + announcementEnding);
+  if (!lock.isHeld() || announcement.load(m_path) != RecoveryList::eRead || !announcement.find(path))
+    return eNotAnnounced;
+  if (OtherInstances(m_path).own(*announcement.find(path))) return eTaken;
+  announcement.claim(path);
+  if (!announcement.saveUnflushed()) return eNotAnnounced;
+  record = *announcement.find(path);
+  return eClaimed;
 }
 
 // Without a list nobody can tell which folders are in use.

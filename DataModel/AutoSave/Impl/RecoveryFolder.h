@@ -29,8 +29,8 @@ public:
   AutoSavedFiles readList(const std::wstring& subFolder, const RecoveryList::IsOwn& = {}) const;
   // The one way to change the main list: lock the folder, load the list, edit it, and replace the file when `edit`
   // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails; the
-  // status has the reason of the last two. A lost or damaged list is made anew first, from the announcements of ended
-  // processes.
+  // status has the reason of the last two. First the list gets what ended processes have announced, so one that was
+  // lost or damaged is made anew.
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit, Status&) const;
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
 
@@ -43,6 +43,9 @@ public:
   static std::wstring newPathOf(const std::wstring& recoveryPath);                      // empty: none
   // Reads the main list, which first gets the copies that ended processes have announced and not listed.
   AutoSavedFiles readMainList(const RecoveryList::IsOwn&) const;
+  // Makes this process the owner of a copy, whose record is then up to date. The list learns it with its next change.
+  enum EClaim { eClaimed, eTaken, eNotAnnounced };
+  EClaim claimAnnounced(AutoSavedFileInfo& record) const;
 
   // Removes what killed processes have left: folders that no entry names, and files that were never finished.
   void cleanUp() const;
@@ -52,7 +55,7 @@ public:
 
 private:
   std::vector<AutoSavedFileInfo> copiesNewToList(const RecoveryList&, OtherInstances&) const;  // also those of others
-  bool enterAbandonedCopies(RecoveryList& list) const;                                         // whether there are any
+  bool enterAnnounced(RecoveryList& list) const;  // whether there was anything new
   bool removeLeftovers(const RecoveryList& list, bool withFiles) const;
 
   boost::filesystem::path m_path;

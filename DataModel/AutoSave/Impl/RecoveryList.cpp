@@ -231,16 +231,16 @@ bool RecoveryList::save(Status& status) const {
   return QV_CHECK(saving.isOk(), "status.isOk()");
 }
 
-void RecoveryList::saveUnflushed() const {
+bool RecoveryList::saveUnflushed() const {
   const fs::path whole = fs::path(m_file).replace_extension(".new" + m_file.extension().string());
   std::ofstream stream(whole.string(), std::ios::binary);
   stream << m_document.toText();
   stream.close();
-  boost::system::error_code ignored;
-  if (stream)
-    fs::rename(whole, m_file, ignored);
-  else
-    fs::remove(whole, ignored);
+  boost::system::error_code error, ignored;
+  if (stream) fs::rename(whole, m_file, error);
+  const bool isSaved = stream && !error;
+  if (!isSaved) fs::remove(whole, ignored);
+  return isSaved;
 }
 
 std::vector<AutoSavedFileInfo> RecoveryList::recordsInOrder() const {

@@ -31,7 +31,7 @@ public:
   // that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this process has recorded.
   EState load(const boost::filesystem::path& recoveryFolder, const IsOwn& isOwn = {});
   bool save(Status&) const;    // replaces the file whole or not at all; alerts on failure
-  void saveUnflushed() const;  // the same, but for a crash of the machine; a failure is ignored
+  bool saveUnflushed() const;  // the same, but for a crash of the machine, and without an alert
 
   const AutoSavedFiles& records() const { return m_records; }
   std::vector<AutoSavedFileInfo> recordsInOrder() const;  // of the file

@@ -41,17 +41,23 @@ bool RecoveryPlan::isWholeSuperseded(const AutoSavedFileInfo& record) {
   return isSuperseded(record) && std::ranges::all_of(copiesInContextOf(record), isSuperseded);
 }
 
-RecoveryPlan::RecoveryPlan(const AutoSavedFileInfo& wanted, const std::vector<AutoSavedFileInfo>& available) {
+RecoveryPlan::RecoveryPlan(const std::vector<AutoSavedFileInfo>& available) {
   for (const AutoSavedFileInfo& record : available) enter(record);
+}
+
+std::vector<RecoveryPlan::Copy> RecoveryPlan::take(const AutoSavedFileInfo& wanted) {
   enter(wanted);
+  m_visited.clear();
+  std::vector<Copy> copies;
   std::vector<std::wstring> mainCopies{wanted.autoSavedFile()};
   for (std::size_t i = 0; i < mainCopies.size(); ++i)
     for (const std::wstring& file : walkFrom(mainCopies[i], [this](const auto& above) { return filesBelow(above); })) {
       const auto copy = m_available.extract(file);
       if (!copy) continue;
       mainCopies.push_back(copy.mapped().mainCopy);
-      m_copies.push_back(std::move(copy.mapped()));
+      copies.push_back(std::move(copy.mapped()));
     }
+  return copies;
 }
 
 // Of several copies of one file the newest comes first, and so gets the path.

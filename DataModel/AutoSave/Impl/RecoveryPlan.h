@@ -8,7 +8,8 @@
 namespace Qv {
 // A document opens the files that it references. If one of them has a copy, that has to be open before: otherwise the
 // file's older state takes its place, and the copy finds its path taken. So a plan holds the copies of all files that
-// the document leads to, at any depth, each together with the record that it comes with.
+// the document leads to, at any depth, each together with the record that it comes with. It serves for many documents,
+// one after the other: to look at all copies for each would take the square of their number.
 class RecoveryPlan {
 public:
   struct Copy {
@@ -22,8 +23,9 @@ public:
   // The same for the copy and all in its context folder: nothing is left to recover.
   static bool isWholeSuperseded(const AutoSavedFileInfo&);
 
-  RecoveryPlan(const AutoSavedFileInfo& wanted, const std::vector<AutoSavedFileInfo>& available);  // the newest first
-  const std::vector<Copy>& copies() const { return m_copies; }  // each after those that it references
+  explicit RecoveryPlan(const std::vector<AutoSavedFileInfo>& available);  // the newest first
+  // The wanted copy and those that it needs, each after those that it references. No later answer has them again.
+  std::vector<Copy> take(const AutoSavedFileInfo& wanted);
 
 private:
   void enter(const AutoSavedFileInfo& mainRecord);
@@ -32,7 +34,6 @@ private:
   std::unordered_map<std::wstring, Copy> m_available;                             // by the path of the copy
   std::unordered_map<std::wstring, std::wstring> m_copiesBySource;                // by the key of the document's file
   std::unordered_map<std::wstring, std::vector<std::wstring>> m_inContextFolder;  // by the main copy
-  std::unordered_set<std::wstring> m_visited;
-  std::vector<Copy> m_copies;
+  std::unordered_set<std::wstring> m_visited;                                     // for the present document
 };
 }

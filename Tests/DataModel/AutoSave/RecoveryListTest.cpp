@@ -152,25 +152,32 @@ TEST_F(RecoveryListTest, TheCleanUpSparesWhatIsListedOrOwned) {
   for (const auto& [name, isKept] : stays) EXPECT_EQ(fs::exists(folder / name), isKept) << name;
 }
 
-// The program may have any name, and run in another container.
+// The program may have any name, and run in another container. The list may still have the former owner of a copy that
+// it has claimed.
 TEST_F(RecoveryListTest, ACopyIsOffLimitsWhileItsProcessHoldsItsLock) {
-  const fs::path copy = put(recoveryFolder() / "a.backup"), running = recoveryFolder() / "7.running";
-  putList(entry(copy, "Orvida_PID='7'"));
-  Zip::File process = Zip::AsideFile::createLocked(running.string());
-  EXPECT_TRUE(offered().empty());
-  EXPECT_FALSE(controller().claimAutoSave(copy.wstring()));
-  EXPECT_FALSE(controller().deleteARecoveryFile(copy.wstring()));
-  controller().clearAutoSavedFileList();
-  EXPECT_TRUE(controller().removeAllSavedFile());
-  RecoveryFolder().cleanUp();
-  EXPECT_TRUE(fs::exists(copy) && fs::exists(running));
+  const fs::path copy = recoveryFolder() / "a.backup", running = recoveryFolder() / "7.running";
+  for (const bool isListed : {true, false}) {
+    SCOPED_TRACE(isListed);
+    put(copy);
+    putList(entry(copy, isListed ? "Orvida_PID='7'" : "Orvida_PID='5'"));
+    putList(entry(copy, "Orvida_PID='7'"), copy.string() + ".entry");
+    Zip::File process = Zip::AsideFile::createLocked(running.string());
+    EXPECT_TRUE(offered().empty());
+    EXPECT_FALSE(controller().claimAutoSave(copy.wstring()));
+    EXPECT_FALSE(controller().deleteARecoveryFile(copy.wstring()));
+    controller().clearAutoSavedFileList();
+    EXPECT_TRUE(controller().removeAllSavedFile());
+    RecoveryFolder().cleanUp();
+    EXPECT_TRUE(fs::exists(copy) && fs::exists(running));
 
-  process = Zip::File();  // it has ended
-  EXPECT_EQ(offered().size(), 1u);
-  RecoveryFolder().cleanUp();
-  EXPECT_FALSE(fs::exists(running));
-  EXPECT_EQ(offered().size(), 1u);  // a copy of a version that made no such file is no different
-  EXPECT_TRUE(controller().claimAutoSave(copy.wstring()));
+    process = Zip::File();  // it has ended
+    EXPECT_EQ(offered().size(), 1u);
+    RecoveryFolder().cleanUp();
+    EXPECT_FALSE(fs::exists(running));
+    EXPECT_EQ(offered().size(), 1u);  // a copy of a version that made no such file is no different
+    EXPECT_TRUE(controller().claimAutoSave(copy.wstring()));
+    EXPECT_TRUE(controller().deleteARecoveryFile(copy.wstring()));
+  }
 }
 
 // The child has the identity of this process at first, as a process in another container may have it.
