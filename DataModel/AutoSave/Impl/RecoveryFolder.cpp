@@ -8,6 +8,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <cerrno>
 #include <cstdio>
@@ -178,9 +179,9 @@ bool RecoveryFolder::changeList(const RecoveryList::IsOwn& isOwn, const std::fun
   const ListLock lock(m_path);
   if (!lock.isHeld()) return fail(L"The recovery folder %1% is missing, or another program keeps it locked");
   RecoveryList list(crashRecoveryListPath());
-  if (list.load(m_path, isOwn) == RecoveryList::eUnreadable)
-    return fail(L"The list in the recovery folder %1% cannot be read");
-  enterAnnounced(list);
+  const RecoveryList::EState state = list.load(m_path, isOwn);
+  if (state == RecoveryList::eUnreadable) return fail(L"The list in the recovery folder %1% cannot be read");
+  if (state != RecoveryList::eRead || hasCopiesOfEnded(list)) enterAnnounced(list);
   return edit(list) && list.save(status);
 }
 
@@ -233,6 +234,14 @@ std::vector<AutoSavedFileInfo> RecoveryFolder::copiesNewToList(const RecoveryLis
   return records;
 }
 
+// Only such may have been claimed without the list's knowledge.
+bool RecoveryFolder::hasCopiesOfEnded(const RecoveryList& list) const {
+  OtherInstances others(m_path);
+  return std::ranges::any_of(list.records(), [&](const auto& entry) {
+    return !ThisInstance::owns(entry.second) && !others.own(entry.second);
+  });
+}
+
 // A running process lists its copies itself. What it has claimed is listed as that of the ended one until then.
 bool RecoveryFolder::enterAnnounced(RecoveryList& list) const {
   OtherInstances others(m_path);
@@ -250,7 +259,10 @@ AutoSavedFiles RecoveryFolder::readMainList(const RecoveryList::IsOwn& isOwn) co
   RecoveryList list(crashRecoveryListPath());
   list.load(m_path, isOwn);
   if (!enterAnnounced(list)) return list.records();
-  changeList(isOwn, [](RecoveryList&) { return true; });
+  changeList(isOwn, [this](RecoveryList& present) {
+    enterAnnounced(present);
+    return true;
+  });
   return readList({}, isOwn);
 }
 

@@ -29,8 +29,8 @@ public:
   AutoSavedFiles readList(const std::wstring& subFolder, const RecoveryList::IsOwn& = {}) const;
   // The one way to change the main list: lock the folder, load the list, edit it, and replace the file when `edit`
   // answers true. False when it doesn't, when the lock isn't free within two seconds, or when the file fails; the
-  // status has the reason of the last two. First the list gets what ended processes have announced, so one that was
-  // lost or damaged is made anew.
+  // status has the reason of the last two. A lost or damaged list is made anew first, from the
+  // announcements of ended processes.
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit, Status&) const;
   bool changeList(const RecoveryList::IsOwn&, const std::function<bool(RecoveryList&)>& edit) const;
 
@@ -55,6 +55,7 @@ public:
 
 private:
   std::vector<AutoSavedFileInfo> copiesNewToList(const RecoveryList&, OtherInstances&) const;  // also those of others
+  bool hasCopiesOfEnded(const RecoveryList& list) const;
   bool enterAnnounced(RecoveryList& list) const;  // whether there was anything new
   bool removeLeftovers(const RecoveryList& list, bool withFiles) const;
 
