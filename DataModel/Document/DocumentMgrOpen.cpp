@@ -30,6 +30,14 @@ Document* topLevelDocumentOf(const std::shared_ptr<DocumentNode>& node) {
     if (!document->openedForReference()) return document;
   return nullptr;
 }
+
+// Work on such an asset would be in vain.
+void tellOfMissingAddIns(const Document* document, Status& status) {
+  for (const Asset* const asset : document->impl()->collectAllAssets())
+    if (asset->isAddInMissing())
+      status.addWarning(
+          formatText(L"An add-in that asset %1% needs is missing. No save will change the asset.", asset->name()));
+}
 }
 
 std::vector<Document*> DocumentMgr::document(const std::shared_ptr<DocumentNode>& node) const {
@@ -64,6 +72,7 @@ Document* DocumentMgr::open(const std::wstring& path, bool noUI, bool noGraphics
   Document* const document =
       m_pImpl->open(nodePath.empty() ? path : nodePath, noUI, noGraphics, status, alreadyOpen, node);
   if (document && !alreadyOpen) {
+    tellOfMissingAddIns(document, status);
     const TopLevelDocumentBeingOpened topLevel(document);
     document->impl()->postOpen();
   }

@@ -92,9 +92,11 @@ Qv::AssetType* registerTypes() {
   return &assetType;
 }
 
-// A save that the application's own handler or receiver has cancelled fails without an error.
+// A save that the application's own handler or receiver has cancelled fails without an error. One that succeeds warns
+// of what it has left out.
 void check(const Qv::Status& status, bool isDone = true) {
   if (status.isError() || !isDone) throw std::runtime_error("Failed: " + Qv::ToHString(status.toString()));
+  if (status.isWarning()) std::cerr << "Warning: " << Qv::ToHString(status.toString()) << '\n';
 }
 
 // A request runs in a transaction of its own, and marks the asset for the next save.

@@ -53,6 +53,7 @@ std::optional<ZipContent> ZipContent::ofFile(const std::wstring& path, const std
 
 ZipContent ZipContent::detached() const {
   try {
+    if (file && file->isSpool()) return *this;
     if (file && size > smallPart) return Zip::spoolEntry(*file, *entry);
     return {nullptr, nullptr, bytes(), size, failure};
   } catch (const std::exception&) {

@@ -213,6 +213,7 @@ public:
   void preSave();
   void fireSaving();
   void removeUnusedBlobsAfterSave(Status&);
+  void leaveReplacedFile();  // of the document, which a deleted or undone asset would keep on the disk
   bool rename(Status&, const std::wstring& name);
   std::unordered_map<std::string, std::wstring>& properties() { return m_properties; }
 

@@ -214,6 +214,17 @@ void AssetImpl::detachFolder() {
     QV_CHECK(m_pDocument->impl()->zipPackage()->getRoot()->removeFolder(m_pDetachedFolder, /*deleteIt*/ false));
 }
 
+static void detachParts(ZipFolder& folder) {
+  for (unsigned i = 0; i < folder.folders(); ++i) detachParts(*folder.folder(i));
+  for (unsigned i = 0; i < folder.parts(); ++i)
+    if (const ZipContent content = folder.part(i)->content(); content.file)
+      folder.createPart(folder.part(i)->getName(), content.detached());
+}
+
+void AssetImpl::leaveReplacedFile() {
+  if (m_pDetachedFolder) detachParts(*m_pDetachedFolder);
+}
+
 void AssetImpl::relinkToDocument() {
   AutoSaveGate::pass(nullptr);
   DocumentImpl* const document = m_pDocument->impl();

@@ -20,11 +20,12 @@ std::vector<AutoSavedFileInfo> copiesInContextOf(const AutoSavedFileInfo& record
 // may have saved the file too, after this one had been taken into a context. Then a copy without changes holds nothing
 // new.
 bool isContained(const AutoSavedFileInfo& record, const std::wstring& path) {
-  ClosedFileEditor copy(record.autoSavedFile()), file(path);
-  if (!copy.manifest() || !file.manifest()) return false;
-  const auto& ofCopy = copy.manifest()->m_previousVersions;
-  const auto& ofFile = file.manifest()->m_previousVersions;
-  if (std::ranges::count(ofFile, copy.manifest()->m_versionGuid) != 0) return true;
+  ClosedFileEditor copyFile(record.autoSavedFile()), file(path);
+  const DocumentManifest *const copy = copyFile.anyManifest(), *const saved = file.anyManifest();
+  if (!copy || !saved) return false;
+  const auto& ofCopy = copy->m_previousVersions;
+  const auto& ofFile = saved->m_previousVersions;
+  if (std::ranges::count(ofFile, copy->m_versionGuid) != 0) return true;
   return !record.hasUnsavedChanges() && ofFile.size() > ofCopy.size() &&
          std::equal(ofCopy.begin(), ofCopy.end(), ofFile.begin());
 }

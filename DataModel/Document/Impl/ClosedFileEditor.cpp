@@ -6,6 +6,7 @@
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
 
@@ -36,6 +37,18 @@ DocumentManifest* ClosedFileEditor::manifest() {
     if (DocumentManifestLoader::load(stream, *manifest)) m_pManifest = std::move(manifest);
   });
   return m_pManifest.get();
+}
+
+const DocumentManifest* ClosedFileEditor::anyManifest() {
+  if (m_pXmlManifest || !m_pPackage || manifest()) return m_pXmlManifest ? m_pXmlManifest.get() : m_pManifest.get();
+  catchInto(m_status, L"Got an unknown exception when loading document manifest.", [&] {
+    XMLDocument document(false);
+    if (!m_pPackage->getRoot()->extractPartToXmlDoc(document, XmlManifestStream::manifestFileName())) return;
+    auto manifest = std::make_unique<DocumentManifest>();
+    manifest->read(document.root());
+    m_pXmlManifest = std::move(manifest);
+  });
+  return m_pXmlManifest.get();
 }
 
 void ClosedFileEditor::setProperties(const std::string& json) {

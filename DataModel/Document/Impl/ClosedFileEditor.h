@@ -25,6 +25,7 @@ public:
 
   // Read at the first call. Null when the file has no binary manifest, or one of a layout that can't be written back.
   DocumentManifest* manifest();
+  const DocumentManifest* anyManifest();  // the same for readers, who can also use one in XML
   void manifestChanged() { m_bManifestChanged = true; }
   void setProperties(const std::string& json);
   void removeRedirections();
@@ -37,6 +38,7 @@ private:
   Status m_status;
   std::unique_ptr<ZipPackage> m_pPackage;
   std::unique_ptr<DocumentManifest> m_pManifest;
+  std::unique_ptr<const DocumentManifest> m_pXmlManifest;
   bool m_bManifestChanged = false;
   std::vector<std::wstring> m_changedParts;
 };

@@ -64,9 +64,13 @@ constexpr Failure notLoaded{"LoadFailed", "The file %1% could not be loaded.", C
 constexpr Failure blobsNotLoaded{"BlobLoadFailed", "The blob data in file %1% could not be loaded.",
                                  Codes::DATA_MODEL_CORRUPTED_FILE, Codes::ERROR_LOADING_BLOBFOLDER_AND_PARTS};
 
+std::wstring textOf(const Failure& failure, const std::wstring& name) {
+  return formatText(StringTable::getLocalizedString("QvDataModel", std::string(failure.key), std::string(failure.text)),
+                    name);
+}
+
 void report(const Failure& failure, const std::wstring& name, Status& status) {
-  const std::wstring text = formatText(
-      StringTable::getLocalizedString("QvDataModel", std::string(failure.key), std::string(failure.text)), name);
+  const std::wstring text = textOf(failure, name);
   status.addError(text);
   Codes::get()->setErrorCode(failure.errorCode);
   if (failure.analyticsCode) Utility::trackErrorCodes(L"DocumentOpen", L"ErrorCode", L"", failure.analyticsCode);
@@ -164,6 +168,7 @@ Document* DocumentImpl::readFile(const FileRequest& file, const std::wstring& re
     if (!opening.isError()) impl->m_pMigrators->create();  // an opener may load entities before the post-open step
   } catch (...) {
     reportException(opening);
+    opening.addError(textOf(notLoaded, originalPath));  // the user may have opened another file, which references it
   }
   if (opening.isError()) {
     impl->openFailed(opening, timeStamp(node));

@@ -138,6 +138,7 @@ void DocumentImpl::save(Status& status, DocumentSaveContext* context) {
     });
     if (!status.isError()) {
       context->fileReplaced();
+      for (Asset* const asset : m_detachedAssets) asset->impl()->leaveReplacedFile();
       if (hasFiles) m_pExternalFiles->commit(base, *m_pZipPackage);
     }
   } catch (const std::exception& e) {

@@ -67,7 +67,7 @@ bool keepAs(const std::wstring& path, const std::wstring& name) {
 // source.
 bool hasWorkOfOthers(const Document* document) {
   ClosedFileEditor file(document->absolutePath());
-  const DocumentManifest* const manifest = file.manifest();
+  const DocumentManifest* const manifest = file.anyManifest();
   return manifest && !manifest->m_previousVersions.empty() &&
          !document->isDescendedFrom(manifest->m_previousVersions.back());
 }

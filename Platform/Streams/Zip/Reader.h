@@ -17,6 +17,7 @@ public:
       : m_file(std::move(spool)), m_bSpool(true) {}  // packed bytes without heads or a directory
 
   const File& file() const { return m_file; }
+  bool isSpool() const { return m_bSpool; }
   const std::vector<Entry>& entries() const { return m_entries; }
   bool changedByOthers() const;                     // written into since it was opened
   std::uint64_t bytesStart(const Entry&) const;     // of the packed bytes

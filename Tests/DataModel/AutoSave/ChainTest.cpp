@@ -325,22 +325,29 @@ TEST_F(ChainTest, EachCopyOfAnOpenFileGetsAPathOfItsOwn) {
 }
 
 TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
-  make("part");
-  std::filesystem::copy_file(file("part"), file("theirs"));
-  rename("theirs", L"theirs");
-  m_part = open("part");
-  root(m_part)->name(L"ours");
-  m_part->asset(0u)->markDirty(/*newRevision*/ true);
-  ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_part));
-  const AutoSavedFileInfo record = crash();
-  std::filesystem::rename(file("theirs"), file("part"));
-  m_part = recover(record);
-  save(m_part);
-  save(m_part);
-  DocumentMgr::get()->impl()->closeAll();
-  EXPECT_EQ(tree(open("part")), "ours");
-  EXPECT_EQ(tree(open("part (other version 1)")), "theirs");
-  EXPECT_FALSE(std::filesystem::exists(file("part (other version 2)")));
+  for (const bool isBinary : {true, false}) {
+    SCOPED_TRACE(isBinary);
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    make("part");
+    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
+    std::filesystem::copy_file(file("part"), file("theirs"));
+    rename("theirs", L"theirs");
+    m_part = open("part");
+    root(m_part)->name(L"ours");
+    m_part->asset(0u)->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_part));
+    const AutoSavedFileInfo record = crash();
+    std::filesystem::rename(file("theirs"), file("part"));
+    m_part = recover(record);
+    save(m_part);
+    save(m_part);
+    DocumentMgr::get()->impl()->closeAll();
+    EXPECT_EQ(tree(open("part")), "ours");
+    EXPECT_EQ(tree(open("part (other version 1)")), "theirs");
+    EXPECT_FALSE(std::filesystem::exists(file("part (other version 2)")));
+    DocumentMgr::get()->impl()->closeAll();
+    std::filesystem::remove(file("part (other version 1)"));
+  }
 }
 
 // A save removes no copy before it has replaced all files.
