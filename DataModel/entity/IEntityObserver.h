@@ -10,9 +10,9 @@ namespace Qv {
 class Entity;
 class NonEntitySubjects_Debug;
 
-// The base for observers that are entities: their subscriptions are undone, redone and saved. Anything else derives
-// from INonTxdEntityObserver. Handlers run at once, on the thread that changes the entity, and may subscribe and
-// unsubscribe.
+// The base for observers that are entities: their subscriptions are saved with them, and undone and redone by the
+// document of the observer. Anything else derives from INonTxdEntityObserver. Handlers run at once, on the thread that
+// changes the entity, and may subscribe and unsubscribe.
 class IEntityObserver {
 protected:
   virtual ~IEntityObserver();
