@@ -57,16 +57,16 @@ void Scan::initializeMemberSet(std::uint32_t, MemberSet*) {
   staticMetaType()->dataModelCallback(&callback);
 }
 
-void check(const Status& status) {
+void throwUnlessOk(const Status& status) {
   if (!status.isOk()) throw std::runtime_error(ToHString(status.toString()));
 }
 
 Document* openToChange(const std::wstring& path) {
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status, nullptr);
-  check(status);
+  throwUnlessOk(status);
   document->activeAsset()->fullyInitializeIfNeeded(status);
-  check(status);
+  throwUnlessOk(status);
   return document;
 }
 
@@ -74,7 +74,7 @@ void changeAndSave(Document* document) {
   Status status;
   document->activeAsset()->markDirty(/*newRevision*/ true);
   document->save(status);
-  check(status);
+  throwUnlessOk(status);
 }
 
 void makeDocument(const std::wstring& path) {

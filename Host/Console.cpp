@@ -86,17 +86,22 @@ bool Console::runLine(const std::wstring& line) {
   return succeeded;
 }
 
-bool Console::runLines(int file, const std::string& prompt) {
+// What follows a failure in a command file would meet another document than its author meant.
+bool Console::runLines(int file, const std::string& prompt, const std::string& commandFile) {
   bool succeeded = true;
   LineReader lines(file, m_idle);
-  for (;;) {
+  for (int number = 1;; ++number) {
     std::cout << prompt << std::flush;
     const auto next = lines.next();
     if (!next) break;
     const std::wstring line = boost::trim_copy(Qv::ToIString(*next));
     if (line == L"exit") return succeeded;
     if (line.empty() || line[0] == L'#') continue;
-    succeeded = runLine(line) && succeeded;
+    if (runLine(line)) continue;
+    succeeded = false;
+    if (commandFile.empty()) continue;
+    std::cerr << commandFile << ':' << number << ": stopped, because this failed: " << Qv::ToHString(line) << '\n';
+    break;
   }
   if (!prompt.empty()) std::cout << std::endl;  // the line of the last prompt
   return succeeded;
@@ -119,7 +124,7 @@ bool Console::runFile(const std::string& path) {
   }
   m_replays = true;
   Qv::IReplayObserver::notify(&Qv::IReplayObserver::onBeginReplayScript);
-  const bool succeeded = runLines(file, "");
+  const bool succeeded = runLines(file, "", path);
   Qv::IReplayObserver::notify(&Qv::IReplayObserver::onEndReplayScript);
   m_replays = false;
   close(file);

@@ -10,10 +10,10 @@ public:
   explicit Console(std::function<bool()> idle);
   bool runLine(const std::wstring& line);  // whether the command succeeded
   bool runInput();                         // standard input to its end; a terminal gets a prompt
-  bool runFile(const std::string& path);   // goes on after a failure and answers whether there was none
+  bool runFile(const std::string& path);   // ends at the first command that fails, and names it
 
 private:
-  bool runLines(int file, const std::string& prompt);
+  bool runLines(int file, const std::string& prompt, const std::string& commandFile = {});
   std::function<bool()> m_idle;
   bool m_replays = false;  // a file: who observes that hears of each command
 };

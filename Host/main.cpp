@@ -17,7 +17,8 @@ constexpr const char* usage =
 
   'COMMAND PARAMETERS' ...   runs each argument as a command line; "qvhost help" lists the commands
   (nothing) or -             runs the lines of standard input; at a terminal the log goes to log.txt in the user data
-  -f FILE                    runs the lines of a file; empty lines and lines that begin with # are skipped
+  -f FILE                    runs the lines of a file up to the first that fails; empty lines and lines that begin with
+                             # are skipped
   --python FILE ARGUMENTS    runs a Python script
 
   --list                     lists the built-in tests: name, categories, number, level, source

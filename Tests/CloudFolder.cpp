@@ -8,6 +8,7 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkResolverBase.h"
 #include "DataModel/Links/LinkResolverMgr.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
@@ -51,8 +52,10 @@ public:
   std::wstring fileVersion(Path path) const override { return isCloudFile(path) ? L"1" : L""; }
   unsigned localFileVersion(Path path) const override { return isCloudFile(path) ? 1 : 0; }
 
+  void folder(const std::wstring& folder) { m_folder = folder; }
+
 private:
-  const std::wstring m_folder = CloudFolder::folder();
+  std::wstring m_folder = CloudFolder::folder();
 };
 
 class CloudGraphs : public DocDataPlugins {
@@ -104,6 +107,26 @@ private:
   void onUpdateLinkToLatestVersion(LinkPtr) override {}
   bool onIsLinkPathEquivalent(LinkPtr, LinkPtr, bool) override { return false; }
 };
+
+// Finds the designs of cloud links in the user's own cache, by their versions.
+class CacheResolver : public LinkResolverBase {
+public:
+  CacheResolver() : LinkResolverBase(LinkMgmtType::EPathType::eCloudFileItem) {}
+
+private:
+  bool onGetFullPath(LinkPtr link, std::wstring& path) override {
+    const std::string urn = ToHString(link->versionUrn()), start = "urn:fs.file:vf.";
+    if (!urn.starts_with(start)) return false;
+    const std::string name = urn.substr(start.size(), urn.find('?') - start.size());
+    if (!LinkUtility::redirectFileForReference(CloudFolder::file(name), path, L"")) return false;
+    link->resolvedToPath(path);
+    return true;
+  }
+  bool onGetRelativePath(LinkPtr, std::wstring&) override { return false; }
+  bool onLinkedFileModified(LinkPtr) override { return false; }
+  void onUpdateLinkToLatestVersion(LinkPtr) override {}
+  bool onIsLinkPathEquivalent(LinkPtr, LinkPtr, bool) override { return false; }
+};
 }
 
 struct CloudFolder::Services {
@@ -112,15 +135,29 @@ struct CloudFolder::Services {
   CloudGraphs graphs;
   CloudVersions versions;
   GraphResolver resolver;
+  CacheResolver cacheResolver;
 };
 
-CloudFolder::CloudFolder() : m_pServices(std::make_unique<Services>(*this)) {
+CloudFolder::CloudFolder()
+    : m_ownCache(PathInfo::cloudCacheDirectory()), m_pServices(std::make_unique<Services>(*this)) {
   boost::filesystem::create_directories(folder());
 }
 
 CloudFolder::~CloudFolder() {
   ComputeCacheDBHandler::get()->reset();
   boost::filesystem::remove_all(m_pServices->metaData.fileCacheDirectory());
+  PathInfo::useCloudCacheDirectory(m_ownCache);
+}
+
+void CloudFolder::downloadElsewhere() {
+  const boost::filesystem::path former = folder();
+  PathInfo::useCloudCacheDirectory(m_ownCache / "colleague");
+  boost::filesystem::create_directories(folder());
+  for (const auto& entry : boost::filesystem::directory_iterator(former))
+    if (is_regular_file(entry.path()))
+      copy_file(entry.path(), boost::filesystem::path(folder()) / entry.path().filename());
+  boost::filesystem::remove_all(former);
+  m_pServices->metaData.folder(folder());
 }
 
 std::wstring CloudFolder::folder() { return (PathInfo::cloudCacheDirectory() / "W" / "F").wstring(); }
@@ -144,10 +181,9 @@ Document* CloudFolder::create(AssetType* type, const std::string& name) {
   return document;
 }
 
-std::shared_ptr<LinkInfo> CloudFolder::reference(Document* source, Document* target) {
+std::shared_ptr<LinkInfo> CloudFolder::reference(Document* source, Document* target, LinkMgmtType::EPathType type) {
   std::wstring name = ToIString(designNameOf(target->path()));
-  source->activeAsset()->addAssetRef(target->activeAsset(), name, LinkInfo::ELinkType::eRequired,
-                                     LinkInfo::EPathType::eRelative);
+  source->activeAsset()->addAssetRef(target->activeAsset(), name, LinkInfo::ELinkType::eRequired, type);
   source->activeAsset()->markDirty(/*newRevision*/ true);
   const auto link = LinkMgr::get(source)->linkInfo(name);
   link->lineageId(target->lineageId());

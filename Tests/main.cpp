@@ -9,6 +9,7 @@
 
 int main(int argc, char** argv) {
   ::testing::InitGoogleTest(&argc, argv);
+  std::filesystem::current_path(QV_TESTS_FOLDER);  // some tests read files there
   // Neither the tests nor the programs that they start write into the user's folders. Tests of backups switch them on.
   const TemporaryFolder userData;
   ::setenv("XDG_DATA_HOME", userData.path().c_str(), /*overwrite*/ 1);

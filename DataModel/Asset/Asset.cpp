@@ -11,7 +11,9 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
@@ -21,6 +23,12 @@
 
 namespace Qv {
 namespace {
+// Other threads read the list of assets when they own the document. Until the new one is there, none takes it.
+bool canFill(const Document* document, OwnedDocuments& owned) {
+  if (const TransactionMgr* const history = document->transactionMgr()) owned.add(history);
+  return Occupation::permits(Occupation::eFill, document);
+}
+
 bool mayEdit(Document* document) {
   return IDocMgmtHandler::notifyEditingReadOnlyDocuments({document}, L"") != IDocMgmtHandler::eCancel;
 }
@@ -58,7 +66,9 @@ bool Asset::isValidName(const std::wstring& name) {
 
 Asset* Asset::create(Document* document, const std::wstring& name, const AssetType* type,
                      DataModelUuidGenerator* generator, std::shared_ptr<const AssetSubType> subType) {
-  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !isNewHere(document, generator) || !mayEdit(document))
+  OwnedDocuments owned;
+  if (!QV_CHECK(type) || !QV_CHECK(isValidName(name)) || !canFill(document, owned) || !isNewHere(document, generator) ||
+      !mayEdit(document))
     return nullptr;
   if (!subType) subType = AssetSubTypeMgr::get().defaultSubType();
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ false), type, newGuid(generator),
@@ -69,8 +79,9 @@ Asset* Asset::create(Document* document, const std::wstring& name, const AssetTy
 
 Asset* Asset::createHidden(Document* document, Asset* parent, const std::wstring& name, AssetType* type,
                            DataModelUuidGenerator* generator) {
-  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !isNewHere(document, generator) ||
-      !mayEdit(document))
+  OwnedDocuments owned;
+  if (!QV_CHECK(parent && type) || !QV_CHECK(isValidName(name)) || !canFill(document, owned) ||
+      !isNewHere(document, generator) || !mayEdit(document))
     return nullptr;
   Asset* const asset = new Asset(document, newName(document, name, /*hidden*/ true), type, newGuid(generator),
                                  /*hidden*/ true, generator, AssetSubTypeMgr::get().defaultSubType());

@@ -137,6 +137,12 @@ void AutoSaveController::documentDirtyFlagChanging(DocumentChangeEvent* event) {
   AutoSaveWorkflowTracker::get()->noteUnsavedWork(event->document()->lineageId());
 }
 
+void AutoSaveController::documentCloses(const Document* document) {
+  m_pTask->forget(document);
+  if (const Document* const context = document->contextDocumentForRWOpen(); context && m_pTask->isForced())
+    m_pTask->forget(context);
+}
+
 // Another document may get its address.
 void AutoSaveController::documentIsGone(Document* document) {
   m_pTask->forget(document);

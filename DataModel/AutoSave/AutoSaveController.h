@@ -202,7 +202,8 @@ private:
   void interruptFor(const Document*);
   void documentGetsNewFile(const Document*);  // at its present path, from any thread
   void documentHasBeenSaved(Document*);
-  void documentIsGone(Document*);  // closed, leaked, or never opened
+  void documentCloses(const Document*);  // whoever holds it open and waits for its backup goes on
+  void documentIsGone(Document*);        // closed, leaked, or never opened
 
   std::chrono::milliseconds lookPause() const;   // before a second look at what could not be backed up
   SteadyTime nextLookAt(const Document*) const;  // at one document: when its rest time ends, or after that pause

@@ -9,7 +9,6 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
-#include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/Status.h"
@@ -48,7 +47,7 @@ Document* openSaved(const std::wstring& path, Status& status) {
   DocumentMgr* const mgr = DocumentMgr::get();
   if (LinkUtility::getContextFolderFilePath(path).empty()) return mgr->open(path, status, nullptr);
   bool isOpen = false;
-  Document* const document = mgr->impl()->openForReference(path, XRefContext::originalOf(path), /*noUI*/ false,
+  Document* const document = mgr->impl()->openForReference(path, LinkUtility::originalOfCopy(path), /*noUI*/ false,
                                                            /*noGraphics*/ false, status, isOpen, /*node*/ nullptr);
   if (!document || isOpen) return document;
   const TopLevelDocumentBeingOpened topLevel(document);

@@ -77,7 +77,10 @@ private:
 };
 }
 
-AutoSaveGate::BackupThread::BackupThread(bool is) : m_bWas(t_isBackupThread) { t_isBackupThread = m_bWas || is; }
+AutoSaveGate::BackupThread::BackupThread(bool is)
+    : m_bWas(t_isBackupThread), m_worksFor(is ? WorksFor::uiThread : WorksFor::current()) {
+  t_isBackupThread = m_bWas || is;
+}
 AutoSaveGate::BackupThread::~BackupThread() { t_isBackupThread = m_bWas; }
 bool AutoSaveGate::isBackupThread() { return t_isBackupThread; }
 

@@ -6,6 +6,8 @@
 // whoever is about to write anything that a backup reads passes the gate first, before the first write and before
 // taking any lock. The gate stops the reading and takes the documents back. The file is written after the loan, and
 // nobody waits for that but a close.
+#include "Platform/Base/WorksFor.h"
+
 #include <atomic>
 #include <functional>
 #include <vector>
@@ -29,8 +31,9 @@ public:
   static bool isWaitedFor(const Document* document);
   static bool isUIThreadWaiting();
 
-  // For its lifetime the calling thread works for the backup: it passes the gate freely, and what it changes marks
-  // nothing for another backup. Workers hand on the answer that isBackupThread() gave to the thread that started them.
+  // For its lifetime the calling thread works for the backup: it passes the gate freely, what it changes marks nothing
+  // for another backup, and it stands in for the UI thread, whose documents it has borrowed. Workers hand on the answer
+  // that isBackupThread() gave to the thread that started them.
   class BackupThread {
   public:
     explicit BackupThread(bool is = true);
@@ -40,6 +43,7 @@ public:
 
   private:
     const bool m_bWas;
+    const WorksFor m_worksFor;
   };
   static bool isBackupThread();
 

@@ -181,6 +181,9 @@ std::vector<Asset*> Document::findAssets(const std::string& type, const std::str
   return m_pImpl->findAssets(AssetTypeMgr::get()->assetType(type), AssetSubTypeMgr::get().assetSubType(subType).get(),
                              /*includeSubTypes*/ true);
 }
+std::vector<Asset*> Document::findAssets(const std::string& type, const char* subType) const {
+  return findAssets(type, std::string(subType));
+}
 std::vector<Asset*> Document::findAssets(const std::string& type, bool includeSubTypes) const {
   return findAssets(AssetTypeMgr::get()->assetType(type), includeSubTypes);
 }
@@ -191,7 +194,10 @@ std::vector<Asset*> Document::findAssets(const std::vector<std::string>& types, 
 }
 std::vector<Asset*> Document::findAssets(const AssetType* type,
                                          const std::shared_ptr<const AssetSubType>& subType) const {
-  return m_pImpl->findAssets(type, subType.get(), /*includeSubTypes*/ true);
+  return findAssets(type, subType.get());
+}
+std::vector<Asset*> Document::findAssets(const AssetType* type, const AssetSubType* subType) const {
+  return m_pImpl->findAssets(type, subType, /*includeSubTypes*/ true);
 }
 std::vector<Asset*> Document::findAssets(const AssetType* type, bool includeSubTypes) const {
   return m_pImpl->findAssets(type, AssetSubTypeMgr::get().defaultSubType().get(), includeSubTypes);
@@ -266,7 +272,7 @@ void Document::setPropertiesData(const JSONNode& data) {
 }
 void Document::addPropertiesData(const JSONNode& data) {
   JSONNode all = getPropertiesData();
-  all.push_back(data);
+  all.merge(data);
   m_pImpl->properties(std::move(all));
 }
 const JSONNode& Document::getComponentReferenceData() const { return *m_pImpl->componentReferenceData(); }
@@ -286,15 +292,18 @@ bool Document::isReadOnly(ROType type) const { return m_pImpl->isReadOnly(type);
 std::map<ROType, bool> Document::getReadOnlyStatus() const { return m_pImpl->getReadOnlyStatus(); }
 bool Document::isReadOnlyOnDisk() const { return isReadOnly(ROType::eFileSystem) || isReadOnlyCloudFile(); }
 bool Document::isReadOnlyCloudFile() const {
-  return isReadOnly(ROType::eCloudFile) || isReadOnly(ROType::eCloudPermission);
+  return isReadOnly(ROType::eFolderPermission) || isReadOnly(ROType::eSampleFile);
 }
-// The next open of an assembly may replace a shared copy, whoever has opened it.
+// The next open of an assembly may replace a shared copy, also one that was opened on its own and so knows no original.
+// What was made in a context has none either, but a file of its own as soon as it is saved.
 bool Document::isReadOnlyRefdDoc() const {
-  return isOnDisk() && !openedForReferenceinXA() && (openedForReference() || LinkUtility::isReferencedFilePath(path()));
+  if (!isOnDisk() || openedForReferenceinXA()) return false;
+  const std::wstring& original = originalPath();
+  return (!original.empty() && original != path()) || LinkUtility::isReferencedFilePath(absolutePath());
 }
 bool Document::isReadOnlyInParentContext(const Document* parent) const {
   return parent && m_pImpl->topLevelDocumentsContext().count(const_cast<Document*>(parent)) &&
-         parent->isReadOnly(ROType::eParentContext);
+         parent->isReadOnly(ROType::eReservationsOff);
 }
 void Document::updateReadOnlyFlag() { m_pImpl->updateReadOnlyFlag(); }
 bool Document::openedForEdit() const { return m_pImpl->openedForEdit(); }

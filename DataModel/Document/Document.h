@@ -137,10 +137,13 @@ public:
   // The searches by type look at the visible assets only.
   Asset* findAsset(const std::string& typeIdentifier) const;
   Asset* findAsset(AssetType*) const;
+  // Those that take a pointer serve literals and plain pointers, which would otherwise count as a bool.
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, const std::string& subTypeIdentifier) const;
+  std::vector<Asset*> findAssets(const std::string& typeIdentifier, const char* subTypeIdentifier) const;
   std::vector<Asset*> findAssets(const std::string& typeIdentifier, bool includeSubTypes) const;
   std::vector<Asset*> findAssets(const std::vector<std::string>& typeIdentifiers, bool includeSubTypes) const;
   std::vector<Asset*> findAssets(const AssetType*, const std::shared_ptr<const AssetSubType>&) const;
+  std::vector<Asset*> findAssets(const AssetType*, const AssetSubType*) const;
   std::vector<Asset*> findAssets(const AssetType*, bool includeSubTypes) const;
   // Looks in this document first, then in those that its assets reference.
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
@@ -200,7 +203,7 @@ public:
   // getter answered.
   const JSONNode& getPropertiesData() const;
   void setPropertiesData(const JSONNode&);
-  void addPropertiesData(const JSONNode&);
+  void addPropertiesData(const JSONNode& object);  // takes over its members
   const JSONNode& getComponentReferenceData() const;
   void setComponentReferenceData(const JSONNode&);
   void resetComponentReferenceData();

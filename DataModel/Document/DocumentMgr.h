@@ -117,10 +117,10 @@ public:
                              std::shared_ptr<DocumentNode>);
   Document* openForReference(const std::wstring& path, Status&, std::shared_ptr<DocumentNode>);
   // Opens a private, editable copy of the file in the context of the parent, or answers the one that is open there. A
-  // shared copy that only the parent uses is moved into the context instead. When another open document uses the shared
-  // copy too, the parent's references still lead to that one, and the application leads them over: it adds a reference
-  // to the new copy's asset (Asset::addAssetRef), sets the entities' references to those of the copy, and removes the
-  // reference to the former asset.
+  // shared copy that only the parent uses is moved into the context instead. One that another open document uses too,
+  // that belongs to an archive or that holds computed results stays: then the parent's references still lead to it, and
+  // the application leads them over. It adds a reference to the new copy's asset (Asset::addAssetRef), sets the
+  // entities' references to those of the copy, and removes the reference to the former asset.
   // A save writes the private copy: the application publishes it, with the folder of its external blobs. The copy is
   // removed when neither it nor the context document is open any more; saved work that the original lacks then is kept
   // beside it as another version. Null on failure, with the reason in the status.

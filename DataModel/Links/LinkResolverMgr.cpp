@@ -1,5 +1,6 @@
 #include "DataModel/Links/LinkResolverMgr.h"
 
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Offline/OfflineFileCache.h"
@@ -49,6 +50,7 @@ bool LinkResolverMgr::getFullPath(const LinkPtr& link, std::wstring& path, EPath
     std::wstring answer;
     if (!servesLink(resolver, *link) || !resolver->getFullPath(link, answer)) continue;
     path = std::move(answer);
+    if (link->pathType() == EPathType::eCloudFileItem && !path.empty()) LinkMgrImpl::storeDesignAt(*link, path);
     type = resolver->type();
     return true;
   }

@@ -15,18 +15,6 @@ namespace Qv {
 namespace {
 constexpr std::wstring_view xRefFolder = LinkUtility::xRefFolderName;
 
-bool containsIgnoreCase(std::wstring_view text, std::wstring_view part) {
-  return std::search(text.begin(), text.end(), part.begin(), part.end(),
-                     [](wchar_t a, wchar_t b) { return foldCase(a) == foldCase(b); }) != text.end();
-}
-
-// Every save asks for each document. The name begins with no letter, which makes the search fast.
-bool namesXRefFolder(std::wstring_view text) {
-  for (auto at = text.find(xRefFolder[0]); at != text.npos; at = text.find(xRefFolder[0], at + 1))
-    if (startsWithIgnoreCase(text.substr(at), xRefFolder)) return true;
-  return false;
-}
-
 // Of a file, and not of a way through folders, which may be symbolic links.
 bool isPlainName(std::wstring_view name) {
   return !name.empty() && name.front() != L'.' && name.find_first_of(L"/\\:") == name.npos;
@@ -39,51 +27,70 @@ std::wstring_view popComponent(std::wstring_view& path) {
   path = slash == path.npos ? std::wstring_view() : path.substr(0, slash);
   return name;
 }
+
+struct PlaceOfCopy {
+  std::wstring_view base;     // the folder that holds "_XRef_"
+  std::wstring_view context;  // the name of the context's folder, for a copy that is edited in one
+  bool isComputed = false;
+};
+
+// Users name their folders as they like, "Hall_XREF_2024" for one. So only what is named exactly as the library does it
+// is a copy's folder: "_XRef_" itself, or a number at its place below that.
+std::optional<PlaceOfCopy> placeOfCopy(std::wstring_view path) {
+  PlaceOfCopy place{path, {}};
+  popComponent(place.base);
+  std::wstring_view folder = popComponent(place.base);
+  if (folder == xRefFolder) return place;
+  if (folder.empty() || folder.find_first_not_of(L"0123456789") != folder.npos) return std::nullopt;
+  place.context = folder;
+  folder = popComponent(place.base);
+  if (folder == xRefFolder) return place;
+  if (folder != LinkUtility::ComputedFolderName || popComponent(place.base) != xRefFolder) return std::nullopt;
+  place.context = {};
+  place.isComputed = true;
+  return place;
+}
 }
 
-bool LinkUtility::isReferencedFilePath(const std::wstring& path) {
-  bool computed;
-  return isReferencedFilePath(path, computed);
-}
+bool LinkUtility::isReferencedFilePath(const std::wstring& path) { return placeOfCopy(path).has_value(); }
 
 bool LinkUtility::isReferencedFilePath(const std::wstring& path, bool& computed) {
-  computed = false;
-  if (!namesXRefFolder(path)) return false;
-  std::wstring_view rest = path;
-  popComponent(rest);
-  if (namesXRefFolder(popComponent(rest))) return true;
-  const auto second = popComponent(rest);
-  if (namesXRefFolder(second)) return true;
-  computed = containsIgnoreCase(second, ComputedFolderName);
-  return computed && namesXRefFolder(popComponent(rest));
+  const std::optional<PlaceOfCopy> place = placeOfCopy(path);
+  computed = place && place->isComputed;
+  return place.has_value();
 }
 
 std::wstring LinkUtility::getContextFolderFilePath(const std::wstring& path) {
-  if (!namesXRefFolder(path)) return {};
-  std::wstring_view rest = path;
-  popComponent(rest);
-  const auto folder = popComponent(rest);
-  return namesXRefFolder(popComponent(rest)) ? std::wstring(folder) : std::wstring();
+  const std::optional<PlaceOfCopy> place = placeOfCopy(path);
+  return place ? std::wstring(place->context) : std::wstring();
 }
 
-// A copy of a cloud file has its local version in its name. A name that merely looks like that is left alone.
+std::wstring LinkUtility::folderOfOriginal(const std::wstring& path) {
+  if (const std::optional<PlaceOfCopy> place = placeOfCopy(path)) return std::wstring(place->base);
+  std::wstring_view folder = path;
+  popComponent(folder);
+  return std::wstring(folder);
+}
+
 std::wstring LinkUtility::originalFilePath(const std::wstring& path) {
-  if (!isReferencedFilePath(path)) return path;
+  bool isComputed = false;
+  if (!isReferencedFilePath(path, isComputed)) return path;
   const Document* const document = DocumentMgr::get()->document(path);
   if (document && !document->originalPath().empty() && document->originalPath() != document->path())
     return document->originalPath();
-  if (!PersistenceOptionGroup::referenceSpecificVersion()) return path;
-  const boost::filesystem::path copy(path);
-  boost::filesystem::path folder = copy.parent_path();
-  if (!equalIgnoreCase(folder.filename().wstring(), xRefFolder)) folder = folder.parent_path();
-  if (!equalIgnoreCase(folder.filename().wstring(), xRefFolder)) return path;
-  const std::wstring uncut = (folder.parent_path() / copy.filename()).generic_wstring();
+  return PersistenceOptionGroup::referenceSpecificVersion() && !isComputed ? originalOfCopy(path) : path;
+}
+
+// A copy of a cloud file has its local version in its name. A name that merely looks like that is left alone.
+std::wstring LinkUtility::originalOfCopy(const std::wstring& path) {
+  const boost::filesystem::path copy(path), folder(folderOfOriginal(path));
+  const std::wstring uncut = (folder / copy.filename()).generic_wstring();
   const std::wstring stem = copy.stem().wstring();
   const std::size_t marker = stem.rfind(xRefPrefix_LocalV), digits = stem.find_last_not_of(L"0123456789") + 1;
   const bool hasVersion =
       marker != std::wstring::npos && marker + std::wcslen(xRefPrefix_LocalV) == digits && digits < stem.size();
   if (!hasVersion || fileExists(uncut)) return uncut;
-  return (folder.parent_path() / (stem.substr(0, marker) + copy.extension().wstring())).generic_wstring();
+  return (folder / (stem.substr(0, marker) + copy.extension().wstring())).generic_wstring();
 }
 
 // A ".." leads out of the folder that a symbolic link stands for, not out of the one that holds the link.

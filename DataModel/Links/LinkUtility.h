@@ -6,9 +6,12 @@
 //   D/_XRef_/C/N                the copy that is edited in the context C
 //   D/_XRef_/Computed/H/N       the result that was computed for a graph node of the hash H
 //   T/_XRef_/N, T/H/_XRef_/N    in the temporary folder T, when the original is read-only or no copy can lie beside it
+// C and H are numbers, and letter case counts: a folder of the user that is named much alike holds documents like any
+// other.
 #include "DataModel/Links/LinkMgmtType.h"
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -50,10 +53,15 @@ public:
   // The absolute paths of an open document's own file and of the original that it stands for; empty without a path.
   static std::wstring filePathOf(const Document*);
   static std::wstring originalPathOf(const Document*);
-  static bool isReferencedFilePath(const std::wstring& path);  // Whether it is the path of a copy.
+  // Whether the path has one of the forms above. It tells where a file lies, not what an open document is: ask that.
+  static bool isReferencedFilePath(const std::wstring& path);
   static bool isReferencedFilePath(const std::wstring& path, bool& computed);
   static std::wstring getContextFolderFilePath(const std::wstring& path);  // The context folder's name, or empty.
-  static std::wstring originalFilePath(const std::wstring& path);          // Of a copy; other paths stay as they are.
+  static std::wstring folderOfOriginal(const std::wstring& path);          // D above; of other paths their own folder
+  // The original of a copy, as its document knows it while it is open. Other paths stay as they are, and so do those of
+  // computed copies and, while references open from their originals, all that are not open.
+  static std::wstring originalFilePath(const std::wstring& path);
+  static std::wstring originalOfCopy(const std::wstring& path);  // By the place and the name of any copy alone.
 
   // Copies (LinkUtilityCopies.cpp). No symbolic link is followed at "_XRef_" or below it.
   // The file to open for a reference to the path: its copy, which is brought up to date unless it is open. False, with
@@ -71,8 +79,11 @@ public:
                                                 const std::wstring& contextFolderName, bool cloud);
   // The path of a node's computed copy, and whether this call made its folder.
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
-  // The same path. A copy that is missing or older than the node's file is made anew, and has no results then.
-  static std::optional<std::wstring> redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>&);
+  // The same path. A copy that is missing, or older than the node's file or that time, is made anew, and has no results
+  // then. The time is for results that were made of other files too.
+  static std::optional<std::wstring> redirectFileToComputedHashFolder(
+      const std::shared_ptr<DocumentNode>&,
+      std::filesystem::file_time_type lastChange = std::filesystem::file_time_type::min());
   // Opens a copy that crash recovery has restored, for editing in the context of the document, which may be null. A
   // failure is an alert and answers null.
   static Document* openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument);

@@ -24,6 +24,7 @@
 
 namespace Qv {
 namespace {
+namespace fs = std::filesystem;
 using CopyPath = boost::filesystem::path;
 
 boost::filesystem::file_type ownFileType(const CopyPath& path) {
@@ -146,11 +147,11 @@ const Document* findOpenCloudCopy(const std::wstring& path, const std::wstring& 
 }
 
 // A design without versions has the same hash in all its states, so the time tells whether its copy is still good.
-bool needsComputedCopy(const std::wstring& original, const std::wstring& copy) {
+bool needsComputedCopy(const std::wstring& original, const std::wstring& copy, fs::file_time_type lastChange) {
   if (ownFileType(copy) != boost::filesystem::regular_file) return true;
   std::error_code error;  // a missing file has the earliest time
-  return std::filesystem::last_write_time(ToHString(original), error) >
-             std::filesystem::last_write_time(ToHString(copy), error) &&
+  return std::max(lastChange, fs::last_write_time(ToHString(original), error)) >
+             fs::last_write_time(ToHString(copy), error) &&
          !DocumentMgr::get()->document(copy);
 }
 
@@ -257,11 +258,12 @@ std::optional<std::pair<std::wstring, bool>> LinkUtility::getComputedHashFolderP
   return std::pair(inCopyFolder(folder, localVersionName(name, localVersionOf(original.wstring()))), isNew);
 }
 
-std::optional<std::wstring> LinkUtility::redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>& node) {
+std::optional<std::wstring> LinkUtility::redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>& node,
+                                                                          fs::file_time_type lastChange) {
   const auto place = getComputedHashFolderPath(node);
   if (!place) return std::nullopt;
   const std::wstring original = node->filePath(), copy = place->first;
-  if (!needsComputedCopy(original, copy)) return copy;
+  if (!needsComputedCopy(original, copy, lastChange)) return copy;
   if (!ComputeCacheDBHandler::get()->forgetResults(std::to_wstring(node->hash()))) return std::nullopt;
   boost::system::error_code error;
   if (fileExists(original) && !FilesOfCopy::copyDocumentFile(original, copy, original, error))

@@ -78,18 +78,20 @@ bool mayStoreNothing(MemberMetaType* meta, const VisitorContext& context) {
 }
 
 // A damaged count must not take memory. The size of a struct is not known, and it may hold collections of itself; but
-// each element at each level has at least one byte of its own, so all of them together are no more than the bytes.
+// each element at each level has at least one byte of its own, so all of them together are no more than the bytes. What
+// an undo or a paste reads was written by this process.
 void checkBytes(std::uint64_t count, const TemplatizedFunctions& functions, const IBinaryReadStream* stream,
                 const VisitorContext& context) {
   const NestedTypeInfo& nested = *functions.nestedTypeInfo();
   const std::uint64_t bytes = fewestBytes(nested.valueMetaType, nested.valueTemplatizedFunctions, context);
   if (bytes != 0 && count > (stream->size() - stream->position()) / bytes)
     throwCorruptFile("Read more elements than there are bytes");
-  if (context.isUndoRedoOrAbort() || functions.fixedArraySize() != 0) return;
+  if (context.isUndoRedoOrAbort() || context.isCloning() || functions.fixedArraySize() != 0) return;
   const std::uint64_t elements = context.countElements(count);
   if (elements <= stream->size()) return;
   const bool mayBeEmpty = bytes == 0 && mayStoreNothing(nested.valueMetaType, context);
-  if (!mayBeEmpty || count > maxElementsWithoutBytes) throwCorruptFile("Read more elements than there are bytes");
+  if (!mayBeEmpty || (count > maxElementsWithoutBytes && !Base::allowLoadingOfLargeCollections()))
+    throwCorruptFile("Read more elements than there are bytes");
   context.countElements(-count);
 }
 
@@ -106,13 +108,9 @@ void checkCount(std::uint64_t count, const TemplatizedFunctions& functions, cons
 }
 
 std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryReadStream* stream,
-                        const VisitorContext& context, const char* code) {
+                        const VisitorContext& context) {
   unsigned int count = 0;
   stream->read(count);
-  if (count > Base::someRidiculousSizeOfCollection && !Base::allowLoadingOfLargeCollections()) {
-    QV_CHECK(false && "some ridiculous size of collection!");
-    throwCorruptFile(code);
-  }
   checkBytes(count, functions, stream, context);
   checkCount(count, functions, context);
   return count;
@@ -120,7 +118,6 @@ std::uint64_t readCount(const TemplatizedFunctions& functions, const IBinaryRead
 
 void writeCount(std::uint64_t elements, IBinaryWriteStream* stream) {
   if (elements > std::numeric_limits<unsigned int>::max()) throw Exception(L"A collection is too large to be stored.");
-  QV_CHECK(elements < Base::someRidiculousSizeOfCollection && "some ridiculous size of collection!");
   stream->write(static_cast<unsigned int>(elements));
 }
 
@@ -131,8 +128,7 @@ void* block(const TemplatizedFunctions& functions, const void* p) {
 
 void loadBlock(void* p, IntrinsicMetaTypeBase& number, const TemplatizedFunctions& functions,
                const IBinaryReadStream* stream, const VisitorContext& context) {
-  const std::uint64_t count =
-      readCount(functions, stream, context, "Read some ridiculous large elements from collection");
+  const std::uint64_t count = readCount(functions, stream, context);
   functions.templatizedPopulate(p, count, context);
   if (count == 0) return;
   if (void* const memberBlock = block(functions, p))
@@ -218,7 +214,7 @@ void Base::doStandardLoad(void* p, const IReadStreamBase* stream, const VisitorC
   const TemplatizedFunctions& functions = *currentTemplatizedFunctions(context);
   std::uint64_t count = 0;
   if (const IBinaryReadStream* const binaryStream = binary(stream)) {
-    count = readCount(functions, binaryStream, context, "Read some ridiculous large elements from map");
+    count = readCount(functions, binaryStream, context);
   } else if (const XmlBulkStream* const xmlStream = xml(stream)) {
     count = xmlStream->readCount(xmlStream->memberNode(context));
     checkCount(count, functions, context);

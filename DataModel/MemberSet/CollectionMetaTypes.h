@@ -24,7 +24,8 @@ public:
     eUnorderedMultiSet,
     eUnorderedMultiMap
   };
-  static constexpr std::uint64_t someRidiculousSizeOfCollection = 0x2000000;  // elements in a binary stream
+  // A file's count is believed as far as its bytes bear it out. Elements that take no byte are believed up to a
+  // million, or without limit while this is set.
   static void allowLoadingOfLargeCollections(bool allow);
   static bool allowLoadingOfLargeCollections();
 

@@ -19,7 +19,8 @@ class VisitorContext;
 // Hooks of values get the value's address. The hooks of a load and a save may run on several threads at once, each for
 // another entity. The streams that they write to only grow. preSave and postSave also run when a state is kept for
 // undo. postSegmentLoad runs when all segments of a load are read, for entities first and then for values; so the hook
-// of an entity must not move or delete a value that is still to get its own.
+// of an entity must not move or delete a value that is still to get its own. postClonePaste doesn't run for values in
+// sets and maps: the hook of their entity finds them.
 class DataModelCallback {
 public:
   DataModelCallback() = default;

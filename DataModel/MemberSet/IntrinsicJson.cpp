@@ -1,7 +1,9 @@
 // Single values in JSON.
 #include "DataModel/MemberSet/IntrinsicMetaTypes.h"
+#include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/Stream/JSONGetStream.h"
 #include "DataModel/Stream/JSONSetStream.h"
+#include "DataModel/Visitor/VisitorContext.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Streams.h"
@@ -56,6 +58,20 @@ bool readValue(const JSONRef& json, T& value) {
     return json.get(value);
   }
 }
+
+// In a list, null stands for a number that is not finite, as numberText writes it. True: the value is one now.
+template <class T>
+bool setNotFinite(T& value, JSONSetStream* stream, const VisitorContext& context) {
+  if constexpr (std::is_floating_point_v<T>) {
+    IVisitable* const node = context.currentTarget();
+    if (!node || node->type() != IVisitable::eNestedMember || static_cast<NestedMember*>(node)->IsPairMember() ||
+        !stream->currentJSONRef().isNull())
+      return false;
+    if (std::isfinite(value)) stream->change([&] { value = std::numeric_limits<T>::quiet_NaN(); });
+    return true;
+  }
+  return false;
+}
 }
 
 bool IntrinsicMetaTypeBase::doIncludeJSON(void* p, JSONGetStream*, const VisitorContext&) {
@@ -103,11 +119,11 @@ bool IntrinsicMetaTypeBase::acceptsJSON(const JSONRef& json) const {
   __builtin_unreachable();
 }
 
-void IntrinsicMetaTypeBase::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext&) {
+void IntrinsicMetaTypeBase::doSetJSON(void* p, JSONSetStream* stream, const VisitorContext& context) {
   withValue(m_intrinsic, p, [&](auto& value) {
     using T = std::decay_t<decltype(value)>;
     T newValue{};
-    if (!readValue(stream->currentJSONRef(), newValue)) return;
+    if (setNotFinite(value, stream, context) || !readValue(stream->currentJSONRef(), newValue)) return;
     if constexpr (std::is_floating_point_v<T>) {
       if (Utility::essentiallyEqual(value, newValue)) return;
     } else if (value == newValue) {

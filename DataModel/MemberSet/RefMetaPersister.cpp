@@ -82,24 +82,33 @@ bool isBelow(const Asset* asset, const Asset* other) {
          dependencies.isDocReferenced(asset->document(), other->document());
 }
 
-// An original and its copies share their identity, so only a link or the references of the source tell which one is
-// meant. The link of a reference that is missing leads to none of them.
+// An original and its copies share their identity, also those that a user has made by hand. The references of the own
+// asset tell which one is meant, then those of its document. Null when neither leads to one.
+const Document* findReferenced(const std::vector<Document*>& namesakes, const RefPlace& place, const Segment& own) {
+  std::vector<const Document*> referenced;
+  for (Document* const document : namesakes)
+    if (AssetDependencyMgr::get().isInConeOfReference(own.document(), document)) referenced.push_back(document);
+  if (referenced.size() > 1)
+    for (const Document* const document : referenced)
+      if (const Asset* const target = findAssetByGuid(document, fromString(place.assetGuid));
+          target && AssetDependencyMgr::get().isAssetReferenced(own.asset(), target))
+        return document;
+  return referenced.empty() ? nullptr : referenced.front();
+}
+
+// The link of a reference that is missing leads to no document of the identity.
 const Document* findDocument(const RefPlace& place, const VisitorContext& context) {
   if (const Document* const linked = place.link ? place.link->toDocument() : nullptr) return linked;
   const bool isOfSession = context.isUndoRedoOrAbort() || context.isCloning();
-  Document* const own = context.segment()->document();
   if (place.link && !isOfSession && place.link->linkType() != LinkMgmtType::ELinkType::eAuxiliary) {
-    const Document* const version = Utility::findChildDoc(own, place.link->versionUrn());
+    const Document* const version = Utility::findChildDoc(context.segment()->document(), place.link->versionUrn());
     if (version) place.link->pointAt(version);
     return version;
   }
-  const Document* any = nullptr;
-  for (const Document* const document : DocumentMgr::get()->documents(place.documentGuid)) {
-    if (document->url() != place.documentUrn) continue;
-    if (AssetDependencyMgr::get().isInConeOfReference(own, document)) return document;
-    if (!any) any = document;
-  }
-  if (isOfSession) return place.link ? nullptr : any;
+  std::vector<Document*> namesakes = DocumentMgr::get()->documents(place.documentGuid);
+  std::erase_if(namesakes, [&](const Document* document) { return document->url() != place.documentUrn; });
+  if (const Document* const referenced = findReferenced(namesakes, place, *context.segment())) return referenced;
+  if (isOfSession) return place.link || namesakes.empty() ? nullptr : namesakes.front();
   const boost::uuids::uuid asset = fromString(place.assetGuid);
   if (place.documentGuid.is_nil() || asset.is_nil()) return nullptr;
   return Utility::findChildDoc(context.segment()->asset(), place.documentGuid, place.documentUrn, asset);

@@ -170,7 +170,7 @@ bool mayOwnIn(const Segment& target, const VisitorContext& context) {
 // Another segment may be loaded later, or by another thread just now.
 void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorContext& context) {
   if (!mayOwnIn(*segment, context)) return ref.reset();
-  if (segment != context.segment() && !segment->isBulkLoaded()) {
+  if (segment != context.segment() && (!segment->isBulkLoaded() || XSegEntityRef::isOnlyStored(*segment, id))) {
     ref.setTarget(segment, id);
     SegmentDataLoader* const loader = context.segment()->impl()->segmentDataLoader();
     if (loader && context.currentEntity()) loader->addOwnerOfPendingRef(context.currentEntity());

@@ -35,18 +35,12 @@ constexpr const wchar_t* unknownException = L"Got an unknown exception when savi
 
 bool isSideBySide(const Document* document) { return document->isBinary() && !document->needsManualAutoSave(); }
 
-// A segment's folder has its name and its number among those of that name: the first "A1" and the eleventh "A" would
-// be written over each other.
 void checkFolderNames(const Asset* asset) {
-  std::unordered_map<std::string, unsigned> numbers;
-  std::unordered_set<std::string> folders;
-  for (unsigned i = 0; i < asset->segments(); ++i) {
-    if (!SegmentSaver::isPersisted(asset->segment(i))) continue;
-    const std::string& name = asset->segment(i)->userName();
-    if (const auto [folder, isNew] = folders.insert(name + std::to_string(++numbers[name])); !isNew)
-      throw Exception(
-          formatText(L"Two segments of asset %1% would be saved in the folder %2%", asset->name(), *folder));
-  }
+  std::vector<std::string> names;
+  for (unsigned i = 0; i < asset->segments(); ++i)
+    if (SegmentSaver::isPersisted(asset->segment(i))) names.push_back(asset->segment(i)->userName());
+  if (const std::string folder = SegmentSaver::sharedFolder(names); !folder.empty())
+    throw Exception(formatText(L"Two segments of asset %1% would be saved in the folder %2%", asset->name(), folder));
 }
 
 EntityTxnStream* historyToSpool(const Document* document) {
@@ -87,6 +81,16 @@ bool SegmentSaver::isToBeSaved(const Asset* asset) {
 
 bool SegmentSaver::isPersisted(const Segment* segment) {
   return !segment->isTransient() && SegmentationFFManager::get()->shouldPersistSegment(segment);
+}
+
+// A segment's folder has its name and its number among those of that name: the first "A1" and the eleventh "A" would
+// be written over each other.
+std::string SegmentSaver::sharedFolder(const std::vector<std::string>& segmentNames) {
+  std::unordered_map<std::string, unsigned> numbers;
+  std::unordered_set<std::string> folders;
+  for (const std::string& name : segmentNames)
+    if (const auto [folder, isNew] = folders.insert(name + std::to_string(++numbers[name])); !isNew) return *folder;
+  return {};
 }
 
 SegmentSaver::SegmentSaver(Document* document) : m_pDocument(document) {

@@ -3,6 +3,7 @@
 #include "Platform/Base/Status.h"
 
 #include <functional>
+#include <string>
 #include <vector>
 
 namespace Qv {
@@ -23,6 +24,8 @@ public:
 
   static bool isToBeSaved(const Asset*);    // by a save of its document
   static bool isPersisted(const Segment*);  // whether packages hold it
+  // The folder that two segments with these names would share in a package; empty: there is none.
+  static std::string sharedFolder(const std::vector<std::string>& segmentNames);
 
 private:
   void _selectAsset(Asset*);

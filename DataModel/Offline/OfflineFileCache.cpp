@@ -2,6 +2,7 @@
 // other data.
 #include "DataModel/Offline/OfflineFileCache.h"
 
+#include "DataModel/Offline/OnlineStatusControllerBaseImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
@@ -20,6 +21,7 @@
 #include <boost/algorithm/hex.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <exception>
+#include <typeinfo>
 
 namespace Qv {
 namespace bfs = boost::filesystem;
@@ -98,7 +100,10 @@ bool OfflineFileCache::File::save(Status& status) const {
   return !hasRoot() || document->save(place.wstring(), status, true, true);
 }
 
+// A host that doesn't run the start-up hooks has no controller, and get() answers the one that does nothing.
 OfflineFileCache::OfflineFileCache() {
+  if (typeid(*OnlineStatusController::get()) == typeid(OnlineStatusController))
+    m_controller = std::make_unique<OnlineStatusControllerBaseImpl>();
   initFromXMLCache();
   if (!GeneralTaskHandler::get()->isRunning()) GeneralTaskHandler::get()->start();
 }

@@ -80,6 +80,7 @@ private:
   void readProjectList();
   void setFlag(std::atomic<bool>& flag, const wchar_t* attribute, bool newValue);
 
+  std::unique_ptr<OnlineStatusController> m_controller;  // null when the process had one
   std::atomic<EOfflineStatus> m_status = eUnknown;
   std::atomic<bool> m_bPersonalSite = false;
   std::atomic<bool> m_bTeamHub = false;

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/Application.h"
@@ -30,19 +31,22 @@ struct AssetLocks {
     static auto& locks = *new AssetLocks;
     return locks;
   }
-  void dropIfUnused(const Asset* asset) {
+  void dropIfUnused(Asset* asset) {
     const AssetLockInfo& info = infos[asset];
     if (info.count == 0 && info.waiters == 0 && info.left.empty()) infos.erase(asset);
   }
 
   std::mutex mutex;
   std::condition_variable unlocked;
-  std::map<const Asset*, AssetLockInfo> infos;
+  std::map<Asset*, AssetLockInfo> infos;
 };
 
-bool isThreadOf(const Asset* asset) {
+// Whether the calling thread owns the asset's document, which it then keeps. One that works for the owner does so
+// beside it, and deletes nothing.
+bool owns(const Asset* asset, OwnedDocuments& owned) {
+  if (!WorksFor::itself()) return false;
   const TransactionMgr* const mgr = asset ? asset->transactionMgr() : nullptr;
-  return mgr ? mgr->isOwningThread() : OS::platformIsUIThread();
+  return mgr ? owned.add(mgr) : OS::platformIsUIThread();
 }
 
 void releaseLeftEntitiesLater(Asset* asset) {
@@ -82,9 +86,10 @@ void LockedStrongRefBase::unlock() {
   Asset* const asset = m_pAsset;
   entity->addRef();
   m_strongRef.reset();
+  OwnedDocuments owned;
   StrongRef<Entity> last;
   if (!entity->decRefUnlessLast()) last = StrongRefCreator<Entity>(entity);
-  if (last && isThreadOf(asset)) last.reset();
+  if (last && owns(asset, owned)) last.reset();
 
   const bool isLeft = last.isNotNull();
   AssetLocks& locks = AssetLocks::get();
@@ -100,13 +105,21 @@ void LockedStrongRefBase::unlock() {
 
 // A task may come after the asset has closed. Nothing is left of it then, so it is not looked into.
 void LockedStrongRefBase::releaseLeftEntities(Asset* asset) {
+  OwnedDocuments owned;
   std::vector<StrongRef<Entity>> left;  // released after the guard
   AssetLocks& locks = AssetLocks::get();
   const std::lock_guard guard(locks.mutex);
   const auto found = locks.infos.find(asset);
-  if (found == locks.infos.end() || found->second.left.empty() || !isThreadOf(asset)) return;
+  if (found == locks.infos.end() || found->second.left.empty() || !owns(asset, owned)) return;
   left.swap(found->second.left);
   locks.dropIfUnused(asset);
+}
+
+void LockedStrongRefBase::releaseLeftEntitiesOf(const Document* document) {
+  AssetLocks& locks = AssetLocks::get();
+  const std::lock_guard guard(locks.mutex);
+  for (const auto& [asset, info] : locks.infos)
+    if (!info.left.empty() && asset && asset->document() == document) releaseLeftEntitiesLater(asset);
 }
 
 void LockedStrongRefBase::waitForLockedAsset(Asset* asset) {

@@ -34,6 +34,7 @@ public:
 
   // Deletes the entities of the asset that other threads have let go of last. Does nothing on those threads.
   static void releaseLeftEntities(Asset* asset);
+  static void releaseLeftEntitiesOf(const Document* document);  // in a task, once the UI thread has it back
 
 protected:
   // Null also for an entity whose deletion has begun, and for one that an undo or redo is making again.

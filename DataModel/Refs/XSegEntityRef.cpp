@@ -88,10 +88,16 @@ std::wstring XSegEntityRef::targetAssetGuid() const {
 
 bool XSegEntityRef::isInterDocument() const { return m_pLinkInfo || !m_targetDocUuid.is_nil(); }
 
+bool XSegEntityRef::isOnlyStored(const Segment& segment, uint64 entityId) {
+  return segment.asset() && segment.asset()->isAddInMissing() && segment.isBulkLoaded() && entityId != nullId &&
+         !segment.impl()->_entity(entityId);
+}
+
 bool XSegEntityRef::isTargetLoaded() const {
   if (m_bResolved) return true;
   if (!m_pTargetSegment) return false;
   if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return true;  // nothing will ever come of it
+  if (isOnlyStored(*m_pTargetSegment, m_targetEntityId)) return false;
   return m_pTargetSegment->isBulkLoaded() || !m_pTargetSegment->existsOnDisk();
 }
 
@@ -99,8 +105,8 @@ bool XSegEntityRef::isNull() const {
   if (m_bResolved) return false;
   if (m_pTargetSegment) {
     if (!SegmentImpl::isLiveSegment(m_pTargetSegment)) return true;
-    return m_pTargetSegment->isBulkLoaded() ? !m_pTargetSegment->impl()->_entity(m_targetEntityId)
-                                            : m_targetEntityId == nullId;
+    if (!m_pTargetSegment->isBulkLoaded()) return m_targetEntityId == nullId;
+    return !m_pTargetSegment->impl()->_entity(m_targetEntityId) && !isOnlyStored(*m_pTargetSegment, m_targetEntityId);
   }
   return !isInterDocument() || m_targetEntityId == nullId;
 }
@@ -270,16 +276,24 @@ Asset* openLinkedAsset(XSegEntityRef& ref, Status& status) {
   return asset;
 }
 
+// The application sets the single member. A file that is loaded has it as a list.
+bool hadVersion(const JSONNode& properties, const std::wstring& urn) {
+  if (properties.exists("OldVersionUri") && properties["OldVersionUri"].asIString() == urn) return true;
+  if (!properties.exists("OldVersionUris")) return false;
+  const JSONRef urns = properties["OldVersionUris"];
+  for (unsigned i = 0; i < urns.size(); ++i)
+    if (urns[i].asIString() == urn) return true;
+  return false;
+}
+
 // Of the documents with the uuid, those opened for reference: the one of this version, or made from it.
 Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, const std::wstring& urn) {
   for (Document* const document : DocumentMgr::get()->documents(uuid)) {
     if (!document || !document->openedForReference()) continue;
     if (document->url() == urn) {
       if (AssetDependencyMgr::get().isInConeOfReference(source.document(), document)) return document;
-    } else {
-      const JSONNode& properties = document->getPropertiesData();
-      if (properties.exists("OldVersionUri") && ToIString(properties["OldVersionUri"].asHString()) == urn)
-        return document;
+    } else if (hadVersion(document->getPropertiesData(), urn)) {
+      return document;
     }
   }
   return nullptr;

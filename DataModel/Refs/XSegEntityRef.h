@@ -38,6 +38,9 @@ public:
   bool isNull() const;  // it can reach no target
   bool isNotNull() const { return !isNull(); }
   bool isInterDocument() const;
+  // Whether the loaded segment may lack the entity only because its class is unknown here. Then the reference stays as
+  // it is, for whoever knows the class.
+  static bool isOnlyStored(const Segment& segment, uint64 entityId);
   bool isUptoDate();
 
   Segment* sourceSegment() const { return m_pSourceSegment; }

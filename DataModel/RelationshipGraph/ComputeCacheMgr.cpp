@@ -4,6 +4,9 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentWalk.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
@@ -15,22 +18,41 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/WorksFor.h"
 #include "Platform/Events/FeatureFlags.h"
 
+#include <algorithm>
 #include <deque>
 #include <filesystem>
 #include <thread>
+#include <unordered_map>
 
 namespace Qv {
 namespace {
 constexpr const char* threadName = "XRefBUComputeCache: Save";
 constexpr std::size_t copiesAtOnce = 16;  // packages that wait in memory to be written side by side
 
+using FileTime = std::filesystem::file_time_type;
+
 struct Candidate {
   Document* document;
   std::wstring hash;
+  FileTime lastChange{};  // of the document's own original or of any below it
   bool referencesOthers = false;
 };
+
+// The copies that are open have the times that their originals had.
+void findLastChanges(const Document* top, std::vector<Candidate>& candidates) {
+  std::unordered_map<const Document*, FileTime> times;
+  for (const Document* const document : walkLinks(top)) {
+    std::error_code error;  // a missing file has the earliest time
+    FileTime time = std::filesystem::last_write_time(ToHString(document->absolutePath()), error);
+    for (const Document* const child : linkedDocuments(document))
+      if (const auto found = times.find(child); found != times.end()) time = std::max(time, found->second);
+    times.emplace(document, time);
+  }
+  for (Candidate& candidate : candidates) candidate.lastChange = times[candidate.document];
+}
 
 // The documents that have results to keep. Plain copies and those of a context are shared with other uses, and a
 // document that references no others has nothing to compute.
@@ -56,30 +78,40 @@ std::vector<Candidate> documentsToSave(Document* top) {
       candidates[i].referencesOthers = Utility::documentReferencesOthers(candidates[i].document->absolutePath());
   });
   std::erase_if(candidates, [](const Candidate& candidate) { return !candidate.referencesOthers; });
+  findLastChanges(top, candidates);
   return candidates;
 }
 
-// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup.
+// The save of one document into its own file. The file is replaced whole or not at all, so it needs no backup. Another
+// thread that takes the document meanwhile waits, and one that has it already keeps it from being saved.
 struct ComputedCopy {
-  ComputedCopy(Document* document, std::wstring hash)
-      : hash(std::move(hash)), context(document, document->absolutePath(), /*skipPreviews*/ true) {
+  explicit ComputedCopy(const Candidate& candidate)
+      : hash(candidate.hash),
+        lastChange(candidate.lastChange),
+        reading(candidate.document->impl()),
+        context(candidate.document, candidate.document->absolutePath(), /*skipPreviews*/ true) {
+    if (const std::wstring refusal = Occupation::refusal(Occupation::eCopy, candidate.document); !refusal.empty()) {
+      status.addError(refusal);
+      return;
+    }
     context.prepare(status);
     context.read(status);
   }
 
-  // Any thread. The file keeps its time, which is that of the original that it was copied from: an original that has
-  // changed since then is still found to be newer.
+  // Any thread. The file gets the time of the newest original that the results were made of: one that has changed since
+  // it was opened is still found to be newer.
   void write() {
+    if (status.isError()) return;
     catchInto(status, L"Got an unknown exception when saving document.", [this] {
-      const std::filesystem::path file = ToHString(context.path());
-      const auto time = std::filesystem::last_write_time(file);
       context.writePackage(status);
       std::error_code ignored;
-      std::filesystem::last_write_time(file, time, ignored);
+      std::filesystem::last_write_time(ToHString(context.path()), lastChange, ignored);
     });
   }
 
   const std::wstring hash;
+  const FileTime lastChange;
+  const DocumentImpl::Writing reading;
   ComputeCacheSaveContext context;
   Status status;
 };
@@ -113,7 +145,8 @@ void ComputeCacheMgr::saveBUComputeResults(Document* document) {
     return;
   if (ComputeCacheDBHandler::databasePath().empty()) return;
   const AutoSaveDisabler noAutoSave(nullptr);  // an asset takes part in one save at a time
-  std::thread(OS::runNamedThread, threadName, [document] {
+  std::thread(OS::runNamedThread, threadName, [document, caller = WorksFor::current()] {
+    const WorksFor worksFor(caller);
     const Utility::timer timer;
     std::vector<Status> failures;
     RelationshipGraphLogger::log(L"\nCompute Cache Save started ...");
@@ -131,7 +164,7 @@ void ComputeCacheMgr::_saveToDocument(Document* top, std::vector<Status>& failur
   std::vector<std::wstring> savedHashes;
   std::deque<ComputedCopy> copies;
   for (const Candidate& candidate : documentsToSave(top)) {
-    copies.emplace_back(candidate.document, candidate.hash);
+    copies.emplace_back(candidate);
     if (copies.size() == copiesAtOnce) writeAll(copies, savedHashes, failures);
   }
   writeAll(copies, savedHashes, failures);

@@ -3,6 +3,7 @@
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
+#include "DataModel/RelationshipGraph/Impl/LastChanges.h"
 #include "DataModel/RelationshipGraph/Impl/NodeCopy.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
 #include "DataModel/Utility/MissingXRefUtil.h"
@@ -66,7 +67,7 @@ bool isCopyOfKind(const std::wstring& path, bool computed) {
 void traceRepair(const std::string& text) { AppLogMgr::appLog(AppLogMgr::eTrace, text); }
 
 // False when the node has no hash; then nothing below it is repaired either.
-bool repairNode(const std::shared_ptr<DocumentNode>& node, bool needsCompute) {
+bool repairNode(const std::shared_ptr<DocumentNode>& node, bool needsCompute, LastChanges& changes) {
   if (node->isTopNode()) return true;
   bool isSaved = false;
   if (!needsCompute) {
@@ -82,7 +83,7 @@ bool repairNode(const std::shared_ptr<DocumentNode>& node, bool needsCompute) {
   if (isCopyOfKind(node->xRefFilePath(), computed)) return true;
   traceRepair(computed ? "[BU Compute OAL] Copying to COMPUTED hash folder"
                        : "[BU Compute OAL] Copying to regular XRef folder");
-  giveNodeItsCopy(node, computed);
+  giveNodeItsCopy(node, computed, changes);
   return true;
 }
 }
@@ -109,10 +110,12 @@ bool RelationshipGraphUtility::isBUComputeNeededForRelationship(const Node& pare
 void RelationshipGraphUtility::repairFilePaths(Node root) {
   if (!root) return;
   const NodeSet needCompute = nodesThatNeedCompute(root);
+  LastChanges changes(root);
   NodeSet met;
   std::vector<Node> parents;  // repaired themselves, but not their relationships yet
   const auto repair = [&](const Node& node) {
-    if (met.insert(node.get()).second && repairNode(node, needCompute.contains(node.get()))) parents.push_back(node);
+    if (met.insert(node.get()).second && repairNode(node, needCompute.contains(node.get()), changes))
+      parents.push_back(node);
   };
   repair(root);
   while (!parents.empty()) {

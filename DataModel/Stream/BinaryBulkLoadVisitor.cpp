@@ -10,6 +10,7 @@
 #include "DataModel/entity/ValueHolder.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Parallel.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -161,11 +162,25 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
     completeTheVisit();
   } else {
     visit();
+    blameClass();
   }
   status += visitorStatus();
   if (!segment()->asset()->isAddInMissing()) return;
   for (const StrongRef<Entity>& entity : m_pRecords->entities)  // whose owners may not have been read
     if (entity.isNotNull()) segment()->impl()->holdEntity(entity);
+}
+
+void BinaryBulkLoadVisitor::operator()(const tbb::blocked_range<std::size_t>& range) {
+  Visitor::operator()(range);
+  blameClass();
+}
+
+// A class with a new member and its old version reads an old file like a damaged one. Its author has to be told which.
+void BinaryBulkLoadVisitor::blameClass() {
+  if (const MetaType* const type = std::exchange(m_pClassBeingRead, nullptr); type && visitorStatus().isError())
+    addStatus(StatusCode::makeError(formatText(
+        L"An object of type %1% does not fit its stored data. If its class has changed, was the version raised?",
+        type->name())));
 }
 
 void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
@@ -174,6 +189,7 @@ void BinaryBulkLoadVisitor::startEntity(Entity* entity) {
   const std::size_t index = visitorContext().currentIndexes().front();
   m_pRecords->moveTo(m_pRecords->places.empty() ? index : m_pRecords->places[index],
                      segment()->impl()->entityPositions(), *m_pReader);
+  m_pClassBeingRead = entity->metaType();
   entity->metaType()->load(entity, m_pStream, visitorContext());
   m_pEntityBeingLoaded = entity;
 }
@@ -187,6 +203,7 @@ void BinaryBulkLoadVisitor::finishEntity(Entity* entity) {
     m_pStream->read(beyond);
   else if (!segment()->impl()->hadUnknownBase(entity->metaType()))
     throwCorrupt("The record of an entity is too long");
+  m_pClassBeingRead = nullptr;
   entity->metaType()->postLoad(entity, m_pStream, visitorContext());
   if (!entity->isMigrating()) return;
   m_pReader->moveTo(0, streamSize());
@@ -214,7 +231,7 @@ VisitorResult BinaryBulkLoadVisitor::onVisit(ValueHolder* holder, bool returnPas
   if (!m_bPassesOver) BulkLoadVisitor::onVisit(holder, returnPass);
   if (holder->meta()) return {};
   m_bPassesOver = true;
-  segment()->asset()->impl()->isAddInMissing(true);
+  m_pClassBeingRead = nullptr;
   return VisitorResult::eSkipChildren;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 // One recorded change of one object. It belongs to a transaction and reverts, re-applies and reports the change.
-// ITransactor.h tells in which order the hooks of an undo come, and how the data stands at each.
+// ITransactor.h tells in which order the hooks of an undo come, and how the data stands at each. While a bulletin is
+// destroyed, or hears that an asset is deleted, the document can't be saved or closed, nor its history changed.
 #include "DataModel/Transactions/Change.h"
 #include "Platform/Objects/Locks.h"
 #include "Platform/Streams/Streams.h"

@@ -9,6 +9,12 @@ class Document;
 class GlobalTransactionImpl;
 
 // Its parts keep it alive, and so does whoever made it.
+//
+// Its documents may belong to several threads (TransactionUtil::TxnMgrThreadScope). The parts are ended, undone and
+// redone only by a thread that owns all these documents. For any other, canUndo and canRedo answer no, and the rest is
+// refused with an alert and can be repeated later. A thread that forgets the part in its own document, as a commit
+// forgets what could be redone, ends the step for the others too: theirs can't be undone or redone any more, and stay
+// in the histories until their own threads forget them.
 class GlobalTransaction : public RefCounted, public VelkornObjectsCounter<GlobalTransaction> {
 public:
   QV_INTERFACE_STATICS
@@ -16,7 +22,8 @@ public:
   static StrongRefCreator<GlobalTransaction> make(const std::wstring& userName, const std::wstring& cmdKey,
                                                   Change::EChangeType type);
 
-  // Documents first, then start, which opens a part in each. Parts may also be added one by one.
+  // Documents first, then start, which opens a part in each but those of other threads; an alert names them. Parts may
+  // also be added one by one.
   void addDocument(Document* document);
   bool hasDocument(Document* document) const;
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);

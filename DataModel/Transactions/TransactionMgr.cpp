@@ -46,7 +46,7 @@ GlobalTransaction* TransactionMgr::getActiveGlobalTransaction() { return m_pImpl
 
 bool TransactionMgr::isDoingUndoRedoOrAbort() const { return m_pImpl->isDoingUndoRedoOrAbort(); }
 void TransactionMgr::isDoingUndoRedoOrAbort(bool replaying) { m_pImpl->isDoingUndoRedoOrAbort(replaying); }
-bool TransactionMgr::isOwningThread() const { return m_pImpl->isOwningThread(); }
+bool TransactionMgr::isOwningThread() const { return m_pImpl->ownership()->isMine(); }
 void TransactionMgr::setOwningThread() { m_pImpl->setOwningThread(); }
 void TransactionMgr::resetThreadId() { m_pImpl->resetThreadId(); }
 

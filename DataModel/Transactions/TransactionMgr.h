@@ -50,7 +50,8 @@ public:
   // These work on the children of the current transaction, up to and with the target; null means the next step.
   // Unidentified transactions go with the identified one before them, and a part of a GlobalTransaction takes the other
   // documents along, each with what is newer there. While one of them can't follow, since a transaction has been opened
-  // in it after its part, there is no step: canUndo and canRedo say so, and undo and redo change nothing anywhere.
+  // in it after its part or another thread owns it, there is no step: canUndo and canRedo say so, and undo and redo
+  // change nothing anywhere.
   // Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
   // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
   void undo(Transaction* target = nullptr);
@@ -77,7 +78,8 @@ public:
   bool isDoingUndoRedoOrAbort() const;
   void isDoingUndoRedoOrAbort(bool replaying);
 
-  // The UI thread owns the manager, until another thread takes it (TransactionUtil::TxnMgrThreadScope).
+  // The UI thread owns the manager, until another thread takes it. TransactionUtil::TxnMgrThreadScope calls the other
+  // two, and tells more. There is one resetThreadId, from any thread, for each setOwningThread.
   bool isOwningThread() const;
   void setOwningThread();
   void resetThreadId();

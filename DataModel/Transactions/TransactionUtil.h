@@ -33,13 +33,24 @@ private:
   std::uint64_t m_parentId = 0;     // The parent is remembered, because a restart replaces the transaction itself.
 };
 
-// Hands a document to the calling thread until the end of the scope; null hands over none. It waits for a save or a
-// copy that reads the document: the UI thread must not wait for this one from inside such an event.
+// Hands a document to the calling thread until the end of the scope; null hands over none. A scope inside another one
+// of the same thread changes nothing. Every document is the UI thread's as long as no other has it; with a scope of its
+// own that keeps it from the others.
+//
+// The scope waits while another thread has the document, while a save or a copy reads it, and while a step of the
+// history that it shares with others is started, ended, undone or redone. So the UI thread must not wait for this one
+// from inside an event of those, and threads that take several documents take them in the same order.
 //
 // The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
 // roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with
 // the UI thread, and wait until it has the document back. Meanwhile it leaves the document alone, and neither makes nor
-// releases selections in it: an application keeps its SelectionSet as it is until the worker is done.
+// releases selections in it: an application keeps its SelectionSet as it is until the worker is done. What reaches the
+// document all the same, from any thread but the owner, is refused or leaves it out, and says so. GlobalTransaction.h
+// tells what that means for steps that several documents share.
+//
+// An entity may observe one of another thread's document, and hears of its changes on that thread. But the end of
+// either, also by an undo or redo, changes both documents. So a thread that may bring it takes all documents that are
+// connected in this way: nothing refuses it otherwise.
 class TxnMgrThreadScope {
 public:
   explicit TxnMgrThreadScope(TransactionMgr* mgr);

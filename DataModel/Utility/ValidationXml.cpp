@@ -32,13 +32,20 @@ private:
   }
 };
 
+// Whether the node's "Value" is the id of an entity.
+bool isNamedReference(const XMLNode& node) {
+  return node.key() == XmlBulkStream::subjectKey() ||
+         (node.key() == XmlBulkStream::nameValueMemKey() && node[XmlBulkStream::entityMetaTypeAttr()].exists());
+}
+
 void stripNumbers(XMLNode node) {
   node.removeAttribute(XmlBulkStream::entityIdAttr());
   node.removeAttribute(XmlBulkStream::metaTypeAttr());
   unsigned int numbered = node[XmlBulkStream::elementsAttr()].asUint32();
   if (node.key() == XmlBulkStream::nestedMemberKey()) numbered = std::max(numbered, 2u);
-  for (unsigned int i = 0; i < numbered; ++i) node.removeAttribute(L"M" + std::to_wstring(i));
-  if (node.key() == XmlBulkStream::subjectKey()) node.removeAttribute(XmlBulkStream::valueAttr());
+  for (unsigned int i = 0; i < numbered; ++i)  // the second is the name for another segment
+    for (const wchar_t* const name : {L"M", L"EntityId"}) node.removeAttribute(name + std::to_wstring(i));
+  if (isNamedReference(node)) node.removeAttribute(XmlBulkStream::valueAttr());
   for (const XMLNode& child : node.getChildren()) stripNumbers(child);
 }
 }

@@ -25,6 +25,12 @@ const Member* countOf(const Member* array) {
   const std::string& id = array->templatizedFunctions()->countId();
   return id.empty() ? nullptr : array->memberSet()->member(id);
 }
+
+bool isFloatingPoint(const MemberMetaType* meta) {
+  if (!meta || !meta->isIntrinsic()) return false;
+  const auto intrinsic = static_cast<const IntrinsicMetaTypeBase*>(meta)->intrinsic();
+  return intrinsic == IntrinsicMetaTypeBase::eFloat || intrinsic == IntrinsicMetaTypeBase::eDouble;
+}
 }
 
 JSONSetMembersVisitor::JSONSetMembersVisitor(Entity* entity, const std::string& text)
@@ -194,8 +200,10 @@ bool JSONSetMembersVisitor::fits(const JSONRef& json, MemberMetaType* meta, cons
            fits(json[0u], types.keyMetaType, types.keyTemplatizedFunctions, types.keyAcceptsTarget, inList) &&
            fits(json[1u], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget, inList);
   const bool isRefilled = inList || functions->fixedArraySize() == 0;
+  const bool takesNull = isFloatingPoint(types.valueMetaType);  // for a number that is not finite
   for (unsigned int i = 0; i < json.size(); ++i)
-    if (!fits(json[i], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget, isRefilled))
+    if (!(takesNull && json[i].isNull()) &&
+        !fits(json[i], types.valueMetaType, types.valueTemplatizedFunctions, types.valueAcceptsTarget, isRefilled))
       return false;
   return true;
 }

@@ -4,6 +4,7 @@
 // The states of the history have another one; see EntityTxnStream.h.
 //   common = indexText str, entityId u64, rootName str     ; files, non-core class: before the first core member set
 // In XML streams it is the element "Entity" with its attributes, and the list of subjects; see XmlBulkStream.h.
+#include "DataModel/Migration/RetiredClasses.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/VisitorContext.h"
@@ -45,6 +46,16 @@ EntityMetaType* storedType(const SegmentImpl& segment, unsigned int index) {
   return record.entityMetaType;
 }
 
+bool canBeMade(const EntityMetaType* type) { return type && !type->isAbstract(); }
+
+// The asset will stay as it is stored. False when the application has given up the class: its entities just go.
+bool keepsUnknown(SegmentImpl& segment, unsigned int index) {
+  const UniqueString* const identifier = segment.persistedMetaType(index).identifier;
+  if (RetiredClasses::contains(identifier)) return false;
+  segment.unknownTypes().add(identifier);
+  return true;
+}
+
 // The core class that an entity of an unknown class derives from; null: none.
 EntityMetaType* storedCoreType(const SegmentImpl& segment, const Header& header, uint64 start,
                                const IBinaryReadStream* stream) {
@@ -67,12 +78,9 @@ StrongRef<Entity> EntityMetaType::make(Segment* ownSegment, const IBinaryReadStr
 
   const unsigned int index = header.index(segment);
   EntityMetaType* entityMetaType = storedType(segment, index);
-  const bool isAddInMissing = !entityMetaType;
-  if (isAddInMissing) {
-    entityMetaType = storedCoreType(segment, header, start, stream);
-    segment.noteUnknownMetaType(segment.persistedMetaType(index));
-  }
-  if (!entityMetaType || entityMetaType->isAbstract()) return {};
+  const bool isAddInMissing = !canBeMade(entityMetaType);
+  if (isAddInMissing && keepsUnknown(segment, index)) entityMetaType = storedCoreType(segment, header, start, stream);
+  if (!canBeMade(entityMetaType)) return {};
 
   StrongRef<Entity> entity = entityMetaType->create(ownSegment, header.entityId);
   if (entity.isNull()) throwCorrupt("entity of a class that has none");
@@ -148,8 +156,10 @@ StrongRef<Entity> EntityMetaType::make(Segment* ownSegment, const XMLNode& node)
     throwCorrupt("entity id");
 
   EntityMetaType* const entityMetaType = storedType(segment, index);
-  if (!entityMetaType) segment.noteUnknownMetaType(segment.persistedMetaType(index));
-  if (!entityMetaType || entityMetaType->isAbstract()) return {};
+  if (!canBeMade(entityMetaType)) {
+    keepsUnknown(segment, index);
+    return {};
+  }
   StrongRef<Entity> entity = entityMetaType->create(ownSegment, id.asUint64());
   const std::string rootId = node[XmlBulkStream::rootIdAttr()].asHStr();
   if (entity.isNull()) throwCorrupt("entity of a class that has none");

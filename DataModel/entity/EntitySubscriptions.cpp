@@ -11,6 +11,9 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/InterfaceOf.h"
 
+#include <boost/core/demangle.hpp>
+#include <typeinfo>
+
 namespace Qv {
 namespace {
 // Serialises the making of the records on both sides of a subscription.
@@ -57,9 +60,11 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
     other->m_pSubjects->subscribe(this);
     isFirstSubject = other->m_pSubjects->size() == 1;
   } else {
-    QV_ALERT(formatText(std::wstring(L"Class %1%, which is NOT derived from Entity, needs to implement "
-                                     L"INonTxdEntityObserver."),
-                        IEntityObserver::interfaceId()->name()));
+    QV_ALERT(
+        formatText(L"The observer of an entity can't be recognised: %1%. An entity class needs "
+                   L"QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and QV_IMPLEMENT_INTERFACE with Entity and "
+                   L"IEntityObserver, any other class the base INonTxdEntityObserver.",
+                   boost::core::demangle(typeid(*entityObserver).name())));
   }
   if (isFirstSubject) GlobalEntityObserver::observeIfEnabled(this);
 }

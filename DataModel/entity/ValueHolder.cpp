@@ -65,8 +65,11 @@ MemberMetaType* readMeta(const IBinaryReadStream* stream, const VisitorContext& 
   std::string id;
   read(stream, id);
   MemberMetaType* const meta = findMeta(id);
-  if (!meta && !context.segment()->impl()->storesMetaType(id)) throwCorrupt("Read a named value of an unknown type");
-  return meta;
+  if (meta) return meta;
+  SegmentImpl& segment = *context.segment()->impl();
+  if (!segment.storesMetaType(id)) throwCorrupt("Read a named value of an unknown type");
+  segment.unknownTypes().add(UniqueString::find(id, /*create*/ true));
+  return nullptr;
 }
 
 // While one exists, the value itself is read or written, not what it holds.
@@ -129,7 +132,7 @@ void ValueHolder::loadXml(const XmlBulkStream* stream, const VisitorContext& con
   m_name = node[XmlBulkStream::nameAttr()].asHStr();
   const std::string id = node[XmlBulkStream::metaTypeAttr()].asHStr();
   m_pMeta = findMeta(id);
-  if (!m_pMeta) return context.segment()->impl()->noteUnknownMetaType(id);
+  if (!m_pMeta) return context.segment()->impl()->unknownTypes().add(UniqueString::find(id, /*create*/ true));
   m_pElementMeta = m_pMeta->isCollection() ? findMeta(node[XmlBulkStream::elementMetaTypeAttr()].asHStr()) : nullptr;
   createValue();
   const VisitingValue visiting(context);

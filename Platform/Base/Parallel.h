@@ -1,8 +1,11 @@
 #pragma once
 // Loops on all cores. A thread that waits in one starts no other work meanwhile, which may want locks that it holds.
+// The workers may do what that thread may.
 #include "Platform/Base/OS.h"
+#include "Platform/Base/WorksFor.h"
 
 #include <cstddef>
+#include <memory>
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
 #include <tbb/parallel_reduce.h>
@@ -50,12 +53,33 @@ inline void runOnThreads(const IndexRange& all, const std::function<void(std::si
     if (failure) std::rethrow_exception(failure);
 }
 }
+#else
+namespace detail {
+template <class Body>
+class ForCaller {
+public:
+  explicit ForCaller(Body& body) : m_pBody(&body), m_caller(WorksFor::current()) {}
+  ForCaller(ForCaller& other, tbb::split split)
+      : m_pSplit(std::make_unique<Body>(*other.m_pBody, split)), m_pBody(m_pSplit.get()), m_caller(other.m_caller) {}
+  void operator()(const IndexRange& range) {
+    const WorksFor worksFor(m_caller);
+    (*m_pBody)(range);
+  }
+  void join(const ForCaller& other) { m_pBody->join(*other.m_pBody); }
+
+private:
+  const std::unique_ptr<Body> m_pSplit;
+  Body* const m_pBody;
+  const std::uint32_t m_caller;
+};
+}
 #endif
 
 // body(range) for ranges that together are all; workers have the name meanwhile, or keep theirs for null.
 template <class Body>
 void parallelFor(const IndexRange& all, const char* workerName, const Body& body) {
-  const auto run = [&](const IndexRange& range) {
+  const auto run = [&, caller = WorksFor::current()](const IndexRange& range) {
+    const WorksFor worksFor(caller);
     const bool isWorker = workerName && !OS::platformIsUIThread();
     if (isWorker) OS::platformThreadSetName(workerName);
     body(range);
@@ -75,10 +99,14 @@ void parallelReduce(const IndexRange& all, Body& body) {
   std::list<Body> others;
   std::vector<Body*> bodies{&body};
   while (bodies.size() < 4) bodies.push_back(&others.emplace_back(body, tbb::split()));
-  detail::runOnThreads(all, [&](std::size_t part, const IndexRange& range) { (*bodies[part])(range); });
+  detail::runOnThreads(all, [&, caller = WorksFor::current()](std::size_t part, const IndexRange& range) {
+    const WorksFor worksFor(caller);
+    (*bodies[part])(range);
+  });
   for (const Body& other : others) body.join(other);
 #else
-  tbb::this_task_arena::isolate([&] { tbb::parallel_reduce(all, body); });
+  detail::ForCaller<Body> whole(body);
+  tbb::this_task_arena::isolate([&] { tbb::parallel_reduce(all, whole); });
 #endif
 }
 }

@@ -34,7 +34,7 @@ public:
   }
   ~EventFilterRef() {
     if (!m_filter || m_filter->m_count.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-    m_filter->onPreDelete();
+    catchAndAlert([this] { m_filter->onPreDelete(); });
     delete m_filter;
   }
   EventFilter* get() const { return m_filter; }

@@ -35,7 +35,8 @@ struct JSONValue {
 };
 
 namespace {
-rj::CrtAllocator s_allocator;  // has no state
+rj::CrtAllocator s_allocator;          // has no state
+constexpr std::size_t maxDepth = 200;  // parsing, writing and destroying a value call themselves for each level
 
 // The text with U+FFFD for each malformed piece.
 std::string validUtf8(const std::string& text) { return isAscii(text) ? text : ToHString(ToIString(text)); }
@@ -45,8 +46,8 @@ std::string validUtf8(const std::string& text) { return isAscii(text) ? text : T
 class Document : public rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> {
 public:
   // False ends the parsing.
-  bool StartObject() { return ++m_depth <= c_maxDepth && GenericDocument::StartObject(); }
-  bool StartArray() { return ++m_depth <= c_maxDepth && GenericDocument::StartArray(); }
+  bool StartObject() { return ++m_depth <= maxDepth && GenericDocument::StartObject(); }
+  bool StartArray() { return ++m_depth <= maxDepth && GenericDocument::StartArray(); }
   bool EndObject(rj::SizeType members) {
     --m_depth;
     return GenericDocument::EndObject(members);
@@ -81,8 +82,7 @@ private:
     const std::size_t exponent = number.find_first_of("eE");
     return exponent == number.npos ? number.find("0.") <= 1 : number[exponent + 1] == '-';
   }
-  static constexpr int c_maxDepth = 200;  // parsing, writing and destroying a value call themselves for each level
-  int m_depth = 0;
+  std::size_t m_depth = 0;
 };
 
 JSONValue parse(std::string_view text) {
@@ -192,8 +192,19 @@ Value* findOrMake(JSONValue& document, const Steps& path) {
   return value;
 }
 
+std::size_t depth(const Value& value) {
+  std::size_t deepest = 0;
+  if (value.IsObject())
+    for (const auto& member : value.GetObject()) deepest = std::max(deepest, depth(member.value));
+  if (value.IsArray())
+    for (const Value& item : value.GetArray()) deepest = std::max(deepest, depth(item));
+  return deepest + (value.IsObject() || value.IsArray());
+}
+
+// A value that no parser here would read again is refused, before it gets into a file.
 template <class Steps>
 void assign(JSONValue* document, const Steps& path, Value value) {
+  if (!QV_CHECK(path.size() + depth(value) <= maxDepth, "The JSON is nested too deeply")) return;
   Value* target = document ? findOrMake(*document, path) : nullptr;
   if (QV_CHECK(target)) *target = value;  // moves
 }

@@ -11,11 +11,15 @@
 namespace {
 TEST(Host, calls) {
   const std::string on = "Repair mode is on\n", off = "Repair mode is off\n", unknown = "Unknown command: No.Such\n";
+  const TemporaryFolder folder;
+  const std::string file = (folder.path() / "commands").string();
+  std::ofstream(file) << "Options.RepairMode /on\n# a comment\nNo.Such\nOptions.RepairMode\n";
   const struct {
     std::string arguments, output;
     int exitCode;
   } cases[] = {
       {"'Options.RepairMode /on' Options.RepairMode", on + on, 0},
+      {"-f " + file, on + unknown + file + ":3: stopped, because this failed: No.Such\n", 1},
       {"No.Such Options.RepairMode", unknown + off, 1},
       {"- <<END\n\n # a comment\r\nOptions.RepairMode /on\r\nOptions.RepairMode\nEND", on + on, 0},
       {"</dev/null", "", 0},

@@ -252,7 +252,6 @@ bool AssetImpl::setUndone() {
     QV_ALERT("Cannot undo an Asset that has been marked as undone or deleted");
     return false;
   }
-  QV_CHECK(OS::platformIsUIThread());
   setAside(EState::eUndone);
   return true;
 }

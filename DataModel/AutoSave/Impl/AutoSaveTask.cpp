@@ -7,6 +7,7 @@
 #include "DataModel/AutoSave/Impl/Backup.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 #include "DataModel/AutoSave/Impl/PostponedDocuments.h"
+#include "DataModel/Document/Document.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -325,6 +326,7 @@ bool AutoSaveTask::force(Document* document) {
     traceTask("Autosave is in progress");
     return false;
   }
+  if (document->isClosing()) endChain(forced, /*succeeded*/ false);  // the close may have looked for a chain before
   const auto tell = [&](void (AutoSaveEventSource::*fire)(AutoSaveStatusEvent*)) {
     AutoSaveStatusEvent event(document, Event::eNone);
     runLogged("A receiver of a forced backup", [&] { (AutoSaveEventSource::get()->*fire)(&event); });

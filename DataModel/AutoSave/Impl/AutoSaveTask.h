@@ -48,7 +48,7 @@ public:
   void sweepAfter(std::chrono::milliseconds delay);  // returns when that sweep is over, or at a stop
   bool force(Document*);
   bool listChanged();            // the thread will write the list soon; false: there is no thread
-  void forget(const Document*);  // it is gone: its chain ends
+  void forget(const Document*);  // it closes or is gone: its chain ends
   Document* topLevelDocument() const;
   bool isForced() const;
   bool isWriting() const { return m_bWriting; }

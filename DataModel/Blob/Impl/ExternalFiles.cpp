@@ -279,7 +279,7 @@ void ExternalFiles::cleanUp(const std::wstring& base) {
   if (!folder->takeAlone()) return;
   bool isDone = true;
   if (!markedBeside(base).empty()) {
-    const std::shared_ptr<PackagesBeside> packages = PackagesBeside::in(base.substr(0, base.rfind(L'/')));
+    const std::shared_ptr<PackagesBeside> packages = PackagesBeside::in(base.substr(0, base.rfind(L'/') + 1));
     if (!packages->isRead()) {
       folder->shareAgain();
       packages->read();  // Nobody has to wait while this takes its time.

@@ -146,11 +146,10 @@ std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPar
   return stored ? document->impl()->externalFiles().storedBaseOf(*stored, document) : baseOf(document);
 }
 
-bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& copy) {
+bool ExternalRecord::copyWithFiles(const std::wstring& base, const std::wstring& copy) {
   Status status;
-  const std::unique_ptr<ZipPackage> package = ZipPackage::open(copy, status);
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, status);
   if (!package) return false;
-  bool hasChanged = false;
   for (std::vector<ZipFolder*> folders{package->getRoot()}; !folders.empty();) {
     ZipFolder& folder = *folders.back();
     folders.pop_back();
@@ -161,10 +160,12 @@ bool ExternalRecord::copyAllFiles(const std::wstring& base, const std::wstring& 
       if (source.empty()) continue;
       record->m_place = (bfs::path(blobsFolder(copy)).filename() / bfs::path(source).filename()).generic_wstring();
       if (!record->copyIn(source, copy) || !record->write(folder, name)) return false;
-      hasChanged = true;
     }
   }
-  return !hasChanged || package->save(status);
+  package->setFilePath(copy);
+  return package->save(status, [&] {
+    if (bfs::exists(bfs::symlink_status(copy))) throw Exception(formatText(L"%1% has come into being", copy));
+  });
 }
 
 std::wstring ExternalRecord::blobsFolder(const std::wstring& base) {

@@ -28,8 +28,9 @@ public:
   // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h and FilesOfRecovery.h.
   std::wstring storedBaseOf(const Document*) const;
   static std::wstring storedBaseOf(const Document*, const ZipPart* record);
-  // Gives `copy`, a plain copy of the closed document file `base`, the files of that one under its own name.
-  static bool copyAllFiles(const std::wstring& base, const std::wstring& copy);
+  // Copies the closed document file `base` to a path where there is no file, with its files under the copy's own name.
+  // They come first, so that a copy which is there is whole.
+  static bool copyWithFiles(const std::wstring& base, const std::wstring& copy);
   static std::wstring blobsFolder(const std::wstring& base);
   static bool hasBlobsFolder(const std::wstring& base);  // and no symbolic link leads out of the base's folder
 

@@ -125,7 +125,7 @@ bool PackagesBeside::readPackage(const std::string& name, Package& package) {
   forget(package);
   package.stamp.reset();
   package.places.clear();
-  std::optional<Places> places = namedInFile(m_folder + "/" + name);
+  std::optional<Places> places = namedInFile(m_folder + name);
   if (!places) return false;
   package.places = std::move(*places);
   for (const std::wstring& place : package.places) ++m_namingPackages[place];

@@ -21,7 +21,7 @@ public:
   using Places = std::set<std::wstring>;  // relative to the folder
   static Places namedIn(const ZipPackage&);
 
-  static std::shared_ptr<PackagesBeside> in(const std::wstring& folder);
+  static std::shared_ptr<PackagesBeside> in(const std::wstring& folder);  // which ends with a slash
   explicit PackagesBeside(std::string folder) : m_folder(std::move(folder)) {}
 
   // The first reading may take long in a large folder. Later looks are short.

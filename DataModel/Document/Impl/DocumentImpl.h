@@ -201,7 +201,6 @@ public:
     ~Writing();
   };
   bool isBeingWritten() const { return m_nWriting != 0; }
-  void betweenWrites(const std::function<void()>& step);  // waits for them; those that begin later see what it has done
 
   // Transactions
   TransactionMgr* transactionMgr() const { return m_pTxnMgr; }
@@ -476,7 +475,7 @@ private:
   unsigned m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
-  unsigned m_nWriting = 0;        // changes under a lock of its own
+  unsigned m_nWriting = 0;        // changes in Ownership::betweenTakes
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
   std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // until it is saved

@@ -11,6 +11,7 @@
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/AppLog.h"
@@ -23,8 +24,6 @@
 #include "Platform/Objects/Operations.h"
 
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 
 namespace Qv {
@@ -83,29 +82,12 @@ void DocumentImpl::removeCloseDelay() {
   --m_nActiveUses;
 }
 
-namespace {
-std::mutex writingMutex;
-std::condition_variable& writingEnded() {
-  static auto& ended = *new std::condition_variable;
-  return ended;
-}
-}
-
 DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) {
-  const std::lock_guard lock(writingMutex);
-  ++document->m_nWriting;
+  Ownership::betweenTakes([=] { ++document->m_nWriting; });
 }
 
 DocumentImpl::Writing::~Writing() {
-  const std::lock_guard lock(writingMutex);
-  --m_pDocument->m_nWriting;
-  writingEnded().notify_all();
-}
-
-void DocumentImpl::betweenWrites(const std::function<void()>& step) {
-  std::unique_lock lock(writingMutex);
-  writingEnded().wait(lock, [this] { return Occupation::refusal(Occupation::eHandOver, m_pDocument).empty(); });
-  step();
+  Ownership::betweenTakes([this] { --m_pDocument->m_nWriting; });
 }
 
 void DocumentImpl::holdOpen(Document* document) {
@@ -146,6 +128,7 @@ bool DocumentImpl::closeAlone() {
   if (!startClosing()) return false;
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
+  AutoSaveController::get()->documentCloses(m_pDocument);
   waitForCloseDelays();  // Other threads still use it as it was.
   stopTransacting();
   startClosingOperation();

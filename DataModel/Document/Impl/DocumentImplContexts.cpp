@@ -8,7 +8,6 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
-#include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -46,7 +45,7 @@ void DocumentImpl::contextDocumentForRWOpen(Document* context) {
 bool DocumentImpl::leaveEndedContext() {
   if (m_bCloud || m_pContextDocumentForRWOpen || !openedForReferenceinXA()) return false;
   const std::wstring original =
-      m_originalPath.empty() ? XRefContext::originalOf(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
+      m_originalPath.empty() ? LinkUtility::originalOfCopy(m_absolutePath) : LinkUtility::originalPathOf(m_pDocument);
   const std::wstring other = DocumentSaveContext::pathForOtherVersion(original);
   DocumentMgr::get()->impl()->leaveEndedContexts(m_absolutePath);  // This puts what was saved in the context there.
   ceaseToBeCopy();

@@ -14,6 +14,7 @@
 #include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentNest.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/PackageCreators.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
@@ -289,18 +290,26 @@ void DocumentImpl::postOpen(bool isRoot) {
   }
   const Irrevocable irrevocable;
   if (isRoot) catchAndAlert([this] { updateContextsBelow(); });
+  if (isRoot) catchAndAlert([this] { DocumentMgrImpl::rescueWorkOfContexts(m_pDocument); });
   followReplacement();
   if (GeneralOptionGroup::isOpenAsDirty() && !m_assets.empty()) m_assets.front()->markDirty(/*newRevision*/ true);
 }
 
-void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& documents, Status& status) {
-  std::list<Busy> busy;
+// A load changes what the history records, for a moment also when all is loaded.
+void DocumentImpl::loadAllPersistedSegments(const std::vector<Document*>& all, Status& status) {
+  std::list<Writing> busy;  // no thread takes one meanwhile
   std::list<AutoSaveDisabler> noAutoSave;
-  for (Document* const document : documents) {
+  std::vector<Document*> documents;
+  ScopedStatusMerger loading(status);
+  for (Document* const document : all) {
     busy.emplace_back(document->impl());
+    if (const std::wstring refusal = Occupation::refusal(Occupation::eFill, document); !refusal.empty()) {
+      loading.addError(refusal);
+      continue;
+    }
+    documents.push_back(document);
     noAutoSave.emplace_back(document);
   }
-  ScopedStatusMerger loading(status);
   AssetDataLoader loader(documents);
   loader.load(loading);
   loader.finishLoad(loading);

@@ -15,6 +15,7 @@
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
+#include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -28,11 +29,22 @@
 #include "Platform/Events/Delivery.h"
 #include "Platform/Objects/Operations.h"
 
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
+#include <ranges>
 
 namespace Qv {
 namespace {
 constexpr const wchar_t* unknownException = L"Got an unknown exception when saving document.";
+
+// Whether the next open has to find a file for the version that a link names.
+bool opensCloudDesigns(const LinkMgr& manager) {
+  const LinkMgr::Links links = manager.allLinkInfos();
+  return std::ranges::any_of(std::views::values(links), [](const std::shared_ptr<LinkInfo>& link) {
+    return link->linkType() >= LinkMgmtType::ELinkType::eAssociative && !link->versionUrn().empty() &&
+           link->pathType() == LinkMgmtType::EPathType::eCloudFileItem;
+  });
+}
 
 std::vector<ExternalRecord> externalRecordsOf(const std::set<Asset*>& assets, const std::wstring& base) {
   std::vector<ExternalRecord> records;
@@ -195,7 +207,12 @@ bool DocumentImpl::saveLinks(IBinaryWriteStream* stream, unsigned version, Statu
 
 bool DocumentImpl::saveLinks(const XMLNode& links, Status& status) {
   if (!notifyOfLinksToSave(status)) return false;
-  if (m_pLinkMgr) linkMgr()->impl()->save(links);
+  if (!m_pLinkMgr) return true;
+  linkMgr()->impl()->save(links);
+  if (opensCloudDesigns(*m_pLinkMgr))
+    status.addWarning(formatText(
+        L"%1% references cloud designs, whose versions an XML file doesn't name. They may not be found when it opens.",
+        displayName()));
   return true;
 }
 

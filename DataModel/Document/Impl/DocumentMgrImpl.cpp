@@ -21,14 +21,17 @@
 
 namespace Qv {
 namespace {
-// From the root, with forward slashes, each run of separators made one.
+std::wstring withSlashes(std::wstring path) {
+  std::ranges::replace(path, L'\\', L'/');
+  return path;
+}
+
+// From the root, each run of slashes made one. A backslash is part of a name here, unless the path begins with one.
 std::wstring genericKey(const std::wstring& path) {
   std::wstring key;
   key.reserve(path.size());
-  for (const wchar_t c : path.starts_with(L'\\') ? path : absolutePathOf(path)) {
-    const wchar_t generic = c == L'\\' ? L'/' : c;
-    if (generic != L'/' || key.empty() || key.back() != L'/') key.push_back(generic);
-  }
+  for (const wchar_t c : path.starts_with(L'\\') ? withSlashes(path) : absolutePathOf(path))
+    if (c != L'/' || key.empty() || key.back() != L'/') key.push_back(c);
   return key;
 }
 
@@ -251,20 +254,20 @@ Document* DocumentMgrImpl::document(unsigned index) const {
   return index < m_documents.size() ? m_documents[index] : nullptr;
 }
 
-// Other paths of the file find the document too. One in another letter case does only when no file of its own has that
-// spelling.
+// Other paths of the file find the document too. One in another letter case, or with backslashes, does only when no
+// file of its own has that spelling.
 Document* DocumentMgrImpl::document(const std::wstring& path) const {
   if (path.empty()) return nullptr;
-  const std::wstring key = genericKey(path);
+  const std::wstring key = genericKey(path), folded = withSlashes(key);
   Document* otherSpelling = nullptr;
   std::wstring openPath;
   {
     ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
     const auto found = m_documentsByPath.find(key);
     if (found != m_documentsByPath.end()) return found->second;
-    for (auto [at, end] = m_documentsByPathHash.equal_range(LinkUtility::filePathHash(key)); at != end; ++at) {
+    for (auto [at, end] = m_documentsByPathHash.equal_range(LinkUtility::filePathHash(folded)); at != end; ++at) {
       const std::wstring& filedKey = m_filed.at(at->second).pathKey;
-      if (!equalIgnoreCase(filedKey, key)) continue;
+      if (!equalIgnoreCase(filedKey, folded)) continue;
       otherSpelling = at->second;
       openPath = filedKey;
       break;

@@ -143,6 +143,7 @@ public:
   bool replaceContextDocument(const Document* oldContext, const Document* newContext);  // false: the old one had none
   // No document has the path any more. Empty: a document has gone, and with it its use of external files.
   void leaveEndedContexts(const std::wstring& path);
+  static void rescueWorkOfContexts(const Document* assembly);  // that were left beside the files that it references
   Document* documentXA(const std::wstring& path, const std::wstring& context) const;
   Document* openForReferenceXA(const std::wstring& pathToOpenFrom, const std::wstring& path, Document* parent, Status&,
                                bool& alreadyOpen, const std::shared_ptr<DocumentNode>&);

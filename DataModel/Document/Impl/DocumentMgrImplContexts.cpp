@@ -26,6 +26,7 @@
 #include "Platform/Events/Tasks.h"
 
 #include <boost/filesystem/path.hpp>
+#include <map>
 
 namespace Qv {
 namespace {
@@ -103,6 +104,19 @@ void DocumentMgrImpl::leaveEndedContexts(const std::wstring& path) {
   for (const auto& context : contexts) catchAndAlert([&] { context->documentLeft(path); });
   lock.acquire(m_lock, /*writer*/ true);
   std::erase_if(m_endedContexts, [](const auto& context) { return !context->isInUse(); });
+}
+
+// A recovery brings what was saved in a context back into one, and looks for it where it was.
+void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
+  if (AutoSaveController::get()->inFileRecoveryProcess()) return;
+  std::map<std::wstring, XRefContext::Originals> folders;
+  for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(assembly)) {
+    if (document->path().empty()) continue;
+    const std::wstring file = LinkUtility::filePathOf(document);
+    folders[LinkUtility::folderOfOriginal(file)][LinkUtility::fileName(file)] = LinkUtility::originalPathOf(document);
+  }
+  for (const auto& [folder, originals] : folders)
+    XRefContext::rescueSavedWork(folder + L'/' + LinkUtility::xRefFolderName, originals);
 }
 
 // Opening

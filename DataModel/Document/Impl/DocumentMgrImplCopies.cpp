@@ -104,7 +104,11 @@ std::vector<Asset*> DocumentMgrImpl::copyAssetsToDocument(const std::vector<Asse
   const AutoSaveDisabler noAutoSave(nullptr);
   const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
   for (const Asset* const asset : all) {
-    if (QV_CHECK(!asset->impl()->lacksSegments() && !asset->isAddInMissing(), "false")) continue;
+    if (asset->isAddInMissing()) {
+      status.addError(formatText(L"The asset %1% can't be copied: an add-in that it needs is missing", asset->name()));
+      return {};
+    }
+    if (QV_CHECK(!asset->impl()->lacksSegments(), "false")) continue;
     status.addError(formatText(StringTable::getLocalizedString(
                                    "QvDataModel", "Asset not fully loaded",
                                    "The asset %1% is not fully loaded. Please call fullyInitializeIfNeeded() on it."),

@@ -4,6 +4,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Segment.h"
@@ -77,8 +78,13 @@ bool DocumentMgrImpl::validate(bool alsoOpenedForReference, std::wstring& report
       continue;
     }
     if (!alsoOpenedForReference && (document->openedForReference() || document->openedForReferenceinXA())) continue;
-    const DocumentImpl::Busy busy(document->impl());
-    valid &= validateDocument(document, text);
+    const DocumentImpl::Writing reading(document->impl());
+    if (Occupation::isWithOtherThread(document)) {
+      text += L"Not checked, since another thread works on it: " + document->displayName() + L"\r\n";
+      valid = false;
+    } else {
+      valid &= validateDocument(document, text);
+    }
   }
   valid &= AssetDependencyMgr::get().validateAssetDependencies(text);
   report = valid ? std::wstring() : text;

@@ -78,6 +78,16 @@ bool DocumentMigrators::canRunNow(bool force) const {
                      [](const Asset* asset) { return asset->impl()->canInitializeNow(); });
 }
 
+namespace {
+// The number of a migrator tells that all assets have seen it, also one that no save can write.
+void checkAddIns(const Document* document, Status& status) {
+  for (const Asset* const asset : document->impl()->collectAllAssets())
+    if (asset->isAddInMissing())
+      status.addError(formatText(L"%1% can't be converted: an add-in that its asset %2% needs is missing",
+                                 document->displayName(), asset->name()));
+}
+}
+
 void DocumentMigrators::runIfNeeded(Status& status, bool force) {
   if (!canRunNow(force)) return;
   m_stage = EStage::eLoadingAssets;
@@ -89,7 +99,10 @@ void DocumentMigrators::runIfNeeded(Status& status, bool force) {
     if (isNeeded) initializeAllAssets(migrating);
     if (!migrating.isError()) runReferencedDocuments(migrating);
   });
-  if (!migrating.isError() && hasDueMigrator()) migrating += m_failure;  // they would meet half-converted data
+  if (!migrating.isError() && hasDueMigrator()) {
+    migrating += m_failure;  // they would meet half-converted data
+    checkAddIns(m_pDocument, migrating);
+  }
 
   const bool isLost = migrating.isError() && hasDueMigrator();  // what the assets have handed over goes unconverted
   if (isNeeded && !migrating.isError() && !runMigrators(migrating)) return giveUp(migrating);

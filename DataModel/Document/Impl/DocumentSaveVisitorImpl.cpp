@@ -180,7 +180,7 @@ DocumentSaveVisitorImpl::Outcome DocumentSaveVisitorImpl::evaluate(const Documen
   if (isCrossTeamDesign(document)) return {eUnsavable, Reason::eCrossTeamDesign};
   if (running.second == Reason::eCrossTeamDesign) return {eUnsavable, Reason::eCrossTeamReference};
   const Document* const context = document->contextDocumentForRWOpen();
-  if (document->isReadOnly(ROType::eParentContext) || (context && context->isReadOnly()))
+  if (document->isReadOnly(ROType::eReservationsOff) || (context && context->isReadOnly()))
     return {eUnsavable, Reason::eReadOnly};
   if (running.first == eUnsavable) return {eUnsavable, reasonOfChildren(running.second)};
   if (!document->isOnDisk()) return {isRoot(document) ? eSavable : eAsParent, Reason::eNoReason};
@@ -231,7 +231,7 @@ DocumentSaveAsLatestVisitorImpl::Outcome DocumentSaveAsLatestVisitorImpl::evalua
     if (!document->isDirty(/*askAdapters*/ false)) return {eNothingToSave, Reason::eNoReason};
     return {eUnsavable, Reason::eDirtyReference};
   }
-  if (document->isReadOnly(ROType::eParentContext)) return {eUnsavable, Reason::eReadOnly};
+  if (document->isReadOnly(ROType::eReservationsOff)) return {eUnsavable, Reason::eReadOnly};
   if (VersionPluginsService::get()->isOutOfDate(ToHString(document->url())) != EOutOfDateType::eOutOfDate)
     return {eNothingToSave, Reason::eNoReason};
   if (isReserved(document)) return {eUnsavable, Reason::eReservedByOther};

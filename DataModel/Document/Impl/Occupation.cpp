@@ -127,14 +127,15 @@ Reason loading(const Subject& subject) {
   return isLoading ? L"This cannot be done while %1% is loaded. A task can do it afterwards." : nullptr;
 }
 
+// A document without a history can't be handed over. A standalone segment is for any thread.
 Reason ownedByOtherThread(const Subject& subject) {
-  return subject.history && subject.history->impl()->isOwnedByOtherThread()
-             ? L"This cannot be done before the thread that works on %1% has given it back."
-             : nullptr;
+  const bool isMine = subject.history ? subject.history->impl()->ownership()->isMine()
+                                      : !subject.document || WorksFor::current() == WorksFor::uiThread;
+  return !isMine ? L"This cannot be done before the thread that works on %1% has given it back." : nullptr;
 }
 
 Reason wantedByOtherThread(const Subject& subject) {
-  return subject.history && subject.history->impl()->isWantedByOtherThread()
+  return subject.history && subject.history->impl()->ownership()->isWantedByOther()
              ? L"This cannot be done before the thread that wants to work on %1% has given it back."
              : nullptr;
 }
@@ -170,26 +171,26 @@ constexpr State states[] = {
     // |           edit, compute, rename, move, relink
     // |           |              close, close asset, set aside, close segment
     // |           |              |           transact, replay, follow
-    // |           |              |           |        take away, stop transacting, hand over
+    // |           |              |           |        take away, stop transacting, hand over, fill
     // first, as the others read what that thread may change
-    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o}, ownedByOtherThread},
-    {{X, X, X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o, o}, opening},
-    {{X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o, o}, saving},
-    {{X, X, X, X, X, o, X, o, o, X, X, X, X, o, X, X, X, o, o}, copying},
-    {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, o, o, o, o, o}, losingAnAsset},
-    {{X, X, o, X, X, X, o, X, o, o, o, o, o, o, o, o, o, o, o}, closing},
-    {{X, X, X, X, X, X, X, o, o, X, X, o, o, X, X, o, X, X, o}, replaying},
-    {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o}, inHooks},
-    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, trimming},
-    {{X, X, X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o}, forgetting},
-    {{o, o, o, X, o, o, o, o, o, X, X, X, X, o, o, o, o, o, o}, inEvent},
-    {{o, o, o, o, o, o, o, o, o, X, o, o, X, o, o, o, X, o, o}, inScript},
-    {{o, o, o, X, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o}, inUse},
-    {{o, o, o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o, o}, loading},
-    {{o, o, o, X, o, o, o, o, o, X, o, o, o, o, o, o, o, X, o}, wantedByOtherThread},
-    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X}, beingWritten},
-    {{X, o, o, o, X, o, o, X, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
-    {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},
+    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o, X}, ownedByOtherThread},
+    {{X, X, X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o, o, o}, opening},
+    {{X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o, o, o}, saving},
+    {{X, X, X, X, X, o, X, o, o, X, X, X, X, o, X, X, X, o, o, o}, copying},
+    {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, o, o, o, o, o, o}, losingAnAsset},
+    {{X, X, o, X, X, X, o, X, o, o, o, o, o, o, o, o, o, o, o, o}, closing},
+    {{X, X, X, X, X, X, X, o, o, X, X, o, o, X, X, o, X, X, o, o}, replaying},
+    {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o, o}, inHooks},
+    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o, o}, trimming},
+    {{X, X, X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o}, forgetting},
+    {{o, o, o, X, o, o, o, o, o, X, X, X, X, o, o, o, o, o, o, o}, inEvent},
+    {{o, o, o, o, o, o, o, o, o, X, o, o, X, o, o, o, X, o, o, o}, inScript},
+    {{o, o, o, X, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o, o}, inUse},
+    {{o, o, o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o}, loading},
+    {{o, o, o, X, o, o, o, o, o, X, o, o, o, o, o, o, o, X, o, o}, wantedByOtherThread},
+    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, beingWritten},
+    {{X, o, o, o, X, o, o, X, o, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
+    {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},
 };
 static_assert(std::ranges::none_of(states,
                                    [](const State& state) {
@@ -248,7 +249,7 @@ bool Occupation::isWithOtherThread(const Document* document) {
 
 bool Occupation::isHandedOver(const Document* document) {
   const TransactionMgr* const history = historyOf(document);
-  return history && history->impl()->isHandedOver();
+  return history && history->impl()->ownership()->isHandedOver();
 }
 
 std::wstring Occupation::refusalToWrite(EOperation operation, const Document* document, const std::wstring& path) {

@@ -5,6 +5,9 @@
 // table in Occupation.cpp has a row for each thing that a document can be in the middle of, and a column for each
 // operation that may have to wait for its end. An operation asks here before it has changed anything, and a refusal
 // becomes its error, its alert or its exception. Nothing else decides this.
+//
+// Each document has one owner among the threads (Transactions/Impl/Ownership.h), the UI thread unless another one has
+// taken it, and all others are refused. A thread of the library's own may do what the thread may that it works for.
 #include <string>
 
 namespace Qv {
@@ -35,6 +38,7 @@ public:
     eTakeAway,         // by a command: entities go that somebody may be at work on
     eStopTransacting,  // the end of the history
     eHandOver,         // to another thread, which waits meanwhile
+    eFill,             // with a new asset, or with those that are not loaded yet
     eOperations
   };
 
@@ -46,7 +50,7 @@ public:
   // Also for a file that the document, or one below it, references: a save there would destroy that one.
   static std::wstring refusalToWrite(EOperation, const Document*, const std::wstring& path);
 
-  // Whether a thread that is not this one owns it. Then not even its marks can be read.
+  // Whether another thread owns it. Then not even its marks can be read.
   static bool isWithOtherThread(const Document*);
   // Whether the UI thread has handed it over, or is about to; to whichever thread. No backup reads it then.
   static bool isHandedOver(const Document*);

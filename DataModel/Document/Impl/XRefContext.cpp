@@ -4,6 +4,7 @@
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/ClosedFileEditor.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -14,6 +15,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
@@ -33,29 +35,99 @@ bool failToCopy(Status& status, const std::wstring& path) {
   return failInContext(status, "ContextCopyFailed", "%1% could not be copied for editing in context.", path);
 }
 
-// False when the file holds work that is still only there. The application uploads that of cloud files itself.
+// Each save enters its version into the list that the file holds, so whatever was saved on top of the file has it among
+// the earlier ones.
+bool lacksWorkOf(const std::wstring& original, const std::wstring& file) {
+  if (haveSameBytes(file, original)) return false;
+  ClosedFileEditor saved(file), present(original);
+  if (!saved.manifest() || !present.manifest()) return true;
+  const auto& ofFile = saved.manifest()->m_previousVersions;
+  const auto& ofOriginal = present.manifest()->m_previousVersions;
+  return ofFile.empty() || ofOriginal.empty() || ofOriginal.back() == ofFile.back() ||
+         !std::ranges::count(ofOriginal, ofFile.back());
+}
+
+// False when the file holds work that is still only there.
 bool keepSavedWork(const std::wstring& file, const std::wstring& original) {
-  if (DocumentMetaDataMgr::get()->isCloudFile(original) || haveSameBytes(file, original)) return true;
+  if (!lacksWorkOf(original, file)) return true;
   std::wstring other;
-  const bool isKept = runLogged("Keeping what was saved in a context",
-                                [&] { other = DocumentSaveContext::keepAsOtherVersion(file, original); }) &&
-                      ExternalRecord::copyAllFiles(file, other);
+  bool isKept = false;
+  runLogged("Keeping what was saved in a context", [&] {
+    other = DocumentSaveContext::pathForOtherVersion(original);
+    isKept = ExternalRecord::copyWithFiles(file, other);
+  });
   AppLogMgr::appLog(AppLogMgr::eWarning,
                     formatText(L"What was saved of %1% while it was edited in a context is kept as %2%.", original,
                                isKept ? other : file));
   return isKept;
 }
+
+bool isPackage(const boost::filesystem::path& file) {
+  boost::system::error_code error;
+  return boost::filesystem::symlink_status(file, error).type() == boost::filesystem::regular_file &&
+         ZipPackage::IsZipPackage(file.wstring());
+}
+
+// Those beside a copy that is gone. What it had is kept with its other version.
+void removeFilesOf(const boost::filesystem::path& copy) {
+  boost::system::error_code ignored;
+  boost::filesystem::remove_all(ExternalRecord::blobsFolder(copy.wstring()), ignored);
+  FilesOfCopy::remove(copy.wstring());
+}
+
+std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::path& folder) {
+  std::vector<boost::filesystem::path> packages;
+  boost::system::error_code error;
+  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    if (isPackage(entry->path()) && !DocumentMgr::get()->document(entry->path().wstring()))
+      packages.push_back(entry->path());
+  return packages;
+}
+
+// Another process, and each context of this one, holds the lock for as long as it uses the folder. A symbolic link may
+// lead anywhere.
+Zip::File openForLock(const boost::filesystem::path& folder) {
+  return Zip::File(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+bool isLocked(const Zip::File& folder) {
+  return ::flock(folder.descriptor(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+}
+
+void XRefContext::rescueSavedWork(const std::wstring& folderOfCopies, const Originals& originals) {
+  const Path copies(folderOfCopies);
+  struct stat info {};
+  // Most file systems count a folder's subfolders, which spares reading the names of all shared copies.
+  if (::lstat(copies.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_nlink == 2) return;
+  boost::system::error_code error;
+  for (boost::filesystem::directory_iterator entry(copies, error), end; !error && entry != end; entry.increment(error))
+    if (!LinkUtility::getContextFolderFilePath((entry->path() / "file").wstring()).empty())
+      rescueFrom(entry->path(), originals);
+}
+
+void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {
+  const auto isAnyKnown = [&](const std::vector<Path>& files) {
+    return std::ranges::any_of(files, [&](const Path& file) { return originals.contains(file.filename().wstring()); });
+  };
+  if (!isAnyKnown(closedPackagesIn(folder))) return;  // Somebody may be about to lock a new folder.
+  const Zip::File lock = openForLock(folder);
+  if (!lock || isLocked(lock)) return;
+  boost::system::error_code ignored;
+  for (const Path& file : closedPackagesIn(folder)) {
+    const auto original = originals.find(file.filename().wstring());
+    if (original == originals.end()) continue;
+    if (!MadeFiles::areAsMade(file) && !keepSavedWork(file.wstring(), original->second)) continue;
+    boost::filesystem::remove(file, ignored);
+    removeFilesOf(file);
+  }
+  MadeFiles::remove(folder);
 }
 
 XRefContext::FileState XRefContext::stateOf(const Path& file) {
   struct stat found;
   if (::lstat(file.c_str(), &found) != 0) return {};
   return {found.st_ino, static_cast<std::uint64_t>(found.st_size), found.st_mtim.tv_sec, found.st_mtim.tv_nsec};
-}
-
-std::wstring XRefContext::originalOf(const std::wstring& copy) {
-  const Path path(copy);
-  return (path.parent_path().parent_path().parent_path() / path.filename()).wstring();
 }
 
 std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstring& original, Status& status) {
@@ -67,15 +139,16 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
   }
   // The real one: a project that is mounted by a symbolic link names the folder and its copies in two ways.
   const Path folder = Path(LinkUtility::realPath(Path(shared).parent_path().wstring())) / name();
-  if (!m_folders.contains(folder) && !lockFolder(folder, ::mkdir(folder.c_str(), 0777) == 0, status)) return {};
+  const bool isNew = !m_folders.contains(folder) && ::mkdir(folder.c_str(), 0777) == 0;
+  if (isNew) MadeFiles::note(folder);
+  if (!m_folders.contains(folder) && !lockFolder(folder, isNew, status)) return {};
   return (folder / Path(source).filename()).generic_wstring();
 }
 
-// A received project may bring the folder as a symbolic link that leads anywhere.
 bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status) {
-  Zip::File lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  Zip::File lock = openForLock(folder);
   if (!lock) return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
-  if (::flock(lock.descriptor(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+  if (isLocked(lock))
     return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.",
                          folder.wstring());
   m_folders.emplace(folder, Folder{std::move(lock), isMadeHere});
@@ -117,10 +190,7 @@ bool XRefContext::wasSavedSinceCopied(const std::wstring& copy) const {
 // A package that this context did not put there was left by a process that was killed.
 bool XRefContext::mayHoldSavedWork(const Path& file, const Path& source) const {
   if (m_copies.contains(file)) return wasSavedSinceCopied(file.wstring());
-  boost::system::error_code error;
-  return boost::filesystem::symlink_status(file, error).type() == boost::filesystem::regular_file &&
-         !DocumentMetaDataMgr::get()->isCloudFile(source.wstring()) && !haveSameBytes(file, source) &&
-         ZipPackage::IsZipPackage(file.wstring());
+  return isPackage(file) && !MadeFiles::areAsMade(file) && !haveSameBytes(file, source);
 }
 
 void XRefContext::removeFiles() {
@@ -160,10 +230,24 @@ void XRefContext::removeFolders() {
     const auto& [path, folder] = entry;
     if (!folder.isMadeHere || folder.holdsSavedWork) return true;
     if (FilesOfCopy::areInUse(path.wstring())) return false;
-    boost::system::error_code error;
-    boost::filesystem::remove_all(path, error);
-    QV_CHECK(!error, "Exception when failed to clean contextFolder: " + error.message());
+    removeFolder(path);
     return true;
   });
+}
+
+// Documents may have been made here too. What others have put into the folder stays, and the folder with it.
+void XRefContext::removeFolder(const Path& folder) {
+  boost::system::error_code error;
+  for (const Path& made : closedPackagesIn(folder))
+    if (keepSavedWork(made.wstring(), LinkUtility::originalOfCopy(made.wstring())))
+      boost::filesystem::remove(made, error);
+    else
+      return;
+  std::vector<Path> ofBlobs;
+  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    if (const Path extension = entry->path().extension(); extension == ".Blobs" || extension == ".Files")
+      ofBlobs.push_back(entry->path());
+  for (const Path& files : ofBlobs) boost::filesystem::remove_all(files, error);
+  MadeFiles::remove(folder);
 }
 }

@@ -20,7 +20,10 @@ public:
   XRefContext(const XRefContext&) = delete;
   XRefContext& operator=(const XRefContext&) = delete;
 
-  static std::wstring originalOf(const std::wstring& copy);  // of a private copy, also of another context
+  // What a process that was killed has left below the folder "_XRef_": saved work that an original lacks is kept as in
+  // removeFiles(). The originals are found by the names of their copies. Folders in use and open files are left alone.
+  using Originals = std::map<std::wstring, std::wstring>;
+  static void rescueSavedWork(const std::wstring& folderOfCopies, const Originals&);
 
   int number() const { return m_number; }
   std::wstring name() const { return std::to_wstring(m_number); }
@@ -34,7 +37,7 @@ public:
   bool copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original, Status& status);
   bool wasSavedSinceCopied(const std::wstring& copy) const;
 
-  // Removes what the context has put on the disk. A local copy with saved work that its original lacks is moved beside
+  // Removes what the context has put on the disk. A copy with saved work that its original lacks is moved beside
   // the original as another version of it. A copy that is open stays until documentLeft() is called for it, and so does
   // the folder with its lock. A document that got another path reads its external files here until it is saved there,
   // so a folder with such files stays until a documentLeft() after its close.
@@ -60,12 +63,14 @@ private:
     bool holdsSavedWork = false;  // that could not be moved
   };
 
+  static void rescueFrom(const Path& folder, const Originals&);
   static FileState stateOf(const Path& file);
   bool lockFolder(const Path& folder, bool isMadeHere, Status& status);
   void copyNeighbours(const Path& source, const Path& folder);
   bool mayHoldSavedWork(const Path& file, const Path& source) const;
   void remove(const Path& file, const Copy&);
   void removeFolders();
+  static void removeFolder(const Path&);
 
   const int m_number;
   std::map<Path, Folder> m_folders;

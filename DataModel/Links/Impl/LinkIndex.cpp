@@ -12,6 +12,7 @@
 namespace Qv {
 namespace {
 using LinksByTarget = std::unordered_map<const Document*, std::unordered_set<LinkInfo*>>;
+using LinksByManager = std::unordered_map<const LinkMgr*, std::unordered_set<LinkInfo*>>;
 
 struct IndexedLinks {
   std::mutex mutex;
@@ -19,8 +20,8 @@ struct IndexedLinks {
   std::unordered_map<const LinkMgr*, LinksByTarget> byManager;  // Null target: those that wait and don't rest.
   std::unordered_map<const LinkMgr*, std::unordered_map<std::wstring, std::unordered_set<LinkInfo*>>> resting;
   std::unordered_map<const LinkInfo*, std::wstring> restingPaths;
-  std::unordered_map<std::wstring, std::unordered_set<const LinkMgr*>> managersByLineage;
-  std::unordered_map<const LinkMgr*, std::vector<std::wstring>> lineagesByManager;
+  std::unordered_map<std::wstring, LinksByManager> byLineage;
+  std::unordered_map<const LinkInfo*, std::pair<std::wstring, const LinkMgr*>> lineages;  // as they are filed there
 };
 
 IndexedLinks& indexedLinks() {
@@ -40,6 +41,15 @@ void wake(IndexedLinks& index, const LinkMgr* manager, LinkInfo* link) {
   if (!path) return;
   unfileLink(index.resting[manager], path.mapped(), link);
   index.byManager[manager][nullptr].insert(link);
+}
+
+void unfileLineage(IndexedLinks& index, LinkInfo* link) {
+  const auto filed = index.lineages.extract(link);
+  if (!filed) return;
+  const auto& [lineage, manager] = filed.mapped();
+  const auto managers = index.byLineage.find(lineage);
+  unfileLink(managers->second, manager, link);
+  if (managers->second.empty()) index.byLineage.erase(managers);
 }
 
 std::vector<std::wstring> sortedNames(const std::vector<const LinkInfo*>& links) {
@@ -72,14 +82,15 @@ void LinkIndex::setManager(LinkInfo& link, LinkMgr* manager) {
   noteLineage(link);
 }
 
-void LinkIndex::noteLineage(const LinkInfo& link) {
+void LinkIndex::noteLineage(LinkInfo& link) {
   const std::wstring lineage = link.lineageUrn();
-  if (lineage.empty()) return;
   IndexedLinks& index = indexedLinks();
   const std::lock_guard lock(index.mutex);
+  unfileLineage(index, &link);
   const LinkMgr* const manager = link.m_pLinkMgr;
-  if (manager && index.managersByLineage[lineage].insert(manager).second)
-    index.lineagesByManager[manager].push_back(lineage);
+  if (!manager || lineage.empty()) return;
+  index.byLineage[lineage][manager].insert(&link);
+  index.lineages.emplace(&link, std::pair(lineage, manager));
 }
 
 void LinkIndex::setTarget(LinkInfo& link, Document* target) {
@@ -98,6 +109,7 @@ bool LinkIndex::setTargetIfOpen(LinkInfo& link, Document* target) {
 
 void LinkIndex::forget(LinkInfo& link) {
   const std::lock_guard lock(indexedLinks().mutex);
+  unfileLineage(indexedLinks(), &link);
   refile(link, nullptr, nullptr);
 }
 
@@ -115,22 +127,17 @@ void LinkIndex::forget(const Document* document) {
 void LinkIndex::forget(const LinkMgr* manager) {
   IndexedLinks& index = indexedLinks();
   const std::lock_guard lock(index.mutex);
-  if (const auto lineages = index.lineagesByManager.extract(manager))
-    for (const std::wstring& lineage : lineages.mapped()) {
-      const auto found = index.managersByLineage.find(lineage);
-      found->second.erase(manager);
-      if (found->second.empty()) index.managersByLineage.erase(found);
+  const auto leave = [&](const std::unordered_set<LinkInfo*>& links) {
+    for (LinkInfo* const link : links) {
+      unfileLineage(index, link);
+      index.restingPaths.erase(link);
+      link->m_pLinkMgr = nullptr;
     }
+  };
   if (const auto resting = index.resting.extract(manager))
-    for (const auto& [path, links] : resting.mapped())
-      for (LinkInfo* const link : links) {
-        index.restingPaths.erase(link);
-        link->m_pLinkMgr = nullptr;
-      }
-  const auto entry = index.byManager.extract(manager);
-  if (!entry) return;
-  for (const auto& [target, links] : entry.mapped())
-    for (LinkInfo* const link : links) link->m_pLinkMgr = nullptr;
+    for (const auto& [path, links] : resting.mapped()) leave(links);
+  if (const auto entry = index.byManager.extract(manager))
+    for (const auto& [target, links] : entry.mapped()) leave(links);
 }
 
 void LinkIndex::rest(LinkInfo& link) {
@@ -157,6 +164,16 @@ std::vector<std::wstring> LinkIndex::linkNames(const LinkMgr* manager, const Doc
   if (ofManager == index.byManager.end()) return {};
   const auto links = ofManager->second.find(target);
   if (links == ofManager->second.end()) return {};
+  return sortedNames({links->second.begin(), links->second.end()});
+}
+
+std::vector<std::wstring> LinkIndex::linkNames(const LinkMgr* manager, const std::wstring& lineageUrn) {
+  IndexedLinks& index = indexedLinks();
+  const std::lock_guard lock(index.mutex);
+  const auto managers = index.byLineage.find(lineageUrn);
+  if (managers == index.byLineage.end()) return {};
+  const auto links = managers->second.find(manager);
+  if (links == managers->second.end()) return {};
   return sortedNames({links->second.begin(), links->second.end()});
 }
 
@@ -196,8 +213,8 @@ std::set<const Document*> LinkIndex::documentsLinkingTo(const Document* target, 
   const std::lock_guard lock(index.mutex);
   if (const auto links = index.byTarget.find(target); links != index.byTarget.end())
     for (const LinkInfo* const link : links->second) add(link->m_pLinkMgr);
-  if (const auto managers = index.managersByLineage.find(lineageUrn); managers != index.managersByLineage.end())
-    for (const LinkMgr* const manager : managers->second) add(manager);
+  if (const auto managers = index.byLineage.find(lineageUrn); managers != index.byLineage.end())
+    for (const auto& [manager, links] : managers->second) add(manager);
   return documents;
 }
 }

@@ -20,8 +20,9 @@ public:
   static void forget(const Document*);  // Its links lose their target, and their status becomes unknown.
   static void forget(const LinkMgr*);
 
-  // The names, in order, of the manager's links to the document.
+  // The names, in order, of the manager's links to the document, and of those with the lineage URN.
   static std::vector<std::wstring> linkNames(const LinkMgr*, const Document* target);
+  static std::vector<std::wstring> linkNames(const LinkMgr*, const std::wstring& lineageUrn);
   // A link without an open target waits for one. Whoever has found that nothing open is its target lets it rest; then
   // only a document at its resolved path can become that, until the link changes and is reconsidered.
   static void rest(LinkInfo&);
@@ -30,9 +31,9 @@ public:
   static std::vector<std::wstring> waitingNames(const LinkMgr*, const Document* target, bool all);
   // The function runs under the index's lock. It may use the link's fields, but not its target or its manager.
   static void forEachLinkTo(const Document*, const std::function<void(LinkInfo&)>&);
-  // The documents that have a link to the target, or have ever had one with that lineage URN.
+  // The documents that have a link to the target, or one with that lineage URN.
   static std::set<const Document*> documentsLinkingTo(const Document* target, const std::wstring& lineageUrn);
-  static void noteLineage(const LinkInfo&);  // After the link has got a lineage URN.
+  static void noteLineage(LinkInfo&);  // After the link has got a lineage URN.
 
 private:
   static void refile(LinkInfo&, LinkMgr*, Document*);

@@ -60,8 +60,11 @@ public:
   LinkPtr linkInfo(const Document* target) const;
   LinkPtr transientLinkInfo(const std::wstring& name) const { return find(m_transientLinks, name); }
   LinkPtr transientLinkInfo(const Document* target) const;
-  bool holds(const LinkPtr&) const;                       // Whether it is one of the persistent links.
-  static std::wstring originalOf(const LinkInfo&);        // The full path of the file that the link names.
+  bool holds(const LinkPtr&) const;                 // Whether it is one of the persistent links.
+  static std::wstring originalOf(const LinkInfo&);  // The full path of the file that the link names.
+  // Cloud designs lie elsewhere on each machine, so a link stores the original of the file that was found for it. False
+  // when that file belongs to no design.
+  static bool storeDesignAt(LinkInfo&, const std::wstring& path);
   static bool leadsTo(const LinkInfo&, const Document*);  // Whether the link names the original of the document.
   std::wstring getLinkName(const Document* target) const;
   // The names that older files gave their links.

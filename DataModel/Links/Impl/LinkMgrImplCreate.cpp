@@ -5,6 +5,7 @@
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
+#include "DataModel/Links/Impl/RedirectionsStreamLinkResolver.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Links/LinkUtility.h"
@@ -218,6 +219,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
   const std::wstring stored = pathToStore(path, pathType);
   const LinkPtr trial = tryPath(stored, nullptr, pathType);
   if (!trial) return nullptr;
+  RedirectionsStreamLinkResolver::end(*link);
   const bool keepsTarget = link->toDocument() && leadToSameFile(*link, *trial);
   link->pathType(std::max(link->pathType(), pathType));
   link->storePath(stored);
@@ -234,6 +236,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
   std::wstring path = resolvedPath;
   if (path.empty() && !LinkResolverMgr::get()->canBeResolved(versionUrn, path)) return nullptr;
   const DocumentMetaDataMgr* const metaData = DocumentMetaDataMgr::get();
+  if (versionUrn != link->versionUrn()) RedirectionsStreamLinkResolver::end(*link);
   link->resolvedToPath(path);
   link->versionUrn(versionUrn);
   if (int number = 0; boost::conversion::try_lexical_convert(ToHString(metaData->fileVersion(path)), number))
@@ -242,10 +245,15 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::updateLink(const std::wstring& name, const std
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Failed to extract version from uri: %1%", path));
   link->linkType(type);
   link->pathType(EPathType::eCloudFileItem);
-  if (const std::wstring design = metaData->designFilePath(path); !design.empty()) {
-    link->toPath(LinkUtility::originalFilePath(design));
-    link->lineageUrn(metaData->lineageUri(path));
-  }
+  if (storeDesignAt(*link, path)) link->lineageUrn(metaData->lineageUri(path));
   return link;
+}
+
+bool LinkMgrImpl::storeDesignAt(LinkInfo& link, const std::wstring& path) {
+  const std::wstring design = DocumentMetaDataMgr::get()->designFilePath(path);
+  if (design.empty()) return false;
+  const std::wstring original = LinkUtility::originalFilePath(design);
+  link.toPath(LinkUtility::isReferencedFilePath(original) ? LinkUtility::originalOfCopy(original) : original);
+  return true;
 }
 }

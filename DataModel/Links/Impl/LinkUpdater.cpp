@@ -17,6 +17,8 @@
 
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 #include <mutex>
+#include <set>
+#include <vector>
 
 namespace Qv {
 namespace {
@@ -41,6 +43,31 @@ bool usesOlderVersion(const Document* document, const std::string& lineageUrn, i
   int version = 0;
   return (number.get(version) || boost::conversion::try_lexical_convert(number.asHString(), version)) &&
          version < savedVersion;
+}
+
+bool hasOlderComponent(const JSONNode& data, const std::string& lineageUrn, int savedVersion) {
+  const JSONRef component = findComponentReference(data, lineageUrn);
+  return component.isValid() && versionAfterEquals(component["versionURN"].asHString()) < savedVersion;
+}
+
+using ConcernedLinks = std::vector<std::shared_ptr<LinkInfo>>;
+
+// A version also concerns links whose targets use the design. Without one only the links to the design itself can be
+// meant, which an index has: all parts of an assembly may be saved at once.
+ConcernedLinks linksConcerned(const LinkMgr& manager, const std::wstring& lineageUrn, bool hasVersion,
+                              const Document* saved) {
+  ConcernedLinks concerned;
+  if (hasVersion) {
+    for (const auto& [name, link] : manager.allLinkInfos()) concerned.push_back(link);
+    return concerned;
+  }
+  std::vector<std::wstring> found = LinkIndex::linkNames(&manager, lineageUrn);
+  std::set names(found.begin(), found.end());
+  if (saved) found = LinkIndex::linkNames(&manager, saved);
+  names.insert(found.begin(), found.end());
+  for (const std::wstring& name : names)
+    if (std::shared_ptr<LinkInfo> link = manager.linkInfo(name)) concerned.push_back(std::move(link));
+  return concerned;
 }
 
 bool isMarkedOnSave(const LinkInfo& link) {
@@ -124,26 +151,26 @@ void LinkUpdater::updateOnDocumentSaveByUri(const Document* document, const std:
   const std::string lineage = ToHString(lineageUrn);
   const int version = versionAfterEquals(ToHString(versionUrn));
   if (version > 0) VersionPluginsService::get()->updateCacheMap(lineage, static_cast<std::uint32_t>(version), 0);
+  const bool hasVersion = version >= 0;
   const std::shared_ptr<const JSONNode> components = document->impl()->componentReferenceData();
-  const JSONRef component = findComponentReference(*components, lineage);
-  const bool hasOlderComponent =
-      component.isValid() && versionAfterEquals(component["versionURN"].asHString()) < version;
+  const bool isOlderComponent = hasVersion && hasOlderComponent(*components, lineage, version);
 
-  for (const auto& [name, link] : links->allLinkInfos()) {
+  for (const std::shared_ptr<LinkInfo>& link : linksConcerned(*links, lineageUrn, hasVersion, saved)) {
     if (!isMarkedOnSave(*link)) continue;
     const Document* const target = link->toDocument();
     const Document* const file = LinkUtility::isECADLink(link) ? DocumentMgr::get()->document(link->toPath()) : target;
     if (saved && saved == file && isEditedInContextOf(saved, document)) return link->isLatestVersion(true);
     if (link->lineageUrn() == lineageUrn) {
       if (link->isLinkedToConfiguration()) return;
-      if (version < 0 || link->cloudFileVersion() < version)
+      if (!hasVersion || link->cloudFileVersion() < version)
         link->isLatestVersion(false);
       else if (version > 0)
         link->isLatestVersion(true);
       return;
     }
-    if (hasOlderComponent ? ToHString(link->lineageUrn()) == (*components)[0u]["lineageURN"].asHString()
-                          : target && usesOlderVersion(target, lineage, version))
+    if (!hasVersion) continue;
+    if (isOlderComponent ? ToHString(link->lineageUrn()) == (*components)[0u]["lineageURN"].asHString()
+                         : target && usesOlderVersion(target, lineage, version))
       link->isLatestVersion(false);
   }
 }

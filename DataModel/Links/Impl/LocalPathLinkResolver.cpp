@@ -124,8 +124,9 @@ bool AbsolutePathLinkResolver::onGetFullPath(LinkPtr link, std::wstring& path) {
 }
 
 bool AbsolutePathLinkResolver::onGetRelativePath(LinkPtr link, std::wstring& path) {
+  const std::wstring original = findOriginal(*link, type());
   std::wstring fullPath;
-  return accept(*link, findOriginal(*link, type()), fullPath) && relativeFromBase(*link, fullPath, path);
+  return accept(*link, original, fullPath) && relativeFromBase(*link, original, path);
 }
 
 bool NoPathLinkResolver::onGetFullPath(LinkPtr link, std::wstring& path) {

@@ -57,6 +57,18 @@ void addRedirectedReference(const JSONNode& entry, Redirections& redirections) {
         .get(reference.role);
   redirections.references[reference.relativePath] = reference;
 }
+
+constexpr const char* endedAttribute = "EndedRedirection";
+
+// Null for a link that is not redirected.
+const Redirections::Target* redirectedTarget(const LinkInfo& link) {
+  const LinkMgr* const manager = link.linkMgr();
+  const Document* const document = manager ? manager->document() : nullptr;
+  const Redirections* const redirections = document ? document->impl()->redirections() : nullptr;
+  if (!redirections) return nullptr;
+  const auto found = redirections->targetsByRole.find(link.name());
+  return found == redirections->targetsByRole.end() ? nullptr : &found->second;
+}
 }
 
 RedirectionsStreamLinkResolver* RedirectionsStreamLinkResolver::get() {
@@ -83,15 +95,18 @@ void RedirectionsStreamLinkResolver::load(DocumentImpl* document, const std::str
   document->redirections(redirections);
 }
 
+// The package keeps its stream, which may even get a new entry for the link. So the link remembers what has ended.
+void RedirectionsStreamLinkResolver::end(LinkInfo& link) {
+  if (const Redirections::Target* const target = redirectedTarget(link))
+    link.addAttribute(endedAttribute, target->relativePath);
+}
+
 bool RedirectionsStreamLinkResolver::onGetRelativePath(LinkPtr link, std::wstring& path) {
-  const LinkMgr* const manager = link->linkMgr();
-  const Document* const document = manager ? manager->document() : nullptr;
-  const Redirections* const redirections = document ? document->impl()->redirections() : nullptr;
-  if (!redirections) return false;
-  const auto found = redirections->targetsByRole.find(link->name());
-  if (found == redirections->targetsByRole.end()) return false;
-  if (found->second.isDerived) link->linkType(LinkMgmtType::ELinkType::eDerived);
-  path = found->second.relativePath;
+  const Redirections::Target* const target = redirectedTarget(*link);
+  if (!target || (!target->relativePath.empty() && link->attributeValue(endedAttribute) == target->relativePath))
+    return false;
+  if (target->isDerived) link->linkType(LinkMgmtType::ELinkType::eDerived);
+  path = target->relativePath;
   return !path.empty();
 }
 

@@ -11,6 +11,8 @@ public:
   static RedirectionsStreamLinkResolver* get();
   // Replaces the document's redirections. A text that is no JSON object is an error and changes nothing.
   void load(DocumentImpl*, const std::string& text, Status&) const;
+  // The link is being led elsewhere: the redirection that it has now counts no more, also after the next open.
+  static void end(LinkInfo&);
 
 private:
   RedirectionsStreamLinkResolver() : LocalPathLinkResolver(LinkMgmtType::EPathType::eRelative) {}

@@ -1,11 +1,18 @@
 #include "DataModel/RelationshipGraph/Impl/NodeCopy.h"
 
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
+#include "DataModel/RelationshipGraph/Impl/LastChanges.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 
 namespace Qv {
 void giveNodeItsCopy(const std::shared_ptr<DocumentNode>& node, bool computed) {
+  LastChanges changes(node);
+  giveNodeItsCopy(node, computed, changes);
+}
+
+void giveNodeItsCopy(const std::shared_ptr<DocumentNode>& node, bool computed, LastChanges& changes) {
   const std::wstring file = node->filePath();
   if (file.empty() || file.ends_with(L'/')) return;  // a description without a file gives the cache's folder
   if (!computed) {
@@ -14,7 +21,10 @@ void giveNodeItsCopy(const std::shared_ptr<DocumentNode>& node, bool computed) {
     node->xRefFilePath(copy);
     return;
   }
-  const std::optional<std::wstring> copy = LinkUtility::redirectFileToComputedHashFolder(node);
+  // Results are made of all that the design uses.
+  const bool hasResults = ComputeCacheDBHandler::get()->isBUComputeSaved(std::to_wstring(node->hash()));
+  const std::optional<std::wstring> copy = LinkUtility::redirectFileToComputedHashFolder(
+      node, hasResults ? changes.atOrBelow(*node) : LastChanges::Time::min());
   if (!copy) throw Exception(formatText(L"No computed copy can be made of %1%", file));
   node->xRefFilePath(*copy);
 }

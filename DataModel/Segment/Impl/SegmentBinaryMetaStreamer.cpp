@@ -225,7 +225,7 @@ void SegmentBinaryMetaStreamer::readMetaTypes() {
       record.baseIdentifier = UniqueString::find(baseId, /*create*/ true);
     record.version = get<unsigned int>(m_pReadStream);
     record.addInIdentifier = get<std::string>(m_pReadStream);
-    const MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier);
+    const MetaType* const metaType = SegmentImpl::findStoredType(record);
     if (metaType && record.version != metaType->version()) {
       checkMigration(*metaType, record.version);
       needsMigration = true;

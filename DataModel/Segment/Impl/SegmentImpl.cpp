@@ -4,6 +4,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/ScopedLock.h"
+#include "DataModel/MultiThread/SegmentSaver.h"
 #include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Segment/Impl/SegmentBinaryMetaStreamer.h"
 #include "DataModel/Segment/SegmentAdapter.h"
@@ -84,8 +85,23 @@ void SegmentImpl::enterAsset() {
   m_handle = TextCommandsContext::get().registerPointer(UniqueString::find("segment", true), m_pInterface);
 }
 
+// A segment can't be renamed, so no save could ever store one that shares its folder.
+static bool canBeStored(const Asset* asset, const std::string& name, const SegmentType* type) {
+  if (type->transient()) return true;
+  std::vector<std::string> names{name};
+  bool hasSimilar = false;  // mostly there is none, and nothing to compare
+  for (unsigned i = 0; i < asset->segments(); ++i) {
+    const std::string& other = asset->segment(i)->userName();
+    if (asset->segment(i)->isTransient() || !(other.starts_with(name) || name.starts_with(other))) continue;
+    names.push_back(other);
+    hasSimilar = hasSimilar || other != name;
+  }
+  return !hasSimilar || SegmentSaver::sharedFolder(names).empty();
+}
+
 Segment* SegmentImpl::create(Asset* asset, const std::string& name, SegmentType* type) {
   if (!QV_CHECK(type, "A segment of an asset needs a type")) return nullptr;
+  if (!QV_CHECK(canBeStored(asset, name, type), "A file would have two segments in one folder")) return nullptr;
   auto* const segment = new SegmentImpl(asset, name, type);
   segment->m_id = asset->impl()->nextAvailableSegmentId(true);
   segment->enterAsset();

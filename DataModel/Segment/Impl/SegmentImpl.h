@@ -3,6 +3,7 @@
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/Impl/EntityTable.h"
 #include "DataModel/Segment/Impl/StoredSegment.h"
+#include "DataModel/Segment/Impl/UnknownTypes.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "Platform/Base/SoftwareVersion.h"
@@ -148,10 +149,9 @@ public:
   const std::vector<MetaTypeRecord>& persistedMetaTypes() const { return m_stored.metaTypes; }
   void findEntityMetaTypes();                                       // for the records, before a bulk stream is read
   bool storesOlderTypes() const { return m_stored.hasOlderTypes; }  // than those of now; known from then on
-  // Something is left out since its type is unknown. No save may erase it, unless its add-in has given up the type.
+  static MetaType* findStoredType(const MetaTypeRecord& record);    // loads its add-in if need be; null: unknown
   bool storesMetaType(const std::string& identifier) const;
-  void noteUnknownMetaType(const MetaTypeRecord& record);
-  void noteUnknownMetaType(const std::string& identifier);
+  UnknownTypes& unknownTypes() { return m_unknownTypes; }
   std::uint32_t persistedMetaTypeVersion(const MetaType* metaType) const;
   const UniqueString* persistedBaseMetaTypeId(const MetaType* metaType) const;
   bool hadUnknownBase(const MetaType* metaType) const;  // an older version of the class, or of a base, derived from one
@@ -312,5 +312,6 @@ private:
   StoredSegment m_stored{m_pInterface};
   std::vector<ForeignRef> m_writtenForeignRefs;
   MaxMigratorNumbers m_persistedMaxMigratorNumbers;
+  UnknownTypes m_unknownTypes{m_pInterface};
 };
 }

@@ -1,11 +1,13 @@
 // The table of meta types that a stored segment refers to, and the positions of its entities' records.
-#include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/MemberSet/MemberSet.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
+#include "DataModel/Migration/RetiredClasses.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Prefetch.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Objects/AddIn.h"
 
 #include <algorithm>
@@ -79,14 +81,16 @@ bool SegmentImpl::storesMetaType(const std::string& identifier) const {
   return m_stored.metaTypeIndices.contains(UniqueString::find(identifier, /*create*/ false));
 }
 
-void SegmentImpl::noteUnknownMetaType(const MetaTypeRecord& record) {
-  if (!record.addInIdentifier.empty() && !AddInMgr::get()->addIn(record.addInIdentifier))
-    m_pAsset->impl()->isAddInMissing(true);
-}
-
-void SegmentImpl::noteUnknownMetaType(const std::string& identifier) {
-  const auto known = m_stored.metaTypeIndices.find(UniqueString::find(identifier, /*create*/ false));
-  if (known != m_stored.metaTypeIndices.end()) noteUnknownMetaType(persistedMetaType(known->second));
+// An add-in may register its types only when it is loaded.
+MetaType* SegmentImpl::findStoredType(const MetaTypeRecord& record) {
+  if (MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier)) return metaType;
+  AddIn* const addIn = AddInMgr::get()->addIn(record.addInIdentifier);
+  if (!addIn || addIn->addInInterface() || RetiredClasses::contains(record.identifier)) return nullptr;
+  Status loading;
+  addIn->loadInterface(loading, /*server*/ true);
+  if (loading.isError())
+    AppLogMgr::appLogEx(AppLogMgr::eFailure, loading.toString(), "Qv::SegmentImpl::findStoredType");
+  return MetaTypeMgr::get()->metaType(record.identifier);
 }
 
 unsigned int SegmentImpl::persistedMetaTypeIndex(const MetaType* metaType) const {

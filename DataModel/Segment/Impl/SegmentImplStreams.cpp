@@ -129,6 +129,7 @@ void SegmentImpl::loadBulk(Status& status) {
   } catch (...) {
     loading.addError(L"Got an unknown exception when loading segment bulk data.");
   }
+  m_unknownTypes.report(loading);
   if (loading.isError()) dropEntities();
   m_bBulkLoading = false;
   m_bBulkLoaded = !loading.isError();

@@ -136,7 +136,7 @@ void SegmentXmlMetaStreamer::readMetaTypes(const XMLNode& records) {
     record.version = get(node, Names::versionAttr()).asUint32();
     record.addInIdentifier = node[Names::addinAttr()].asHStr();
     record.entityIds = idsFromText(node[Names::entityIdsAttr()].asHStr());
-    const MetaType* const metaType = MetaTypeMgr::get()->metaType(record.identifier);
+    const MetaType* const metaType = SegmentImpl::findStoredType(record);
     if (metaType && record.version != metaType->version())
       refuse(record.version > metaType->version(), metaTypeVersions(m_segment, *metaType, record.version));
     m_segment.addPersistedMetaType(std::move(record));

@@ -42,7 +42,8 @@ TextCommandResult TextCmdSegmentLoad::onExecute(const TextCommandParameters& par
   if (const std::wstring refusal = Occupation::refusal(Occupation::eCloseSegment, segment); !refusal.empty())
     return {1, refusal};
   Utility::prepareChange(segment->asset());
-  if (segment->entities() != 0) return {1, L"The default segment holds entities already"};
+  if (segment->entities() != 0)
+    return {1, L"The default segment holds entities already. Segment.RemoveRoot takes them out"};
   TransactionMgr* const mgr = segment->document()->transactionMgr();
   const bool isInHistory = segment->getHighestId() != 0 && mgr && mgr->currentTransaction();
   if (isInHistory && mgr->hasActiveTransaction()) return {1, L"A segment cannot be loaded inside a transaction"};

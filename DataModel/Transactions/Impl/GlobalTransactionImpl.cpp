@@ -12,20 +12,21 @@
 #include "Platform/Events/Delivery.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace Qv {
 // Scope of an operation on all parts: it keeps the global transaction alive, which may lose its last part meanwhile.
 class GlobalTransactionImpl::Process {
 public:
-  explicit Process(const GlobalTransactionImpl& impl)
-      : m_self(impl.m_pInterface), m_flag(impl.m_bInProcess), m_before(std::exchange(impl.m_bInProcess, true)) {}
-  ~Process() { m_flag = m_before; }
+  explicit Process(const GlobalTransactionImpl& impl) : m_self(impl.m_pInterface), m_count(impl.m_nInProcess) {
+    ++m_count;
+  }
+  ~Process() { --m_count; }
   Process(const Process&) = delete;
 
 private:
   const StrongRef<GlobalTransaction> m_self;
-  bool& m_flag;
-  const bool m_before;
+  std::atomic<int>& m_count;
 };
 
 // Scope in which no receiver or hook can change the history of any part's document.
@@ -62,7 +63,70 @@ bool isInnermost(const Transaction* part) { return part->mgr()->currentTransacti
 
 bool canChange(const Transaction* part) { return Occupation::refusal(Occupation::eTransact, part->mgr()).empty(); }
 
+// Only these are sure to be open: a part ends with its document. What another thread than the UI thread owns stays open
+// anyway, and the locks of documents are the UI thread's.
+std::set<Document*> documentsOf(const std::vector<Transaction*>& parts) {
+  std::set<Document*> documents;
+  if (WorksFor::current() != WorksFor::uiThread) return documents;
+  for (const Transaction* part : parts)
+    if (Document* const document = part->mgr()->document()) documents.insert(document);
+  return documents;
+}
+
+constinit std::mutex partsLock;  // of all global transactions
+
 constexpr const wchar_t* lineEnd = L"\r\n";
+}
+
+// --- Parts
+
+void GlobalTransactionImpl::removeTransaction(Transaction* transaction) {
+  const std::lock_guard lock(partsLock);
+  std::erase(m_transactions, transaction);
+}
+
+bool GlobalTransactionImpl::hasPart(const Transaction* transaction) const {
+  const std::lock_guard lock(partsLock);
+  return std::ranges::count(m_transactions, transaction) != 0;
+}
+
+bool GlobalTransactionImpl::isLikeOthers(const Transaction* transaction) const {
+  const std::lock_guard lock(partsLock);
+  OwnedDocuments owned;
+  const auto other = std::ranges::find_if(m_transactions, [&](const Transaction* t) { return owned.add(t->mgr()); });
+  return other == m_transactions.end() || (*other)->isCommitted() == transaction->isCommitted();
+}
+
+std::vector<Transaction*> GlobalTransactionImpl::ownParts(OwnedDocuments& documents) const {
+  const std::lock_guard lock(partsLock);
+  std::vector<Transaction*> parts;
+  std::ranges::copy_if(m_transactions, std::back_inserter(parts),
+                       [&](const Transaction* part) { return documents.add(part->mgr()); });
+  return parts;
+}
+
+std::vector<Transaction*> GlobalTransactionImpl::takeLostParts(OwnedDocuments& documents) {
+  std::vector<Transaction*> parts = ownParts(documents);
+  const std::lock_guard lock(partsLock);
+  if (!parts.empty() && parts.size() != m_transactions.size()) m_bTorn = true;
+  return parts;
+}
+
+std::wstring GlobalTransactionImpl::refusalToOwn(std::vector<const Transaction*>& parts,
+                                                 OwnedDocuments& documents) const {
+  const std::lock_guard lock(partsLock);
+  if (m_bTorn) return L"Another document has forgotten its part of this step.";
+  for (const Transaction* const part : m_transactions) {
+    if (!documents.add(part->mgr())) return L"This cannot be done before another thread has given a document back.";
+    parts.push_back(part);
+  }
+  return {};
+}
+
+bool GlobalTransactionImpl::ownsAll(OwnedDocuments& documents) const {
+  std::vector<const Transaction*> parts;
+  const std::wstring refusal = refusalToOwn(parts, documents);
+  return QV_CHECK(refusal.empty(), refusal);
 }
 
 bool GlobalTransactionImpl::hasDocument(Document* document) const {
@@ -70,14 +134,16 @@ bool GlobalTransactionImpl::hasDocument(Document* document) const {
 }
 
 void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
+  OwnedDocuments owned;
   try {
     for (const Document* document : m_documents) {
       TransactionMgr* mgr =
           DocumentMgr::get()->isValid(document, /*acceptOpening*/ true) ? document->transactionMgr() : nullptr;
       if (!QV_CHECK(mgr)) continue;
-      const Transaction* before = mgr->currentTransaction();
-      mgr->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName);
-      if (mgr->currentTransaction() != before) addDocumentTransaction(mgr->currentTransaction());
+      owned.add(mgr);  // else its start is refused
+      if (Transaction* const part =
+              mgr->impl()->start(m_userName, m_cmdKey, m_type, clientEnvironementID, clientAssetName))
+        addDocumentTransaction(part);
     }
   } catch (...) {  // a hook of one document has refused it
     abort(/*handOver*/ false);
@@ -86,14 +152,12 @@ void GlobalTransactionImpl::start(const std::wstring& clientEnvironementID, cons
 }
 
 void GlobalTransactionImpl::addDocumentTransaction(Transaction* transaction) {
-  if (hasPart(transaction)) return;
-  if (!m_transactions.empty() && !QV_CHECK(transaction->isCommitted() == m_transactions[0]->isCommitted())) return;
-  m_transactions.push_back(transaction);
+  if (hasPart(transaction) || !QV_CHECK(isLikeOthers(transaction))) return;
+  {
+    const std::lock_guard lock(partsLock);
+    m_transactions.push_back(transaction);
+  }
   transaction->globalTransaction(m_pInterface);
-}
-
-bool GlobalTransactionImpl::hasPart(const Transaction* transaction) const {
-  return std::ranges::count(m_transactions, transaction) != 0;
 }
 
 // Ends what is open inside the parts. The receivers of that, and hooks, may end parts themselves.
@@ -106,8 +170,10 @@ bool GlobalTransactionImpl::endInside(void (TransactionMgr::*end)(bool)) const {
 }
 
 void GlobalTransactionImpl::commit(bool handOver) {
+  OwnedDocuments owned;
+  if (!ownsAll(owned)) return;
   Process process(*this);
-  const DocumentLocker locker(L"From Global commit Txn", documentsOfParts());  // hooks and receivers may close one
+  const DocumentLocker locker(L"From Global commit Txn", documentsOf(m_transactions));  // receivers may close one
   if (!endInside(&TransactionMgr::commit)) return;
   const std::vector<Transaction*> parts = m_transactions;
   // All are asked before the first is committed, so a hook that refuses one leaves all of them open.
@@ -134,10 +200,12 @@ void GlobalTransactionImpl::commit(bool handOver) {
 
 void GlobalTransactionImpl::abort(bool handOver) {
   AutoSaveGate::pass(nullptr);
+  OwnedDocuments owned;
+  if (!ownsAll(owned)) return;
   Process process(*this);
-  const DocumentLocker locker(L"From Global abort Txn", documentsOfParts());
+  const DocumentLocker locker(L"From Global abort Txn", documentsOf(m_transactions));
   if (!endInside(&TransactionMgr::abort)) return;
-  std::vector<Transaction*> parts = newestFirst();
+  std::vector<Transaction*> parts(m_transactions.rbegin(), m_transactions.rend());
   if (handOver)
     std::erase_if(parts, [](Transaction* part) {
       const bool canHandOver = part->mgr()->impl()->canHandOver(part);
@@ -153,9 +221,10 @@ void GlobalTransactionImpl::abort(bool handOver) {
 
 void GlobalTransactionImpl::replay(bool undoing, Occupation::EOperation operation) {
   AutoSaveGate::pass(nullptr);
-  const std::vector<Transaction*> parts = newestFirst();
-  if (m_bInProcess || !QV_CHECK(!parts.empty()) || !TransactionMgrImpl::canReplayNow(parts[0], undoing, operation))
-    return;
+  OwnedDocuments owned;
+  if (m_nInProcess != 0 || !ownsAll(owned)) return;
+  const std::vector<Transaction*> parts(m_transactions.rbegin(), m_transactions.rend());
+  if (!QV_CHECK(!parts.empty()) || !TransactionMgrImpl::canReplayNow(parts[0], undoing, owned, operation)) return;
   Process process(*this);
   if (undoing) CloneManager::get()->clear();
   const Busy busy(parts, Busy::replay);
@@ -168,19 +237,13 @@ void GlobalTransactionImpl::replay(bool undoing, Occupation::EOperation operatio
     for (Transaction* part : parts) (part->mgr()->impl()->*phase)(part);
 }
 
-// Only these are sure to be open: a part ends with its document.
-std::set<Document*> GlobalTransactionImpl::documentsOfParts() const {
-  std::set<Document*> documents;
-  for (const Transaction* part : m_transactions)
-    if (Document* const document = part->mgr()->document()) documents.insert(document);
-  return documents;
-}
-
 // What a history lets go may have been the last that kept another document of this transaction open. It closes after.
 void GlobalTransactionImpl::clear(const wchar_t* lockName, void (TransactionImpl::*clearList)()) {
   Process process(*this);
-  const DocumentLocker locker(lockName, documentsOfParts());
-  for (const Transaction* part : std::vector(m_transactions))  // one may go with what another lets go
+  OwnedDocuments owned;
+  const std::vector<Transaction*> parts = ownParts(owned);
+  const DocumentLocker locker(lockName, documentsOf(parts));
+  for (const Transaction* part : parts)  // one may go with what another lets go
     if (hasPart(part) && canChange(part)) (part->impl()->*clearList)();
 }
 
@@ -193,13 +256,14 @@ void GlobalTransactionImpl::clearUndoneChanges() {
 }
 
 void GlobalTransactionImpl::destroyTxns() {
-  if (!QV_CHECK(std::ranges::all_of(m_transactions, &Transaction::isCommitted))) return;
+  OwnedDocuments owned;
+  if (!QV_CHECK(std::ranges::all_of(ownParts(owned), &Transaction::isCommitted))) return;
   const StrongRef<GlobalTransaction> self(m_pInterface);
-  const DocumentLocker locker(L"From Global destroyTxns Txn", documentsOfParts());
+  std::vector<Transaction*> parts = takeLostParts(owned);
+  const DocumentLocker locker(L"From Global destroyTxns Txn", documentsOf(parts));
   // Each part takes others along out of its document's history, and those may have parts elsewhere.
   std::set<Transaction*> lost;
   std::vector<Bulletin*> lostBulletins;
-  std::vector<Transaction*> parts = m_transactions;
   while (!parts.empty()) {
     Transaction* part = parts.back();
     parts.pop_back();
@@ -213,7 +277,8 @@ void GlobalTransactionImpl::destroyTxns() {
       if (change.bulletin())
         lostBulletins.push_back(change.bulletin());
       else if (lost.insert(change.transaction()).second && change.transaction()->globalTransaction())
-        std::ranges::copy(change.transaction()->globalTransaction()->impl()->m_transactions, std::back_inserter(parts));
+        std::ranges::copy(change.transaction()->globalTransaction()->impl()->takeLostParts(owned),
+                          std::back_inserter(parts));
     }
   }
   for (Bulletin* bulletin : lostBulletins) bulletin->destroy(/*detach*/ false);
@@ -221,25 +286,29 @@ void GlobalTransactionImpl::destroyTxns() {
 }
 
 bool GlobalTransactionImpl::isChanged() const {
-  return std::any_of(m_transactions.begin(), m_transactions.end(), [](const Transaction* t) { return t->isChanged(); });
+  OwnedDocuments owned;
+  return std::ranges::any_of(ownParts(owned), &Transaction::isChanged);
 }
 
 std::wstring GlobalTransactionImpl::nameAndCommand(const std::wstring& pattern) const {
+  const std::lock_guard lock(partsLock);
   return formatText(pattern, m_userName.empty() ? std::wstring(L"(Unnamed)") : m_userName, m_cmdKey,
                     m_bCommitted ? L"committed" : L"uncommitted", m_transactions.size());
 }
 
 std::wstring GlobalTransactionImpl::toString() const {
-  return m_bInProcess ? L"" : nameAndCommand(L"Transaction name: %1%, Command: %2%, %3%, Num child txns: %4%");
+  return m_nInProcess != 0 ? L"" : nameAndCommand(L"Transaction name: %1%, Command: %2%, %3%, Num child txns: %4%");
 }
 
 std::wstring GlobalTransactionImpl::toDetailedString(unsigned level) const {
-  if (m_bInProcess) return L"";
+  if (m_nInProcess != 0) return L"";
   Process process(*this);
   const std::wstring indent(2 * level, L' ');
   std::wstring text = indent + nameAndCommand(L"Global Transaction name: %1%, %2% %3%") + lineEnd;
-  if (!m_transactions.empty()) text += indent + L"Child transactions" + lineEnd;
-  for (const Transaction* part : m_transactions) text += part->toDetailedString(level + 1) + lineEnd;
+  OwnedDocuments owned;
+  const std::vector<Transaction*> parts = ownParts(owned);
+  if (!parts.empty()) text += indent + L"Child transactions" + lineEnd;
+  for (const Transaction* part : parts) text += part->toDetailedString(level + 1) + lineEnd;
   return text;
 }
 }

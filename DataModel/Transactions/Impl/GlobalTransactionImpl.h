@@ -1,13 +1,18 @@
 #pragma once
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
+#include "DataModel/Transactions/Impl/HistoryStamp.h"
 
+#include <atomic>
 #include <set>
 
 namespace Qv {
+class OwnedDocuments;
 class TransactionImpl;
 class TransactionMgr;
 
+// The documents may belong to several threads. Each looks only at the parts in its own, and may take them away; the
+// list of all parts has a lock.
 class GlobalTransactionImpl {
 public:
   GlobalTransactionImpl(GlobalTransaction* facade, const std::wstring& userName, const std::wstring& cmdKey,
@@ -18,9 +23,11 @@ public:
   bool hasDocument(Document* document) const;
   void start(const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
   void addDocumentTransaction(Transaction* transaction);
-  void removeTransaction(Transaction* transaction) { std::erase(m_transactions, transaction); }
+  void removeTransaction(Transaction* transaction);
   void removeDocument(Document* document) { m_documents.erase(document); }
-  const std::vector<Transaction*>& parts() const { return m_transactions; }
+  // Appends all parts, which the calling thread can then look at, since it keeps their documents. A refusal tells that
+  // another thread owns one, or that one is gone for good.
+  std::wstring refusalToOwn(std::vector<const Transaction*>& parts, OwnedDocuments&) const;
 
   void commit(bool handOver);
   void abort(bool handOver);
@@ -41,10 +48,12 @@ private:
   class Process;
   class Busy;
   bool hasPart(const Transaction* transaction) const;
-  std::vector<Transaction*> newestFirst() const { return {m_transactions.rbegin(), m_transactions.rend()}; }
+  bool isLikeOthers(const Transaction* transaction) const;    // open or committed as they are
+  std::vector<Transaction*> ownParts(OwnedDocuments&) const;  // the others are left out
+  std::vector<Transaction*> takeLostParts(OwnedDocuments&);   // the same; without them, the others are no step any more
+  bool ownsAll(OwnedDocuments&) const;                        // else an alert tells why
   void clear(const wchar_t* lockName, void (TransactionImpl::*clearList)());
   bool endInside(void (TransactionMgr::*end)(bool)) const;  // false: a part is not open any more
-  std::set<Document*> documentsOfParts() const;
   std::wstring nameAndCommand(const std::wstring& pattern) const;
 
   GlobalTransaction* m_pInterface;
@@ -53,6 +62,7 @@ private:
   bool m_bCommitted = false;
   std::set<Document*> m_documents;           // not owned
   std::vector<Transaction*> m_transactions;  // the parts, each owned by its parent: all are open, or none is
-  mutable bool m_bInProcess = false;
+  Historic<bool> m_bTorn = false;            // a part is gone while other threads had the rest
+  mutable std::atomic<int> m_nInProcess = 0;
 };
 }

@@ -49,11 +49,14 @@ void TransactionImpl::joinParent(Transaction* parent) {
 void TransactionImpl::globalTransaction(GlobalTransaction* global) {
   if (m_place == EPlace::eDone) m_pParent->impl()->m_local.limit(m_pParent->impl()->childrenUpTo(m_pInterface) - 1);
   m_globalTransaction.reset(global);
+  HistoryStamp::change();
 }
 
 void TransactionImpl::leaveGlobalTransaction() {
-  if (m_globalTransaction) m_globalTransaction->impl()->removeTransaction(m_pInterface);
+  if (!m_globalTransaction) return;
+  m_globalTransaction->impl()->removeTransaction(m_pInterface);
   m_globalTransaction.reset();
+  HistoryStamp::change();
 }
 
 // --- Packets

@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/Transactions/Bulletin.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
+#include "DataModel/Transactions/Impl/HistoryStamp.h"
 #include "DataModel/Transactions/Impl/StepCaches.h"
 #include "DataModel/Transactions/Impl/UndoneChanges.h"
 #include "DataModel/Transactions/Transaction.h"
@@ -155,17 +156,17 @@ private:
   // Done entries up to this index precede the last undo or redo; bulletins after it are dropped by the next one.
   std::int32_t m_nUnidentifiedBoundary = -1;
   std::uint32_t m_nStartTold = 0;  // done entries that know of a start since they were recorded
-  Change::EChangeType m_type;
-  EPlace m_place = EPlace::eNowhere;
+  Historic<Change::EChangeType> m_type;
+  Historic<EPlace> m_place = EPlace::eNowhere;
   bool m_bTrackUnidentified = false;
   bool m_bNeedsCompression = false;
   bool m_bOthers = false;  // holds bulletins, at any depth, that are not of entities
-  bool m_bIsCommitted = false;
+  Historic<bool> m_bIsCommitted = false;
   bool m_bPreview = false;
   bool m_bAbortingForRestart = false;
   bool m_bNonCancellableStepTxn = false;
-  bool m_bUndoable = true;
-  bool m_bRedoable = true;
+  Historic<bool> m_bUndoable = true;
+  Historic<bool> m_bRedoable = true;
   tbb::spin_mutex m_lock;  // of the change lists while bulletins come and go
 };
 

@@ -3,8 +3,8 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
-#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
+#include "DataModel/Refs/LockedStrongRef.h"
 #include "DataModel/Stream/ITempStream.h"
 #include "DataModel/Transactions/ITransactor.h"
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
@@ -12,7 +12,6 @@
 #include "DataModel/Transactions/SuppressTransactions.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
 
@@ -58,17 +57,20 @@ bool TransactionMgrImpl::isTransacting() const {
 
 // --- Start, commit, abort
 
-void TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
-                               const std::wstring& clientEnvironementID, const std::wstring& clientAssetName) {
+Transaction* TransactionMgrImpl::start(const std::wstring& userName, const std::wstring& cmdKey,
+                                       Change::EChangeType type, const std::wstring& clientEnvironementID,
+                                       const std::wstring& clientAssetName) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_bTransacting) || !Occupation::permits(Occupation::eTransact, m_pInterface)) return;
+  if (!QV_CHECK(m_bTransacting) || !Occupation::permits(Occupation::eTransact, m_pInterface)) return nullptr;
   Transaction* parent = m_pCurrentTransaction;
   askTransactors(&ITransactor::preStart);
   tellStart(parent);
   m_pCurrentTransaction =
       Transaction::makeChildTransaction(parent, userName, cmdKey, type, clientEnvironementID, clientAssetName);
+  Transaction* const started = m_pCurrentTransaction;
   tellTransactors(&ITransactor::postStart);
   tellOthers(parent, &Bulletin::postStart);
+  return started;
 }
 
 void TransactionMgrImpl::commit(bool handOver) {
@@ -321,29 +323,7 @@ ITransactor* TransactionMgrImpl::findTransactor(const std::string& identifier, A
   return it == m_itransactors.end() ? nullptr : *it;
 }
 
-bool TransactionMgrImpl::isOwningThread() const {
-  const std::uint32_t owner = m_threadId;
-  return owner != 0 ? owner == OS::platformThreadId() : OS::platformIsUIThread();
-}
-
-bool TransactionMgrImpl::isOwnedByOtherThread() const {
-  const std::uint32_t owner = m_threadId;  // 0 while a thread that wants it waits
-  return m_bHandedOver && owner != 0 && owner != OS::platformThreadId();
-}
-
-// In this order: a backup that begins meanwhile sees the new owner, or is seen at the gate. A save is waited for.
-void TransactionMgrImpl::setOwningThread() {
-  m_bHandedOver = !OS::platformIsUIThread();
-  AutoSaveGate::pass(m_pDocument);
-  const auto take = [this] { m_threadId = OS::platformThreadId(); };
-  if (m_pDocument && m_bHandedOver)
-    m_pDocument->impl()->betweenWrites(take);
-  else
-    take();
-}
-
 void TransactionMgrImpl::resetThreadId() {
-  QV_CHECK(m_threadId.exchange(0) != 0);
-  m_bHandedOver = false;
+  if (m_pOwnership->giveBack()) LockedStrongRefBase::releaseLeftEntitiesOf(m_pDocument);
 }
 }

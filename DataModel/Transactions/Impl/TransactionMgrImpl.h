@@ -1,10 +1,10 @@
 #pragma once
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/Bulletin.h"
+#include "DataModel/Transactions/Impl/HistoryStamp.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Transactions/TransactionMgr.h"
-#include "Platform/Base/OS.h"
 
-#include <atomic>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -23,8 +23,8 @@ public:
   void startTransacting();
   void stopTransacting();
   bool isTransacting() const;
-  void start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
-             const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);
+  Transaction* start(const std::wstring& userName, const std::wstring& cmdKey, Change::EChangeType type,
+                     const std::wstring& clientEnvironementID, const std::wstring& clientAssetName);  // null: refused
   void commit(bool handOver);
   void abort(bool handOver);
   void abortAndRestart();
@@ -57,12 +57,8 @@ public:
   [[nodiscard]] FlagScope forgetting() { return FlagScope(m_bForgetting); }
   bool isForgetting() const { return m_bForgetting; }
 
-  bool isOwningThread() const;
-  bool isHandedOver() const { return m_bHandedOver; }  // to another thread than the UI thread; any thread may ask
-  // For the calling thread: another one works on the document, or waits until it can.
-  bool isOwnedByOtherThread() const;
-  bool isWantedByOtherThread() const { return m_bHandedOver && m_threadId != OS::platformThreadId(); }
-  void setOwningThread();
+  const std::shared_ptr<Ownership>& ownership() const { return m_pOwnership; }
+  void setOwningThread() { m_pOwnership->take(m_pInterface); }
   void resetThreadId();
 
   void add(ITransactor* transactor);
@@ -87,10 +83,12 @@ public:
   using Aborted = std::unique_ptr<Transaction, DestroyAborted>;
 
   // Why a step can't be undone (redone) in all documents that it takes along; empty when it can. They need no open
-  // transaction beside it. For a replay that is to begin (eReplay) or to go on (eFollow), each document is asked, too.
-  static std::wstring refusalToReplay(const Transaction* step, bool undoing,
+  // transaction beside it, and no other thread may own one. The calling thread keeps them from now on. For a replay
+  // that is to begin (eReplay) or to go on (eFollow), each document is asked, too.
+  static std::wstring refusalToReplay(const Transaction* step, bool undoing, OwnedDocuments&,
                                       std::optional<Occupation::EOperation> now = {});
-  static bool canReplayNow(const Transaction* step, bool undoing, Occupation::EOperation);  // else an alert tells why
+  // When not, an alert tells why.
+  static bool canReplayNow(const Transaction* step, bool undoing, OwnedDocuments&, Occupation::EOperation);
   bool replayUpTo(const Transaction* child, bool undoing);  // without it; false when that failed
 
   // The steps of a commit: a hook may refuse the first, and then the transaction is open as before; the second makes
@@ -118,6 +116,7 @@ private:
   void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
   void postNotify(Transaction* transaction, bool undoing);
 
+  bool canReplay(const Transaction* step, bool undoing) const;
   Transaction* nextToReplay(bool undoing) const;
   bool replayNext(bool undoing);  // false when a global transaction could not
   void preAbort(Transaction* transaction);
@@ -139,7 +138,7 @@ private:
   TransactionMgr* m_pInterface;
   Document* m_pDocument;
   Transaction* m_pSessionTransaction = nullptr;  // owned
-  Transaction* m_pCurrentTransaction = nullptr;
+  Historic<Transaction*> m_pCurrentTransaction = nullptr;
   ITempStream* m_pTxnState = nullptr;        // owned
   std::vector<ITransactor*> m_itransactors;  // owned, in the order of registration
   bool m_bTransacting = false;
@@ -148,7 +147,12 @@ private:
   bool m_bInHooks = false;
   bool m_bTrimming = false;
   bool m_bForgetting = false;
-  std::atomic<std::uint32_t> m_threadId = 0;  // 0: the UI thread's
-  std::atomic<bool> m_bHandedOver = false;
+  const std::shared_ptr<Ownership> m_pOwnership = std::make_shared<Ownership>();
+  struct Answer {
+    const Transaction* step = nullptr;
+    std::uint64_t stamp = 0;
+    bool isYes = false;
+  };
+  mutable Answer m_canUndo, m_canRedo;  // the last ones
 };
 }

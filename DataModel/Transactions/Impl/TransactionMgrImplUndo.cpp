@@ -12,24 +12,34 @@
 
 namespace Qv {
 bool TransactionMgrImpl::canUndo(Transaction* doneTxnToUndo) const {
-  if (!m_pCurrentTransaction) return false;
+  if (!m_pOwnership->isMine() || !m_pCurrentTransaction) return false;
   if (doneTxnToUndo && !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo))) return false;
   const Transaction* const step = doneTxnToUndo ? doneTxnToUndo : m_pCurrentTransaction->transactionToUndo();
-  return step && refusalToReplay(step, /*undoing*/ true).empty();
+  return step && canReplay(step, /*undoing*/ true);
 }
 
 bool TransactionMgrImpl::canRedo(Transaction* undoneTxnToRedo) const {
-  if (!m_pCurrentTransaction) return false;
+  if (!m_pOwnership->isMine() || !m_pCurrentTransaction) return false;
   if (undoneTxnToRedo && !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo))) return false;
   const Transaction* const step = undoneTxnToRedo ? undoneTxnToRedo : m_pCurrentTransaction->transactionToRedo();
-  return step && refusalToReplay(step, /*undoing*/ false).empty();
+  return step && canReplay(step, /*undoing*/ false);
+}
+
+bool TransactionMgrImpl::canReplay(const Transaction* step, bool undoing) const {
+  Answer& last = undoing ? m_canUndo : m_canRedo;
+  const std::uint64_t stamp = HistoryStamp::now();
+  if (last.stamp == stamp && last.step == step) return last.isYes;
+  OwnedDocuments owned;
+  last = {step, stamp, refusalToReplay(step, undoing, owned).empty()};
+  return last.isYes;
 }
 
 // A step takes along what is newer in its document (redo: older). A global transaction on the way does the same in
 // others, and may meet further ones there.
-std::wstring TransactionMgrImpl::refusalToReplay(const Transaction* step, bool undoing,
+std::wstring TransactionMgrImpl::refusalToReplay(const Transaction* step, bool undoing, OwnedDocuments& owned,
                                                  std::optional<Occupation::EOperation> now) {
   std::unordered_set<const Transaction*> visited;
+  std::unordered_set<const GlobalTransaction*> listed;
   std::unordered_set<const TransactionMgr*> asked;
   std::vector<const Transaction*> steps{step};
   while (!steps.empty()) {
@@ -42,24 +52,27 @@ std::wstring TransactionMgrImpl::refusalToReplay(const Transaction* step, bool u
     if (!current.isStep(next, undoing) || (!undoing && !current.canRedoUpTo(next)))
       return L"A transaction that belongs to this step cannot be undone or redone now.";
     for (const Transaction* const part : current.partsUpTo(next, undoing))
-      if (visited.insert(part).second)
-        std::ranges::copy(part->globalTransaction()->impl()->parts(), std::back_inserter(steps));
+      if (visited.insert(part).second && listed.insert(part->globalTransaction()).second)
+        if (std::wstring refusal = part->globalTransaction()->impl()->refusalToOwn(steps, owned); !refusal.empty())
+          return refusal;
   }
   return {};
 }
 
-bool TransactionMgrImpl::canReplayNow(const Transaction* step, bool undoing, Occupation::EOperation operation) {
-  const std::wstring refusal = refusalToReplay(step, undoing, operation);
+bool TransactionMgrImpl::canReplayNow(const Transaction* step, bool undoing, OwnedDocuments& owned,
+                                      Occupation::EOperation operation) {
+  const std::wstring refusal = refusalToReplay(step, undoing, owned, operation);
   return QV_CHECK(refusal.empty(), refusal);
 }
 
 void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_pCurrentTransaction) || !Occupation::permits(Occupation::eReplay, m_pInterface)) return;
+  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction)) return;
+  OwnedDocuments owned;
   if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
   if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo)) ||
-      !canReplayNow(doneTxnToUndo, /*undoing*/ true, Occupation::eReplay))
+      !canReplayNow(doneTxnToUndo, /*undoing*/ true, owned, Occupation::eReplay))
     return;
   QV_CHECK(!doneTxnToUndo->impl()->isUnidentified());
 
@@ -75,11 +88,12 @@ void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
 
 void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_pCurrentTransaction) || !Occupation::permits(Occupation::eReplay, m_pInterface)) return;
+  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction)) return;
+  OwnedDocuments owned;
   if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
   if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo)) ||
-      !canReplayNow(undoneTxnToRedo, /*undoing*/ false, Occupation::eReplay))
+      !canReplayNow(undoneTxnToRedo, /*undoing*/ false, owned, Occupation::eReplay))
     return;
 
   FlagScope replay(m_bDoingUndoRedoOrAbort);
@@ -87,8 +101,8 @@ void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   for (const auto phase : dropPhases) (this->*phase)();
   bool targetIsRedone = false;
   while (Transaction* next = nextToReplay(/*undoing*/ false)) {
-    if (targetIsRedone &&
-        !(next->impl()->isUnidentified() && refusalToReplay(next, /*undoing*/ false, Occupation::eFollow).empty()))
+    if (targetIsRedone && !(next->impl()->isUnidentified() &&
+                            refusalToReplay(next, /*undoing*/ false, owned, Occupation::eFollow).empty()))
       return;
     if (!replayNext(/*undoing*/ false)) return;
     targetIsRedone = targetIsRedone || next == undoneTxnToRedo;

@@ -114,7 +114,7 @@ StrongRef<GlobalTransaction> start(const wchar_t* name, const DesignDocument& do
                doc2.currentGlobal() == transaction.target())
 
 void GlobalTransactionsUnitTest::runInFixture() {
-  if (TransactionOptionGroup::get()->entityTxnEnable()) run();
+  if (TransactionOptionGroup::transactionEnable() && TransactionOptionGroup::get()->entityTxnEnable()) run();
 }
 
 void TestglobalTxnBasicUnitTest1::run() {

@@ -116,7 +116,7 @@ TEST_F(BackupTest, WhatHoldsOneDocumentBackLetsTheOthersThrough) {
        true},
       {"global command", [&] { controller().disable(document, true); }, [&] { controller().enable(document); }, false},
       {"transaction", [&] { mgr->start(L"", L"", Change::eIdentified, L"", L""); }, [&] { mgr->commit(false); }, true},
-      {"other thread", [&] { onOtherThread([&] { mgr->setOwningThread(); }); }, [&] { mgr->setOwningThread(); }, false},
+      {"other thread", [&] { onOtherThread([&] { mgr->setOwningThread(); }); }, [&] { mgr->resetThreadId(); }, false},
       {"denied",
        [&] {
          m_onPermission = [&](AutoSaveQueryPermissionEvent* event) {
@@ -153,7 +153,7 @@ TEST_F(BackupTest, WhatSomebodyIsAtWorkOnIsBackedUpSoonAfterThat) {
   const std::pair<std::function<void()>, std::function<void()>> cases[] = {
       {[&] { controller().disable(document, false); }, [&] { controller().enable(document); }},
       {[&] { mgr->start(L"", L"", Change::eIdentified, L"", L""); }, [&] { mgr->commit(false); }},
-      {[&] { std::thread([&] { mgr->setOwningThread(); }).join(); }, [&] { mgr->setOwningThread(); }},
+      {[&] { std::thread([&] { mgr->setOwningThread(); }).join(); }, [&] { mgr->resetThreadId(); }},
       {[&] { controller().disable(nullptr, false); }, [&] { controller().enable(nullptr); }}};
   for (const auto& [begin, end] : cases) {
     SCOPED_TRACE(&begin - &cases[0].first);
@@ -207,7 +207,7 @@ TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
     document->transactionMgr()->setOwningThread();
     EXPECT_FALSE(controller().forceCrashRecoveryBackup(document));
   }).join();
-  document->transactionMgr()->setOwningThread();
+  document->transactionMgr()->resetThreadId();
 }
 
 TEST_F(BackupTest, ADocumentRestsAfterADisabler) {

@@ -15,6 +15,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Tests/CloudFolder.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
@@ -524,6 +525,87 @@ TEST_P(ContextRecoveryTest, WhatWasMadeInContextComesBackThere) {
     EXPECT_EQ(root(partOf(top))->name(), L"made");
     EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
   }
+}
+
+TEST_F(ChainTest, ADocumentIsNoCopyForTheNameOfItsFolder) {
+  const ReferenceSpecificVersionSwitch copies(true);
+  make("part");
+  make("top", {"part"});
+  const std::pair<const char*, bool> cases[] = {
+      {"Hall_XREF_2024/frame", false}, {"Hall_XREF_2024/1/frame", false}, {"_XRef_/part", true}};
+  for (const auto& [name, isCopy] : cases) {
+    SCOPED_TRACE(name);
+    if (!isCopy) make(name);
+    Document* document = open(name);
+    root(document)->name(L"edited");
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    Status status;
+    EXPECT_EQ(document->save(status), !isCopy);
+    if (isCopy) continue;
+    root(document)->name(L"edited again");
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    backUp(document);
+    document = recover(crash());
+    DocumentMgr::get()->save({document}, status);
+    EXPECT_TRUE(status.isOk() && document->close()) << status.toString();
+    document = open(name);
+    EXPECT_EQ(root(document)->name(), L"edited again");
+    document->saveAs(path(name + std::string("2")), status);
+    save(document);
+    EXPECT_EQ(document->path(), path(name + std::string("2")));
+    document->close();
+  }
+}
+
+// A colleague has saved the assembly, so its link knows no path on this machine.
+class CloudRecoveryTest : public WithBackups<LinkedDocumentsTest> {
+protected:
+  static Document* make(const std::string& name) {
+    Document* const design = CloudFolder::create(assetType(), name);
+    Segment* const segment = design->asset(0u)->segment(SegmentType::eDesign);
+    segment->addRoot(Node::make(segment, ToIString(name)), "root");
+    return design;
+  }
+  static Document* open(const std::string& name) {
+    Status status;
+    return DocumentMgr::get()->open(CloudFolder::file(name), status, nullptr);
+  }
+  CloudFolder cloud;
+};
+
+TEST_F(CloudRecoveryTest, APartIsEditedInTheOwnCacheAndComesBackThere) {
+  Document *const part = make("part"), *const assembly = make("top");
+  save(part);
+  CloudFolder::reference(assembly, part, EPathType::eCloudFileItem);
+  save(assembly);
+  Status status;
+  Document* const inXml = make("xml");
+  CloudFolder::reference(inXml, part, EPathType::eCloudFileItem);
+  {
+    const BinaryPersistenceSwitch xml(false);
+    EXPECT_TRUE(inXml->save(status));
+    EXPECT_TRUE(status.isWarning()) << "That form names no versions.";
+  }
+  DocumentMgr::get()->impl()->closeAll();
+  cloud.downloadElsewhere();
+
+  Document* top = open("top");
+  ASSERT_TRUE(top);
+  EXPECT_EQ(partOf(top)->originalPath(), CloudFolder::file("part"));
+  status.clear();
+  Document* const edited = DocumentMgr::get()->openForReferenceXA(CloudFolder::file("part"), top, status, {});
+  ASSERT_TRUE(edited) << status.toString();
+  EXPECT_EQ(edited->path(), CloudFolder::folder() + L"/_XRef_/1/part_LV1.ovx");
+  root(edited)->name(L"edited");
+  edited->asset(0u)->markDirty(/*newRevision*/ true);
+  backUp(edited);
+  top = recover(crash());
+  EXPECT_EQ(partOf(top)->contextDocumentForRWOpen(), top);
+  save(top);
+  ASSERT_TRUE(top->close());
+  const Document* const kept = open("part (other version 1)");
+  ASSERT_TRUE(kept);
+  EXPECT_EQ(root(kept)->name(), L"edited");
 }
 
 // The application's configured designs: a file is generated from the design "table" beside it when it has a meta file.

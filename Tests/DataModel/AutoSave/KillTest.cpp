@@ -369,6 +369,7 @@ public:
     const std::string program = fs::read_symlink("/proc/self/exe"), filter = "--gtest_filter=KilledWorker.*" + test;
     m_process = fork();
     if (m_process != 0) return;
+    for (const char* const name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) ::unsetenv(name);  // it runs one test
     ::setenv("QV_KILL_PLACE", place.c_str(), /*overwrite*/ 1);
     ::setenv("QV_KILL_SEED", std::to_string(seed).c_str(), /*overwrite*/ 1);
     const int log = ::open(m_log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666);

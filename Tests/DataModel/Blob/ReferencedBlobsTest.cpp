@@ -3,6 +3,7 @@
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/XRefContext.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
@@ -156,6 +157,41 @@ TEST_P(ReferencedBlobsTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) 
     const Images found = contents(loaded(m_pMgr->openForReference(copy, m_status, nullptr)));
     EXPECT_EQ(found.at("out"), found.at("in") == "inside" ? "outside" : found.at("in"));
     m_pMgr->impl()->closeAll();
+  }
+}
+
+TEST_P(ReferencedBlobsTest, WhatAKilledProcessHasSavedInAContextIsRescuedWholeWhereverThatIsKilled) {
+  if (!GetParam()) GTEST_SKIP() << "It makes no difference.";
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "After a fork the sanitizer's own locks may stay with a thread that is gone.";
+#endif
+  const std::wstring left = path("_XRef_/1/part.design"), kept = path("part (other version 1).design");
+  std::filesystem::create_directory(path("_XRef_"));
+  const auto rescue = [&] { XRefContext::rescueSavedWork(path("_XRef_"), {{L"part.design", path("part.design")}}); };
+  int end = SIGKILL;
+  for (int call = 1; end != 0; ++call) {
+    SCOPED_TRACE(call);
+    std::filesystem::create_directory(path("_XRef_/1"));
+    std::filesystem::copy_file(path("part.design"), left);
+    std::filesystem::copy(path("part.Blobs"), path("_XRef_/1/part.Blobs"));
+    saveElsewhere(left, std::to_string(call));
+    const pid_t child = ::fork();
+    if (child == 0) {
+      const FailingCall failing(call, /*kills*/ true);
+      rescue();
+      std::_Exit(0);
+    }
+    ::waitpid(child, &end, 0);
+    ASSERT_TRUE(end == 0 || end == SIGKILL);
+    const auto expectWhole = [&] {
+      EXPECT_EQ(contents(kept), (Images{{"in", std::to_string(call)}, {"out", std::to_string(call)}}));
+    };
+    if (std::filesystem::exists(kept)) expectWhole();
+    rescue();
+    expectWhole();
+    EXPECT_FALSE(std::filesystem::exists(left));
+    for (const auto& entry : std::filesystem::directory_iterator(m_folder.path()))
+      if (entry.path().string().find("other version") != std::string::npos) std::filesystem::remove_all(entry.path());
   }
 }
 }

@@ -309,6 +309,8 @@ TEST_F(Cloning, UpgradedCloneGetsTheWrittenMembersAndIsSaved) {
   ASSERT_TRUE(clone);
   EXPECT_EQ(clone->name() + clone->hireDate().toString(), L"Ann2/2/2003");
   EXPECT_FALSE(m_pInto->isAddInMissing());  // a save would pass over it
+  m_pManager->clear();
+  EXPECT_EQ(worker->cloneAsMetaType(), nullptr);  // the next copy has its own class again
 }
 
 TEST_F(Cloning, NoClonePushesARootOutOfItsName) {

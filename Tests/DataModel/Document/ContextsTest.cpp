@@ -223,6 +223,35 @@ TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
   EXPECT_EQ(root(open("part10 (other version 1)"))->name(), L"edited");
 }
 
+TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
+  make("part");
+  make("top", {"part"});
+  const auto leaveWork = [&](const std::string& context, const std::wstring& text) {
+    std::filesystem::create_directories(folder() / "_XRef_" / context);
+    std::filesystem::copy_file(file("part"), file("work"));
+    rename("work", text);
+    std::filesystem::rename(file("work"), file("_XRef_/" + context + "/part"));
+  };
+  leaveWork("1", L"lost");
+  leaveWork("2", L"in use");
+  XRefContext other(2);
+  ASSERT_NE(other.placeCopy(path("part"), path("part"), m_status), L"");
+  open("top")->close();
+  EXPECT_EQ(root(open("part (other version 1)"))->name(), L"lost");
+  EXPECT_TRUE(!exists("_XRef_/1/part.design") && exists("_XRef_/2/part.design"));
+  EXPECT_FALSE(exists("part (other version 2).design"));
+}
+
+TEST_P(Contexts, DocumentThatWasMadeInAContextIsSavedWhereItIsPut) {
+  make("top");
+  Document* const made = m_pMgr->createInContext(open("top"), assetType(), m_status);
+  Segment* const design = made->asset(0u)->segment(SegmentType::eDesign);
+  design->addRoot(Node::make(design), "root");
+  ASSERT_TRUE(made->path(path("made")));
+  for (const wchar_t* const name : {L"first", L"second"}) renameAndSave(made, name);
+  EXPECT_EQ(made->path(), path("made"));
+}
+
 TEST_P(Contexts, PartThatIsSavedAsAnotherFileStandsForThatOne) {
   make("bolt");
   make("sub", {"bolt"});

@@ -91,6 +91,7 @@ protected:
   }
 
   const Backups m_backups;
+  Status m_status;
   const Images m_saved{{"i", "first"}, {"B/j", randomBytes(50'000, 1)}};
 };
 
@@ -118,6 +119,29 @@ TEST_F(CopiesTest, ASaveAsMovesTheDocumentAndACopyLeavesItAlone) {
   EXPECT_TRUE(document->identifier() != identifier && document->isOnDisk() && !document->isDirty(false));
   EXPECT_TRUE(contents(path("deep/copy.design")) == contents(document));
   EXPECT_TRUE(contents(path("a.design")) == m_saved);
+}
+
+// An original, its copy for references and one that a user has made all have the same identity.
+TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
+  Document* const library = createDocument();
+  Asset* const screw = library->asset(0u);
+  connect(createAsset(library, L"Hinge"), screw);
+  library->saveAs(path("library.design"), m_status);
+  library->close();
+  fs::copy_file(path("library.design"), path("other.design"));
+  Document* const user = createDocument();
+  connect(user->asset(0u), DocumentMgr::get()->openForReference(path("library.design"), m_status, {})->asset(0u));
+  user->saveAs(path("user.design"), m_status);
+  user->close();
+
+  for (const char* const name : {"library.design", "other.design"}) {
+    SCOPED_TRACE(name);
+    Document *const target = open(path("user.design")), *const source = open(path(name));
+    const std::vector<Asset*> copies = copy({source->asset(L"Hinge")}, target, m_status);
+    ASSERT_EQ(copies.size(), 1u) << ToHString(m_status.toString());
+    EXPECT_EQ(pointedAt(copies[0]), source->asset(0u));
+    DocumentMgr::get()->impl()->closeAll();
+  }
 }
 
 TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
@@ -303,7 +327,7 @@ TEST_F(CopiesTest, ExternalFilesFollowEveryWayOfWriting) {
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
   std::ofstream(externalFiles(path("unloaded/copy.design")).at(0)) << "of the copy that is replaced";
   document->saveCopyAs(path("unloaded/copy.design"), status, false, false);
-  EXPECT_EQ(externalFiles(path("unloaded/copy.design")).size(), 1u);
+  EXPECT_EQ(externalFiles(path("unloaded/copy.design")).size(), 2u) << "What somebody has written there stays.";
   document->saveAs(path("moved/b.design"), status);
   fs::remove_all(path("a.Blobs"));
   document->asset(1u)->markDirty(/*newRevision*/ true);

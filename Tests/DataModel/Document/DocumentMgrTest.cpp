@@ -51,6 +51,21 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
   EXPECT_EQ(mgr->indexOf(second), 0u);
 }
 
+// Archives from other systems, unpacked without care, bring such names.
+TEST_F(DocumentMgrTest, AFileWithABackslashInItsNameIsNoneInAFolder) {
+  const TemporaryFolder folder;
+  const std::wstring inFolder = folder.path().wstring() + L"/a/b.design",
+                     named = folder.path().wstring() + L"/a\\b.design";
+  Document* const first = createDocument();
+  Status status;
+  first->saveAs(inFolder, status);
+  EXPECT_EQ(DocumentMgr::get()->document(named), first);  // as other systems write it
+  std::filesystem::copy_file(inFolder, named);
+  Document* const second = DocumentMgr::get()->open(named, status, nullptr);
+  EXPECT_TRUE(second && second != first) << status.toString();
+  EXPECT_EQ(DocumentMgr::get()->document(named), second);
+}
+
 // A queued event and a worker may know the address of a document that has closed, and the next one may get it.
 TEST_F(DocumentMgrTest, AClosedDocumentIsNeitherHeldNorMistakenForTheNext) {
   Document* const closed = createDocument();

@@ -1,5 +1,6 @@
 #include "DataModel/Asset/AssetAdapter.h"
 #include "DataModel/Asset/AssetEventSource.h"
+#include "DataModel/Asset/AssetSubType.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/DocumentLocker.h"
@@ -252,6 +253,28 @@ TEST_F(DocumentTest, DeletedAssetsComeBackWhole) {
   asset->markForDelete(status);  // what is marked when the document closes goes with it
 }
 
+TEST_F(DocumentTest, AssetsAreFoundByTheirSubType) {
+  Document* const document = createDocument();
+  createAsset(document, L"B");
+  const auto subType = AssetSubTypeMgr::get().registerSubType(assetType(), L"Sheet", "DocumentTest.Sheet", "");
+  Asset* const sheet = Asset::create(document, L"Sheet", assetType(), nullptr, subType);
+  const AssetType* const type = assetType();
+  const std::string id = type->identifier();
+  const std::vector<Asset*> one{sheet};
+  EXPECT_EQ(document->findAssets(id, "DocumentTest.Sheet"), one);
+  EXPECT_EQ(document->findAssets(id, std::string("DocumentTest.Sheet")), one);
+  EXPECT_EQ(document->findAssets(type, subType), one);
+  EXPECT_EQ(document->findAssets(type, subType.get()), one);
+  EXPECT_EQ(document->findAssets(id, "Nonsense").size(), 0u);
+  EXPECT_EQ(document->findAssets(id, /*includeSubTypes*/ true).size(), 3u);
+}
+
+TEST_F(DocumentTest, PropertiesAreAddedByName) {
+  Document* const document = createDocument();
+  for (const char* const data : {R"({"a":1})", R"({"b":2})", R"({"a":3})"}) document->addPropertiesData(JSONNode(data));
+  EXPECT_EQ(document->getPropertiesData().stringify(false), R"({"a":3,"b":2})");
+}
+
 TEST_F(DocumentTest, AssetNamesAreUnique) {
   Document* const document = createDocument();
   for (const wchar_t* const name : {L"Body", L"Body_2", L"Part_7", L"Bracket_-1", L"Last_4294967295", L"A_b", L"C_"})
@@ -280,8 +303,10 @@ TEST_F(DocumentTest, AVisibleAssetOutlivesTheParentsThatItWasGiven) {
   EXPECT_TRUE(child->isVisible());
   document->asset(L"Second")->erase(status);
   EXPECT_EQ(child->parentAsset(), nullptr);
+  const boost::uuids::uuid guid = child->guid();
   child->erase(status);
   EXPECT_EQ(document->allAssets(), 2u);
+  EXPECT_EQ(document->findInAllAsset(guid), nullptr);
 }
 
 TEST_F(DocumentTest, HiddenAssetsMayBeActive) {

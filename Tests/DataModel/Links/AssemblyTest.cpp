@@ -116,7 +116,7 @@ TEST_P(AssemblyTest, relativeLinksLeadToTheSameFilesHoweverADocumentIsOpened) {
   make("cad/pin");
   make("cad/top", {"cad/lib/sub", "data/nut", "data/deep/proj/self/pin"});
   std::filesystem::create_symlink("data/deep/proj/top.design", file("top"));
-  for (const std::string name : {"cad/top", "data/deep/proj/top", "top", "cad/lib/../../data/deep/proj/top"}) {
+  for (const std::string name : {"cad/top", "data/deep/proj/top", "top", "cad/../proj/top"}) {
     SCOPED_TRACE(name);
     Document* const top = open(name);
     EXPECT_EQ(tree(top), "top(sub(bolt) pin nut)");

@@ -3,6 +3,7 @@
 #include "DataModel/Links/LinkInfoExtensionData.h"
 #include "DataModel/Links/LinkMgrEventSource.h"
 #include "DataModel/Links/LinkResolverBase.h"
+#include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Offline/OfflineFileCache.h"
@@ -55,6 +56,18 @@ TEST_F(LinkMgrTest, aNameBelongsToOneFileUntilItsLastUseGoes) {
   EXPECT_EQ(onlyLink(top), bolt);
   EXPECT_TRUE(links->removeLink(L"part", /*removeAll*/ false));
   EXPECT_FALSE(links->removeLink(L"part", /*removeAll*/ false));
+
+  const auto kept = link(L"kept", "bolt");
+  links->updateLinkName(link(L"renamed", "bolt"), L"kept");
+  EXPECT_TRUE(links->removeLink(L"kept", /*removeAll*/ false));
+  EXPECT_NE(links->linkInfo(L"kept"), nullptr);  // it has the uses of both
+}
+
+TEST_F(LinkMgrTest, aWayLeadsToTheOriginalAndNotToItsCopy) {
+  std::wstring way;
+  EPathType type = EPathType::eAbsolute;
+  EXPECT_TRUE(LinkResolverMgr::get()->getRelativePath(path("top"), path("bolt"), way, type));
+  EXPECT_EQ(way, L"bolt.design");
 }
 
 TEST_F(LinkMgrTest, aLinkOutlivesItsTargetAndItsManager) {
@@ -160,12 +173,14 @@ TEST_F(LinkMgrTest, aQuestionIsWaitedForOnlyOnce) {
 }
 
 TEST_F(LinkMgrTest, aLinkThatWaitsFindsItsTargetAmongMany) {
-  const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut");
+  make("pin");
+  const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut"), pin = link(L"pin", "parts/nut");
+  pin->resolvedToPath(LinkUtility::expectedFileForReference(path("pin")));
   Status status;
-  for (const char* const part : {"parts/nut", "bolt"}) {
+  for (const auto& [part, expected] : {std::pair("parts/nut", nut), {"bolt", bolt}, {"pin", pin}}) {
     EXPECT_EQ(links->linkInfo(open(part)), nullptr);  // The links lead to the copies.
     const Document* const copy = DocumentMgr::get()->openForReference(path(part), status, nullptr);
-    EXPECT_EQ(links->linkInfo(copy), part == std::string("bolt") ? bolt : nut);
+    EXPECT_EQ(links->linkInfo(copy), expected) << part;
   }
 }
 
@@ -257,6 +272,13 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
   top = open("top");
   EXPECT_EQ(top->documentName(), L"Top v4");
   EXPECT_EQ(openFiles(), "parts/_XRef_/bolt top");
+
+  std::filesystem::copy_file(file("parts/bolt"), file("mine"));
+  ASSERT_TRUE(LinkMgr::get(top)->updateLink(L"part", path("mine"), ELinkType::eRequired, EPathType::eAbsolute));
+  save(top);
+  top->close();
+  top = open("top");
+  EXPECT_EQ(openFiles(), "_XRef_/mine top");
 }
 
 // The part has been replaced by a version in which the id of its root belongs to an entity of another class.

@@ -13,7 +13,9 @@ namespace Qv {
 namespace {
 TEST(LinkUtility, originalsOfCopies) {
   const std::pair<std::wstring, std::wstring> cases[] = {{L"/w/_XRef_/Part.ovx", L"/w/Part.ovx"},
-                                                         {L"/w/_xref_/1/Part_LV3.ovx", L"/w/Part.ovx"},
+                                                         {L"/w/_XRef_/1/Part_LV3.ovx", L"/w/Part.ovx"},
+                                                         {L"/w/_xref_/Part.ovx", L"/w/_xref_/Part.ovx"},
+                                                         {L"/w/Hall_XRef_/1/a.ovx", L"/w/Hall_XRef_/1/a.ovx"},
                                                          {L"/w/_XRef_/Valve_LVDT.ovx", L"/w/Valve_LVDT.ovx"},
                                                          {L"/w/_XRef_/Valve_LV.ovx", L"/w/Valve_LV.ovx"},
                                                          {L"/w/_XRef_/A/B/Part.ovx", L"/w/_XRef_/A/B/Part.ovx"},
@@ -67,6 +69,8 @@ TEST_F(XRefCopyTest, isWrittenOnlyWhenTheOriginalHasChanged) {
   write("part", "two");
   std::filesystem::last_write_time(file("part"), time + std::chrono::microseconds(1));
   EXPECT_EQ(textOf(copyOf("part")), "two");
+  write("part_LV1", "named like the copy of a cloud file");
+  EXPECT_EQ(LinkUtility::originalFilePath(copyOf("part_LV1").wstring()), path("part_LV1"));
 }
 
 TEST_F(XRefCopyTest, ofACloudFileIsNamedAfterItsLocalVersion) {

@@ -5,6 +5,7 @@
 #include "DataModel/MemberSet/TangentPointData.h"
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/Visitor.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -375,8 +376,23 @@ TEST_F(MemberTypesTest, ACountNeverPromisesElementsThatAreNotThere) {
   EXPECT_EQ(alerts.take().size(), 1u);
 }
 
+TEST_F(MemberTypesTest, LargeCollectionsComeBack) {
+  One<std::vector<char>> written, loaded;
+  written.value.assign((32 << 20) + 2, 'x');
+  const Status status = read(loaded, write(written, eDirect), eDirect);
+  EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+  EXPECT_TRUE(loaded.value == written.value);
+}
+
+struct Nothing {
+  static ConcreteValueMetaType<Nothing>* s_metaType() {
+    static ConcreteValueMetaType<Nothing> type("MemberTypesTest.Nothing", 0, "Nothing");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet*) {}
+};
+
 TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
-  constexpr unsigned int tooMany = CollectionMetaTypeBase::someRidiculousSizeOfCollection + 1;
   const auto errorOf = [this](auto value, const std::string& bytes, EForm form) {
     return read(*value, bytes, form).getLastTopLevelStatusCode();
   };
@@ -400,18 +416,16 @@ TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
     }
   }
 
-  const std::string large = u32({0, tooMany}) + std::string(tooMany, 'x');
-  One<std::vector<char>> value;
-  Alerts alerts;
+  const std::string large = u32({0, 0x100001});  // of elements that take no byte
+  One<std::vector<Nothing>> value;
   EXPECT_TRUE(read(value, large, eDirect).isError());
-  EXPECT_EQ(alerts.take().size(), 1u);
   const std::wstring command = L"Options.AllowLoadingOfLargeCollections ";
   EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(command + L"true").message,
             L"Allow loading of designs, which has collection size beyond 33M Enabled");
   EXPECT_TRUE(read(value, large, eDirect).isOk());
   TextCommandMgr::get()->executeCommandWithoutOutput(command + L"True");  // any other text switches it off
   EXPECT_FALSE(CollectionMetaTypeBase::allowLoadingOfLargeCollections());
-  EXPECT_EQ(value.value.size(), tooMany);
+  EXPECT_EQ(value.value.size(), 0x100001u);
 }
 }
 }

@@ -8,6 +8,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <optional>
 #include <set>
 
 namespace Qv {
@@ -30,7 +31,7 @@ protected:
     PathInfo::root({});
   }
   const TemporaryFolder m_folder;
-  const OnlineStatusControllerBaseImpl m_controller;
+  std::optional<OnlineStatusControllerBaseImpl> m_controller{std::in_place};
 };
 }
 
@@ -79,6 +80,13 @@ TEST_F(OfflineFileCacheTest, TheControllerFollowsTheCache) {
   EXPECT_EQ(alerts.take().size(), 1u);
   EXPECT_EQ(receiver.text, "0>1 1>2 2>1 1>2 ");
   EXPECT_EQ(cache.timesOnline, 2);
+}
+
+TEST_F(OfflineFileCacheTest, BringsAControllerWhenThereIsNone) {
+  m_controller.reset();
+  const Cache cache;
+  EXPECT_TRUE(OnlineStatusController::get()->goOffline({}, {}).success);
+  EXPECT_EQ(OnlineStatusController::get()->currentState(), OnlineStatusController::eOffline);
 }
 
 TEST_F(OfflineFileCacheTest, RemovesNothingOutsideTheCache) {

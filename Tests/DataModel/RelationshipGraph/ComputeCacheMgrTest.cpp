@@ -7,6 +7,7 @@
 #include "DataModel/RelationshipGraph/ComputeCacheMgr.h"
 #include "DataModel/RelationshipGraph/ScopedDatabase.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
@@ -114,16 +115,37 @@ TEST_F(ComputeCacheMgrTest, ResultsAreThereAfterARestart) {
   EXPECT_EQ(run(L"ComputeCacheMgr.dump"), heading);
 }
 
+TEST_F(ComputeCacheMgrTest, WhatAnotherThreadComputesIsKeptLater) {
+  AppLogMgr::receiver([](const AppLogMgr::Entry&) {});
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  std::promise<void> hasIt, mayEnd;
+  const auto worker = std::async(std::launch::async, [&] {
+    const TransactionUtil::TxnMgrThreadScope owner(sub->transactionMgr());
+    hasIt.set_value();
+    mayEnd.get_future().wait();
+  });
+  hasIt.get_future().wait();
+  keep();
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+  mayEnd.set_value();
+  worker.wait();
+  keep();
+  EXPECT_TRUE(database->isBUComputeSaved(hash));
+  AppLogMgr::receiver({});
+}
+
 TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
-  for (const bool isOriginalNewer : {true, false}) {
+  for (const std::string changed : {"", "sub", "part"}) {  // without a new version; first the copy is missing
+    SCOPED_TRACE(changed);
     ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
     compute();
-    const std::filesystem::path original = ToHString(CloudFolder::file("sub")), copy = ToHString(sub->path());
-    if (isOriginalNewer) last_write_time(original, last_write_time(original) + std::chrono::nanoseconds(1));
+    const std::filesystem::path original = ToHString(CloudFolder::file(changed)), copy = ToHString(sub->path());
+    if (!changed.empty()) last_write_time(original, std::filesystem::file_time_type::clock::now());
     keep();
     restart();
     EXPECT_TRUE(database->isBUComputeSaved(hash));
-    if (!isOriginalNewer) remove(copy);
+    if (changed.empty()) remove(copy);
     ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
     EXPECT_FALSE(hasResult());
     restart();

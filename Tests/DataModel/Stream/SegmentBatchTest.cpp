@@ -202,11 +202,9 @@ TEST_F(SegmentBatchTest, WhatNoFileCouldHoldIsRefused) {
   EXPECT_EQ(alerts.take().size(), 2u);
 
   for (int i = 0; i < 11; ++i) Segment::create(asset, "A", SegmentType::eDesign);
-  Segment* const sameFolder = Segment::create(asset, "A1", SegmentType::eDesign);
-  Status status;
-  m_document->path((m_folder.path() / "a.design").wstring());
-  EXPECT_FALSE(m_document->save(status, nullptr));
-  EXPECT_TRUE(sameFolder->close());
+  EXPECT_FALSE(Segment::create(asset, "A1", SegmentType::eDesign));  // its folder would be that of the last "A"
+  EXPECT_TRUE(Segment::create(asset, "A2", SegmentType::eDesign));
+  EXPECT_EQ(alerts.take().size(), 1u);
   reopen();
 }
 

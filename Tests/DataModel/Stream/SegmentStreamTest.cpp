@@ -132,7 +132,9 @@ TEST_F(SegmentStreamTest, EntitiesOfUnknownClassesAreLeftOut) {
   bytes(L"MetaStream.dat", meta);
   for (const bool multiThreaded : {false, true}) {
     MultiThreadOptionGroup::multiThreadLoad(multiThreaded);
-    EXPECT_TRUE(load().isOk());
+    const Status status = load();
+    EXPECT_TRUE(status.isWarning() && status.toString().find(L"has 67 entities") != std::wstring::npos)
+        << ToHString(status.toString());
     EXPECT_EQ(segment->entities(), 133u);
     for (const int i : {1, 2, 4, 197, 199}) {
       const StrongRef<Manager> manager = segment->rootEntity(std::to_string(i));
@@ -162,7 +164,8 @@ TEST_F(SegmentStreamTest, AValueOfAMissingAddInCostsTheRestOfItsEntity) {
   for (const bool multiThreaded : {false, true}) {
     MultiThreadOptionGroup::multiThreadLoad(multiThreaded);
     const Status status = load();
-    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_TRUE(status.isWarning() && status.toString().find(L"has 4 entities") != std::wstring::npos)
+        << ToHString(status.toString());
     EXPECT_TRUE(segment->asset()->isAddInMissing());
     EXPECT_EQ(segment->entities(), 400u);
     for (int i = 0; i < 200; ++i) {

@@ -237,6 +237,19 @@ TEST_F(DocumentTransactorTest, CommitsOnlyWhatHasChanged) {
     EXPECT_EQ(mgr->currentTransaction()->type(), Change::eUnidentified);
   }
   EXPECT_FALSE(mgr->hasActiveTransaction());
+
+  struct Starter : SilentTransactor {
+    using SilentTransactor::SilentTransactor;
+    void preAbort() override {
+      const Alerts alerts;
+      TransactionUtil::startTransaction(mgr()->document()->asset(0u), "refused");
+      EXPECT_TRUE(mgr()->currentTransaction()->isPreview());
+    }
+  };
+  new Starter(mgr);
+  start();
+  mgr->currentTransaction()->markAsPreview(true);
+  mgr->abort();
 }
 
 TEST_F(DocumentTransactorTest, AScopeEndsItsOwnTransactionAndNoOther) {

@@ -7,10 +7,13 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "DataModel/Refs/XSegEntityRef.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/MissingXRefUtil.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/Json.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
@@ -123,6 +126,10 @@ TEST_F(DocumentReferences, ChildIsFoundAmongTheReferencedNotByItsIdentityAlone) 
   EXPECT_EQ(find(a, L"urn:before?version=1"), nullptr);
   copy->setPropertiesData(JSONNode(R"({"OldVersionUris": ["urn:before?version=1"]})"));
   EXPECT_EQ(find(a, L"urn:before?version=1"), copy);
+  Segment* const wanted = copy->asset(0u)->segment(SegmentType::eDesign);
+  XSegEntityRef pending(a->asset(0u)->segment(SegmentType::eDesign), copy->identifier(), L"urn:before?version=1",
+                        fromUuid(copy->asset(0u)->guid()), wanted->id(), 1, "");
+  EXPECT_EQ(pending.targetSegment(/*find*/ true), wanted);
 }
 
 TEST_F(DocumentReferences, ReadOnlyReferencesAreFoundBelowEditableOnes) {

@@ -13,7 +13,7 @@ namespace Qv {
 namespace {
 struct ReadOnlyInTheCloud : IROInspector {
   bool isReadOnly() const override { return true; }
-  ROType roType() const override { return ROType::eCloudFile; }
+  ROType roType() const override { return ROType::eFolderPermission; }
   void refresh() override {}
 };
 

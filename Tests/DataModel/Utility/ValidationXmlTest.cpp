@@ -1,6 +1,7 @@
 #include "DataModel/Utility/DumpUtil.h"
 #include "DataModel/Utility/TestSupport/UnitTestUtils.h"
 #include "DataModel/Utility/ValidationXml.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Tests/DataModel/Selection/ShapesTest.h"
 
 #include <fstream>
@@ -22,7 +23,10 @@ TEST_F(ValidationXmlTest, EqualShapesWithDifferentIdsGiveEqualFiles) {
   const auto family = [&](const wchar_t* name) {
     Shape* const parent = add(root, L"parent");
     add(parent, L"unlisted");
-    return std::vector<Entity*>{parent, add(parent, name)};
+    Shape* const child = add(parent, name);
+    edit([&](Status&) { Shape::add(asset->segment(SegmentType::eZOR), parent, L"far", Shape::ePoint, {}); });
+    parent->addValue("friend", new StrongRef<Entity>(child));
+    return std::vector<Entity*>{parent, child};
   };
   const std::string first = fileOf(family(L"child"));
   EXPECT_EQ(first, fileOf(family(L"child")));

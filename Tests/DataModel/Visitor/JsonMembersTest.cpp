@@ -16,6 +16,7 @@
 #include "DataModel/entity/TextCommands/EntityTextCommands.h"
 #include "Tests/DataModel/Documents.h"
 
+#include <cmath>
 #include <limits>
 
 namespace Qv {
@@ -130,6 +131,9 @@ TEST_F(JsonMembersTest, ValuesThatDontFitChangeNothing) {
   EXPECT_EQ(worker->arrayCount(), 0u);
   EXPECT_EQ(set(worker.target(), "{\"arrayCount\" : 2, \"arrayData\" : [1, 2]}"), 3u);
   EXPECT_EQ(worker->arrayData()[1], 2);
+  for (const unsigned updates : {1u, 0u})  // null stands for a number that is not finite
+    EXPECT_EQ(set(worker.target(), "{\"arrayCount\" : 2, \"arrayData\" : [3, null]}") != 0, updates != 0);
+  EXPECT_TRUE(worker->arrayData()[0] == 3 && std::isnan(worker->arrayData()[1]));
 }
 
 // A list is emptied before it is filled, so it stays as it is unless all of the text fits.

@@ -66,6 +66,15 @@ TEST(Events, FiltersChooseAndSubscriptionsChangeDuringDelivery) {
   bell.unsubscribe(&a, ObjectEventFilter::make(topic));
   bell.unsubscribe(&c, nullptr);
   EXPECT_FALSE(bell.hasSubscriptions());
+
+  struct Fragile : ObjectEventFilter {
+    explicit Fragile(const Object* object) : ObjectEventFilter(object) {}
+    void onPreDelete() override { throw std::runtime_error("on purpose"); }
+  };
+  Alerts alerts;
+  bell.subscribe(&a, new Fragile(topic));
+  bell.unsubscribe(&a, ObjectEventFilter::make(topic));
+  EXPECT_EQ(alerts.take().size(), 1u);
 }
 
 TEST(Events, SiteThatDiesSubscribedIsNotCalled) {

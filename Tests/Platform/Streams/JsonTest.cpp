@@ -1,4 +1,5 @@
 #include "Platform/Streams/Json.h"
+#include "Tests/Alerts.h"
 
 #include <gtest/gtest.h>
 #include <limits>
@@ -143,6 +144,18 @@ TEST(Json, refusesWhatIsNoJson) {
     EXPECT_FALSE(node["a"]["b"].isValid() || node[0].isValid());
   }
   EXPECT_TRUE(JSONNode("[\"" + text + "\\\"[\"]").isValid());
+  JSONNode nested("{}");
+  for (int i = 0; i < 199; ++i) {
+    JSONNode outer("{}");
+    outer["a"] = nested;
+    nested = outer;
+  }
+  JSONNode outer(nested.stringify(false));
+  EXPECT_TRUE(outer.isValid());
+  Alerts alerts;
+  outer["b"] = nested;
+  EXPECT_EQ(alerts.take().size(), 1u);
+  EXPECT_TRUE(outer == nested);
   std::string wide = "[{}";
   for (int i = 0; i < 300; ++i) wide += ",{\"a\":[]}";
   EXPECT_TRUE(JSONNode(wide + ']').isValid());

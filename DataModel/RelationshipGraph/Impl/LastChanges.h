@@ -1,0 +1,23 @@
+#pragma once
+#include "Platform/Graph/Graph.h"
+
+#include <filesystem>
+#include <unordered_map>
+
+namespace Qv {
+// When each design of a graph, or any that it uses, was last written. One object serves the whole graph: the first
+// question asks for the time of each file once.
+class LastChanges {
+public:
+  using Time = std::filesystem::file_time_type;
+
+  explicit LastChanges(std::shared_ptr<DocumentNode> root) : m_pRoot(std::move(root)) {}
+  Time atOrBelow(const DocumentNode&);  // The earliest time when no file is there.
+
+private:
+  void readTimes();
+
+  const std::shared_ptr<DocumentNode> m_pRoot;
+  std::unordered_map<const DocumentNode*, Time> m_times;
+};
+}

@@ -1,0 +1,203 @@
+// Documents that belong to several threads at once, and share steps of their histories.
+#include "DataModel/Document/DelayDocumentClosing.h"
+#include "DataModel/MemberSet/Samples/SimplePerson.h"
+#include "DataModel/Refs/LockingPassiveRef.h"
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
+#include "DataModel/Transactions/Transaction.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Events/Tasks.h"
+#include "Tests/DataModel/AutoSave/Backups.h"
+
+#include <condition_variable>
+#include <optional>
+#include <thread>
+
+namespace Qv {
+namespace {
+using TransactionUtil::TxnMgrThreadScope;
+
+// A thread that owns a document, and does there what it is told.
+class OwnerThread {
+public:
+  explicit OwnerThread(const Document* document) {
+    m_thread = std::thread([this, document] {
+      const TxnMgrThreadScope owner(document->transactionMgr());
+      std::unique_lock lock(m_mutex);
+      m_isDone = true;
+      for (;;) {
+        m_changed.notify_all();
+        m_changed.wait(lock, [this] { return !m_isDone; });
+        if (!m_work) return;
+        m_work();
+        m_isDone = true;
+      }
+    });
+    wait();
+  }
+  ~OwnerThread() {
+    start({});
+    m_thread.join();
+  }
+  void run(std::function<void()> work) {
+    start(std::move(work));
+    wait();
+  }
+
+private:
+  void start(std::function<void()> work) {
+    const std::lock_guard lock(m_mutex);
+    m_work = std::move(work);
+    m_isDone = false;
+    m_changed.notify_all();
+  }
+  void wait() {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [this] { return m_isDone; });
+  }
+
+  std::mutex m_mutex;
+  std::condition_variable m_changed;
+  std::function<void()> m_work;
+  bool m_isDone = false;
+  std::thread m_thread;
+};
+
+class OwnershipTest : public BackupsTest {
+protected:
+  void editBoth(int age) {
+    const StrongRef<GlobalTransaction> both = GlobalTransaction::make(L"", L"", Change::eIdentified);
+    both->addDocument(own);
+    both->addDocument(part);
+    both->start(L"", L"");
+    for (const Document* const document : {own, part})
+      if (document->transactionMgr()->isOwningThread()) setAge(document->activeAsset(), "Ann", age);
+    both->commit(/*handOverChildren*/ false);
+  }
+  static int age(const Document* document) { return contents(document).at(L"A").at("Ann"); }
+  template <class Work>
+  static std::size_t alertsOf(Work work) {
+    Alerts alerts;
+    work();
+    return alerts.take().size();
+  }
+
+  Document* const own = savedDocument("own.design");
+  Document* const part = savedDocument("part.design");
+  TransactionMgr* const history = own->transactionMgr();
+  TransactionMgr* const partHistory = part->transactionMgr();
+};
+
+TEST_F(OwnershipTest, ACommonStepNeedsAThreadThatHasAllItsDocuments) {
+  editBoth(2);
+  {
+    OwnerThread worker(part);
+    EXPECT_FALSE(history->canUndo());
+    EXPECT_FALSE(partHistory->canUndo());
+    EXPECT_EQ(alertsOf([&] { history->undo(); }), 1u);
+    worker.run([&] {
+      EXPECT_FALSE(partHistory->canUndo());
+      EXPECT_EQ(alertsOf([&] { partHistory->undo(); }), 1u);
+      EXPECT_EQ(alertsOf([&] { history->start(L""); }), 1u);  // that of the UI thread
+    });
+    EXPECT_EQ(alertsOf([&] { editBoth(3); }), 1u);  // leaves the part out
+    EXPECT_EQ(age(own), 3);
+    history->undo();
+  }
+  EXPECT_EQ(age(own), 2);
+  EXPECT_EQ(age(part), 2);
+  ASSERT_TRUE(history->canUndo());
+  history->undo();
+  EXPECT_EQ(age(part), 1);
+  EXPECT_TRUE(history->canRedo());
+
+  OwnerThread(part).run([&] { edit(part->activeAsset(), 4); });  // forgets what could be redone there
+  EXPECT_FALSE(history->canRedo());
+  EXPECT_FALSE(partHistory->canRedo());
+  edit(own->activeAsset(), 5);
+  history->undo();
+  partHistory->undo();
+  EXPECT_EQ(age(own), 1);
+  EXPECT_EQ(age(part), 1);
+}
+
+TEST_F(OwnershipTest, AWorkerThatTakesADocumentTwiceKeepsIt) {
+  std::atomic<bool> hasSecond = false;
+  std::thread second;
+  {
+    OwnerThread worker(part);
+    worker.run([&] {
+      { const TxnMgrThreadScope again(partHistory); }
+      EXPECT_TRUE(partHistory->isOwningThread());
+    });
+    EXPECT_FALSE(partHistory->isOwningThread());
+    second = std::thread([&] {
+      const TxnMgrThreadScope owner(partHistory);
+      hasSecond = true;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_FALSE(hasSecond);
+  }
+  second.join();
+  EXPECT_TRUE(partHistory->isOwningThread());
+}
+
+TEST_F(OwnershipTest, WhatReachesADocumentOfAWorkerLeavesItOut) {
+  std::wstring report;
+  {
+    const OwnerThread worker(part);
+    EXPECT_EQ(alertsOf([&] { EXPECT_FALSE(Asset::create(part, L"new", assetType())); }), 1u);
+    EXPECT_EQ(part->allAssets(), 1u);
+    Status status;
+    Document::loadAllPersistedSegments({own, part}, status);
+    EXPECT_TRUE(status.isError());
+    EXPECT_FALSE(DocumentMgr::get()->validate(report));
+    EXPECT_NE(report.find(L"part.design"), report.npos);
+    EXPECT_EQ(report.find(L"own.design"), report.npos);
+  }
+  EXPECT_TRUE(DocumentMgr::get()->validate(report)) << report;
+}
+
+TEST_F(OwnershipTest, WhatAWorkerMayNotDeleteGoesWhenTheDocumentIsBack) {
+  Segment* const segment = part->activeAsset()->segment(SegmentType::eDesign);
+  const LockingPassiveRef<SimplePerson> ann(StrongRef<SimplePerson>(segment->rootEntity("Ann")));
+  {
+    OwnerThread worker(part);
+    auto locked = ann.lock();
+    worker.run([&] { segment->removeRoot("Ann"); });
+    locked.unlock();
+    Application::get()->tasks().executeAll();
+    EXPECT_EQ(segment->entities(), 1u);
+  }
+  Application::get()->tasks().executeAll();
+  EXPECT_EQ(segment->entities(), 0u);
+}
+
+TEST_F(OwnershipTest, AWorkerUndoesTheMakingOfAnAsset) {
+  partHistory->start(L"");
+  createAsset(part, L"new");
+  partHistory->commit();
+  OwnerThread(part).run([&] {
+    partHistory->undo();
+    EXPECT_EQ(part->assets(), 1u);
+    partHistory->redo();
+  });
+  EXPECT_EQ(part->assets(), 2u);
+}
+
+TEST_F(OwnershipTest, ACloseEndsTheBackupThatItsHolderWaitsFor) {
+  edit(part->activeAsset(), 2);
+  std::atomic<bool> isHeld = false;
+  std::thread holder([&] {
+    const DelayDocumentClosing held(part);
+    isHeld = true;
+    EXPECT_FALSE(controller().forceCrashRecoveryBackup(part));  // needs a delivery of events
+  });
+  while (!isHeld || controller().documentBeingAutoSaved() != part) std::this_thread::yield();
+  EXPECT_TRUE(part->close());
+  holder.join();
+}
+}
+}
