@@ -234,6 +234,7 @@ std::vector<Item> SegmentDataLoader::take(std::vector<Item> Pending::*items) {
 }
 
 void SegmentDataLoader::processCallbacks(Status& status) {
+  for (Segment* const segment : m_segments) EntitySubjects::subscribeWaitingIn(segment);
   const auto entityKey = [](const StrongRef<Entity>& r) { return std::tuple(r->id(), r->segment()); };
   for (auto entities = take(&Pending::entities); !entities.empty(); entities = take(&Pending::entities)) {
     sortOnce(entities, entityKey);

@@ -102,6 +102,9 @@ void restoreChangeState(Document* document, bool isChangedSince, const DocumentS
     document->markDirty(/*newVersion*/ false);
   } else if (state.changeType == EChangeType::eClean) {
     document->clearChange(/*newVersion*/ false);
+    document->impl()->currentVersion(state.version);
+    for (const auto& [handle, revision] : state.revisions)
+      if (Asset* const asset = handle.get()) asset->revisionGuid(revision);
   } else {
     if (state.changeType == EChangeType::eSmudge) document->clearChange(/*newVersion*/ false);
     document->markChange(state.changeType, /*newVersion*/ false);

@@ -2,37 +2,27 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Document/Document.h"
-#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactor/Impl/RunningReplays.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
-#include "DataModel/entity/Impl/OwnerCircles.h"
+#include "DataModel/entity/Impl/WaitingObservers.h"
 #include "Platform/Base/CatchInto.h"
 
 #include <algorithm>
 
 namespace Qv {
 DataModelTransactor::DataModelTransactor(TransactionMgr* manager)
-    : ITransactor(manager, nullptr), m_pDocument(manager->document()) {}
+    : ITransactor(manager, nullptr),
+      m_pWaitingObservers(std::make_unique<WaitingObservers>()),
+      m_pDocument(manager->document()) {}
+DataModelTransactor::~DataModelTransactor() = default;
 
 const std::string& DataModelTransactor::staticIdentifier() {
   static const auto& identifier = *new std::string("DataModelTransactor");
   return identifier;
-}
-
-void DataModelTransactor::registerEntity(const StrongRef<Entity>& entity) {
-  if (entity->m_bHeldByTransactor) return;
-  entity->m_bHeldByTransactor = true;
-  m_entities.push_back(entity);
-}
-
-bool DataModelTransactor::unregisterEntity(const StrongRef<Entity>& entity) {
-  if (!entity->m_bHeldByTransactor) return false;
-  entity->m_bHeldByTransactor = false;
-  m_entities.erase(std::find(m_entities.begin(), m_entities.end(), entity));
-  return true;
 }
 
 std::size_t DataModelTransactor::openTransactions() const {
@@ -59,9 +49,10 @@ void DataModelTransactor::postAbort() {
 
 // ---- during a replay ----
 
-std::uint32_t DataModelTransactor::noteScheduled(const Entity* entity) {
-  if (!m_bCanDeleteEntity) m_scheduled.emplace_back(entity->segment(), entity->id());
-  return m_replay;
+void DataModelTransactor::startReplay(bool aborting) {
+  RunningReplays::start();
+  m_bAborting = aborting;
+  ++m_replay;
 }
 
 void DataModelTransactor::noteExpecting(const Entity* subject) {
@@ -81,8 +72,7 @@ void DataModelTransactor::finishReplay() {
   for (const StrongRef<Entity>& entity : std::exchange(m_madeAgain, {}))
     catchAndAlert([&] { entity->postCreation(DataChange::eReplay); });
   for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markSmudge();
-  destroyEntities();
-  destroyCircles();
+  RunningReplays::end();
 }
 
 void DataModelTransactor::finishUndoOrRedo() {
@@ -97,25 +87,5 @@ void DataModelTransactor::subscribeExpected() {
     subject->m_pSubscribedObservers->subscribeExpected(subject);
     return !subject->m_pSubscribedObservers->isExpecting();
   });
-}
-
-// Dying entities release others, which may die at once now.
-void DataModelTransactor::destroyEntities() {
-  m_bCanDeleteEntity = true;
-  const std::vector<StrongRef<Entity>> entities = std::exchange(m_entities, {});
-  for (const StrongRef<Entity>& entity : entities) entity->m_bHeldByTransactor = false;
-}
-
-// An entity that the replay has scheduled and that still lives is held by the application, or by a circle of owners.
-void DataModelTransactor::destroyCircles() {
-  const auto scheduled = std::exchange(m_scheduled, {});
-  std::vector<Entity*> survivors;
-  do {
-    survivors.clear();
-    for (const auto& [segment, id] : scheduled) {
-      Entity* const entity = SegmentImpl::isLiveSegment(segment) ? segment->impl()->_entity(id) : nullptr;
-      if (entity && entity->m_scheduledForDeletion == m_replay) survivors.push_back(entity);
-    }
-  } while (!survivors.empty() && breakOwnerCircles(survivors));
 }
 }

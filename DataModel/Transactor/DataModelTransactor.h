@@ -1,21 +1,24 @@
 #pragma once
-// The state of a replay, that is an abort, undo or redo: it keeps entities alive while the replay may still need them,
-// and does at its end what has to wait until all of them have their states.
+// The state of a replay, that is an abort, undo or redo, of one document: what has to wait until all entities have
+// their states. Transactor/Impl/RunningReplays.h keeps entities alive meanwhile.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/Transactions/ITransactor.h"
 
+#include <memory>
 #include <set>
 #include <vector>
 
 namespace Qv {
 class Asset;
 class Document;
+class WaitingObservers;
 
 // Every document registers one, as the first transactor of its manager.
 class DataModelTransactor : public ITransactor {
 public:
   explicit DataModelTransactor(TransactionMgr* manager);
+  ~DataModelTransactor() override;
   static const std::string& staticIdentifier();  // "DataModelTransactor"
   const std::string& identifier() const override { return staticIdentifier(); }
 
@@ -23,48 +26,40 @@ public:
   void postStart() override;
   void preCommit() override {}
   void postCommit() override {}
-  void preAbort() override { startReplay(); }
+  void preAbort() override { startReplay(/*aborting*/ true); }
   void postAbort() override;
-  void preAbortUnidentifiedChanges() override { startReplay(); }
+  void preAbortUnidentifiedChanges() override { startReplay(/*aborting*/ true); }
   void postAbortUnidentifiedChanges() override { finishReplay(); }
-  void preUndo() override { startReplay(); }
+  void preUndo() override { startReplay(/*aborting*/ false); }
   void postUndo() override { finishUndoOrRedo(); }
-  void preRedo() override { startReplay(); }
+  void preRedo() override { startReplay(/*aborting*/ false); }
   void postRedo() override { finishUndoOrRedo(); }
 
 private:
   friend class Entity;
   friend class EntityBulletin;
   friend class EntityObservers;
+  friend class EntitySubjects;
   friend class EntityTxnStream;
-  // An entity whose last reference goes meanwhile, or that was made again, lives until the operation ends.
-  void registerEntity(const StrongRef<Entity>& entity);
-  bool unregisterEntity(const StrongRef<Entity>& entity);  // false: it isn't held
-  bool canDeleteEntity() const { return m_bCanDeleteEntity; }
-  std::uint32_t replay() const { return m_replay; }  // the number of the present operation, or of the last one
-  void startReplay() {
-    m_bCanDeleteEntity = false;
-    ++m_replay;
-  }
-  std::uint32_t noteScheduled(const Entity* entity);  // for deletion by this replay, whose number is the answer
+  class RunningReplays;
+  std::uint32_t replay() const { return m_replay; }  // the number of the present replay, or of the last one
+  bool isAborting() const { return m_bAborting; }    // Then what it deletes is gone for good.
   void noteMadeAgain(const StrongRef<Entity>& lostEntity) { m_madeAgain.push_back(lostEntity); }
   void noteExpecting(const Entity* subject);  // if it waits for observers that were lost
   void markChanged(Asset* asset);
 
+  void startReplay(bool aborting);
   void finishReplay();
   void finishUndoOrRedo();
   void subscribeExpected();
-  void destroyEntities();
-  void destroyCircles();
   std::size_t openTransactions() const;
 
-  std::vector<StrongRef<Entity>> m_entities;
-  std::vector<std::pair<Segment*, uint64>> m_scheduled;
   std::vector<StrongRef<Entity>> m_madeAgain;
-  std::set<PassiveRef<Entity>> m_expecting;  // outlasts the replay
+  std::set<PassiveRef<Entity>> m_expecting;                     // outlasts the replay
+  const std::unique_ptr<WaitingObservers> m_pWaitingObservers;  // so do these
   std::vector<Asset*> m_changedAssets;
-  bool m_bCanDeleteEntity = true;
   std::uint32_t m_replay = 0;
+  bool m_bAborting = false;
   std::vector<std::uint64_t> m_txnStateEnds;  // of the temporary stream when each open transaction began
   Document* const m_pDocument;
 };

@@ -11,6 +11,7 @@
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
+#include "DataModel/Transactor/Impl/RunningReplays.h"
 #include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/EntityMetaType.h"
@@ -24,6 +25,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Tasks.h"
+#include "Platform/Objects/InterfaceOf.h"
 
 #include <cstdlib>
 #include <memory>
@@ -153,7 +155,8 @@ void Entity::setDestroying() {
 
 void Entity::setScheduledForDeletion() {
   QV_CHECK(!m_scheduledForDeletion);
-  m_scheduledForDeletion = isDoingUndoRedoOrAbort() ? owningTransactor()->noteScheduled(this) : liveDeletion;
+  m_scheduledForDeletion = isDoingUndoRedoOrAbort() ? owningTransactor()->replay() : liveDeletion;
+  DataModelTransactor::RunningReplays::noteScheduled(this);
 }
 
 void Entity::addinMissing(bool missing) {
@@ -311,17 +314,14 @@ void Entity::postTransactCreation(DataChange::ETransact transact) {
 
 // ---- deletion ----
 
-bool Entity::canDelete() const {
-  const TransactionMgr* const manager = transactionMgr();
-  return !manager || !manager->isDoingUndoRedoOrAbort() || owningTransactor()->canDeleteEntity();
-}
-
 namespace {
 // Entities whose end brought that of others, on this thread. A long chain of owners must not use up the stack.
 constexpr unsigned int maxEnding = 100;
 constinit thread_local unsigned int ending = 0;
 constinit thread_local std::vector<Entity*>* waitingForEnd = nullptr;
 }
+
+bool Entity::canDelete() const { return !DataModelTransactor::RunningReplays::any() || !asset(); }
 
 // Called when the last reference is gone. The count is 1 meanwhile, which keeps the references that hooks take and
 // release from coming here again.
@@ -337,7 +337,7 @@ void Entity::destroy() {
     } else {
       const StrongRef<Entity> self(entity);
       entity->rawDecRef();
-      entity->owningTransactor()->registerEntity(self);
+      DataModelTransactor::RunningReplays::hold(self);
     }
     --ending;
   };
@@ -430,7 +430,11 @@ void Entity::endSubscriptions(DataChange::ETransact transact) {
   while (m_pSubscribedObservers) {
     IEntityObserver* const observer = m_pSubscribedObservers->firstObserver();
     if (!observer) break;
-    unsubscribe(observer);
+    Entity* const entity = interfaceOf<Entity>(observer);
+    if (entity && entity->m_pSubjects && EntitySubjects::isHistoryOf(entity, this))
+      entity->m_pSubjects->subjectEnds(this);
+    else
+      unsubscribe(observer);
     if (!isLeaked) EntityObservers::tellPreDeletion(observer, this, transact);
   }
   if (m_pSubjects) m_pSubjects->removeAll();

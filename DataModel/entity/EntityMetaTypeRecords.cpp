@@ -1,6 +1,7 @@
 // The headers of an entity's record:
 //   header = [files: metaText str, entityId u64, rootName str]      ; the text is the index of the stored meta type
-//            flag bool, [flag: undo observers | else subjects], hasMap bool
+//            hasSubjects bool, [subjects], hasMap bool
+// The states of the history have another one; see EntityTxnStream.h.
 //   common = indexText str, entityId u64, rootName str     ; files, non-core class: before the first core member set
 // In XML streams it is the element "Entity" with its attributes, and the list of subjects; see XmlBulkStream.h.
 #include "DataModel/Migration/RetiredClasses.h"
@@ -8,8 +9,8 @@
 #include "DataModel/Stream/XmlBulkStream.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/EntityMetaType.h"
-#include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "DataModel/entity/NameValueMap.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
@@ -91,8 +92,9 @@ StrongRef<Entity> EntityMetaType::make(Segment* ownSegment, const IBinaryReadStr
 
 void EntityMetaType::load(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
   onPreLoad(entity, stream, context);
+  if (context.isUndoRedoOrAbort()) return EntityTxnStream::loadHeader(entity, stream, context);
   if (const XmlBulkStream* const xmlStream = xml(stream)) return loadXml(entity, xmlStream, context);
-  if (!context.isUndoRedoOrAbort() && !context.isCloning()) {
+  if (!context.isCloning()) {
     std::string text;  // what make has read already
     uint64 entityId = 0;
     Qv::read(binary(stream), text);
@@ -101,45 +103,29 @@ void EntityMetaType::load(Entity* entity, const IReadStreamBase* stream, const V
     Qv::read(binary(stream), text);
   }
 
-  bool hasList = false, hasMap = false;
-  stream->read(hasList);
-  if (!context.isUndoRedoOrAbort()) {
-    if (hasList) {
-      if (!entity->m_pSubjects) entity->m_pSubjects = new EntitySubjects(entity);
-      entity->m_pSubjects->load(stream, context);
-    }
-  } else if (hasList) {
-    entity->subscribedObservers()->load(stream, entity, context);
-  } else if (EntityObservers* const observers = entity->m_pSubscribedObservers) {
-    observers->removeEntities(entity);
-    if (observers->isEmpty() && !observers->isNotifying())
-      delete std::exchange(entity->m_pSubscribedObservers, nullptr);
+  bool hasSubjects = false, hasMap = false;
+  stream->read(hasSubjects);
+  if (hasSubjects) {
+    if (!entity->m_pSubjects) entity->m_pSubjects = new EntitySubjects(entity);
+    entity->m_pSubjects->load(stream, context);
   }
-
   stream->read(hasMap);
-  if (hasMap) {
-    NameValueMap& map = entity->makeNameValuePair();
-    if (context.isUndoRedoOrAbort()) map.clear();
-  } else if (context.isUndoRedoOrAbort()) {
-    entity->destroyNameValuePair();
-  }
+  if (hasMap) entity->makeNameValuePair();
 }
 
 void EntityMetaType::save(Entity* entity, const std::string& metaText, IWriteStreamBase* stream,
                           const VisitorContext& context) {
   onPreSave(entity, stream, context);
+  if (context.isUndoRedoOrAbort()) return EntityTxnStream::saveHeader(entity, stream, context);
   if (XmlBulkStream* const xmlStream = xml(stream)) return saveXml(entity, metaText, xmlStream, context);
-  const bool isUndo = context.isUndoRedoOrAbort();
-  if (!isUndo && !context.isCloning()) {  // whoever undoes or pastes knows the entity, and its names as a root
+  if (!context.isCloning()) {  // whoever undoes or pastes knows the entity, and its names as a root
     IBinaryWriteStream* const binaryStream = binary(stream);
     Qv::write(binaryStream, metaText);
     stream->write(entity->id());
     Qv::write(binaryStream, entity->segment()->impl()->firstRootName(entity));
   }
-  const bool hasList = isUndo ? entity->m_pSubscribedObservers != nullptr : entity->m_pSubjects != nullptr;
-  stream->write(hasList);
-  if (hasList && isUndo) entity->m_pSubscribedObservers->save(stream, context);
-  if (hasList && !isUndo) entity->m_pSubjects->save(stream, context);
+  stream->write(entity->m_pSubjects != nullptr);
+  if (entity->m_pSubjects) entity->m_pSubjects->save(stream, context);
   stream->write(entity->nameValuePair() != nullptr);
 }
 

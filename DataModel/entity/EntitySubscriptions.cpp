@@ -41,8 +41,7 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
   if (!QV_CHECK(entityObserver, "pEntityObserver") || !QV_CHECK(observer != this, "pObserver != this")) return;
   passGateOfSubject(this);
   if (observer) observer->beforeChange();
-  if (entityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
-    transactChange(DataChange::eNone);
+  if (entityObserver->isTransactedObserver()) EntitySubjects::recordChange(observer, this);
   {
     const SubscriptionLock lock;
     subscribedObservers();
@@ -73,17 +72,17 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
 void Entity::unsubscribe(IEntityObserver* entityObserver) {
   if (!entityObserver) return;
   passGateOfSubject(this);
-  if (const Entity* const observer = interfaceOf<Entity>(entityObserver)) {
+  Entity* const observer = interfaceOf<Entity>(entityObserver);
+  if (entityObserver->isTransactedObserver() && hasEntityObserver(entityObserver))
+    EntitySubjects::recordChange(observer, this);
+  if (observer) {
     observer->beforeChange();
     const SubscriptionLock lock;
     if (observer->m_pSubjects) observer->m_pSubjects->remove(this);
   } else if (const INonTxdEntityObserver* const other = interfaceOf<INonTxdEntityObserver>(entityObserver)) {
     if (other->m_pSubjects) other->m_pSubjects->unsubscribe(this);
   }
-  if (!m_pSubscribedObservers) return;
-  if (entityObserver->isTransactedObserver() && isTransacting() && !isDoingUndoRedoOrAbort())
-    transactChange(DataChange::eNone);
-  m_pSubscribedObservers->remove(entityObserver);
+  if (m_pSubscribedObservers) m_pSubscribedObservers->remove(entityObserver);
 }
 
 // For subject records that are pasted: the observer has its record already.

@@ -10,8 +10,8 @@ namespace Qv {
 class Entity;
 class NonEntitySubjects_Debug;
 
-// The base for observers that are entities: their subscriptions are undone, redone and saved. Such a class needs
-// QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and, in its source file,
+// The base for observers that are entities: their subscriptions are saved with them, and undone and redone by the
+// document of the observer. Such a class needs QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and, in its source file,
 // QV_IMPLEMENT_INTERFACE(Net, "Net", Entity, IEntityObserver). Anything else derives from INonTxdEntityObserver.
 // Handlers run at once, on the thread that changes the entity, and may subscribe and unsubscribe.
 class IEntityObserver {

@@ -12,6 +12,7 @@
 #include "DataModel/Document/DocMgmtHandlers.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Segment/TextCommandsContext.h"
@@ -172,8 +173,8 @@ void AssetImpl::markChange(EChangeType type, bool newRevision) {
     if (m_changeType == EChangeType::eDirty) return;
     newRevision = false;
   } else {
-    if (m_pSaveContext) return;  // the change comes from writing the asset
-    bool onlySmudges = false;    // The change has been made, so it gets its mark whatever the application throws.
+    if (m_pSaveContext) return m_pSaveContext->noteMark(m_pAsset, newRevision);
+    bool onlySmudges = false;  // The change has been made, so it gets its mark whatever the application throws.
     catchAndAlert([&] { onlySmudges = canMarkDirty() && m_pAdapter && !m_pAdapter->canDirtyAsset(); });
     if (onlySmudges) {
       type = EChangeType::eSmudge;

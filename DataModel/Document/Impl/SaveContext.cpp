@@ -13,6 +13,7 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 
@@ -48,6 +49,7 @@ SaveContext::~SaveContext() {
     if (auto* const trigger = dynamic_cast<BlobSerializerTrigger*>(entity.getTarget())) trigger->partName(partName);
   for (const PassiveRef<Entity>& entity : m_imagesWithoutPart)
     if (auto* const image = dynamic_cast<ImageSerializer*>(entity.getTarget())) image->partName({});
+  for (const auto& [asset, newRevision] : m_marks) catchAndAlert([&] { asset->markDirty(newRevision); });
 }
 
 bool SaveContext::attach(Status& status) {
@@ -61,9 +63,11 @@ bool SaveContext::attach(Status& status) {
   return true;
 }
 
-void SaveContext::fireAssetSaving() const {
+void SaveContext::fireAssetSaving() {
+  m_bTellingReceivers = true;
   for (const Asset* const asset : m_assets)
     if (!asset->isAddInMissing() && !(m_bAutoSaving && AutoSaveGate::isCancelling())) asset->impl()->fireSaving();
+  m_bTellingReceivers = false;
 }
 
 // The copy of a reference that leaves the written assets puts its link into the context's manager.

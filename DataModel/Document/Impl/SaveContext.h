@@ -76,6 +76,12 @@ public:
   void cacheBlobSerializerTrigger(BlobSerializerTrigger*, const std::wstring& partName);
   void cacheImageSerializer(ImageSerializer*);
 
+  // What writing an asset changes in it needs no mark. An edit by who hears of assetSaving does, once the copy has
+  // ended.
+  void noteMark(Asset* asset, bool newRevision) {
+    if (m_bTellingReceivers && !m_bAutoSaving) m_marks[asset] |= newRevision;
+  }
+
   LockWord& lockWord() { return m_lock; }  // guards the lists of the attached assets
 
 protected:
@@ -86,7 +92,7 @@ protected:
   bool attach(Status&);  // false when an asset has a context already
   void unlockAssets() { m_assetLocks.reset(); }
   void _adjustXAssetRefsAndExternalLinks();
-  void fireAssetSaving() const;
+  void fireAssetSaving();
 
   std::vector<Asset*> m_assets;
   std::unordered_set<const Asset*> m_assetSet;
@@ -94,6 +100,7 @@ protected:
   std::map<Asset*, std::vector<XAssetRef*>> m_assetToXRefs;
   std::wstring m_path;
   BlobLists m_blobLists;
+  std::map<Asset*, bool> m_marks;  // with a new revision or without
   std::map<PassiveRef<Entity>, std::wstring> m_triggerValues;
   std::vector<PassiveRef<Entity>> m_imagesWithoutPart;
   LinkMgr* m_pLinkMgr = nullptr;
@@ -101,6 +108,7 @@ protected:
   LockWord m_lock;
   bool m_bDropXAssetRefsOutsideSave = false;
   bool m_bAutoSaving = false;
+  bool m_bTellingReceivers = false;  // of assetSaving
   bool m_bSkipPreviews = false;
   bool m_bOmitLinks = false;
 };

@@ -60,7 +60,11 @@ DocumentState::DocumentState(const Document* document, const DocumentState* form
       composition(document->composition()),
       transactorEntity(document->impl()->docTransactorEntity()),
       transactorAsset(transactorEntity ? transactorEntity->asset() : nullptr),
-      indirectLinks(LinkMgr::find(document) ? LinkMgr::find(document)->impl()->indirectLinks() : nullptr) {}
+      indirectLinks(LinkMgr::find(document) ? LinkMgr::find(document)->impl()->indirectLinks() : nullptr) {
+  if (changeType != EChangeType::eClean) return;
+  version = document->impl()->currentVersion();
+  for (Asset* const asset : document->impl()->collectAllAssets()) revisions.emplace_back(asset, asset->revisionGuid());
+}
 
 std::vector<Asset*> DocumentState::assetsNotIn(const DocumentState& other) const {
   std::vector<AssetHandle> own, others;

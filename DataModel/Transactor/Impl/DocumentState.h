@@ -5,7 +5,9 @@
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Refs/PassiveRef.h"
 
+#include <boost/uuid/uuid.hpp>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace Qv {
@@ -38,6 +40,9 @@ struct DocumentState {
   AssetHandle activeAsset;
   std::shared_ptr<const JSONNode> componentReferenceData, properties;
   EChangeType changeType;
+  // What the file has: the version of the document and the revisions of its assets. Only a clean document has these.
+  boost::uuids::uuid version{};
+  std::vector<std::pair<AssetHandle, boost::uuids::uuid>> revisions;
   std::uint64_t changeStamp;
   unsigned lastingChanges;
   eComposition composition;

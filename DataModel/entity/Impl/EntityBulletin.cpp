@@ -4,6 +4,7 @@
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
+#include "DataModel/Transactor/Impl/RunningReplays.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
@@ -151,7 +152,7 @@ void EntityBulletin::makeAgain() {
   } else if (auto* const metaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(metaTypeId()))) {
     held = metaType->create(segment(), entityId());
   }
-  if (held) held->owningTransactor()->registerEntity(held);
+  if (held) DataModelTransactor::RunningReplays::hold(held);
 }
 
 void EntityBulletin::restore(Entity* entity, uint64 position) {

@@ -22,6 +22,12 @@ struct Writer : ScopedLock {
   explicit Writer(LockWord& lock) : ScopedLock(lock, eWriter, 0, 0) {}
 };
 constexpr std::size_t longList = 32;
+
+// The observer as an entity whose subscription the document's history records; null: it is none.
+Entity* recordedObserver(IEntityObserver* observer, const Document* document) {
+  Entity* const entity = interfaceOf<Entity>(observer);
+  return entity && entity->segment() && entity->segment()->document() == document ? entity : nullptr;
+}
 }
 
 // ---- the observer's side ----
@@ -216,24 +222,26 @@ void EntityObservers::notifyPostChange(Entity* entity, DataChange::ETransact tra
 
 // ---- undo, redo and abort ----
 
-// The observers that are entities give way to the new ones. The others keep their places as far as those are free.
+// The recorded observers give way to the new ones. The others keep their places as far as those are free.
 void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers) {
   std::vector<IEntityObserver*> former;
   collectObservers(former);
   if (former == entityObservers) return;
+  const Document* const document = entity->segment()->document();
   // A subscription is saved with its observer, which may belong to another asset. Marks those of the observers that are
   // not subscribed at the time of the call.
   const auto markAssetsOfUnsubscribed = [&](const std::vector<IEntityObserver*>& observers) {
     for (IEntityObserver* const observer : observers) {
-      if (!observer || observer->impl().position(this) >= 0) continue;
-      if (Asset* const asset = interfaceOf<Entity>(observer)->asset()) entity->owningTransactor()->markChanged(asset);
+      const Entity* const observing = recordedObserver(observer, document);
+      if (!observing || observer->impl().position(this) >= 0) continue;
+      if (Asset* const asset = observing->asset()) entity->owningTransactor()->markChanged(asset);
     }
   };
   markAssetsOfUnsubscribed(entityObservers);  // those that are going to be added
   std::vector<IEntityObserver*> now = entityObservers;
   std::size_t free = 0;
   for (std::size_t i = 0; i < former.size(); ++i) {
-    if (Entity* const observing = interfaceOf<Entity>(former[i])) {
+    if (Entity* const observing = recordedObserver(former[i], document)) {
       if (observing->m_pSubjects) observing->m_pSubjects->remove(entity);
       former[i]->impl().remove(this);
     } else if (former[i]) {
@@ -279,8 +287,8 @@ void EntityObservers::saveObservers(IWriteStreamBase* stream, const VisitorConte
     PassiveRefMetaType::get()->save(&reference, stream, context);
   };
   stream->write(static_cast<unsigned int>(m_observers.size() + m_expected.size()));
-  for (const IEntityObserver* const observer : m_observers) {
-    if (const Entity* const observingEntity = interfaceOf<Entity>(observer))
+  for (IEntityObserver* const observer : m_observers) {
+    if (const Entity* const observingEntity = recordedObserver(observer, context.segment()->document()))
       saveReference(observingEntity->segment(), observingEntity->id());
     else
       stream->write(false);

@@ -1,12 +1,20 @@
 #include "DataModel/entity/Impl/EntitySubjects.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/Cloning/CloneManager.h"
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlBulkStream.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/IEntityObserver.h"
+#include "DataModel/entity/Impl/EntityBulletin.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
+#include "DataModel/entity/Impl/EntityTxnStream.h"
+#include "DataModel/entity/Impl/WaitingObservers.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
@@ -29,6 +37,22 @@ bool isReplacedByAnother(const PassiveRef<Entity>& subject) {
   return CloneManager::get()->replacingEntity(subject, replacement) && subject != replacement;
 }
 
+// Whether the history of its document has anything to undo or redo.
+bool mayComeBack(const PassiveRef<Entity>& lostSubject) {
+  const Segment* const segment = lostSubject.getSegment();
+  const Document* const document = SegmentImpl::isLiveSegment(segment) ? segment->document() : nullptr;
+  const TransactionMgr* const manager = document ? document->transactionMgr() : nullptr;
+  const auto* const states = manager ? static_cast<const EntityTxnStream*>(manager->txnState()) : nullptr;
+  return states && states->hasBulletins();
+}
+
+constexpr int atEnd = std::numeric_limits<int>::max();
+
+void addInOrder(EntityObservers* list, std::vector<std::pair<int, IEntityObserver*>> observers) {
+  std::stable_sort(observers.begin(), observers.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  list->addStored(observers);
+}
+
 // The attribute that tells the observer's place in the list of the subject with this number.
 std::string indexName(std::size_t number) {
   return XmlBulkStream::indexInObserverVecAttr().narrow() + std::to_string(number);
@@ -39,7 +63,10 @@ void EntitySubjects::add(Entity* subject, int indexInObserverVec) {
   if (!QV_CHECK(subject, "pSubject") || !QV_CHECK(subject != m_pObservingEntity, "pSubject != m_pObservingEntity"))
     return;
   const std::lock_guard lock(m_mutex);
-  m_subjects[PassiveRef<Entity>(subject)] = indexInObserverVec;
+  const PassiveRef<Entity> reference(subject);
+  m_subjects[reference] = indexInObserverVec;
+  std::erase(m_lostSubjects, reference);  // its end was told, but somebody has kept it
+  m_bOwnHistory = m_bOwnHistory || isOwn(reference);
 }
 
 void EntitySubjects::remove(Entity* subject) {
@@ -52,14 +79,17 @@ void EntitySubjects::removeAll() {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
   if (!observer) {
     QV_CHECK(m_pObservingEntity->addinMissing());
+    m_lostSubjects.clear();
     m_subjects.clear();
     return;
   }
+  if (m_bOwnHistory && m_pObservingEntity->isTransacting() && !m_pObservingEntity->isDoingUndoRedoOrAbort())
+    m_pObservingEntity->transactChange(DataChange::eNone);
   while (true) {
     PassiveRef<Entity> subject;
     {
       const std::lock_guard lock(m_mutex);
-      if (m_subjects.empty()) return;
+      if (m_subjects.empty()) return m_lostSubjects.clear();
       subject = m_subjects.extract(m_subjects.begin()).key();
     }
     if (Entity* const observed = subject.getTarget()) observed->unsubscribe(observer);
@@ -91,6 +121,8 @@ void EntitySubjects::save(IWriteStreamBase* stream, const VisitorContext& contex
   std::vector<const PassiveRef<Entity>*> subjects;  // without those that are gone for good
   for (const auto& [subject, index] : m_subjects)
     if (subject.isNotNull() || !subject.isTargetLoaded()) subjects.push_back(&subject);
+  if (!context.isCloning())
+    for (const PassiveRef<Entity>& subject : m_lostSubjects) subjects.push_back(&subject);
   if (XmlBulkStream* const xmlStream = xml(stream)) return saveXml(subjects, xmlStream, context);
   stream->write(static_cast<unsigned int>(subjects.size()));
   for (const PassiveRef<Entity>* const observed : subjects) {
@@ -124,6 +156,7 @@ void EntitySubjects::load(const IReadStreamBase* stream, const VisitorContext& c
   }
   if (context.isCloning()) return replaceInClone(std::move(loaded));
   m_subjects = std::move(loaded);
+  noteWhetherAnyIsOwn();
   if (m_subjects.empty() || !segment.segmentDataLoader()) return;
   m_pObservingEntity->segment()->addPostSegmentLoadCallback(m_pObservingEntity);
   m_bPending = true;
@@ -169,16 +202,17 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
   for (const auto& [subject, index] : m_subjects) {
     Entity* const observed = subject.getTarget();
     if (!observed || loaded.count(subject)) continue;
-    observed->transactChange(DataChange::eNone);
+    recordChange(m_pObservingEntity, observed);
     if (observed->m_pSubscribedObservers) observed->m_pSubscribedObservers->remove(observer);
   }
   for (auto& [subject, index] : loaded) {
     Entity* const observed = subject.getTarget();
     if (!observed || m_subjects.count(subject)) continue;
-    observed->transactChange(DataChange::eNone);
+    recordChange(m_pObservingEntity, observed);
     observed->addSubscribedObserver(m_pObservingEntity, index);
   }
   m_subjects = std::move(loaded);
+  noteWhetherAnyIsOwn();
 }
 
 void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities) {
@@ -186,18 +220,23 @@ void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& 
   for (const StrongRef<Entity>& entity : entities) {
     EntitySubjects* const record = entity->m_pSubjects;
     if (!record || !std::exchange(record->m_bPending, false)) continue;
-    std::erase_if(record->m_subjects, [](const auto& one) { return one.first.isNull() && one.first.isTargetLoaded(); });
+    std::erase_if(record->m_subjects, [record](const auto& one) {
+      const bool isGone = one.first.isNull() && one.first.isTargetLoaded();
+      if (isGone && mayComeBack(one.first)) record->lose(one.first);
+      return isGone;
+    });
     IEntityObserver* const observer = asObserver(entity.target());
     if (!observer) continue;
-    for (const auto& [subject, position] : record->m_subjects)
-      if (Entity* const target = subject.getTarget(); target && QV_CHECK(entity != target, "pEntityObserver != this"))
-        bySubject[target].emplace_back(position < 0 ? std::numeric_limits<int>::max() : position, observer);
+    for (const auto& [subject, position] : record->m_subjects) {
+      Entity* const target = subject.getTarget();
+      if (!target)
+        record->waitFor(subject);
+      else if (QV_CHECK(entity != target, "pEntityObserver != this"))
+        bySubject[target].emplace_back(position < 0 ? atEnd : position, observer);
+    }
+    record->noteWhetherAnyIsOwn();
   }
-  for (auto& [subject, observers] : bySubject) {
-    std::stable_sort(observers.begin(), observers.end(),
-                     [](const auto& a, const auto& b) { return a.first < b.first; });
-    subject->subscribedObservers()->addStored(observers);
-  }
+  for (auto& [subject, observers] : bySubject) addInOrder(subject->subscribedObservers(), std::move(observers));
 }
 
 std::wstring EntitySubjects::toString() const {
@@ -205,6 +244,151 @@ std::wstring EntitySubjects::toString() const {
   for (const auto& [subject, index] : m_subjects)
     if (subject.isNotNull()) text += formatText(std::wstring(L"[EntityId: %1%] "), subject.getEntityId());
   return text;
+}
+
+// ---- the observer's own history ----
+
+bool EntitySubjects::isHistoryOf(const Entity* observer, const Entity* subject) {
+  // A leaked observer has no segment any more.
+  return observer->segment() && observer->segment()->document() != subject->segment()->document();
+}
+
+void EntitySubjects::recordChange(Entity* observer, Entity* subject) {
+  Entity* const recorded = observer && isHistoryOf(observer, subject) ? observer : subject;
+  if (recorded->isTransacting() && !recorded->isDoingUndoRedoOrAbort()) recorded->transactChange(DataChange::eNone);
+}
+
+bool EntitySubjects::isOwn(const PassiveRef<Entity>& subject) const {
+  if (subject.isXSeg()) return true;
+  const Segment* const segment = subject.getSegment();
+  return SegmentImpl::isLiveSegment(segment) &&
+         (segment->document() != m_pObservingEntity->segment()->document() || !segment->isBulkLoaded());
+}
+
+void EntitySubjects::noteWhetherAnyIsOwn() {
+  m_bOwnHistory =
+      !m_lostSubjects.empty() || std::ranges::any_of(m_subjects, [this](const auto& one) { return isOwn(one.first); });
+}
+
+void EntitySubjects::saveOwn(IWriteStreamBase* stream, const VisitorContext& context) const {
+  QV_CHECK(context.isUndoRedoOrAbort());
+  std::vector<std::pair<const PassiveRef<Entity>*, int>> own;
+  for (const auto& [subject, index] : m_subjects)
+    if (isOwn(subject)) own.emplace_back(&subject, position(subject.getTarget()));
+  for (const PassiveRef<Entity>& subject : m_lostSubjects) own.emplace_back(&subject, -1);
+  stream->write(static_cast<unsigned int>(own.size()));
+  for (const auto& [subject, index] : own) {
+    PassiveRefMetaType::get()->save(subject, stream, context);
+    stream->write(index);
+  }
+}
+
+void EntitySubjects::loadOwn(const IReadStreamBase* stream, const VisitorContext& context) {
+  QV_CHECK(context.isUndoRedoOrAbort());
+  Subjects own;
+  unsigned int count = 0;
+  stream->read(count);
+  for (unsigned int i = 0; i < count; ++i) {
+    PassiveRef<Entity> subject;
+    int index = -1;
+    PassiveRefMetaType::get()->load(&subject, stream, context);
+    if (!stream->read(index)) break;
+    if (subject.isXSeg() || subject.getSegment()) own.emplace(subject, index);
+  }
+  replaceOwn(own);
+}
+
+void EntitySubjects::replaceOwn(const Subjects& subjects) {
+  if (!m_bOwnHistory && subjects.empty()) return;
+  IEntityObserver* const observer = asObserver(m_pObservingEntity);
+  std::erase_if(m_subjects, [&](const auto& one) {
+    if (!isOwn(one.first) || subjects.contains(one.first)) return false;
+    Entity* const subject = one.first.getTarget();
+    if (observer && subject && subject->m_pSubscribedObservers) subject->m_pSubscribedObservers->remove(observer);
+    return true;
+  });
+  m_lostSubjects.clear();
+  for (const auto& [subject, position] : subjects)
+    if (!m_subjects.contains(subject)) observe(subject, position);
+  noteWhetherAnyIsOwn();
+}
+
+void EntitySubjects::observe(const PassiveRef<Entity>& subject, int position) {
+  Entity* const target = subject.getTarget();
+  IEntityObserver* const observer = asObserver(m_pObservingEntity);
+  if (target && !target->isScheduledForDeletion()) {
+    if (observer) target->subscribedObservers()->add(observer, position);
+    m_subjects.emplace(subject, position);
+    return;
+  }
+  if (subject.isTargetLoaded()) return lose(subject);
+  m_subjects.emplace(subject, position);
+  waitFor(subject);
+}
+
+void EntitySubjects::waitFor(const PassiveRef<Entity>& subject) const {
+  if (WaitingObservers* const waiting = waitingObservers(subject.getSegment()))
+    waiting->add({subject.getSegment(), subject.getEntityId()},
+                 {m_pObservingEntity->segment(), m_pObservingEntity->id()});
+}
+
+WaitingObservers* EntitySubjects::waitingObservers(const Segment* segment) {
+  const Document* const document = SegmentImpl::isLiveSegment(segment) ? segment->document() : nullptr;
+  DataModelTransactor* const transactor = document ? document->impl()->dataModelTransactor() : nullptr;
+  return transactor ? transactor->m_pWaitingObservers.get() : nullptr;
+}
+
+// What ends in the transaction that has made it, or with its segment, never comes back.
+void EntitySubjects::subjectEnds(Entity* subject) {
+  const EntityBulletin* const bulletin = subject->bulletin();
+  const bool isGoneForGood = !subject->isTransacting() || subject->asset()->isClosing() ||
+                             (subject->isDoingUndoRedoOrAbort() ? subject->owningTransactor()->isAborting()
+                                                                : bulletin && bulletin->action() == Bulletin::eZombie);
+  subject->m_pSubscribedObservers->remove(asObserver(m_pObservingEntity));
+  m_pObservingEntity->beforeChange();
+  remove(subject);
+  if (!isGoneForGood) lose(subject);
+}
+
+void EntitySubjects::lose(const PassiveRef<Entity>& subject) {
+  const std::lock_guard lock(m_mutex);
+  m_lostSubjects.push_back(subject);
+  m_bOwnHistory = true;
+  waitFor(subject);
+}
+
+std::optional<int> EntitySubjects::takeUp(Entity* subject) {
+  const std::lock_guard lock(m_mutex);
+  const PassiveRef<Entity> reference(subject);
+  if (const auto found = m_subjects.find(reference); found != m_subjects.end())
+    return found->second < 0 ? atEnd : found->second;
+  if (std::erase(m_lostSubjects, reference) == 0) return {};
+  m_subjects.emplace(reference, -1);
+  // A save meanwhile has not written a reference to an entity that the subject's file never had.
+  Asset* const asset = m_pObservingEntity->asset();
+  if (asset && subject->id() >= subject->segment()->impl()->persistedHighestId()) asset->markSmudge();
+  return atEnd;
+}
+
+void EntitySubjects::subscribeWaiting(Entity* subject) {
+  WaitingObservers* const all = waitingObservers(subject->segment());
+  if (!all || all->isEmpty()) return;
+  std::vector<std::pair<int, IEntityObserver*>> observers;
+  for (const auto& [segment, id] : all->take({subject->segment(), subject->id()})) {
+    Entity* const entity = SegmentImpl::isLiveSegment(segment) ? segment->impl()->_entity(id) : nullptr;
+    const std::optional<int> position =
+        entity && entity->m_pSubjects ? entity->m_pSubjects->takeUp(subject) : std::nullopt;
+    IEntityObserver* const observer = position ? asObserver(entity) : nullptr;
+    if (observer) observers.emplace_back(*position, observer);
+  }
+  if (!observers.empty()) addInOrder(subject->subscribedObservers(), std::move(observers));
+}
+
+void EntitySubjects::subscribeWaitingIn(Segment* segment) {
+  const WaitingObservers* const waiting = waitingObservers(segment);
+  if (!waiting || waiting->isEmpty()) return;
+  for (const uint64 id : waiting->subjectsIn(segment))
+    if (Entity* const subject = segment->impl()->_entity(id)) subscribeWaiting(subject);
 }
 
 // ---- observers that are no entities ----

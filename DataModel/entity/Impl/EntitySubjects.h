@@ -4,16 +4,22 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <tbb/spin_mutex.h>
 
 namespace Qv {
 class INonTxdEntityObserver;
+class WaitingObservers;
 class XmlBulkStream;
 
 // The entities that an entity observes, each with the observer's position in its list. Saved with the observer; the
 // subscriptions are made again after loading.
 //   subjects = n u32, (passiveRef, [clone: replaced bool, ends the item when true], [V>=1 or clone: index i32]){n}
+//
+// Within a document, the history records a subscription with its subject. Another document is undone apart from this
+// one and may be a copy in which nothing is to change, so subscriptions into it are part of the observer's own state.
+// They survive the end of the subject, as its document may bring it back. So do those to entities that aren't loaded.
 class EntitySubjects {
 public:
   explicit EntitySubjects(Entity* observingEntity) : m_pObservingEntity(observingEntity) {}
@@ -31,8 +37,29 @@ public:
   static void restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities);
   std::wstring toString() const;
 
+  // Whether the observer's history records that it observes the subject; else the subject's does.
+  static bool isHistoryOf(const Entity* observer, const Entity* subject);
+  static void recordChange(Entity* observer, Entity* subject);  // before it; null: the observer is no entity
+
+  // What belongs to the observer's own state in its history. Undo, redo and abort restore exactly this.
+  bool hasOwnHistory() const { return m_bOwnHistory; }
+  void saveOwn(IWriteStreamBase* stream, const VisitorContext& context) const;
+  void loadOwn(const IReadStreamBase* stream, const VisitorContext& context);
+  void removeOwn() { replaceOwn({}); }
+  void subjectEnds(Entity* subject);
+  static void subscribeWaiting(Entity* subject);     // it has come back, or has been loaded
+  static void subscribeWaitingIn(Segment* segment);  // which has been loaded
+
 private:
   using Subjects = std::map<PassiveRef<Entity>, int>;
+  bool isOwn(const PassiveRef<Entity>& subject) const;
+  void noteWhetherAnyIsOwn();
+  void replaceOwn(const Subjects& subjects);
+  void observe(const PassiveRef<Entity>& subject, int position);
+  void lose(const PassiveRef<Entity>& subject);  // it has ended, but its document may bring it back
+  void waitFor(const PassiveRef<Entity>& subject) const;
+  static WaitingObservers* waitingObservers(const Segment* segment);  // null: its document has no history
+  std::optional<int> takeUp(Entity* subject);  // the position for it; nothing when it isn't observed any more
   void saveXml(const std::vector<const PassiveRef<Entity>*>& subjects, XmlBulkStream* stream,
                const VisitorContext& context) const;
   Subjects loadXml(const XmlBulkStream* stream, const VisitorContext& context) const;
@@ -41,8 +68,10 @@ private:
 
   mutable std::recursive_mutex m_mutex;
   Subjects m_subjects;
+  std::vector<PassiveRef<Entity>> m_lostSubjects;  // saved as well
   Entity* const m_pObservingEntity;
   bool m_bPending = false;
+  bool m_bOwnHistory = false;
 };
 
 // The same for an observer that is no entity: its destructor ends what is left.

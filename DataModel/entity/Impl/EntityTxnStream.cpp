@@ -6,10 +6,12 @@
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
+#include "DataModel/Transactor/Impl/RunningReplays.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/entity/Impl/RecordStream.h"
+#include "DataModel/entity/NameValueMap.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
@@ -100,6 +102,7 @@ bool EntityTxnStream::onCache(const Object* object) {
 bool EntityTxnStream::load(Entity* entity, uint64 position) {
   const IBinaryReadStream* const stream = streamAt(position);
   if (!QV_CHECK(stream)) return false;
+  EntitySubjects::subscribeWaiting(entity);
   if (!m_pLoader) m_pLoader = std::make_unique<BinaryBulkLoadVisitor>(entity, part());
   m_bLoading = true;
   const bool isLoaded = m_pLoader->loadAnother(entity, stream);
@@ -120,6 +123,40 @@ bool EntityTxnStream::onRestore(Object* object, uint64 position) {
     load(entity.target(), lostPosition);
   }
   return isRestored;
+}
+
+// ---- headers ----
+
+void EntityTxnStream::loadHeader(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context) {
+  unsigned char parts = 0;
+  stream->read(parts);
+  if (parts & hasObservers) {
+    entity->subscribedObservers()->load(stream, entity, context);
+  } else if (EntityObservers* const observers = entity->m_pSubscribedObservers) {
+    observers->removeEntities(entity);
+    if (observers->isEmpty() && !observers->isNotifying())
+      delete std::exchange(entity->m_pSubscribedObservers, nullptr);
+  }
+  if (parts & hasSubjects) {
+    if (!entity->m_pSubjects) entity->m_pSubjects = new EntitySubjects(entity);
+    entity->m_pSubjects->loadOwn(stream, context);
+  } else if (entity->m_pSubjects) {
+    entity->m_pSubjects->removeOwn();
+  }
+  if (parts & hasMap)
+    entity->makeNameValuePair().clear();
+  else
+    entity->destroyNameValuePair();
+}
+
+void EntityTxnStream::saveHeader(const Entity* entity, IWriteStreamBase* stream, const VisitorContext& context) {
+  const EntityObservers* const observers = entity->m_pSubscribedObservers;
+  const EntitySubjects* const subjects = entity->m_pSubjects;
+  const bool hasOwnSubjects = subjects && subjects->hasOwnHistory();
+  stream->write(static_cast<unsigned char>((observers ? hasObservers : 0) | (hasOwnSubjects ? hasSubjects : 0) |
+                                           (entity->nameValuePair() ? hasMap : 0)));
+  if (observers) observers->save(stream, context);
+  if (hasOwnSubjects) subjects->saveOwn(stream, context);
 }
 
 // ---- length ----
@@ -163,6 +200,7 @@ void EntityTxnStream::keepLostEntity(Entity* entity) {
   m_lastLostPosition = position;
   if (!entity->m_pSubjects) return;
   for (Entity* const subject : entity->m_pSubjects->subjects()) {
+    if (EntitySubjects::isHistoryOf(entity, subject)) continue;  // the state names it
     subject->subscribedObservers()->expect(entity);
     entity->owningTransactor()->noteExpecting(subject);
   }
@@ -175,7 +213,7 @@ Entity* EntityTxnStream::makeLostEntity(Segment* segment, uint64 id) {
   m_lostEntities.erase(found);
   const StrongRef<Entity> entity = lost.metaType->create(segment, id);
   if (!QV_CHECK(entity)) return nullptr;
-  entity->owningTransactor()->registerEntity(entity);
+  DataModelTransactor::RunningReplays::hold(entity);
   entity->owningTransactor()->noteMadeAgain(entity);
   if (m_bLoading)
     m_toLoad.emplace_back(entity, lost.position);

@@ -15,6 +15,7 @@ class BinaryBulkLoadVisitor;
 class EntityBulletin;
 class EntityMetaType;
 class RecordStream;
+class VisitorContext;
 
 // The states of the entities that a document's history needs. Records stay where they are; the stream becomes shorter
 // only when a transaction is aborted, and empty when the history is. The part holds the newest of them.
@@ -39,6 +40,11 @@ public:
   // Bulletins say when they come and go.
   void addBulletin() { ++m_bulletins; }
   void removeBulletin();
+  bool hasBulletins() const { return m_bulletins != 0; }
+
+  // The header of a state: parts u8, [hasObservers: observers], [hasSubjects: own subjects]
+  static void saveHeader(const Entity* entity, IWriteStreamBase* stream, const VisitorContext& context);
+  static void loadHeader(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
 
   // An entity that dies in a replay without a bulletin of its own: only a member that was just restored owned it. When
   // a later replay looks for it, it is made again. Its state follows as soon as no other state is being read.
@@ -68,6 +74,7 @@ private:
       return std::hash<const void*>()(key.segment) ^ (key.id * 0x9e3779b97f4a7c15ull);
     }
   };
+  enum EPart : unsigned char { hasObservers = 1, hasSubjects = 2, hasMap = 4 };
   class Record;
 
   bool onCache(const Object* object) override;

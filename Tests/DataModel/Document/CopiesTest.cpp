@@ -375,6 +375,7 @@ TEST_F(CopiesTest, ReceiversOfACopyMayThrowCloseEraseAndSave) {
   Status inner;
   const std::function<void()> acts[] = {[] { throw std::runtime_error("refused"); },
                                         [&] { source->close(); },
+                                        [&] { setImage(source->asset(0u), "late", writeFile("late.png", "late")); },
                                         [&] { source->asset(1u)->erase(inner); },
                                         [&] { source->save(inner, nullptr); },
                                         [&] { source->saveAs(path("inner.design"), inner); },

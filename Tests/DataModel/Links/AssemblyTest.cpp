@@ -697,6 +697,21 @@ TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
   EXPECT_EQ(DocumentMgr::get()->document(path("top"))->asset(0u)->xAssetRef(0u)->linkName(), L"The bolt");
 }
 
+TEST_P(AssemblyTest, anUndoneEditOfAPartIsNoChangeOfIt) {
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const top = open("top");
+  TransactionMgr* const manager = partOf(top)->transactionMgr();
+  manager->start(L"Edit");
+  root(partOf(top))->name(L"nut");
+  partOf(top)->asset(0u)->markDirty(/*newRevision*/ true);
+  manager->commit();
+  manager->undo();
+  save(top);
+  top->close();
+  EXPECT_FALSE(open("top")->asset(0u)->xAssetRef(0u)->needAudit());
+}
+
 TEST_P(AssemblyTest, aDeferredReferenceWaitsForItsOwnTarget) {
   make("bolt");
   make("nut");

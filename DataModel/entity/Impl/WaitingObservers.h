@@ -1,0 +1,38 @@
+#pragma once
+// Who observes an entity of a document that isn't there: the document has deleted it and may bring it back, or it
+// hasn't been loaded yet. The observer's EntitySubjects say whether it still does; these only find the observer.
+#include "DataModel/Refs/PassiveRef.h"
+
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+namespace Qv {
+class WaitingObservers {
+public:
+  using Key = std::pair<Segment*, uint64>;  // an entity's segment and id
+  bool isEmpty() const { return m_bySubject.empty(); }
+  void add(const Key& subject, const Key& observer) {
+    Observers& observers = m_bySubject[subject];
+    if (observers.known.insert(observer).second) observers.inOrder.push_back(observer);
+  }
+  std::vector<Key> take(const Key& subject) {
+    const auto waiting = m_bySubject.extract(subject);
+    return waiting ? std::move(waiting.mapped().inOrder) : std::vector<Key>();
+  }
+  std::vector<uint64> subjectsIn(Segment* segment) const {
+    std::vector<uint64> ids;
+    for (auto i = m_bySubject.lower_bound({segment, 0}); i != m_bySubject.end() && i->first.first == segment; ++i)
+      ids.push_back(i->first.second);
+    return ids;
+  }
+
+private:
+  struct Observers {
+    std::vector<Key> inOrder;
+    std::set<Key> known;
+  };
+  std::map<Key, Observers> m_bySubject;
+};
+}

@@ -1,0 +1,364 @@
+// Random edits, undos, saves and new starts of an assembly and its part, whose entities observe and own those of the
+// part. Each document takes back its own changes alone, whatever the other one has done since, and a plain record of
+// the edits says who observes and owns whom, in memory and in the files.
+#include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/GlobalTransaction.h"
+#include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/Seeds.h"
+
+#include <algorithm>
+#include <array>
+#include <random>
+#include <set>
+
+namespace Qv::NeighboursTests {
+namespace {
+using EntityTests::Watcher;
+enum EDocument : unsigned { eTop, ePart };
+using Key = std::pair<unsigned, uint64>;  // the document and id of an entity
+constexpr uint64 nobody = PassiveRefBase::nullId;
+
+// An entity that has lost its name lives on while the assembly owns it.
+struct Item {
+  std::string name;
+  int64 number = 0;
+  uint64 owned = nobody;  // in the part
+  std::set<Key> observed = {};
+};
+using State = std::map<uint64, Item>;
+using States = std::array<State, 2>;
+
+// A transaction in the history of a document, with the state that it leads back (or on) to.
+struct Step {
+  State state;
+  unsigned global;  // 0: it is of this document alone
+};
+struct Histories {
+  States states;
+  std::array<std::vector<Step>, 2> done, undone;
+};
+
+// With the parameter the part is a copy that nothing changes.
+class NeighboursTest : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
+protected:
+  void run(unsigned seed);
+  std::string m_log;
+
+private:
+  unsigned next(std::size_t below) { return static_cast<unsigned>(m_random() % below); }
+  State& state(unsigned document) { return m_now.states[document]; }
+  Segment* design(unsigned document) const { return m_documents[document]->asset(0u)->segment(SegmentType::eDesign); }
+  StrongRef<Watcher> entity(const Key& key) const { return design(key.first)->entity(key.second); }
+  uint64 any(unsigned document) {  // with a name
+    std::vector<uint64> ids;
+    for (const auto& [id, item] : state(document))
+      if (!item.name.empty()) ids.push_back(id);
+    return ids.empty() ? nobody : ids[next(ids.size())];
+  }
+  static bool hasName(const States& states, uint64 idInPart) {
+    const auto found = states[ePart].find(idInPart);
+    return found != states[ePart].end() && !found->second.name.empty();
+  }
+  static std::multiset<uint64> owned(const States& states) {
+    std::multiset<uint64> ids;
+    for (const auto& [id, item] : states[eTop])
+      if (item.owned != nobody) ids.insert(item.owned);
+    return ids;
+  }
+  static bool exists(const States& states, const Key& key) {
+    const auto found = states[key.first].find(key.second);
+    return found != states[key.first].end() &&
+           (!found->second.name.empty() || (key.first == ePart && owned(states).contains(key.second)));
+  }
+
+  void make();
+  void open();
+  void close();
+  void add(unsigned document, const std::string& name);
+  void remove(unsigned document, uint64 id);
+  void observe(unsigned document, uint64 id);
+  void edit(unsigned document);
+  void transaction();
+  void forgetUndone(unsigned document);
+  static void replayStep(Histories&, unsigned document, bool undoing);
+  static void replay(Histories&, unsigned document, bool undoing);
+  void replay(bool undoing);
+  void save(unsigned document);
+  void reopen();
+  std::string expected() const;
+  std::string found() const;
+
+  std::mt19937 m_random;
+  std::string m_folder;
+  std::array<Document*, 2> m_documents{};
+  Histories m_now;
+  States m_files;
+  unsigned m_nGlobals = 0;
+  int64 m_number = 0;
+};
+
+void NeighboursTest::make() {
+  std::filesystem::create_directories(folder() / m_folder);
+  for (const unsigned document : {ePart, eTop}) {
+    m_documents[document] = createDocument();
+    m_documents[document]->path(path(m_folder + (document == eTop ? "/top" : "/part")));
+    Status status;
+    if (document == eTop) {
+      const Document* const part = DocumentMgr::get()->openForReference(path(m_folder + "/part"), status, nullptr);
+      ASSERT_TRUE(part);
+      m_documents[eTop]->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+    }
+    add(document, "a");
+    add(document, "b");
+    LinkedDocumentsTest::save(m_documents[document]);
+    EXPECT_TRUE(m_documents[document]->close());
+  }
+  m_files = m_now.states;
+}
+
+// What a file names and the other one lacks is gone.
+void NeighboursTest::open() {
+  m_documents[eTop] = LinkedDocumentsTest::open(m_folder + "/top");
+  m_documents[ePart] = partOf(m_documents[eTop]);
+  Status status;
+  m_documents[ePart]->asset(0u)->fullyInitializeIfNeeded(status);
+  m_documents[ePart]->addLock(L"window");
+}
+
+void NeighboursTest::close() {
+  EXPECT_TRUE(m_documents[eTop]->close());
+  m_documents[ePart]->releaseLock(L"window");
+}
+
+void NeighboursTest::add(unsigned document, const std::string& name) {
+  const StrongRef<Watcher> added = Watcher::make(design(document));
+  design(document)->addRoot(added, name);
+  state(document)[added->id()] = {name};
+}
+
+void NeighboursTest::remove(unsigned document, uint64 id) {
+  Item& item = state(document).at(id);
+  if (item.owned != nobody && !hasName(m_now.states, item.owned)) return;
+  design(document)->removeRoot(item.name);
+  item.name.clear();
+  if (exists(m_now.states, {document, id})) return;
+  state(document).erase(id);
+  for (auto& [_, other] : state(document)) other.observed.erase({document, id});
+}
+
+void NeighboursTest::observe(unsigned document, uint64 id) {
+  const unsigned where = document == eTop ? next(2) : document;
+  const Key subject{where, any(where)};
+  if (subject.second == nobody || subject == Key(document, id)) return;
+  std::set<Key>& observed = state(document).at(id).observed;
+  const bool isObserved = observed.erase(subject) != 0;
+  if (!isObserved) observed.insert(subject);
+  const StrongRef<Watcher> observer = entity({document, id});
+  isObserved ? entity(subject)->unsubscribe(observer.target()) : entity(subject)->subscribe(observer.target());
+  m_log += (isObserved ? " leaves " : " observes ") + std::to_string(where) + "#" + std::to_string(subject.second);
+}
+
+void NeighboursTest::edit(unsigned document) {
+  const std::string name(1, static_cast<char>('a' + next(4)));
+  const uint64 id = any(document);
+  const bool isFree = std::ranges::none_of(state(document), [&](const auto& one) { return one.second.name == name; });
+  m_log += "; " + std::to_string(document) + "#" + std::to_string(id);
+  if (id == nobody || (isFree && next(3) == 0)) {
+    m_log += " add " + name;
+    if (isFree) add(document, name);
+    return;
+  }
+  Item& item = state(document).at(id);
+  switch (next(6)) {
+    case 0: m_log += " remove"; return remove(document, id);
+    case 1: item.number = ++m_number; return entity({document, id})->number(m_number);
+    case 2:
+      if (document == ePart || (item.owned != nobody && !hasName(m_now.states, item.owned))) return;
+      item.owned = next(3) == 0 ? nobody : any(ePart);
+      m_log += " owns " + std::to_string(item.owned);
+      return entity({document, id})->child(item.owned == nobody ? StrongRef<Watcher>() : entity({ePart, item.owned}));
+    default: return observe(document, id);
+  }
+}
+
+// A new step takes what was undone out of the history, with the other document's part of it and what is based on that.
+void NeighboursTest::forgetUndone(unsigned document) {
+  std::vector<Step>& others = m_now.undone[1 - document];
+  for (const Step& step : std::exchange(m_now.undone[document], {}))
+    if (step.global != 0)
+      if (const auto part = std::ranges::find(others, step.global, &Step::global); part != others.end())
+        others.erase(others.begin(), std::next(part));
+}
+
+void NeighboursTest::transaction() {
+  const bool isGlobal = !GetParam() && next(5) == 0;
+  const unsigned document = GetParam() ? eTop : next(2);
+  const std::vector<unsigned> documents = isGlobal ? std::vector<unsigned>{eTop, ePart} : std::vector{document};
+  const States before = m_now.states;
+  const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
+  TransactionMgr* const manager = m_documents[document]->transactionMgr();
+  for (const unsigned one : documents) global->addDocument(m_documents[one]);
+  m_log += isGlobal ? "\nglobal" : "\nedit";
+  isGlobal ? global->start(L"", L"") : manager->start(L"Edit");
+  for (unsigned n = 1 + next(4); n > 0; --n) edit(documents[next(documents.size())]);
+  for (const unsigned one : documents) m_documents[one]->asset(0u)->markDirty(/*newRevision*/ true);
+  if (next(4) == 0) {
+    m_log += "; abort";
+    isGlobal ? global->abort(false) : manager->abort();
+    m_now.states = before;
+    return;
+  }
+  isGlobal ? global->commit(false) : manager->commit();
+  if (isGlobal) ++m_nGlobals;
+  for (const unsigned one : documents) forgetUndone(one);
+  for (const unsigned one : documents) m_now.done[one].push_back({before[one], isGlobal ? m_nGlobals : 0});
+}
+
+void NeighboursTest::replayStep(Histories& histories, unsigned document, bool undoing) {
+  std::vector<Step>& from = (undoing ? histories.done : histories.undone)[document];
+  std::vector<Step>& to = (undoing ? histories.undone : histories.done)[document];
+  to.push_back({std::exchange(histories.states[document], from.back().state), from.back().global});
+  from.pop_back();
+}
+
+void NeighboursTest::replay(Histories& histories, unsigned document, bool undoing) {
+  const unsigned global = (undoing ? histories.done : histories.undone)[document].back().global;
+  replayStep(histories, document, undoing);
+  for (bool isDone = global == 0; !isDone;) {
+    isDone = (undoing ? histories.done : histories.undone)[1 - document].back().global == global;
+    replayStep(histories, 1 - document, undoing);
+  }
+}
+
+// What only the assembly owns ends when that lets go, and no redo of the assembly can bring it back. So it doesn't.
+void NeighboursTest::replay(bool undoing) {
+  const unsigned document = next(2);
+  if ((undoing ? m_now.done : m_now.undone)[document].empty()) return;
+  Histories after = m_now;
+  replay(after, document, undoing);
+  const std::multiset<uint64> before = owned(m_now.states), now = owned(after.states);
+  std::vector<uint64> changed;
+  std::ranges::set_symmetric_difference(before, now, std::back_inserter(changed));
+  for (const uint64 id : changed)
+    if (!hasName(m_now.states, id) || !hasName(after.states, id)) return;
+  m_log += (undoing ? "\nundo " : "\nredo ") + std::to_string(document);
+  TransactionMgr* const manager = m_documents[document]->transactionMgr();
+  undoing ? manager->undo() : manager->redo();
+  m_now = std::move(after);
+}
+
+void NeighboursTest::save(unsigned document) {
+  for (const uint64 id : owned(m_now.states))
+    if (!hasName(m_now.states, id)) return;
+  m_log += "\nsave " + std::to_string(document);
+  Status status;
+  EXPECT_TRUE(m_documents[document]->save(status)) << ToHString(status.toString());
+  m_files[document] = state(document);
+  if (!GetParam()) m_files[ePart] = state(ePart);
+}
+
+void NeighboursTest::reopen() {
+  m_log += "\nreopen";
+  close();
+  open();
+  m_now = {m_files, {}, {}};
+  for (auto& [id, item] : state(eTop)) {
+    if (!hasName(m_files, item.owned)) item.owned = nobody;
+    std::erase_if(item.observed, [&](const Key& key) { return !exists(m_files, key); });
+  }
+}
+
+std::string NeighboursTest::expected() const {
+  std::string text;
+  for (const unsigned document : {eTop, ePart})
+    for (const auto& [id, item] : m_now.states[document]) {
+      if (!exists(m_now.states, {document, id})) continue;
+      text += "\n" + std::to_string(document) + "#" + std::to_string(id) + item.name + std::to_string(item.number);
+      if (exists(m_now.states, {ePart, item.owned})) text += " owns " + std::to_string(item.owned);
+      for (const Key& key : item.observed)
+        if (exists(m_now.states, key)) text += " " + std::to_string(key.first) + "#" + std::to_string(key.second);
+    }
+  return text;
+}
+
+// Both sides of a subscription know it.
+std::string NeighboursTest::found() const {
+  std::map<Key, StrongRef<Watcher>> entities;
+  for (const unsigned document : {eTop, ePart}) {
+    std::vector<StrongRef<Entity>> all;
+    design(document)->entities(all);
+    for (const StrongRef<Entity>& one : all)
+      if (!one->isScheduledForDeletion()) entities[{document, one->id()}] = one;
+  }
+  std::string text;
+  for (const auto& [key, one] : entities) {
+    text += "\n" + std::to_string(key.first) + "#" + std::to_string(key.second) + one->isRoot().second +
+            std::to_string(one->number());
+    if (one->child() && !one->child()->isScheduledForDeletion()) text += " owns " + std::to_string(one->child()->id());
+    for (const auto& [otherKey, other] : entities) {
+      EXPECT_EQ(other->hasEntityObserver(one.target()), one->isObserving(other.target()));
+      if (one->isObserving(other.target()))
+        text += " " + std::to_string(otherKey.first) + "#" + std::to_string(otherKey.second);
+    }
+  }
+  return text;
+}
+
+void NeighboursTest::run(unsigned seed) {
+  m_random.seed(seed);
+  m_log.clear();
+  m_folder = std::to_string(seed);
+  m_now = {};
+  const ReferenceSpecificVersionSwitch copies(GetParam());
+  const BinaryPersistenceSwitch binary(seed % 4 != 0);
+  make();
+  open();
+  for (int i = 0; i < 60 && !HasFailure(); ++i) {
+    const unsigned choice = next(20);
+    if (choice < 10)
+      transaction();
+    else if (choice < 17)
+      replay(/*undoing*/ choice < 14);
+    else if (choice < 19)
+      save(GetParam() ? eTop : next(2));
+    else
+      reopen();
+    EXPECT_EQ(found(), expected());
+    const bool hasChanged = m_documents[ePart]->isDirty(/*askAdapters*/ true) || m_documents[ePart]->isSmudge();
+    EXPECT_FALSE(GetParam() && hasChanged);
+  }
+  close();
+  std::filesystem::remove_all(folder() / m_folder);
+}
+
+INSTANTIATE_TEST_SUITE_P(, NeighboursTest, testing::Bool(),
+                         [](const testing::TestParamInfo<bool>& test) { return test.param ? "copies" : "inPlace"; });
+
+TEST_P(NeighboursTest, EachDocumentTakesBackItsOwnChanges) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(40) && !HasFailure(); ++seed) {
+    EXPECT_NO_THROW(run(seed));
+    EXPECT_FALSE(HasFailure()) << "seed " << seed << m_log;
+  }
+}
+
+// Without a reference between two assets of a document either may be loaded first.
+TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
+  Document* document = create("pair");
+  Segment* const segment = createAsset(document, L"Other")->segment(SegmentType::eDesign);
+  segment->addRoot(Watcher::make(segment), "watcher");
+  root(document)->subscribe(StrongRef<Watcher>(segment->rootEntity("watcher")).target());
+  segment->asset()->markDirty(/*newRevision*/ true);
+  LinkedDocumentsTest::save(document);
+  for (const unsigned first : {0u, 1u}) {
+    document->close();
+    Status status;
+    document = DocumentMgr::get()->open(path("pair"), status);
+    for (const unsigned asset : {first, 1 - first}) document->asset(asset)->fullyInitializeIfNeeded(status);
+    const StrongRef<Watcher> loaded = document->asset(1u)->segment(SegmentType::eDesign)->rootEntity("watcher");
+    EXPECT_TRUE(root(document)->hasEntityObserver(loaded.target())) << first;
+  }
+}
+}
+}
