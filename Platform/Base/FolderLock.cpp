@@ -22,8 +22,8 @@ bool takeFolderLock(int descriptor, std::chrono::milliseconds patience) {
 }
 }
 
-FolderLock::FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience)
-    : m_descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+FolderLock::FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience, ELinks links)
+    : m_descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | (links == eRefuse ? O_NOFOLLOW : 0))) {
   if (isHeld() && !takeFolderLock(m_descriptor, patience)) ::close(std::exchange(m_descriptor, -1));
 }
 

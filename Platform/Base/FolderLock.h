@@ -6,8 +6,10 @@
 namespace Qv {
 class FolderLock {
 public:
-  // Tries for the given time at most, because the holder may be a stopped process.
-  FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience);
+  // Tries for the given time at most, because the holder may be a stopped process. A symbolic link to a folder counts
+  // as that one, or as a missing one where anybody may have put the link there.
+  enum ELinks { eFollow, eRefuse };
+  FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience, ELinks = eFollow);
   ~FolderLock();
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;

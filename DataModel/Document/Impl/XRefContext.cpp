@@ -20,8 +20,7 @@
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
-#include <fcntl.h>
-#include <sys/file.h>
+#include <chrono>
 #include <sys/stat.h>
 
 namespace Qv {
@@ -84,14 +83,10 @@ std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::p
   return packages;
 }
 
-// Another process, and each context of this one, holds the lock for as long as it uses the folder. A symbolic link may
-// lead anywhere.
-Zip::File openForLock(const boost::filesystem::path& folder) {
-  return Zip::File(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-}
-
-bool isLocked(const Zip::File& folder) {
-  return ::flock(folder.descriptor(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+// Each context, also one of another process, holds the lock for as long as it uses the folder.
+std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& folder) {
+  auto lock = std::make_unique<const FolderLock>(folder, std::chrono::milliseconds(0), FolderLock::eRefuse);
+  return lock->isHeld() ? std::move(lock) : nullptr;
 }
 }
 
@@ -111,8 +106,8 @@ void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {
     return std::ranges::any_of(files, [&](const Path& file) { return originals.contains(file.filename().wstring()); });
   };
   if (!isAnyKnown(closedPackagesIn(folder))) return;  // Somebody may be about to lock a new folder.
-  const Zip::File lock = openForLock(folder);
-  if (!lock || isLocked(lock)) return;
+  const std::unique_ptr<const FolderLock> lock = lockIfFree(folder);
+  if (!lock) return;
   boost::system::error_code ignored;
   for (const Path& file : closedPackagesIn(folder)) {
     const auto original = originals.find(file.filename().wstring());
@@ -146,9 +141,11 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
 }
 
 bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status) {
-  Zip::File lock = openForLock(folder);
-  if (!lock) return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
-  if (isLocked(lock))
+  boost::system::error_code error;
+  if (boost::filesystem::symlink_status(folder, error).type() != boost::filesystem::directory_file)
+    return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
+  std::unique_ptr<const FolderLock> lock = lockIfFree(folder);
+  if (!lock)
     return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.",
                          folder.wstring());
   m_folders.emplace(folder, Folder{std::move(lock), isMadeHere});

@@ -3,11 +3,12 @@
 //
 // They lie in folders "_XRef_"/NUMBER beside their originals, whatever the option for shared copies says. Another
 // process numbers its contexts in the same way, so each folder is locked for as long as the context uses it.
-#include "Platform/Streams/Zip/File.h"
+#include "Platform/Base/FolderLock.h"
 
 #include <boost/filesystem/path.hpp>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 
 namespace Qv {
@@ -58,7 +59,7 @@ private:
     std::wstring original;  // empty for a neighbour
   };
   struct Folder {
-    Zip::File lock;
+    std::unique_ptr<const FolderLock> lock;
     bool isMadeHere;
     bool holdsSavedWork = false;  // that could not be moved
   };
