@@ -65,7 +65,9 @@ AutoSaveController::AutoSaveController()
       m_pOwnCopies(new OwnCopies(*m_pOwnEntries)),
       m_pAvailableCopies(new AvailableCopies),
       m_pTask(new AutoSaveTask(*this)),
-      m_pScan(new RecoveryScan(*this, *m_pAvailableCopies)) {}
+      m_pScan(new RecoveryScan(*this, *m_pAvailableCopies)) {
+  if (ZRTUtil::isZRTContext()) setDisabledInServiceContext(true);  // a host may not run the start-up hooks
+}
 
 AutoSaveController::~AutoSaveController() = default;
 
