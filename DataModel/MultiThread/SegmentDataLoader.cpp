@@ -290,6 +290,12 @@ void SegmentDataLoader::processEntities(const std::vector<StrongRef<Entity>>& en
   for (const Status& one : statuses) status += one;
 }
 
+// Values of a derived type have been recorded by that.
+static bool isExactly(const MemberMetaType* type, const IVisitable* value) {
+  return type == (value->type() == IVisitable::eNestedMember ? static_cast<const NestedMember*>(value)->meta()
+                                                             : static_cast<const Member*>(value)->meta());
+}
+
 void SegmentDataLoader::processMember(const MemberOfEntity& member) {
   if (!QV_CHECK(!member.owner.isNull())) return;
   SetMapVisitorWithLambda visitor(
@@ -297,7 +303,8 @@ void SegmentDataLoader::processMember(const MemberOfEntity& member) {
       [](void* p, MemberMetaType* meta, const VisitorContext& context) { return meta->postProcess(p, context), true; },
       [&](void* value, ValueMetaType* type, const VisitorContext& context) {
         const Member* const holder = context.setOrMapMember();  // values outside of sets and maps have had their hook
-        if (holder && holder->id() == member.memberId) type->postLoadSegment(value, context.segment());
+        if (holder && holder->id() == member.memberId && isExactly(type, context.currentTarget()))
+          type->postLoadSegment(value, context.segment());
         return true;
       });
   visitor.followStrongRefs(false);

@@ -21,19 +21,22 @@ SetMapVisitorWithLambda::SetMapVisitorWithLambda(const PassiveRef<Entity>& entit
   segment(current->segment());
 }
 
+bool SetMapVisitorWithLambda::isWanted(const MemberMetaType* meta) const {
+  return m_nInSetMap != 0 && MetaType::isBaseOrSame(m_pValueType, meta);
+}
+
 VisitorResult SetMapVisitorWithLambda::onVisit(Member* member, bool returnPass) {
   const bool isTheMember = member->id() == m_memberId;
   if (isTheMember) m_nInSetMap += returnPass ? -1 : 1;
   MemberMetaType* const meta = member->meta();
   void* const data = member->realAddress(visitorContext());
-  if (!returnPass && m_nInSetMap != 0 && meta == m_pValueType) m_valueCallback(data, m_pValueType, visitorContext());
+  if (!returnPass && isWanted(meta)) m_valueCallback(data, m_pValueType, visitorContext());
   if (returnPass && isTheMember && meta && meta->isCollection()) m_collectionCallback(data, meta, visitorContext());
   return {};
 }
 
 VisitorResult SetMapVisitorWithLambda::onVisit(NestedMember* nested, bool returnPass) {
-  if (!returnPass && m_nInSetMap != 0 && nested->meta() == m_pValueType)
-    m_valueCallback(nested->data(), m_pValueType, visitorContext());
+  if (!returnPass && isWanted(nested->meta())) m_valueCallback(nested->data(), m_pValueType, visitorContext());
   return {};
 }
 }

@@ -15,12 +15,13 @@ public:
   using CollectionCallback = std::function<bool(void* data, MemberMetaType*, const VisitorContext&)>;
   using ValueCallback = std::function<bool(void* value, ValueMetaType*, const VisitorContext&)>;
 
-  // A collection gets the value callback for each of its elements that is of exactly this type, not of one derived from
-  // it, then the collection callback.
+  // A collection gets the value callback for each of its elements that is of this type or of one derived from it, then
+  // the collection callback.
   SetMapVisitorWithLambda(const PassiveRef<Entity>& entity, const std::string& memberId, ValueMetaType* valueType,
                           CollectionCallback collectionCallback, ValueCallback valueCallback);
 
 private:
+  bool isWanted(const MemberMetaType* meta) const;
   VisitorResult onVisit(NestedMember* nested, bool returnPass) override;
   VisitorResult onVisit(Member* member, bool returnPass) override;
   VisitorResult onVisit(MemberSet*, bool) override { return {}; }

@@ -195,6 +195,15 @@ TEST_F(SamplesTest, ValuesInMapsAndPayRaises) {
   EXPECT_EQ(visit("hireDate"), "1/2/2003 ");
   EXPECT_EQ(visit("age"), "");
 
+  const StrongRef<Student> student = Student::make(segment, L"Sam", "4", true, 20, 'A', 1, 1, 1, 1, 1, 1, 1, 1, 1);
+  int infos = 0;  // of a derived type
+  SetMapVisitorWithLambda ofBase(
+      student, "studentInfo", PersonInfo::s_metaType(),
+      [](void*, MemberMetaType*, const VisitorContext&) { return true; },
+      [&](void*, ValueMetaType*, const VisitorContext&) { return ++infos > 0; });
+  ofBase.visit();
+  EXPECT_EQ(infos, 1);
+
   WorkerPayRaiseVisitor visitor(segment);
   visitor.raise(Raise(Date(), 1.2f));
   EXPECT_EQ(manager->salary(), 180000u);
