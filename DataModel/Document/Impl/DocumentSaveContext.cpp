@@ -110,9 +110,11 @@ void DocumentSaveContext::backupDocument() {
     for (const AssetMarks& marks : m_assets)
       if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
   std::wstring backup;
-  do backup = backupPathFor(m_pRootDocument);
-  while (!keepAs(path, backup));
-  MadeFiles::note(backup);
+  do {
+    backup = backupPathFor(m_pRootDocument);
+    MadeFiles::note(fileBehindLink(path), backup);  // now: a process that is killed next leaves no name without a note
+  } while (!keepAs(path, backup));
+  MadeFiles::note(backup);  // it may be a copy
   m_backupPath = backup;
   backupsInUse().insert(backup);
 }
