@@ -36,6 +36,7 @@ public:
   void postRedo() override { finishUndoOrRedo(); }
 
 private:
+  friend class AssetImpl;
   friend class Entity;
   friend class EntityBulletin;
   friend class EntityObservers;

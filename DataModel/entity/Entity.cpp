@@ -321,7 +321,10 @@ constinit thread_local unsigned int ending = 0;
 constinit thread_local std::vector<Entity*>* waitingForEnd = nullptr;
 }
 
-bool Entity::canDelete() const { return !DataModelTransactor::RunningReplays::any() || !asset(); }
+// A replay may still read a state that names the entity, unless its asset closes: then nothing brings it back.
+bool Entity::canDelete() const {
+  return !DataModelTransactor::RunningReplays::any() || !asset() || asset()->impl()->isClosing();
+}
 
 // Called when the last reference is gone. The count is 1 meanwhile, which keeps the references that hooks take and
 // release from coming here again.

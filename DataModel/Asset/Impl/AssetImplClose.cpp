@@ -21,6 +21,7 @@
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactor/Impl/RunningReplays.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -163,6 +164,7 @@ void AssetImpl::discardSegmentsFrom(unsigned index) {
 bool AssetImpl::closeSegments() {
   if (SegmentEventSource::get().hasSubscriptions()) fireClosing(segmentsToClose());
   LockedStrongRefBase::releaseLeftEntities(m_pAsset);
+  DataModelTransactor::RunningReplays::letGoOf(m_pAsset);
   const std::vector<Segment*> segments = segmentsToClose();
   SegmentImpl::releaseEntities(segments);
   bool closed = true;

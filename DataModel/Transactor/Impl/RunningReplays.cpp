@@ -4,6 +4,7 @@
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/Impl/OwnerCircles.h"
 
+#include <algorithm>
 #include <memory>
 
 namespace Qv {
@@ -30,6 +31,16 @@ void DataModelTransactor::RunningReplays::hold(const StrongRef<Entity>& entity) 
 
 void DataModelTransactor::RunningReplays::noteScheduled(const Entity* entity) {
   if (s_here) s_here->m_scheduled.emplace_back(entity->segment(), entity->id());
+}
+
+void DataModelTransactor::RunningReplays::letGoOf(const Asset* asset) {
+  if (!s_here) return;
+  std::vector<StrongRef<Entity>>& held = s_here->m_held;
+  const auto first = std::stable_partition(held.begin(), held.end(),
+                                           [=](const StrongRef<Entity>& entity) { return entity->asset() != asset; });
+  const std::vector<StrongRef<Entity>> ended(first, held.end());  // Their ends may have others held.
+  held.erase(first, held.end());
+  for (const StrongRef<Entity>& entity : ended) entity->m_bHeldByTransactor = false;
 }
 
 void DataModelTransactor::RunningReplays::destroyEntities() {

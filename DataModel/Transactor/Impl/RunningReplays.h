@@ -14,9 +14,10 @@ public:
   static bool any() { return s_here; }
   static void start();
   static void end();
-  // These two do nothing when no replay runs.
+  // These do nothing when no replay runs.
   static void hold(const StrongRef<Entity>&);
   static void noteScheduled(const Entity*);  // for deletion; it may be owned by others in a circle
+  static void letGoOf(const Asset*);         // which closes, since a receiver may close another document
 
 private:
   void destroyEntities();

@@ -430,14 +430,22 @@ TEST_F(DocumentTransactorTest, NothingHappensToAHistoryThatForgets) {
   }
 }
 
-TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplay) {
+TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplayButAnotherDocumentDoes) {
   struct Closer : SilentTransactor {
     using SilentTransactor::SilentTransactor;
-    void undo() override { EXPECT_FALSE(doomed->close()); }
+    void undo() override {
+      EXPECT_FALSE(doomed->close());
+      neighbour->asset(0u)->segment(SegmentType::eDesign)->removeRoot("removed");
+      EXPECT_TRUE(neighbour->close());
+    }
     Asset* doomed = nullptr;
+    Document* neighbour = createDocument();
   };
-  Asset* const other = (new Closer(mgr))->doomed = createAsset(document, L"B");
-  Segment* const segment = other->segment(SegmentType::eDesign);
+  auto* const closer = new Closer(mgr);
+  Segment* segment = closer->neighbour->asset(0u)->segment(SegmentType::eDesign);
+  for (const char* const name : {"removed", "kept"}) segment->addRoot(EntityTests::Node::make(segment), name);
+  closer->doomed = createAsset(document, L"B");
+  segment = closer->doomed->segment(SegmentType::eDesign);
   start();
   segment->addRoot(EntityTests::Node::make(segment), "node");
   mgr->commit();
