@@ -86,10 +86,18 @@ public:
   }
 };
 
+class FileFinder : public LinkResolverBase {
+  using LinkResolverBase::LinkResolverBase;
+  bool onGetRelativePath(LinkPtr, std::wstring&) override { return false; }
+  bool onLinkedFileModified(LinkPtr) override { return false; }
+  void onUpdateLinkToLatestVersion(LinkPtr) override {}
+  bool onIsLinkPathEquivalent(LinkPtr, LinkPtr, bool) override { return false; }
+};
+
 // Leads each link of a document that is opened with a graph to the copy that the graph has for it.
-class GraphResolver : public LinkResolverBase {
+class GraphResolver : public FileFinder {
 public:
-  GraphResolver() : LinkResolverBase(LinkMgmtType::EPathType::eUnknown) {
+  GraphResolver() : FileFinder(LinkMgmtType::EPathType::eUnknown) {
     LinkResolverMgr::get()->setHighestPriorityLinkResolver(this);
   }
 
@@ -102,16 +110,12 @@ private:
     link->resolvedToPath(path);
     return true;
   }
-  bool onGetRelativePath(LinkPtr, std::wstring&) override { return false; }
-  bool onLinkedFileModified(LinkPtr) override { return false; }
-  void onUpdateLinkToLatestVersion(LinkPtr) override {}
-  bool onIsLinkPathEquivalent(LinkPtr, LinkPtr, bool) override { return false; }
 };
 
 // Finds the designs of cloud links in the user's own cache, by their versions.
-class CacheResolver : public LinkResolverBase {
+class CacheResolver : public FileFinder {
 public:
-  CacheResolver() : LinkResolverBase(LinkMgmtType::EPathType::eCloudFileItem) {}
+  CacheResolver() : FileFinder(LinkMgmtType::EPathType::eCloudFileItem) {}
 
 private:
   bool onGetFullPath(LinkPtr link, std::wstring& path) override {
@@ -122,10 +126,6 @@ private:
     link->resolvedToPath(path);
     return true;
   }
-  bool onGetRelativePath(LinkPtr, std::wstring&) override { return false; }
-  bool onLinkedFileModified(LinkPtr) override { return false; }
-  void onUpdateLinkToLatestVersion(LinkPtr) override {}
-  bool onIsLinkPathEquivalent(LinkPtr, LinkPtr, bool) override { return false; }
 };
 }
 

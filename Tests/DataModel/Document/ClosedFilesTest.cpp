@@ -59,6 +59,15 @@ protected:
     return path("x.o3z");
   }
 
+  std::wstring makeArchiveOfAssembly() const {  // "top.design", which references "part.design"
+    Document* const top = createAt("top.design");
+    top->asset(0u)->addAssetRef(createAt("part.design")->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+    top->asset(0u)->markDirty(/*newRevision*/ true);
+    save(top);
+    while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0u)->close();
+    return makeArchive(R"({"root":"top.design"})", {"top.design", "part.design"});
+  }
+
   static Document* openByRequest(const std::wstring& file) {
     Status status;
     OpenDocumentRequest request(file, /*withUI*/ false);
@@ -200,12 +209,7 @@ TEST_F(ClosedFilesTest, AnArchiveOpensWithinItsFolderWhichGoesUnlessItWasSaved) 
 
 // The part is opened by itself while the archive is open, or another program works in the folder.
 TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAnythingWasSavedThere) {
-  Document* const top = createAt("top.design");
-  top->asset(0u)->addAssetRef(createAt("part.design")->asset(0u), ELinkType::eRequired, EPathType::eRelative);
-  top->asset(0u)->markDirty(/*newRevision*/ true);
-  save(top);
-  while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0u)->close();
-  const std::wstring archive = makeArchive(R"({"root":"top.design"})", {"top.design", "part.design"});
+  const std::wstring archive = makeArchiveOfAssembly();
   const struct {
     const char* what;
     std::function<void()> work;
@@ -275,12 +279,7 @@ TEST_F(ClosedFilesTest, RedirectionsDoNotLeadOutOfAnArchive) {
 }
 
 TEST_F(ClosedFilesTest, TheFolderOfAnArchiveStaysWhenAWrittenFileReferencesIt) {
-  Document* const top = createAt("top.design");
-  top->asset(0u)->addAssetRef(createAt("part.design")->asset(0u), ELinkType::eRequired, EPathType::eRelative);
-  top->asset(0u)->markDirty(/*newRevision*/ true);
-  save(top);
-  while (DocumentMgr::get()->documents() != 0) DocumentMgr::get()->document(0u)->close();
-  const std::wstring archive = makeArchive(R"({"root":"top.design"})", {"top.design", "part.design"});
+  const std::wstring archive = makeArchiveOfAssembly();
   std::filesystem::remove(path("part.design"));
   for (const std::string way : {"dropped", "copy", "assets"}) {
     Document* const document = openByRequest(archive);
