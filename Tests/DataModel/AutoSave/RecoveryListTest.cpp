@@ -199,8 +199,9 @@ TEST_F(RecoveryListTest, AForkedProcessHasItsOwnLockAndKeepsNoOther) {
   std::uint32_t answers[2]{};
   EXPECT_EQ(::read(answer[0], answers, sizeof answers), ssize_t{sizeof answers});
   ::waitpid(child, nullptr, 0);
-  const auto runs = [](std::uint32_t id) {
-    return !Zip::AsideFile::lockIfFree((recoveryFolder() / (std::to_string(id) + ".running")).string());
+  const auto runs = [](std::uint32_t id) {  // the clean-up may have removed the file of one that has ended
+    const fs::path file = recoveryFolder() / (std::to_string(id) + ".running");
+    return fs::exists(file) && !Zip::AsideFile::lockIfFree(file.string());
   };
   EXPECT_NE(answers[0], own);
   EXPECT_TRUE(runs(own));

@@ -459,25 +459,29 @@ TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {
 
 // Documents whose names differ only in the extension share a folder, and a copy made by hand names the original's.
 TEST_F(ExternalFilesTest, NoDocumentTakesTheFilesOfAnother) {
+  enum EUsersCopy { eNone, eWhole, eStillBeingMade };
   for (const std::string other : {"a.other", "copy of a.design"})
-    for (const bool isCopiedByTheUser : {false, true})
+    for (const EUsersCopy usersCopy : {eNone, eWhole, eStillBeingMade})
       for (const bool erases : {false, true}) {
-        SCOPED_TRACE(other + std::to_string(isCopiedByTheUser) + std::to_string(erases));
+        SCOPED_TRACE(other + std::to_string(usersCopy) + std::to_string(erases));
         Document* const document = createDocument();
         Asset* const asset = createAsset(document, L"B");
         addNote(asset, "n", "old", /*external*/ true);
-        document->path(path(isCopiedByTheUser ? "a.design" : other));
+        document->path(path(usersCopy != eNone ? "a.design" : other));
         save(document);
         Status status;
-        if (isCopiedByTheUser)
+        if (usersCopy != eNone)
           fs::copy_file(path("a.design"), path(other));
         else
           document->saveAs(path("a.design"), status);
+        const std::string whole = readFile(path(other));
+        if (usersCopy == eStillBeingMade) fs::resize_file(path(other), whole.size() / 2);
         StrongRef<Note>(design(asset)->rootEntity("n"))->text("new");
         asset->markDirty(/*newRevision*/ true);
         if (erases) asset->erase(status);
         save(document);
         ASSERT_TRUE(document->close());
+        if (usersCopy == eStillBeingMade) writeFile(other, whole);
         EXPECT_EQ(contents(path(other)), (Images{{"B/n", "old"}}));
         EXPECT_EQ(contents(path("a.design")), (erases ? Images() : Images{{"B/n", "new"}}));
         for (const fs::path& file : std::vector<fs::path>(fs::directory_iterator(m_folder.path()), {}))

@@ -150,6 +150,9 @@ TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
       SCOPED_TRACE(std::to_string(call) + (isCopy ? " of a copy" : " of a save as"));
       createSaved("b.design")->close();
       Document* const document = createSaved();
+      addNote(document->asset(0u), "outside", "text", /*external*/ true);
+      document->asset(0u)->markDirty(/*newRevision*/ true);
+      save(document);
       const std::string oldA = readFile(path("a.design")), oldB = readFile(path("b.design"));
       setImage(document->asset(0u), "i", writeFile("new.png", randomBytes(60'000, 2)));
       const Images expected = contents(document);

@@ -235,7 +235,7 @@ void DocumentHistoryTest::run(unsigned seed) {
 }
 
 TEST_F(DocumentHistoryTest, FilesHoldWhatWasDone) {
-  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(20) && !HasFailure(); ++seed) {
+  for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(100) && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     run(seed);
   }

@@ -175,9 +175,10 @@ TEST_F(LinkMgrTest, aQuestionIsWaitedForOnlyOnce) {
 TEST_F(LinkMgrTest, aLinkThatWaitsFindsItsTargetAmongMany) {
   make("pin");
   const auto bolt = link(L"bolt", "bolt"), nut = link(L"nut", "parts/nut"), pin = link(L"pin", "parts/nut");
-  pin->resolvedToPath(LinkUtility::expectedFileForReference(path("pin")));
   Status status;
   for (const auto& [part, expected] : {std::pair("parts/nut", nut), {"bolt", bolt}, {"pin", pin}}) {
+    // By now the link rests, since nothing that was open before was its target.
+    if (expected == pin) pin->resolvedToPath(LinkUtility::expectedFileForReference(path("pin")));
     EXPECT_EQ(links->linkInfo(open(part)), nullptr);  // The links lead to the copies.
     const Document* const copy = DocumentMgr::get()->openForReference(path(part), status, nullptr);
     EXPECT_EQ(links->linkInfo(copy), expected) << part;

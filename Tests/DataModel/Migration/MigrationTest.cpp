@@ -480,7 +480,12 @@ TEST_F(MigrationTest, InARescuedFileOnlyWhatHasFailedRunsAgain) {
     closeAll();
     std::filesystem::rename(path(L"rescued.gauges"), path());
     std::string runs;
-    g_afterWork = [&](Migrator& migrator) { runs += migrator.name() + ' '; };
+    g_afterWork = [&](Migrator& migrator) {
+      runs += migrator.name() + ' ';
+      Document* const document = DocumentMgr::get()->document(path());
+      document->markDirty(/*newVersion*/ true);
+      EXPECT_FALSE(save(document)) << "It is only half converted.";
+    };
     load();
     EXPECT_EQ(runs, one.second);
     closeAll();

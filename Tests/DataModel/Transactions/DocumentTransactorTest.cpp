@@ -84,6 +84,7 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
   const std::function<void()> lasting[] = {
       [&] { first->rename(status, L"New"); },
       [&] { mgr->trimUndo(); },
+      [&] { createAsset(document, L"Erased")->erase(status); },
       [&] { first->property("material", L"steel"); },
       [&] {
         first->properties({{"material", L"brass"}});
