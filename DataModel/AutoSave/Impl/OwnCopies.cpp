@@ -107,8 +107,8 @@ bool OwnCopies::finishBackup(const Place& place, AutoSavedFileInfo entry) {
   return isPlaced;
 }
 
-// A former copy in another place stays until the context folder is complete. One that waits for that already leaves the
-// folder that it has been in meanwhile, which has not become complete.
+// A former copy in another place stays until the context folder is complete. A copy that moves again before that loses
+// the place in between; the oldest one stays until then.
 std::vector<std::wstring> OwnCopies::recordInContext(Document* document, const std::wstring& path,
                                                      const std::shared_ptr<ContextFolder>& context) {
   const auto [first, last] = m_contextsByFileName.equal_range(copyFileName(path));

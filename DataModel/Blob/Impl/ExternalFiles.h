@@ -65,9 +65,8 @@ public:
   bool releaseUnsaved(const ExternalRecord&, const std::wstring& base);  // False: a saved package may have it.
   // The files of all assets that are set aside now. The package that is going to be saved doesn't name them.
   void setAside(const std::vector<ExternalRecord>&, const std::wstring& base);
-  // The package at the base is going to be replaced by one that wasn't made from it. False when there is no package,
-  // and the new one has no files there: then the caller may skip commit(), and the next save cleans up after killed
-  // ones.
+  // The package at the base is going to be replaced by one that wasn't made from it. False: there was no package, and
+  // the new one has no external files. Then commit() may be skipped.
   bool releaseAllOf(const std::wstring& base);
 
   void commit(const std::wstring& base, const ZipPackage&);  // Called when that has replaced the file at the base.

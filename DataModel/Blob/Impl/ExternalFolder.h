@@ -12,8 +12,8 @@ namespace Qv {
 class ExternalFolder {
 public:
   explicit ExternalFolder(const std::wstring& path);  // waits some seconds when somebody has it alone
-  // Not when there is no such folder, when it can't be written and has no lock yet, or when the wait was in vain, and
-  // no more when the user has put another folder in its place.
+  // False when the folder is missing or was replaced, when its lock can't be made, or when somebody else kept it for
+  // too long.
   bool isHeld() const;
 
   // False, at once, when others hold it. On a file system without locks nobody ever has it alone.

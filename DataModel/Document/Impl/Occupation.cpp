@@ -53,7 +53,7 @@ Reason saving(const Subject& subject) {
 }
 
 // A copy has put its own blob folders in the place of the assets', and takes changes for its own doing. What the
-// package holds of a new copy can only be read as such.
+// package holds of a new copy can be read only by the load that completes that copy.
 Reason copying(const Subject& subject) {
   const auto isCopied = [](const AssetImpl& asset) {
     return asset.isLoadingCopiedAsset() || (asset.saveContext() && !asset.isAutoSaving());
