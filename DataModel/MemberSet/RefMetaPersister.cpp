@@ -68,10 +68,11 @@ protected:
 class CopyAssetRefMetaPersister final : public RefMetaPersister {
 public:
   bool validateEntity(const Segment& target, uint64, const VisitorContext& context) const override {
-    const Asset* const source = context.segment()->asset();
+    const Asset *const source = context.segment()->asset(), *const asset = target.asset();
     const SaveContext* const saveContext = source->impl()->saveContext();
-    return !saveContext || !saveContext->dropXAssetRefsOutsideSave() ||
-           saveContext->bothAssetsSaved(source, target.asset());
+    const bool isGone = asset && (asset->undone() || asset->isMarkedForDelete());  // no undo reaches the copy
+    return !saveContext || !(isGone || saveContext->dropXAssetRefsOutsideSave()) ||
+           saveContext->bothAssetsSaved(source, asset);
   }
 };
 

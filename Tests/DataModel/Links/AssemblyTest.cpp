@@ -234,8 +234,13 @@ TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
   for (const char* const name : {"top", "bolt"}) EXPECT_NE(text.find(name), std::string::npos) << text;
   ASSERT_TRUE(top->asset(0u)->addAssetRef(bolt->asset(0u), ELinkType::eRequired, EPathType::eRelative));
   EXPECT_EQ(saved(), "");
+  TransactionMgr* const history = top->transactionMgr();
+  history->start(L"Delete");
+  root(top)->child({});
+  history->commit();
   ASSERT_TRUE(top->asset(0u)->removeAssetRef(bolt->asset(0u)));  // It closes with its last reference.
   EXPECT_EQ(openFiles(), "top");
+  history->undo();
   EXPECT_NE(saved().find("top"), std::string::npos);
 }
 
