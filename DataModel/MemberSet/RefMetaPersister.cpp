@@ -68,10 +68,11 @@ protected:
 class CopyAssetRefMetaPersister final : public RefMetaPersister {
 public:
   bool validateEntity(const Segment& target, uint64, const VisitorContext& context) const override {
-    const Asset* const source = context.segment()->asset();
+    const Asset *const source = context.segment()->asset(), *const asset = target.asset();
     const SaveContext* const saveContext = source->impl()->saveContext();
-    return !saveContext || !saveContext->dropXAssetRefsOutsideSave() ||
-           saveContext->bothAssetsSaved(source, target.asset());
+    const bool isGone = asset && (asset->undone() || asset->isMarkedForDelete());  // no undo reaches the copy
+    return !saveContext || !(isGone || saveContext->dropXAssetRefsOutsideSave()) ||
+           saveContext->bothAssetsSaved(source, asset);
   }
 };
 
@@ -223,12 +224,14 @@ void RefMetaPersister::validateCrossAsset(const Segment& target, const VisitorCo
   isDeclared = isDeclared || source->isAssetRefd(targetAsset, /*directOnly*/ true);
   if (isDeclared) return;
   QV_CHECK(context.isAutoSaving());
-  report(formatText(StringTable::getLocalizedString("QvDataModel", "CrossAssetPersistenceError",
+  report(undeclaredText(*source, *targetAsset), ErrorCodeDefMgr::CROSS_ASSET_REFERENCE_ERROR);
+}
+
+std::wstring RefMetaPersister::undeclaredText(const Asset& source, const Asset& target) {
+  return formatText(StringTable::getLocalizedString("QvDataModel", "CrossAssetPersistenceError",
                                                     "The source asset %1% in document %2% has not referenced the "
                                                     "target asset %3% in document %4%!"),
-                    source->name(), source->document()->displayName(), targetAsset->name(),
-                    targetAsset->document()->displayName()),
-         ErrorCodeDefMgr::CROSS_ASSET_REFERENCE_ERROR);
+                    source.name(), source.document()->displayName(), target.name(), target.document()->displayName());
 }
 
 std::wstring RefMetaPersister::assetGuidForSave(const Asset& asset) const {

@@ -56,6 +56,7 @@ public:
   virtual bool validateEntity(const Segment& target, uint64 id, const VisitorContext& context) const;
   // Throws when the segment's asset has not declared that it references the target's.
   virtual void validateCrossAsset(const Segment& target, const VisitorContext& context) const;
+  static std::wstring undeclaredText(const Asset& source, const Asset& target);  // what it says then
   void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream, const VisitorContext& context) const;
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* stream, const VisitorContext& context) const;

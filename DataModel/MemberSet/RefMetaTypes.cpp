@@ -84,25 +84,30 @@ bool isWritten(const Target& target, bool strong, const VisitorContext& context)
                             RefMetaPersister::of(context).validateEntity(*target.segment, target.id, context));
 }
 
-void writeTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
+// Both forms answer false when the reference was written as null although it has a target.
+bool writeTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
   if (target.segment && target.segment == context.segment()) {  // nearly all
     char record[11] = {1};
     std::memcpy(record + 1, &target.id, sizeof target.id);
     stream->write(record, sizeof record);
-    return;
+    return true;
   }
   const RefMetaPersister& persister = RefMetaPersister::of(context);
   const bool hasTarget = isWritten(target, strong, context);
   stream->write(hasTarget);
-  if (!hasTarget) return;
+  if (!hasTarget) return !target.segment;
   stream->write(target.id);
-  if (target.pending) return persister.writePlace(*target.pending, stream, context);
+  if (target.pending) {
+    persister.writePlace(*target.pending, stream, context);
+    return true;
+  }
   if (strong && target.segment->asset() != context.segment()->asset())
     persister.validateCrossAsset(*target.segment, context);
   persister.writePlace(*target.segment, target.id, stream, context);
+  return true;
 }
 
-void writeTarget(const Target& target, bool strong, XmlBulkStream* stream, const VisitorContext& context) {
+bool writeTarget(const Target& target, bool strong, XmlBulkStream* stream, const VisitorContext& context) {
   const Segment* const own = context.segment();
   RefXml ref;
   ref.id = target.id;
@@ -119,9 +124,11 @@ void writeTarget(const Target& target, bool strong, XmlBulkStream* stream, const
     ref.place = RefMetaPersister::of(context).placeOf(*target.segment, target.id, context);
     if (strong && !ref.isOwnAsset) RefXml::verifyCrossAssetRef(*target.segment, ref.place.metaTypeName, context);
   } else {
-    return RefXml::write(std::nullopt, stream, context);
+    RefXml::write(std::nullopt, stream, context);
+    return !target.segment;
   }
   RefXml::write(ref, stream, context);
+  return true;
 }
 
 void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* stream, const VisitorContext& context) {
@@ -133,12 +140,16 @@ void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* st
   persister.write(isDropped ? nullptr : segment, target.id, stream, context);
 }
 
-// The save looks afterwards whether the target's own segment has written it.
-void noteForeignRef(const Target& target, const VisitorContext& context) {
-  if (!target.segment || context.isUndoRedoOrAbort() || context.isCloning()) return;
+// The save looks afterwards what the next open would not find.
+void noteForeignRef(const Target& target, bool isWritten, const VisitorContext& context) {
+  if ((!target.segment && !target.pending) || context.isUndoRedoOrAbort() || context.isCloning()) return;
   const Entity* const owner = context.currentEntity();
-  if (owner && owner->asset() && !owner->asset()->impl()->saveContext())
-    owner->segment()->impl()->addWrittenForeignRef({owner->id(), context.currentMember(), target.segment, target.id});
+  if (!owner || !owner->asset() || owner->asset()->impl()->saveContext()) return;
+  SegmentImpl* const segment = owner->segment()->impl();
+  if (target.segment)
+    segment->addWrittenForeignRef({owner->id(), context.currentMember(), target.segment, target.id, !isWritten});
+  else if (target.pending && target.pending->isInterDocument())
+    segment->addAwaitedAsset(target.pending->targetAssetGuid());
 }
 
 // ---- reading ----
@@ -308,13 +319,14 @@ void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* stream, const Visi
 template <class Ref>
 void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
   const Target target = targetOf(*static_cast<const Ref*>(p), context.segment());
-  if (isStrong<Ref> && target.segment != context.segment()) noteForeignRef(target, context);
+  bool isWritten = true;
   if (context.isCloning())
     writeCopiedTarget(target, isStrong<Ref>, binary(stream), context);
   else if (IBinaryWriteStream* const binaryStream = binary(stream))
-    writeTarget(target, isStrong<Ref>, binaryStream, context);
+    isWritten = writeTarget(target, isStrong<Ref>, binaryStream, context);
   else if (XmlBulkStream* const xmlStream = xml(stream))
-    writeTarget(target, isStrong<Ref>, xmlStream, context);
+    isWritten = writeTarget(target, isStrong<Ref>, xmlStream, context);
+  if (isStrong<Ref> && target.segment != context.segment()) noteForeignRef(target, isWritten, context);
 }
 
 template <class Ref>

@@ -24,6 +24,7 @@
 #include "Platform/Events/OptionGroups.h"
 
 #include <algorithm>
+#include <set>
 
 namespace Qv {
 namespace {
@@ -38,6 +39,35 @@ std::wstring refusalOf(const Document* document) {
              ? Occupation::refusalToWrite(Occupation::eSave, document, document->absolutePath())
              : Occupation::refusal(Occupation::eSave, document);
 }
+
+// What a save has left out, and what to tell of it.
+using Left = std::vector<std::pair<const Document*, std::wstring>>;
+constexpr const wchar_t* anotherThread = L"another thread works on it.";
+
+std::wstring leftText(const Document* document, const std::wstring& reason) {
+  return formatText(L"%1% was not saved: %2%", document->displayName(), reason);
+}
+
+// What is edited in the context of an assembly can only be saved when the assembly can.
+std::wstring reasonOf(const Document* document, UnsavableReason reason) {
+  const Document* const context = document->contextDocumentForRWOpen();
+  const bool isForContext = reason == UnsavableReason::eReadOnly && context && context->isReadOnly();
+  return (isForContext ? context->displayName() + L": " : L"") + Utility::toStringUnsavableReason(reason);
+}
+
+// All that a save of the document would have to write now.
+Left whatNeedsASave(const Document* root, bool asLatest) {
+  if (Occupation::isWithOtherThread(root)) return {{root, Occupation::refusal(Occupation::eSave, root)}};
+  Left left;
+  Utility::SaveReasons unsavable;
+  for (const Document* const document : Utility::getSavableDocuments(root, unsavable, asLatest))
+    left.emplace_back(document, formatText(L"%1% has changes that were not saved.", document->displayName()));
+  for (const auto& [document, reason] : unsavable)
+    left.emplace_back(document, leftText(document, reasonOf(document, reason)));
+  if (!asLatest && root->isReadOnlyRefdDoc() && root->isDirty(/*askAdapters*/ true))
+    left.emplace_back(root, Occupation::refusal(Occupation::eSave, root));
+  return left;
+}
 }
 
 bool DocumentSaver::save(Document* root, bool asLatest, Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
@@ -49,8 +79,8 @@ bool DocumentSaver::save(Document* root, bool asLatest, Status& status, std::sha
 }
 
 DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, bool inBackground, bool saveAsLatest)
-    : m_bSaveAsLatest(saveAsLatest), m_bInBackground(inBackground) {
-  makeSaveContexts(rootDocs);
+    : m_rootDocs(rootDocs), m_bSaveAsLatest(saveAsLatest), m_bInBackground(inBackground) {
+  makeSaveContexts();
 }
 
 void DocumentSaver::saveAs(Document* root, const std::wstring& path, Status& status) {
@@ -62,7 +92,7 @@ void DocumentSaver::saveAs(Document* root, const std::wstring& path, Status& sta
 
 DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::vector<std::wstring>& docPaths,
                              bool inBackground)
-    : m_bSaveAsLatest(false), m_bInBackground(inBackground) {
+    : m_rootDocs(rootDocs), m_bSaveAsLatest(false), m_bInBackground(inBackground) {
   const AutoSaveDisabler noAutoSave(nullptr);
   bool areValid = QV_CHECK(rootDocs.size() == docPaths.size());
   for (std::size_t i = 0; areValid && i < rootDocs.size(); ++i) areValid = moveTo(rootDocs[i], docPaths[i]);
@@ -71,7 +101,7 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
         "QvDataModel", "DocumentSaver::save", "Document save aborted. Paths provided were probably invalid"));
     return;
   }
-  makeSaveContexts(rootDocs);
+  makeSaveContexts();
   for (std::size_t i = 0; i < m_documents.size(); ++i)  // referenced documents are saved in place
     m_saveContexts[i]->isSaveAs(std::find(rootDocs.begin(), rootDocs.end(), m_documents[i]) != rootDocs.end());
 }
@@ -112,10 +142,10 @@ bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   return true;
 }
 
-void DocumentSaver::makeSaveContexts(const std::vector<Document*>& rootDocs) {
-  _collectSavableDocuments(rootDocs);
+void DocumentSaver::makeSaveContexts() {
+  _collectSavableDocuments();
   m_statuses.resize(m_documents.size());
-  for (const auto& context : m_saveContexts) context->saveWithReference(m_documents.size() > rootDocs.size());
+  for (const auto& context : m_saveContexts) context->saveWithReference(m_documents.size() > m_rootDocs.size());
 }
 
 DocumentSaver::~DocumentSaver() = default;
@@ -130,47 +160,26 @@ void DocumentSaver::add(Document* document, bool isRoot) {
   m_saveContexts.push_back(std::move(context));
 }
 
-void DocumentSaver::_collectSavableDocuments(const std::vector<Document*>& rootDocs) {
-  for (Document* const root : rootDocs) {
-    const bool isAlone = rootDocs.size() == 1;
-    if (Occupation::isWithOtherThread(root) && refuse(root, isAlone)) continue;
+// An application may save all that is open: a root that can't be saved doesn't keep the others from it.
+void DocumentSaver::_collectSavableDocuments() {
+  for (Document* const root : m_rootDocs) {
+    if (Occupation::isWithOtherThread(root)) continue;
     Utility::SaveReasons unsavable;
-    for (Document* const document : Utility::getSavableDocuments(root, unsavable, m_bSaveAsLatest))
-      add(document, /*isRoot*/ document == root);
-    leaveOutThoseOfOtherThreads(root);
-    if (!m_bSaveAsLatest && root->isReadOnlyRefdDoc() && root->isDirty(/*askAdapters*/ true)) refuse(root, isAlone);
-    const auto found =
-        std::find_if(unsavable.begin(), unsavable.end(), [&](const auto& one) { return one.first == root; });
-    if (found == unsavable.end()) continue;
-    if (found->second == UnsavableReason::eReadOnly && root->isReadOnlyOnDisk())
-      add(root, /*isRoot*/ true);  // the application may make its file writable
-    else
-      m_unsavable.addError(root->displayName() + L": " + Utility::toStringUnsavableReason(found->second));
+    const std::vector<Document*> savable = Utility::getSavableDocuments(root, unsavable, m_bSaveAsLatest);
+    const auto refused = std::ranges::find(unsavable, root, &Utility::SaveReasons::value_type::first);
+    const bool isRefused = refused != unsavable.end();
+    if (isRefused && (refused->second != UnsavableReason::eReadOnly || !root->isReadOnlyOnDisk())) continue;
+    for (Document* const document : savable) add(document, /*isRoot*/ document == root);
+    if (isRefused) add(root, /*isRoot*/ true);  // the application may make its file writable
+    checkNewOnesOfOtherThreads(root);
   }
 }
 
-// An application may save all that is open: the other documents are written then. False: it can be saved after all.
-bool DocumentSaver::refuse(const Document* root, bool isAlone) {
-  const std::wstring refusal = Occupation::refusal(Occupation::eSave, root);
-  if (refusal.empty()) return false;
-  if (isAlone)
-    m_unsavable.addError(refusal);
-  else
-    m_unsavable.addWarning(refusal);
-  return true;
-}
-
-// Their changes can't be read now. They keep their marks, and their files stay as they are.
-void DocumentSaver::leaveOutThoseOfOtherThreads(const Document* root) {
-  for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root)) {
-    if (document == root || !Occupation::isWithOtherThread(document)) continue;
-    const std::wstring text = formatText(L"%1% was not saved with %2%: another thread works on it.",
-                                         document->displayName(), root->displayName());
-    if (document->isOnDisk())
-      m_unsavable.addWarning(text);
-    else
-      m_unsavable.addError(text);  // there is no file yet that the root could reference
-  }
+// Their changes can't be read now, and there is no file yet that the root could reference.
+void DocumentSaver::checkNewOnesOfOtherThreads(const Document* root) {
+  for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root))
+    if (document != root && !document->isOnDisk() && Occupation::isWithOtherThread(document))
+      m_unsavable.addError(leftText(document, anotherThread));
 }
 
 void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
@@ -189,7 +198,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
     if (m_documents[i]->impl()->leaveEndedContext()) m_saveContexts[i]->sparesWorkOfOthers(true);
   const Utility::LocaleSwitchToClassic classicLocale;
   QV_CHECK(!m_bSaved);
-  if (!preSave(status, reqInfo) || !write(status)) return;
+  if (!preSave(status, reqInfo) || !write(status) || !tellWhatIsLeft(status)) return;
   for (std::size_t i = 0; i < m_documents.size(); ++i) {
     Status ended;
     runStep(ended, [&] { m_documents[i]->impl()->postSave(ended, m_saveContexts[i].get(), reqInfo, m_bInBackground); });
@@ -279,6 +288,26 @@ bool DocumentSaver::write(Status& status) {
 void DocumentSaver::writeOne(std::size_t index) {
   QV_CHECK(m_saveContexts[index]->statusOk());
   m_documents[index]->impl()->save(m_statuses[index], m_saveContexts[index].get());
+}
+
+// Asked once, when all files are written, so that nothing is left out in silence, whatever the reason. False: nothing
+// of what was asked for could be written.
+bool DocumentSaver::tellWhatIsLeft(Status& status) const {
+  const bool isAnyWritten = !m_documents.empty();
+  bool isLeft = false;
+  std::set<const Document*> known(m_documents.begin(), m_documents.end());
+  for (const Document* const root : m_rootDocs) {
+    if (!DocumentMgr::get()->isValid(root, /*acceptOpening*/ true)) continue;  // closed by a receiver
+    for (const auto& [document, text] : whatNeedsASave(root, m_bSaveAsLatest)) {
+      if (!known.insert(document).second) continue;
+      status.add(isAnyWritten ? StatusCode::makeWarning(text) : StatusCode::makeError(text));
+      isLeft = true;
+    }
+    for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(root))
+      if (Occupation::isWithOtherThread(document) && known.insert(document).second)
+        status.addWarning(leftText(document, anotherThread));  // nobody can tell whether it has changes
+  }
+  return isAnyWritten || !isLeft;
 }
 
 void DocumentSaver::cancelSave(std::size_t documents, Status& status) {

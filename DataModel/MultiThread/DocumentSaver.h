@@ -31,11 +31,10 @@ public:
 private:
   bool canMoveTo(const Document*, const std::wstring& path);
   bool moveTo(Document*, const std::wstring& path);
-  void makeSaveContexts(const std::vector<Document*>& rootDocs);
-  void _collectSavableDocuments(const std::vector<Document*>& rootDocs);
+  void makeSaveContexts();
+  void _collectSavableDocuments();
   void add(Document*, bool isRoot);
-  bool refuse(const Document* root, bool isAlone);
-  void leaveOutThoseOfOtherThreads(const Document* root);
+  void checkNewOnesOfOtherThreads(const Document* root);
   void initializeDirtyAssets(Status&) const;
   bool _notifyDocMgmtHandlers(Status&) const;
   bool isWritable(Status&) const;
@@ -43,11 +42,13 @@ private:
   bool write(Status&);
   void writeOne(std::size_t index);
   void cancelSave(std::size_t documents, Status&);
+  bool tellWhatIsLeft(Status&) const;
 
+  const std::vector<Document*> m_rootDocs;
   std::vector<Document*> m_documents;  // referenced ones before those that reference them
   std::vector<Status> m_statuses;      // of the document of the same index, as are the contexts
   std::vector<std::unique_ptr<DocumentSaveContext>> m_saveContexts;
-  Status m_unsavable;  // why a root with changes can't be saved, or an asset of it can't be written anew
+  Status m_unsavable;  // why nothing can be written, or an asset of a root not anew
   bool m_bSaved = false;
   const bool m_bSaveAsLatest;
   const bool m_bInBackground;

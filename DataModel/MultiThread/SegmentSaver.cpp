@@ -10,6 +10,8 @@
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/DataModelCallback.h"
 #include "DataModel/MemberSet/Member.h"
+#include "DataModel/MemberSet/RefMetaPersister.h"
+#include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/SegmentationFFManager.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -17,15 +19,18 @@
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
 #include "Platform/Base/UniqueString.h"
+#include "Platform/Base/Uuid.h"
 #include "Platform/Events/OptionGroups.h"
 
 #include <atomic>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -124,7 +129,6 @@ void SegmentSaver::save(Status& status) {
   ScopedStatusMerger saving(status);
   prepare(saving);
   if (!saving.isError()) write(saving);
-  if (m_pDocument && !saving.isError()) reportLostTargets();
 }
 
 void SegmentSaver::prepare(Status& status) {
@@ -157,6 +161,7 @@ void SegmentSaver::write(Status& status) {
         reportFailure(blob->asset(), ErrorCodeDefMgr::ERROR_SAVING_BLOBS, L"Blob", statuses[i]);
     });
     for (const Status& one : statuses) written += one;
+    if (!written.isError()) tellWhatIsLeft(written);
   });
 }
 
@@ -177,18 +182,69 @@ void SegmentSaver::runPass(Status& status, const std::function<void(Status&)>& p
   status += ownStatus;
 }
 
+// What the assets have and the files lack, whatever the reason. Each save and each copy asks it here, once.
+void SegmentSaver::tellWhatIsLeft(Status& status) const {
+  for (const Asset* const asset : m_pDocument ? m_pDocument->impl()->collectAllAssets() : m_pSaveContext->assets())
+    if (asset->impl()->hasUnwritableChanges())
+      status.addWarning(
+          formatText(L"The changes of asset %1% were not saved: an add-in that it needs is missing", asset->name()));
+  if (m_pDocument) tellOfLostReferences(status);
+}
+
+namespace {
+std::wstring nullText(const Segment& source, const Segment& target) {
+  const Asset &asset = *source.asset(), &other = *target.asset();
+  const std::wstring reason =
+      asset.isAssetRefd(&other, /*directOnly*/ true)
+          ? formatText(
+                L"Asset %1% in document %2% refers to entities that the file of asset %3% in document %4% lacks.",
+                asset.name(), asset.document()->displayName(), other.name(), other.document()->displayName())
+          : RefMetaPersister::undeclaredText(asset, other);
+  return reason + L" References to them were saved as null.";
+}
+
 // A segment writes what its own roots reach. An entity that is owned only from another segment is gone after the next
 // open.
-void SegmentSaver::reportLostTargets() const {
+std::wstring unreachedText(const Segment& source, const SegmentImpl::ForeignRef& ref) {
+  const std::wstring text = formatText(
+      L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "
+      L"not saved: no root of its own segment reaches it",
+      ref.ownerId, source.userName(), ref.member ? ref.member->id() : std::string(), ref.targetId,
+      ref.targetSegment->userName());
+  QV_ALERT(text);
+  return formatText(L"Entities of asset %1% were not saved: no root of their own segment reaches them.",
+                    ref.targetSegment->asset()->name());
+}
+
+bool references(const Asset& source, const std::wstring& guid) {
+  for (unsigned i = 0; i < source.refdAssets(); ++i)
+    if (fromUuid(source.xAssetRef(i)->targetAssetGuid()) == guid) return true;
+  return false;
+}
+}
+
+// Once for two assets, however many references there are between them.
+void SegmentSaver::tellOfLostReferences(Status& status) const {
   const std::unordered_set<const Segment*> saved(m_segments.begin(), m_segments.end());
-  for (const Segment* const segment : m_segments)
-    for (const SegmentImpl::ForeignRef& ref : segment->impl()->takeWrittenForeignRefs())
-      if (saved.contains(ref.targetSegment) && !ref.targetSegment->impl()->isPersisted(ref.targetId))
-        QV_ALERT(
-            formatText(L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "
-                       L"not saved: no root of its own segment reaches it",
-                       ref.ownerId, segment->userName(), ref.member ? ref.member->id() : std::string(), ref.targetId,
-                       ref.targetSegment->userName()));
+  std::set<std::wstring> texts;
+  for (const Segment* const segment : m_segments) {
+    std::set<const Segment*> targetsOfNull;
+    for (const SegmentImpl::ForeignRef& ref : segment->impl()->takeWrittenForeignRefs()) {
+      if (ref.isNull)
+        targetsOfNull.insert(ref.targetSegment);
+      else if (saved.contains(ref.targetSegment) && !ref.targetSegment->impl()->isPersisted(ref.targetId))
+        texts.insert(unreachedText(*segment, ref));
+    }
+    for (const Segment* const target : targetsOfNull)
+      if (isPersisted(target)) texts.insert(nullText(*segment, *target));
+    for (const std::wstring& guid : segment->impl()->takeAwaitedAssets())
+      if (!references(*segment->asset(), guid))
+        texts.insert(
+            formatText(L"Asset %1% in document %2% refers to entities of the asset %3% of another document. "
+                       L"They will not be found before it references that asset.",
+                       segment->asset()->name(), segment->document()->displayName(), guid));
+  }
+  for (const std::wstring& text : texts) status.addWarning(text);
 }
 
 bool SegmentSaver::isCancelled() const {

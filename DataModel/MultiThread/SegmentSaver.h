@@ -33,7 +33,8 @@ private:
   void runPass(Status&, const std::function<void(Status&)>& pass) const;
   std::vector<Blob*> blobsToWrite() const;
   void reportFailure(const Asset*, const char* errorCode, const wchar_t* what, const Status&) const;
-  void reportLostTargets() const;
+  void tellWhatIsLeft(Status&) const;
+  void tellOfLostReferences(Status&) const;
   bool isCancelled() const;
 
   Document* const m_pDocument = nullptr;

@@ -188,9 +188,6 @@ void DocumentStreamer::doSave(Status& status) {
   std::vector<Asset*> assets;
   if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
   for (Asset* const asset : all) {
-    if (asset->impl()->hasUnwritableChanges())
-      status.addWarning(
-          formatText(L"The changes of asset %1% were not saved: an add-in that it needs is missing", asset->name()));
     if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;
     if (asset->segmentsLoaded())
       assets.push_back(asset);

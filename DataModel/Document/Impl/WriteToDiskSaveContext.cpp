@@ -168,9 +168,6 @@ void WriteToDiskSaveContext::placeAsset(Asset* asset, Status& status) {
   const ZipFolder* stored = folderToCopy(asset);
   if (!stored && !canBeWritten(asset))
     return status.addError(formatText(L"The data of asset %1% is not loaded", asset->name()));
-  if (impl->hasUnwritableChanges())
-    status.addWarning(
-        formatText(L"The changes of asset %1% were not saved: an add-in that it needs is missing", asset->name()));
   const bool isWritten = !stored;
   if (isWritten && (m_bAutoSaving || impl->lacksSegments())) stored = impl->packageAssetFolder();
   ZipFolder& root = *m_pPackage->getRoot();

@@ -218,9 +218,13 @@ public:
     const Member* member;  // null for a named value
     Segment* targetSegment;
     uint64 targetId;
+    bool isNull;  // it was written as null, since the target would not be found
   };
   void addWrittenForeignRef(const ForeignRef& ref);  // on any thread
   std::vector<ForeignRef> takeWrittenForeignRefs() { return std::exchange(m_writtenForeignRefs, {}); }
+  // The assets to which such references wait, since their documents are not open. By guid.
+  void addAwaitedAsset(const std::wstring& guid);  // on any thread
+  std::set<std::wstring> takeAwaitedAssets() { return std::exchange(m_awaitedAssets, {}); }
   bool isPersisted(uint64 entityId) const;  // the streams in the package hold the entity
 
   // Loading and saving
@@ -311,6 +315,7 @@ private:
   // Written only by the one thread that saves or loads the segment
   StoredSegment m_stored{m_pInterface};
   std::vector<ForeignRef> m_writtenForeignRefs;
+  std::set<std::wstring> m_awaitedAssets;
   MaxMigratorNumbers m_persistedMaxMigratorNumbers;
   UnknownTypes m_unknownTypes{m_pInterface};
 };

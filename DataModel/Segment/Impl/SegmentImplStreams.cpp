@@ -161,6 +161,11 @@ void SegmentImpl::addWrittenForeignRef(const ForeignRef& ref) {
   m_writtenForeignRefs.push_back(ref);
 }
 
+void SegmentImpl::addAwaitedAsset(const std::wstring& guid) {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  m_awaitedAssets.insert(guid);
+}
+
 bool SegmentImpl::isPersisted(uint64 entityId) const {
   return std::any_of(m_stored.metaTypes.begin(), m_stored.metaTypes.end(), [&](const MetaTypeRecord& record) {
     return std::binary_search(record.entityIds.begin(), record.entityIds.end(), entityId);
@@ -177,6 +182,7 @@ void SegmentImpl::save(Status& status) {
   updatePersistedHighestId(getHighestId());
   m_stored.xSegRefTable.resetUsed();
   m_writtenForeignRefs.clear();
+  m_awaitedAssets.clear();
   if (isBinary())
     saveBinary(status);
   else

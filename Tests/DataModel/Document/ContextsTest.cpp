@@ -84,6 +84,18 @@ TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
   EXPECT_EQ(root(partOf(partOf(open("top"))))->name(), L"part");
 }
 
+TEST_P(Contexts, PartIsNotSavedInTheContextOfAWriteProtectedAssembly) {
+  make("part");
+  make("top", {"part"});
+  std::filesystem::permissions(file("top"), std::filesystem::perms::owner_read);
+  Document *const top = open("top"), *const part = edit("part", top);
+  part->asset(0u)->markDirty(/*newRevision*/ true);
+  EXPECT_FALSE(top->save(m_status, {}));
+  EXPECT_TRUE(m_status.isError());
+  for (const wchar_t* const name : {L"part", L"top"}) EXPECT_NE(m_status.toString().find(name), std::wstring::npos);
+  EXPECT_TRUE(part->isDirty(false));
+}
+
 TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
   for (const char* const name : {"part", "other"}) make(name);
   make("top", {"part", "other"});

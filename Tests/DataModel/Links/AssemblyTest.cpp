@@ -208,9 +208,40 @@ TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
   EXPECT_NE(failureOf("top").find("Could not find referenced document: " + file("bolt").string()), std::string::npos);
   std::ofstream(file("bolt")) << "no package";
   EXPECT_NE(failureOf("top").find(file("bolt").string() + " is not a valid zip package"), std::string::npos);
+  std::filesystem::remove(file("bolt"));
+  make("bolt");
+  std::fstream(file("bolt")).seekp(60) << std::string(500, 'x');
+  EXPECT_NE(failureOf("top").find(file("bolt").string()), std::string::npos);
   EXPECT_EQ(failureOf("top").find("_XRef_"), std::string::npos);
   EXPECT_EQ(openFiles(), "nut");
   EXPECT_EQ(nut->lockCount(), 0u);
+}
+
+// The application has forgotten addAssetRef, or an undo has brought back what referred to the part.
+TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
+  make("bolt");
+  make("top");
+  Document *const top = open("top"), *const bolt = open("bolt");
+  const auto saved = [&] {
+    Alerts alerts;
+    Status status;
+    top->asset(0u)->markDirty(/*newRevision*/ true);
+    EXPECT_TRUE(top->save(status, nullptr) && !status.isError());
+    return ToHString(status.toString());
+  };
+  root(top)->child(root(bolt));
+  const std::string text = saved();
+  for (const char* const name : {"top", "bolt"}) EXPECT_NE(text.find(name), std::string::npos) << text;
+  ASSERT_TRUE(top->asset(0u)->addAssetRef(bolt->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+  EXPECT_EQ(saved(), "");
+  TransactionMgr* const history = top->transactionMgr();
+  history->start(L"Delete");
+  root(top)->child({});
+  history->commit();
+  ASSERT_TRUE(top->asset(0u)->removeAssetRef(bolt->asset(0u)));  // It closes with its last reference.
+  EXPECT_EQ(openFiles(), "top");
+  history->undo();
+  EXPECT_NE(saved().find("top"), std::string::npos);
 }
 
 TEST_P(AssemblyTest, aPartWithoutTheAssetIsNotKeptOpen) {

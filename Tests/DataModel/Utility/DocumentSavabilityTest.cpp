@@ -140,6 +140,10 @@ TEST_F(DocumentSavabilityTest, ReasonsReachParentsAndNewChildren) {
     }
     store.forget();
   }
+  for (Document* const document : {sub, top}) document->clearChange(false);
+  Status status;
+  EXPECT_FALSE(top->save(status, nullptr));  // the changes below it were asked for too
+  EXPECT_NE(status.toString().find(L"part"), std::wstring::npos);
   ICloudBrowserUtilities::replace(former);
 }
 
