@@ -22,9 +22,10 @@ bool isPlainName(std::wstring_view name) {
 
 // Takes the last component off the path and returns it.
 std::wstring_view popComponent(std::wstring_view& path) {
-  const auto slash = path.find_last_of(L"/\\");
-  const auto name = slash == path.npos ? path : path.substr(slash + 1);
-  path = slash == path.npos ? std::wstring_view() : path.substr(0, slash);
+  std::size_t start = path.size();
+  while (start != 0 && path[start - 1] != L'/' && path[start - 1] != L'\\') --start;
+  const std::wstring_view name = path.substr(start);
+  path = path.substr(0, start == 0 ? 0 : start - 1);
   return name;
 }
 

@@ -228,7 +228,7 @@ void DMDocumentTransactor::preCommit() {
 void DMDocumentTransactor::abort() {
   const DMDocumentPacket* packet = packetOf(mgr()->currentTransaction());
   if (!packet) return;
-  bringBack(packet->start(), DocumentState(mgr()->document()));
+  bringBack(packet->start(), *presentState());
   restoreData(mgr()->document(), packet->start());
   restoreTransactorEntity(mgr()->document(), packet->start());
   removeOtherLinks(mgr()->document(), packet->start());
@@ -254,7 +254,7 @@ void DMDocumentTransactor::postAbort() {
 void DMDocumentTransactor::startReplay(const DMDocumentPacket& packet, const DocumentState& from,
                                        const DocumentState& to) {
   const Document* document = mgr()->document();
-  bringBack(to, DocumentState(document));
+  bringBack(to, *presentState());
   bringBackLinks(mgr()->document(), to);
   m_bChangedSince = packet.isSavedSince() || document->impl()->changeStamp() != from.changeStamp ||
                     from.lastingChanges != to.lastingChanges;  // The file lacks them.
@@ -279,7 +279,7 @@ void DMDocumentTransactor::postUndo() {
   const DMDocumentPacket* packet = packetToRedo();
   if (!packet) return;
   Document* document = mgr()->document();
-  for (const Asset* asset : DocumentState(document).assetsNotIn(packet->start())) asset->impl()->setUndone();
+  for (const Asset* asset : presentState()->assetsNotIn(packet->start())) asset->impl()->setUndone();
   restoreData(document, packet->start());
   removeOtherLinks(document, packet->start());
   restoreChangeState(document, m_bChangedSince, packet->start());
@@ -300,7 +300,7 @@ void DMDocumentTransactor::postRedo() {
   const DMDocumentPacket* packet = packetToUndo();
   if (!packet) return;
   Document* document = mgr()->document();
-  for (const Asset* asset : DocumentState(document).assetsNotIn(packet->end())) asset->impl()->deleteAgain();
+  for (const Asset* asset : presentState()->assetsNotIn(packet->end())) asset->impl()->deleteAgain();
   removeOtherLinks(document, packet->end());
   restoreChangeState(document, m_bChangedSince, packet->end());
 }

@@ -5,34 +5,44 @@
 #include <utility>
 
 namespace Qv {
+struct DeliveriesOfThread {
+  const Delivery* innermost = nullptr;
+  bool isIrrevocable = false;
+};
+
 namespace {
-constinit thread_local bool irrevocable = false;
-constinit thread_local const Delivery* innermostDelivery = nullptr;
+constinit thread_local DeliveriesOfThread deliveries;
 }
 
-Irrevocable::Irrevocable(bool isIrrevocable) : m_bBefore(irrevocable) { irrevocable = irrevocable || isIrrevocable; }
-Irrevocable::~Irrevocable() { irrevocable = m_bBefore; }
+Irrevocable::Irrevocable(bool isIrrevocable) : m_bBefore(deliveries.isIrrevocable) {
+  if (isIrrevocable) deliveries.isIrrevocable = true;
+}
+Irrevocable::~Irrevocable() { deliveries.isIrrevocable = m_bBefore; }
 
 Delivery::Delivery(const Event* event)
-    : m_pEvent(event),
-      m_pOuter(std::exchange(innermostDelivery, this)),
-      m_bIrrevocable(std::exchange(irrevocable, false)) {}
+    : m_thread(deliveries),
+      m_pEvent(event),
+      m_pOuter(std::exchange(m_thread.innermost, this)),
+      m_bIrrevocable(std::exchange(m_thread.isIrrevocable, false)) {}
 
 Delivery::Delivery(const Event* event, Hook)
-    : m_pEvent(event), m_pOuter(std::exchange(innermostDelivery, this)), m_bIrrevocable(irrevocable) {}
+    : m_thread(deliveries),
+      m_pEvent(event),
+      m_pOuter(std::exchange(m_thread.innermost, this)),
+      m_bIrrevocable(m_thread.isIrrevocable) {}
 
 Delivery::~Delivery() {
-  innermostDelivery = m_pOuter;
-  irrevocable = m_bIrrevocable;
+  m_thread.innermost = m_pOuter;
+  m_thread.isIrrevocable = m_bIrrevocable;
 }
 
 Delivery::StandIn::StandIn(const Delivery* innermostOfOtherThread)
-    : m_pOwn(std::exchange(innermostDelivery, innermostOfOtherThread)) {}
-Delivery::StandIn::~StandIn() { innermostDelivery = m_pOwn; }
-const Delivery* Delivery::innermost() { return innermostDelivery; }
+    : m_pOwn(std::exchange(deliveries.innermost, innermostOfOtherThread)) {}
+Delivery::StandIn::~StandIn() { deliveries.innermost = m_pOwn; }
+const Delivery* Delivery::innermost() { return deliveries.innermost; }
 
 bool Delivery::concerns(const void* object) {
-  for (const Delivery* delivery = innermostDelivery; delivery; delivery = delivery->m_pOuter)
+  for (const Delivery* delivery = deliveries.innermost; delivery; delivery = delivery->m_pOuter)
     if (delivery->m_pEvent && delivery->m_pEvent->concerns(object)) return true;
   return false;
 }

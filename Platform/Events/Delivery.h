@@ -4,6 +4,7 @@
 
 namespace Qv {
 class Event;
+struct DeliveriesOfThread;
 
 // While one lives, this thread does something that no receiver can refuse, such as an undo or a close. What a receiver
 // throws then becomes an alert, and the next receiver is called. The receivers' own doings are not affected.
@@ -56,6 +57,7 @@ public:
   static const Delivery* innermost();  // of this thread; null outside of any
 
 private:
+  DeliveriesOfThread& m_thread;  // kept, since it takes longer to find than all else here
   const Event* const m_pEvent;
   const Delivery* const m_pOuter;
   const bool m_bIrrevocable;

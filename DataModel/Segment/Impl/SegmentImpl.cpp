@@ -88,7 +88,7 @@ void SegmentImpl::enterAsset() {
 // A segment can't be renamed, so no save could ever store one that shares its folder.
 static bool canBeStored(const Asset* asset, const std::string& name, const SegmentType* type) {
   if (type->transient()) return true;
-  std::vector<std::string> names{name};
+  std::vector<std::string> names;
   bool hasSimilar = false;  // mostly there is none, and nothing to compare
   for (unsigned i = 0; i < asset->segments(); ++i) {
     const std::string& other = asset->segment(i)->userName();
@@ -96,7 +96,9 @@ static bool canBeStored(const Asset* asset, const std::string& name, const Segme
     names.push_back(other);
     hasSimilar = hasSimilar || other != name;
   }
-  return !hasSimilar || SegmentSaver::sharedFolder(names).empty();
+  if (!hasSimilar) return true;
+  names.push_back(name);
+  return SegmentSaver::sharedFolder(names).empty();
 }
 
 Segment* SegmentImpl::create(Asset* asset, const std::string& name, SegmentType* type) {

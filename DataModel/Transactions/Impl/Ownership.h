@@ -21,8 +21,9 @@ public:
   bool isMine() const { return m_owner == WorksFor::current(); }
   bool isHandedOver() const { return m_nOthers != 0; }  // to another one than the UI thread, now or soon
   bool isWantedByOther() const {
+    if (!isHandedOver()) return false;
     const std::uint32_t self = WorksFor::current();
-    return isHandedOver() && (self == WorksFor::uiThread || self != m_owner);
+    return self == WorksFor::uiThread || self != m_owner;
   }
 
   void take(const TransactionMgr*);  // waits for its owner, and for saves and copies that read the document

@@ -9,15 +9,18 @@
 
 namespace Qv {
 namespace {
-bool contains(const std::vector<AssetHandle>& assets, const AssetHandle& asset) {
+bool contains(std::span<const AssetHandle> assets, const AssetHandle& asset) {
   return std::ranges::find(assets, asset) != assets.end();
 }
+
+bool isHandleOf(const AssetHandle& handle, Asset* asset) { return handle == AssetHandle(asset); }
 
 // Appends what the lists have between the parts at which they are alike. Most steps change one asset or none.
 void appendDifference(const AssetList& a, const AssetList& b, std::vector<AssetHandle>& onlyA,
                       std::vector<AssetHandle>& onlyB) {
-  auto [firstA, firstB] = std::ranges::mismatch(a.handles(), b.handles());
-  auto lastA = a.handles().end(), lastB = b.handles().end();
+  const std::span<const AssetHandle> allA = a.handles(), allB = b.handles();
+  const auto [firstA, firstB] = std::ranges::mismatch(allA, allB);
+  auto lastA = allA.end(), lastB = allB.end();
   while (lastA != firstA && lastB != firstB && *std::prev(lastA) == *std::prev(lastB)) --lastA, --lastB;
   onlyA.insert(onlyA.end(), firstA, lastA);
   onlyB.insert(onlyB.end(), firstB, lastB);
@@ -25,27 +28,28 @@ void appendDifference(const AssetList& a, const AssetList& b, std::vector<AssetH
 }
 
 AssetList::AssetList(const std::vector<Asset*>& assets, const AssetList* former)
-    : m_handles(former && former->names(assets)
-                    ? former->m_handles
-                    : std::make_shared<const std::vector<AssetHandle>>(assets.begin(), assets.end())) {}
+    : m_handles(former ? former->m_handles : std::make_shared<std::vector<AssetHandle>>()), m_size(assets.size()) {
+  const auto [known, asset] = std::ranges::mismatch(*m_handles, assets, isHandleOf);
+  if (known != m_handles->end() && asset != assets.end()) m_handles = std::make_shared<std::vector<AssetHandle>>();
+  for (std::size_t i = m_handles->size(); i < m_size; ++i) m_handles->emplace_back(assets[i]);
+}
 
 bool AssetList::names(const std::vector<Asset*>& assets) const {
-  return std::ranges::equal(*m_handles, assets,
-                            [](const AssetHandle& handle, Asset* asset) { return handle == AssetHandle(asset); });
+  return std::ranges::equal(handles(), assets, isHandleOf);
 }
 
 std::vector<Asset*> AssetList::open() const {
   std::vector<Asset*> open;
-  for (const AssetHandle& handle : *m_handles)
+  for (const AssetHandle& handle : handles())
     if (Asset* const asset = handle.get()) open.push_back(asset);
   return open;
 }
 
 void AssetList::append(const std::vector<AssetHandle>& assets) {
   if (assets.empty()) return;
-  std::vector<AssetHandle> all = *m_handles;
-  all.insert(all.end(), assets.begin(), assets.end());
-  m_handles = std::make_shared<const std::vector<AssetHandle>>(std::move(all));
+  m_handles = std::make_shared<std::vector<AssetHandle>>(handles().begin(), handles().end());
+  m_handles->insert(m_handles->end(), assets.begin(), assets.end());
+  m_size = m_handles->size();
 }
 
 DocumentState::DocumentState(const Document* document, const DocumentState* former)

@@ -5,28 +5,32 @@
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Refs/PassiveRef.h"
 
+#include <algorithm>
 #include <boost/uuid/uuid.hpp>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
 namespace Qv {
 class DocTransactorEntity;
 
-// The assets of a document in their order. Each step of a history has such lists, so those that are alike are one.
+// The assets of a document in their order. Each step of a history has such lists, and most add one asset or none. So
+// they share a growing vector, of which each has the first ones.
 class AssetList {
 public:
-  AssetList(const std::vector<Asset*>& assets, const AssetList* former);  // shares the former one, if it has the same
+  AssetList(const std::vector<Asset*>& assets, const AssetList* former);  // shares with the former one, if it can
   friend bool operator==(const AssetList& a, const AssetList& b) {
-    return a.m_handles == b.m_handles || *a.m_handles == *b.m_handles;
+    return a.m_size == b.m_size && (a.m_handles == b.m_handles || std::ranges::equal(a.handles(), b.handles()));
   }
-  const std::vector<AssetHandle>& handles() const { return *m_handles; }
+  std::span<const AssetHandle> handles() const { return {m_handles->data(), m_size}; }
   bool names(const std::vector<Asset*>& assets) const;  // exactly these
   std::vector<Asset*> open() const;                     // those that haven't been closed
   void append(const std::vector<AssetHandle>& assets);
 
 private:
-  std::shared_ptr<const std::vector<AssetHandle>> m_handles;
+  std::shared_ptr<std::vector<AssetHandle>> m_handles;
+  std::size_t m_size;
 };
 
 struct DocumentState {

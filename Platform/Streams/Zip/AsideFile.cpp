@@ -63,14 +63,16 @@ void keepAttributes(const File& file, const std::string& old) {
   ::fremovexattr(file.descriptor(), "system.posix_acl_access");  // the folder's
   const ssize_t size = ::listxattr(old.c_str(), nullptr, 0);
   if (size <= 0) return;
-  std::vector<char> names(static_cast<std::size_t>(size)), value(XATTR_SIZE_MAX);
+  std::vector<char> names(static_cast<std::size_t>(size)), value;
   const char* const end = names.data() + std::max<ssize_t>(0, ::listxattr(old.c_str(), names.data(), names.size()));
-  for (const char* name = names.data(); name < end; name += std::strlen(name) + 1)
-    if (const ssize_t length = ::getxattr(old.c_str(), name, value.data(), value.size());
-        length >= 0 && !MadeFiles::isNote(name)) {
+  for (const char* name = names.data(); name < end; name += std::strlen(name) + 1) {
+    if (MadeFiles::isNote(name)) continue;
+    value.resize(XATTR_SIZE_MAX);
+    if (const ssize_t length = ::getxattr(old.c_str(), name, value.data(), value.size()); length >= 0) {
       [[maybe_unused]] const int ignored =
           ::fsetxattr(file.descriptor(), name, value.data(), static_cast<std::size_t>(length), 0);
     }
+  }
 }
 }
 
