@@ -8,8 +8,7 @@
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
-using namespace Qv;
-
+namespace Qv::MadeFilesTests {
 namespace {
 void write(const std::filesystem::path& file, const std::string& text) { std::ofstream(file) << text; }
 
@@ -140,4 +139,5 @@ TEST(MadeFiles, HaveCopiesThatCanBeMadeAgain) {
   EXPECT_EQ(filesIn(folder.path()), (std::set<std::string>{"copy", "part"}));
   EXPECT_TRUE(MadeFiles::areAsMade(copy.string()));
   EXPECT_FALSE(MadeFiles::areAsMade(original.string()));
+}
 }
