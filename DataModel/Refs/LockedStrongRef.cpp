@@ -115,11 +115,21 @@ void LockedStrongRefBase::releaseLeftEntities(Asset* asset) {
   locks.dropIfUnused(asset);
 }
 
-void LockedStrongRefBase::releaseLeftEntitiesOf(const Document* document) {
+void LockedStrongRefBase::leave(const StrongRef<Entity>& last) {
+  Asset* const asset = last->asset();
+  {
+    AssetLocks& locks = AssetLocks::get();
+    const std::lock_guard guard(locks.mutex);
+    locks.infos[asset].left.push_back(last);
+  }
+  releaseLeftEntitiesLater(asset);
+}
+
+void LockedStrongRefBase::releaseAllLeftEntities() {
   AssetLocks& locks = AssetLocks::get();
   const std::lock_guard guard(locks.mutex);
   for (const auto& [asset, info] : locks.infos)
-    if (!info.left.empty() && asset && asset->document() == document) releaseLeftEntitiesLater(asset);
+    if (!info.left.empty()) releaseLeftEntitiesLater(asset);
 }
 
 void LockedStrongRefBase::waitForLockedAsset(Asset* asset) {

@@ -34,7 +34,9 @@ public:
 
   // Deletes the entities of the asset that other threads have let go of last. Does nothing on those threads.
   static void releaseLeftEntities(Asset* asset);
-  static void releaseLeftEntitiesOf(const Document* document);  // in a task, once the UI thread has it back
+  // Keeps an entity whose last reference went on another thread than its owner's, until that has given it back.
+  static void leave(const StrongRef<Entity>& last);
+  static void releaseAllLeftEntities();  // in a task, once the UI thread has documents back
 
 protected:
   // Null also for an entity whose deletion has begun, and for one that an undo or redo is making again.

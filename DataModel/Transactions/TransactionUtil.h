@@ -39,7 +39,8 @@ private:
 //
 // The scope waits while another thread has the document, while a save or a copy reads it, and while a step of the
 // history that it shares with others is started, ended, undone or redone. So the UI thread must not wait for this one
-// from inside an event of those, and threads that take several documents take them in the same order.
+// from inside an event of those. Threads that take several documents take them in the same order: the last one of those
+// that wait for each other gets an exception.
 //
 // The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
 // roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with
@@ -48,9 +49,11 @@ private:
 // document all the same, from any thread but the owner, is refused or leaves it out, and says so. GlobalTransaction.h
 // tells what that means for steps that several documents share.
 //
-// An entity may observe one of another thread's document, and hears of its changes on that thread. But the end of
-// either, also by an undo or redo, changes both documents. So a thread that may bring it takes all documents that are
-// connected in this way: nothing refuses it otherwise.
+// An entity may observe one of another document. The end of either changes both documents, so from then on they belong
+// together until one of them closes: a scope takes with its document all that are connected with it in this way, and
+// the UI thread leaves those alone, too. It waits while a transaction is open in one that it only takes along. So when
+// the UI thread waits for this one inside a transaction, this one takes the document of that transaction first. A
+// subscription to an entity of a document that another thread has begins when the UI thread has that back.
 class TxnMgrThreadScope {
 public:
   explicit TxnMgrThreadScope(TransactionMgr* mgr);

@@ -5,6 +5,8 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
+#include "DataModel/Refs/LockedStrongRef.h"
 #include "DataModel/Refs/LockingPassiveRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Selection/LogicalSelection.h"
@@ -326,6 +328,12 @@ bool Entity::canDelete() const {
   return !DataModelTransactor::RunningReplays::any() || !asset() || asset()->impl()->isClosing();
 }
 
+// An entity of another document may have been the last that held this one.
+bool Entity::isWithOtherThread() const {
+  const Asset* const owningAsset = asset();
+  return owningAsset && Occupation::isWithOtherThread(owningAsset->document());
+}
+
 // Called when the last reference is gone. The count is 1 meanwhile, which keeps the references that hooks take and
 // release from coming here again.
 void Entity::destroy() {
@@ -335,12 +343,12 @@ void Entity::destroy() {
     if (!entity->m_pSegment) {
       if (entity->m_bSelected) LogicalSelection::retireAll(entity);
       delete entity;
-    } else if (entity->canDelete()) {
+    } else if (const bool isLeft = entity->isWithOtherThread(); !isLeft && entity->canDelete()) {
       entity->transactDelete();
     } else {
       const StrongRef<Entity> self(entity);
       entity->rawDecRef();
-      DataModelTransactor::RunningReplays::hold(self);
+      isLeft ? LockedStrongRefBase::leave(self) : DataModelTransactor::RunningReplays::hold(self);
     }
     --ending;
   };

@@ -207,6 +207,7 @@ private:
   bool isHeardByObservers() const;
   EntityBulletin* makeBulletin(int action, const DataChange::EChangeType& type = DataChange::eNone);
   bool canDelete() const;
+  bool isWithOtherThread() const;
   void transactDelete();
   void firePostCreation(DataChange::ETransact transact);
   void firePreDeletion(DataChange::ETransact transact);

@@ -42,6 +42,7 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
   passGateOfSubject(this);
   if (observer) observer->beforeChange();
   if (entityObserver->isTransactedObserver()) EntitySubjects::recordChange(observer, this);
+  if (observer && !EntitySubjects::connect(observer, m_pSegment)) return EntitySubjects::postpone(observer, this);
   {
     const SubscriptionLock lock;
     subscribedObservers();

@@ -115,9 +115,14 @@ void MadeFiles::noteAll(const Path& folder) {
     });
 }
 
+bool MadeFiles::isNoted(const Path& path) {
+  const std::optional<MadeNote> note = noteOf(path, path);
+  return note && Qv::isNoted(path, *note);
+}
+
 bool MadeFiles::areAsMade(const Path& path) {
   const std::optional<MadeNote> note = noteOf(path, path);
-  return note && isNoted(path, *note) && (!note->isFolder || forEachIn(path, areAsMade));
+  return note && Qv::isNoted(path, *note) && (!note->isFolder || forEachIn(path, areAsMade));
 }
 
 bool MadeFiles::remove(const Path& path) {

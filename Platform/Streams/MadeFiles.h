@@ -22,6 +22,7 @@ void note(const Path&);                    // a regular file or a folder, withou
 void note(const Path& file, const Path&);  // For a file that is about to be renamed to the second path.
 void noteAll(const Path& folder);          // with all it holds, at any depth
 
+bool isNoted(const Path&);  // For a folder, whatever has happened to what it holds.
 // Whether a file has been noted and nobody has written there since; for a folder, whether that is so for all it holds.
 bool areAsMade(const Path&);
 // Deletes the file, or the folder with all it holds, if it is as it was made. Otherwise everything stays, and the

@@ -19,6 +19,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Segment/SegmentEvents.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/Impl/RunningReplays.h"
@@ -71,6 +72,8 @@ bool AssetImpl::close() {
     clearAssetRefs();
     return true;
   }
+  OwnedDocuments kept;
+  if (const TransactionMgr* const history = m_pDocument->transactionMgr()) kept.add(history);
   m_bClosing = true;
   const DocumentImpl::LosingAsset losing(m_pDocument->impl());
   const Irrevocable irrevocable;

@@ -25,16 +25,16 @@ void traceChoice(const wchar_t* text, const Document* document) {
 
 bool isOpen(const Document* document) { return DocumentMgr::get()->isValid(document, /*acceptOpening*/ false); }
 
-bool canBeLent(const Document* document) { return Occupation::refusal(Occupation::eLend, document).empty(); }
-
-bool isInTransaction(const Document* document) {
-  const TransactionMgr* const mgr = document->transactionMgr();
-  return mgr && mgr->impl()->currentTransaction() != mgr->impl()->sessionTransaction();
+// Until the end of the scope no thread takes the document, and so it can be looked at.
+bool keep(const Document* document, OwnedDocuments& kept) {
+  const TransactionMgr* const history = document->transactionMgr();
+  return !history || kept.add(history);
 }
+
+bool canBeLent(const Document* document) { return Occupation::refusal(Occupation::eLend, document).empty(); }
 
 // Entities refer along auxiliary links too, which linkedDocuments() leaves out.
 std::vector<Document*> referencedDocuments(const Document* document) {
-  if (Occupation::isHandedOver(document)) return {};
   std::vector<Document*> documents = linkedDocuments(document);
   for (const Asset* const asset : document->impl()->collectAllAssets())
     for (unsigned i = 0; i < asset->refdAssets(); ++i)
@@ -49,9 +49,15 @@ bool isHalfConverted(const Document* document) {
 
 // The document and all that it references; empty while somebody is at work on one of them.
 std::vector<Document*> documentsToLend(Document* document, bool forced) {
-  if (!canBeLent(document) || (!forced && isInTransaction(document))) return {};
-  std::vector<Document*> documents = walkDocuments(document, referencedDocuments);
-  if (!std::ranges::all_of(documents, canBeLent)) documents.clear();
+  OwnedDocuments kept;
+  if (!keep(document, kept) || !canBeLent(document) || (!forced && document->impl()->ownership()->isInTransaction()))
+    return {};
+  bool areMine = true;
+  std::vector<Document*> documents = walkDocuments(document, [&](const Document* one) {
+    areMine = areMine && keep(one, kept);
+    return areMine ? referencedDocuments(one) : std::vector<Document*>();
+  });
+  if (!areMine || !std::ranges::all_of(documents, canBeLent)) documents.clear();
   return documents;
 }
 

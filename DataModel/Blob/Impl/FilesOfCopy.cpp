@@ -48,6 +48,23 @@ std::wstring baseOfVersion(const ExternalRecord& record, const std::wstring& cop
   return isBeside ? base : fileBehindLink(original);
 }
 
+// A version that an earlier release has kept, or another process where files have no room for notes. Its folder has the
+// time of its package, and what that names is its own.
+void noteKeptVersion(const std::wstring& copy, const bfs::path& version) {
+  const std::wstring base = (version / "package").wstring();
+  if (MadeFiles::isNoted(version) || versionFolderOf(copy, base) != version.wstring()) return;
+  Status ignored;
+  const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, ignored);
+  if (!package) return;
+  MadeFiles::note(version);
+  MadeFiles::note(base);
+  for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot())) {
+    const bfs::path file = record.file(base);
+    if (file.empty()) continue;
+    for (const bfs::path& made : {file, file.parent_path(), file.parent_path() / ".lock"}) MadeFiles::note(made);
+  }
+}
+
 // Whoever removes an empty folder may do so before it is held.
 std::optional<ExternalFolder> makeKeptFolder(const std::wstring& copy) {
   std::optional<ExternalFolder> held;
@@ -121,6 +138,7 @@ void FilesOfCopy::remove(const std::wstring& copy) {
     const bfs::path& path = entry->path();
     if (path == present || path.filename() == ".lock" || (isRealFolder(path) && areInUse(path.wstring()))) continue;
     Zip::AsideFile::removeAbandonedBeside((path / "package").string());
+    noteKeptVersion(copy, path);
     if (!MadeFiles::areAsMade(path)) continue;
     const bfs::path unused = path.parent_path() / bfs::unique_path();  // What is left of it must not look whole.
     MadeFiles::note(path, unused);

@@ -20,6 +20,7 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "DataModel/Segment/TextCommandsContext.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Utility/ArchiveFolder.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/ExportedDistributedDesignFile.h"
@@ -45,7 +46,8 @@ DocumentImpl::DocumentImpl(Document* document, DocumentType* type, const std::ws
       m_bOnDisk(!path.empty()),
       m_nPersistedVersion(Document::latestPersistedVersion()),
       m_pExternalFiles(std::make_unique<ExternalFiles>()),
-      m_pMigrators(std::make_unique<DocumentMigrators>(document)) {
+      m_pMigrators(std::make_unique<DocumentMigrators>(document)),
+      m_pOwnership(std::make_shared<Ownership>(document)) {
   if (path.empty()) {
     m_documentName = StringTable::getLocalizedString("QvDataModel", "lclzDefaultDocumentName", "Untitled");
     m_description = Document::defaultDescription();

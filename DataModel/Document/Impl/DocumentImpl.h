@@ -23,6 +23,7 @@ class DocumentSaveContext;
 class ExternalFiles;
 class IROInspector;
 class LinkMgr;
+class Ownership;
 struct Redirections;
 class XMLNode;
 
@@ -200,9 +201,9 @@ public:
     explicit Writing(DocumentImpl* document);
     ~Writing();
   };
-  bool isBeingWritten() const { return m_nWriting != 0; }
 
   // Transactions
+  const std::shared_ptr<Ownership>& ownership() const { return m_pOwnership; }
   TransactionMgr* transactionMgr() const { return m_pTxnMgr; }
   DataModelTransactor* dataModelTransactor() const { return m_pDataModelTransactor; }
   bool isTransacting() const;
@@ -475,7 +476,6 @@ private:
   unsigned m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
-  unsigned m_nWriting = 0;        // changes in Ownership::betweenTakes
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
   std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // until it is saved
@@ -498,6 +498,7 @@ private:
   std::atomic<bool> m_bDocumentSaving = false;
   bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
 
+  const std::shared_ptr<Ownership> m_pOwnership;
   TransactionMgr* m_pTxnMgr = nullptr;
   DataModelTransactor* m_pDataModelTransactor = nullptr;  // owned by the manager
   std::atomic<LinkMgr*> m_pLinkMgr = nullptr;             // owned

@@ -82,13 +82,9 @@ void DocumentImpl::removeCloseDelay() {
   --m_nActiveUses;
 }
 
-DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) {
-  Ownership::betweenTakes([=] { ++document->m_nWriting; });
-}
+DocumentImpl::Writing::Writing(DocumentImpl* document) : Busy(document) { document->m_pOwnership->startReading(); }
 
-DocumentImpl::Writing::~Writing() {
-  Ownership::betweenTakes([this] { --m_pDocument->m_nWriting; });
-}
+DocumentImpl::Writing::~Writing() { m_pDocument->m_pOwnership->endReading(); }
 
 void DocumentImpl::holdOpen(Document* document) {
   document->impl()->addLock();
@@ -129,7 +125,9 @@ bool DocumentImpl::closeAlone() {
   const Irrevocable irrevocable;
   const AutoSaveDisabler noAutoSave(m_pDocument);
   AutoSaveController::get()->documentCloses(m_pDocument);
-  waitForCloseDelays();  // Other threads still use it as it was.
+  waitForCloseDelays();      // Other threads still use it as it was.
+  OwnedDocuments connected;  // whose entities change with those that go
+  if (!connected.waitFor(m_pOwnership)) return m_bDocumentClosing = false;
   stopTransacting();
   startClosingOperation();
   leaveContexts();

@@ -69,6 +69,7 @@ void DocumentImpl::markUpToDate() {
 
 void DocumentImpl::createTransactionMgr() {
   m_pTxnMgr = TransactionMgr::make(m_pDocument);
+  m_pTxnMgr->impl()->ownership(m_pOwnership);
   m_pDataModelTransactor = new DataModelTransactor(m_pTxnMgr);
   new DMDocumentTransactor(m_pTxnMgr);
 }

@@ -28,6 +28,10 @@ struct Subject {
     if (segment) return segment;
     return asset ? static_cast<const void*>(asset) : document;
   }
+  const Ownership* ownership() const {  // null: a standalone segment is for any thread
+    if (document) return document->impl()->ownership().get();
+    return history ? history->impl()->ownership().get() : nullptr;
+  }
   template <class Is>
   bool hasAsset(Is is) const {  // the operation's own, or any of the document
     if (asset || !document) return asset && is(*asset->impl());
@@ -127,23 +131,17 @@ Reason loading(const Subject& subject) {
   return isLoading ? L"This cannot be done while %1% is loaded. A task can do it afterwards." : nullptr;
 }
 
-// A document without a history can't be handed over. A standalone segment is for any thread.
 Reason ownedByOtherThread(const Subject& subject) {
-  const bool isMine = subject.history ? subject.history->impl()->ownership()->isMine()
-                                      : !subject.document || WorksFor::current() == WorksFor::uiThread;
-  return !isMine ? L"This cannot be done before the thread that works on %1% has given it back." : nullptr;
-}
-
-Reason wantedByOtherThread(const Subject& subject) {
-  return subject.history && subject.history->impl()->ownership()->isWantedByOther()
-             ? L"This cannot be done before the thread that wants to work on %1% has given it back."
+  const Ownership* const ownership = subject.ownership();
+  return ownership && !ownership->isMine()
+             ? L"This cannot be done before the thread that works on %1% has given it back."
              : nullptr;
 }
 
-// Whoever takes the document from inside an event of the save is waited for by the save.
-Reason beingWritten(const Subject& subject) {
-  return subject.document && subject.document->impl()->isBeingWritten() && !Delivery::concerns(subject.document)
-             ? L"This cannot be done before the save or the copy of %1% has ended."
+Reason wantedByOtherThread(const Subject& subject) {
+  const Ownership* const ownership = subject.ownership();
+  return ownership && ownership->isWantedByOther()
+             ? L"This cannot be done before the thread that wants to work on %1% has given it back."
              : nullptr;
 }
 
@@ -171,26 +169,25 @@ constexpr State states[] = {
     // |           edit, compute, rename, move, relink
     // |           |              close, close asset, set aside, close segment
     // |           |              |           transact, replay, follow
-    // |           |              |           |        take away, stop transacting, hand over, fill
+    // |           |              |           |        take away, stop transacting, fill
     // first, as the others read what that thread may change
-    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, o, X}, ownedByOtherThread},
-    {{X, X, X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o, o, o}, opening},
-    {{X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o, o, o}, saving},
-    {{X, X, X, X, X, o, X, o, o, X, X, X, X, o, X, X, X, o, o, o}, copying},
-    {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, o, o, o, o, o, o}, losingAnAsset},
-    {{X, X, o, X, X, X, o, X, o, o, o, o, o, o, o, o, o, o, o, o}, closing},
-    {{X, X, X, X, X, X, X, o, o, X, X, o, o, X, X, o, X, X, o, o}, replaying},
-    {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o, o}, inHooks},
-    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o, o}, trimming},
-    {{X, X, X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o}, forgetting},
-    {{o, o, o, X, o, o, o, o, o, X, X, X, X, o, o, o, o, o, o, o}, inEvent},
-    {{o, o, o, o, o, o, o, o, o, X, o, o, X, o, o, o, X, o, o, o}, inScript},
-    {{o, o, o, X, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o, o}, inUse},
-    {{o, o, o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o}, loading},
-    {{o, o, o, X, o, o, o, o, o, X, o, o, o, o, o, o, o, X, o, o}, wantedByOtherThread},
-    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, beingWritten},
-    {{X, o, o, o, X, o, o, X, o, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
-    {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},
+    {{X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X, X}, ownedByOtherThread},
+    {{X, X, X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o, o}, opening},
+    {{X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o, o}, saving},
+    {{X, X, X, X, X, o, X, o, o, X, X, X, X, o, X, X, X, o, o}, copying},
+    {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, o, o, o, o, o}, losingAnAsset},
+    {{X, X, o, X, X, X, o, X, o, o, o, o, o, o, o, o, o, o, o}, closing},
+    {{X, X, X, X, X, X, X, o, o, X, X, o, o, X, X, o, X, X, o}, replaying},
+    {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o}, inHooks},
+    {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, trimming},
+    {{X, X, X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o}, forgetting},
+    {{o, o, o, X, o, o, o, o, o, X, X, X, X, o, o, o, o, o, o}, inEvent},
+    {{o, o, o, o, o, o, o, o, o, X, o, o, X, o, o, o, X, o, o}, inScript},
+    {{o, o, o, X, o, o, o, o, o, X, X, X, o, o, o, o, o, o, o}, inUse},
+    {{o, o, o, o, o, o, o, o, o, o, X, X, X, o, o, o, o, o, o}, loading},
+    {{o, o, o, X, o, o, o, o, o, X, o, o, o, o, o, o, o, X, o}, wantedByOtherThread},
+    {{X, o, o, o, X, o, o, X, o, o, o, o, o, o, o, o, o, o, o}, sharedCopy},
+    {{X, X, X, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o}, referencesFile},
 };
 static_assert(std::ranges::none_of(states,
                                    [](const State& state) {
@@ -243,14 +240,9 @@ std::wstring Occupation::refusal(EOperation operation, const TransactionMgr* his
   return find(operation, {.document = history->document(), .history = history});
 }
 
-bool Occupation::isWithOtherThread(const Document* document) {
-  return ownedByOtherThread({.document = document, .history = historyOf(document)});
-}
+bool Occupation::isWithOtherThread(const Document* document) { return !document->impl()->ownership()->isMine(); }
 
-bool Occupation::isHandedOver(const Document* document) {
-  const TransactionMgr* const history = historyOf(document);
-  return history && history->impl()->ownership()->isHandedOver();
-}
+bool Occupation::isHandedOver(const Document* document) { return document->impl()->ownership()->isHandedOver(); }
 
 std::wstring Occupation::refusalToWrite(EOperation operation, const Document* document, const std::wstring& path) {
   return find(operation, {.document = document, .history = historyOf(document), .path = &path});

@@ -37,7 +37,6 @@ public:
     eFollow,           // the next step of such a replay that is running
     eTakeAway,         // by a command: entities go that somebody may be at work on
     eStopTransacting,  // the end of the history
-    eHandOver,         // to another thread, which waits meanwhile
     eFill,             // with a new asset, or with those that are not loaded yet
     eOperations
   };

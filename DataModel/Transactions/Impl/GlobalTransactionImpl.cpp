@@ -82,12 +82,12 @@ constexpr const wchar_t* lineEnd = L"\r\n";
 
 void GlobalTransactionImpl::removeTransaction(Transaction* transaction) {
   const std::lock_guard lock(partsLock);
-  std::erase(m_transactions, transaction);
+  m_transactions.remove(transaction);
 }
 
 bool GlobalTransactionImpl::hasPart(const Transaction* transaction) const {
   const std::lock_guard lock(partsLock);
-  return std::ranges::count(m_transactions, transaction) != 0;
+  return m_transactions.contains(transaction);
 }
 
 bool GlobalTransactionImpl::isLikeOthers(const Transaction* transaction) const {
@@ -155,27 +155,26 @@ void GlobalTransactionImpl::addDocumentTransaction(Transaction* transaction) {
   if (hasPart(transaction) || !QV_CHECK(isLikeOthers(transaction))) return;
   {
     const std::lock_guard lock(partsLock);
-    m_transactions.push_back(transaction);
+    m_transactions.add(transaction);
   }
   transaction->globalTransaction(m_pInterface);
 }
 
 // Ends what is open inside the parts. The receivers of that, and hooks, may end parts themselves.
 bool GlobalTransactionImpl::endInside(void (TransactionMgr::*end)(bool)) const {
-  if (!QV_CHECK(std::all_of(m_transactions.begin(), m_transactions.end(), isOpen))) return false;
-  for (std::size_t i = 0; i < m_transactions.size(); ++i)
-    while (i < m_transactions.size() && !isInnermost(m_transactions[i]) && isOpen(m_transactions[i]))
-      (m_transactions[i]->mgr()->*end)(false);
-  return QV_CHECK(std::all_of(m_transactions.begin(), m_transactions.end(), isInnermost));
+  if (!QV_CHECK(std::ranges::all_of(m_transactions, isOpen))) return false;
+  for (const Transaction* const part : parts())
+    while (hasPart(part) && !isInnermost(part) && isOpen(part)) (part->mgr()->*end)(false);
+  return QV_CHECK(std::ranges::all_of(m_transactions, isInnermost));
 }
 
 void GlobalTransactionImpl::commit(bool handOver) {
   OwnedDocuments owned;
   if (!ownsAll(owned)) return;
   Process process(*this);
-  const DocumentLocker locker(L"From Global commit Txn", documentsOf(m_transactions));  // receivers may close one
+  const DocumentLocker locker(L"From Global commit Txn", documentsOf(parts()));  // receivers may close one
   if (!endInside(&TransactionMgr::commit)) return;
-  const std::vector<Transaction*> parts = m_transactions;
+  const std::vector<Transaction*> parts = this->parts();
   // All are asked before the first is committed, so a hook that refuses one leaves all of them open.
   try {
     const Busy busy(parts, Busy::hooks);
@@ -203,9 +202,10 @@ void GlobalTransactionImpl::abort(bool handOver) {
   OwnedDocuments owned;
   if (!ownsAll(owned)) return;
   Process process(*this);
-  const DocumentLocker locker(L"From Global abort Txn", documentsOf(m_transactions));
+  const DocumentLocker locker(L"From Global abort Txn", documentsOf(parts()));
   if (!endInside(&TransactionMgr::abort)) return;
-  std::vector<Transaction*> parts(m_transactions.rbegin(), m_transactions.rend());
+  std::vector<Transaction*> parts = this->parts();
+  std::ranges::reverse(parts);
   if (handOver)
     std::erase_if(parts, [](Transaction* part) {
       const bool canHandOver = part->mgr()->impl()->canHandOver(part);
@@ -223,7 +223,8 @@ void GlobalTransactionImpl::replay(bool undoing, Occupation::EOperation operatio
   AutoSaveGate::pass(nullptr);
   OwnedDocuments owned;
   if (m_nInProcess != 0 || !ownsAll(owned)) return;
-  const std::vector<Transaction*> parts(m_transactions.rbegin(), m_transactions.rend());
+  std::vector<Transaction*> parts = this->parts();
+  std::ranges::reverse(parts);
   if (!QV_CHECK(!parts.empty()) || !TransactionMgrImpl::canReplayNow(parts[0], undoing, owned, operation)) return;
   Process process(*this);
   if (undoing) CloneManager::get()->clear();

@@ -4,7 +4,9 @@
 #include "DataModel/Transactions/Impl/HistoryStamp.h"
 
 #include <atomic>
+#include <list>
 #include <set>
+#include <unordered_map>
 
 namespace Qv {
 class OwnedDocuments;
@@ -45,9 +47,26 @@ public:
   std::wstring toDetailedString(unsigned level) const;
 
 private:
+  // In their order. Each is found at once, since thousands of documents may share a step.
+  class Parts {
+  public:
+    void add(Transaction* part) { m_places.emplace(part, m_parts.insert(m_parts.end(), part)); }
+    void remove(const Transaction* part) {
+      if (const auto place = m_places.extract(part)) m_parts.erase(place.mapped());
+    }
+    bool contains(const Transaction* part) const { return m_places.contains(part); }
+    std::size_t size() const { return m_places.size(); }
+    std::list<Transaction*>::const_iterator begin() const { return m_parts.begin(); }
+    std::list<Transaction*>::const_iterator end() const { return m_parts.end(); }
+
+  private:
+    std::list<Transaction*> m_parts;
+    std::unordered_map<const Transaction*, std::list<Transaction*>::const_iterator> m_places;
+  };
   class Process;
   class Busy;
   bool hasPart(const Transaction* transaction) const;
+  std::vector<Transaction*> parts() const { return {m_transactions.begin(), m_transactions.end()}; }
   bool isLikeOthers(const Transaction* transaction) const;    // open or committed as they are
   std::vector<Transaction*> ownParts(OwnedDocuments&) const;  // the others are left out
   std::vector<Transaction*> takeLostParts(OwnedDocuments&);   // the same; without them, the others are no step any more
@@ -60,9 +79,9 @@ private:
   const std::wstring m_userName, m_cmdKey;
   const Change::EChangeType m_type;
   bool m_bCommitted = false;
-  std::set<Document*> m_documents;           // not owned
-  std::vector<Transaction*> m_transactions;  // the parts, each owned by its parent: all are open, or none is
-  Historic<bool> m_bTorn = false;            // a part is gone while other threads had the rest
+  std::set<Document*> m_documents;  // not owned
+  Parts m_transactions;             // each owned by its parent: all are open, or none is
+  Historic<bool> m_bTorn = false;   // a part is gone while other threads had the rest
   mutable std::atomic<int> m_nInProcess = 0;
 };
 }

@@ -1,12 +1,14 @@
 #include "DataModel/Transactions/Impl/Ownership.h"
 
 #include "DataModel/AutoSave/AutoSaveGate.h"
-#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
+#include "Platform/Events/Delivery.h"
 
+#include <algorithm>
 #include <condition_variable>
-#include <mutex>
+#include <map>
 
 namespace Qv {
 namespace {
@@ -15,22 +17,88 @@ std::condition_variable& givenBack() {
   static auto& condition = *new std::condition_variable;
   return condition;
 }
+// What each thread waits for; guarded by the same lock.
+std::map<std::uint32_t, const Ownership*>& waits() {
+  static auto& all = *new std::map<std::uint32_t, const Ownership*>;
+  return all;
+}
 }
 
-bool Ownership::canTake(std::uint32_t thread, const TransactionMgr* history) const {
-  if (m_nTaken != 0) return m_owner == thread;
-  return thread == WorksFor::uiThread || Occupation::refusal(Occupation::eHandOver, history).empty();
+Ownership::Ownership(const Document* document)
+    : m_pDocument(document), m_pConnected(std::make_shared<Connected>(1, this)) {}
+
+Ownership::~Ownership() {
+  {
+    const std::lock_guard lock(takes);
+    std::erase(*m_pConnected, this);
+    settle();
+  }
+  givenBack().notify_all();
 }
 
-// In this order: a backup that begins meanwhile sees that a thread wants the document, or is seen at the gate.
-void Ownership::take(const TransactionMgr* history) {
+void Ownership::setOwner(std::uint32_t thread) {
+  if (m_owner.exchange(thread) != thread) HistoryStamp::change();
+}
+
+// Makes the connected documents alike after a change of one.
+void Ownership::settle() const {
+  const bool isTaken = std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nTaken != 0; });
+  const bool isHandedOver =
+      std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nOthers != 0; });
+  for (Ownership* const one : *m_pConnected) {
+    if (!isTaken) one->setOwner(WorksFor::uiThread);
+    one->m_bHandedOver = isHandedOver;
+  }
+}
+
+// A save waits for whoever takes the document from inside an event of that save.
+bool Ownership::canTake(std::uint32_t thread) const {
+  if (std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nTaken != 0; }))
+    return m_owner == thread;
+  return thread == WorksFor::uiThread || std::ranges::none_of(*m_pConnected, [this](const Ownership* one) {
+           return (one->m_nReading != 0 && !Delivery::concerns(one->m_pDocument)) ||
+                  (one != this && one->m_bInTransaction);
+         });
+}
+
+// Whether its owner waits, perhaps through others, for what this thread has.
+bool Ownership::isWaitedForInTurn(std::uint32_t thread) const {
+  const Ownership* wanted = this;
+  while (wanted->m_owner != thread) {
+    const auto next = waits().find(wanted->m_owner);
+    if (next == waits().end() || next->second->canTake(next->first)) return false;
+    wanted = next->second;
+  }
+  return true;
+}
+
+void Ownership::wait(std::unique_lock<std::mutex>& lock, std::uint32_t thread) {
+  if (canTake(thread)) return;
+  if (isWaitedForInTurn(thread)) {
+    if (thread != WorksFor::uiThread) --m_nOthers;
+    settle();
+    throw Exception(L"Threads wait for each other's documents. This one has to give back what it has.");
+  }
+  waits()[thread] = this;
+  givenBack().wait(lock, [&] { return canTake(thread); });
+  waits().erase(thread);
+}
+
+// In this order: a backup that begins meanwhile sees that a thread wants the documents, or is seen at the gate.
+void Ownership::take() {
   const std::uint32_t self = WorksFor::current();
-  if (self != WorksFor::uiThread) ++m_nOthers;
-  AutoSaveGate::pass(history->document());
   std::unique_lock lock(takes);
-  givenBack().wait(lock, [&] { return canTake(self, history); });
-  if (m_owner.exchange(self) != self) HistoryStamp::change();
+  if (self != WorksFor::uiThread) {
+    ++m_nOthers;
+    settle();
+  }
+  const bool isAlone = m_pConnected->size() == 1;
+  lock.unlock();
+  AutoSaveGate::pass(isAlone ? m_pDocument : nullptr);
+  lock.lock();
+  wait(lock, self);
   ++m_nTaken;
+  for (Ownership* const one : *m_pConnected) one->setOwner(self);
 }
 
 bool Ownership::takeIfMine() {
@@ -46,22 +114,48 @@ bool Ownership::giveBack() {
   {
     const std::lock_guard lock(takes);
     wasTaken = m_nTaken != 0;
-    const bool isOthers = m_owner != WorksFor::uiThread;
-    if (wasTaken) isReturned = --m_nTaken == 0 && isOthers;
-    if (isReturned) m_owner = WorksFor::uiThread;
-    if (isReturned) HistoryStamp::change();
-    if (wasTaken && isOthers) --m_nOthers;
+    if (wasTaken) --m_nTaken;
+    if (wasTaken && m_owner != WorksFor::uiThread) {
+      --m_nOthers;
+      settle();
+      isReturned = m_owner == WorksFor::uiThread;
+    }
   }
   givenBack().notify_all();
   return QV_CHECK(wasTaken) && isReturned;
 }
 
-void Ownership::betweenTakes(const std::function<void()>& change) {
+bool Ownership::connect(Ownership& other) {
+  const std::lock_guard lock(takes);
+  if (m_pConnected == other.m_pConnected) return true;
+  if (!isMine() || !other.isMine()) return false;
+  const std::shared_ptr<Connected> others = other.m_pConnected;
+  for (Ownership* const one : *others) one->m_pConnected = m_pConnected;
+  m_pConnected->insert(m_pConnected->end(), others->begin(), others->end());
+  settle();
+  return true;
+}
+
+void Ownership::startReading() {
+  const std::lock_guard lock(takes);
+  ++m_nReading;
+}
+
+void Ownership::endReading() {
   {
     const std::lock_guard lock(takes);
-    change();
+    --m_nReading;
   }
   givenBack().notify_all();
+}
+
+void Ownership::setInTransaction(bool is) {
+  if (m_bInTransaction == is) return;
+  {
+    const std::lock_guard lock(takes);
+    m_bInTransaction = is;
+  }
+  if (!is) givenBack().notify_all();
 }
 
 OwnedDocuments::~OwnedDocuments() {
@@ -73,5 +167,15 @@ bool OwnedDocuments::add(const TransactionMgr* history) {
   if (!ownership->takeIfMine()) return false;
   m_documents.push_back(ownership);
   return true;
+}
+
+bool OwnedDocuments::waitFor(const std::shared_ptr<Ownership>& ownership) {
+  bool isTaken = false;
+  catchAndAlert([&] {
+    ownership->take();
+    isTaken = true;
+  });
+  if (isTaken) m_documents.push_back(ownership);
+  return isTaken;
 }
 }

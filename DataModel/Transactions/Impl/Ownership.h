@@ -5,40 +5,68 @@
 // it has been given back as often. Whoever reaches a document that may be another thread's asks here, or through
 // Occupation. An operation that finds documents by itself also keeps them for as long as it works on them
 // (OwnedDocuments), since the application can't know that no thread may take them meanwhile.
+//
+// The end of an entity changes those that it observes and those that observe it. So documents are connected from the
+// first time on that an entity of one observes one of the other, until one of them closes, and connected documents have
+// the same owner: whoever takes one takes all.
 #include "Platform/Base/WorksFor.h"
 
 #include <atomic>
-#include <functional>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 namespace Qv {
+class Document;
 class TransactionMgr;
 
 class Ownership {
 public:
+  explicit Ownership(const Document*);  // null: of a history without a document
+  ~Ownership();
+  Ownership(const Ownership&) = delete;
+  Ownership& operator=(const Ownership&) = delete;
+
   // For the calling thread, or the one it works for.
   bool isMine() const { return m_owner == WorksFor::current(); }
-  bool isHandedOver() const { return m_nOthers != 0; }  // to another one than the UI thread, now or soon
+  bool isHandedOver() const { return m_bHandedOver; }  // to another one than the UI thread, now or soon
   bool isWantedByOther() const {
     if (!isHandedOver()) return false;
     const std::uint32_t self = WorksFor::current();
     return self == WorksFor::uiThread || self != m_owner;
   }
 
-  void take(const TransactionMgr*);  // waits for its owner, and for saves and copies that read the document
-  bool takeIfMine();                 // false when another thread owns it
-  bool giveBack();                   // true when the UI thread has it back from another one
+  // Waits for its owner, and for whoever keeps it or a connected one. Throws instead when that one waits for this
+  // thread.
+  void take();
+  bool takeIfMine();  // false when another thread owns it
+  bool giveBack();    // true when the UI thread has it back from another one
+  // False, and nothing is done, when the calling thread doesn't own both.
+  bool connect(Ownership& other);
 
-  // Changes what a thread that takes a document waits for. It sees the change, or has taken the document before.
-  static void betweenTakes(const std::function<void()>& change);
+  // What a thread waits for that takes the document. A save or a copy reads it:
+  void startReading();
+  void endReading();
+  // A transaction is open. Only a thread that takes the document along with another one waits for that.
+  void setInTransaction(bool);
+  bool isInTransaction() const { return m_bInTransaction; }  // for any thread
 
 private:
-  bool canTake(std::uint32_t thread, const TransactionMgr*) const;
+  using Connected = std::vector<Ownership*>;
+  bool canTake(std::uint32_t thread) const;
+  bool isWaitedForInTurn(std::uint32_t thread) const;
+  void wait(std::unique_lock<std::mutex>&, std::uint32_t thread);
+  void settle() const;
+  void setOwner(std::uint32_t thread);
 
+  const Document* const m_pDocument;  // may be gone already
   std::atomic<std::uint32_t> m_owner = WorksFor::uiThread;
-  std::atomic<unsigned> m_nOthers = 0;  // times that others than the UI thread have taken it, or wait to
-  unsigned m_nTaken = 0;                // by the owner
+  std::atomic<bool> m_bHandedOver = false, m_bInTransaction = false;
+  // The others are locked.
+  std::shared_ptr<Connected> m_pConnected;  // with this one
+  unsigned m_nOthers = 0;                   // times that others than the UI thread have taken it, or wait to
+  unsigned m_nTaken = 0;                    // by the owner
+  unsigned m_nReading = 0;
 };
 
 // The documents that the calling thread keeps until the end of the scope.
@@ -48,7 +76,8 @@ public:
   ~OwnedDocuments();
   OwnedDocuments(const OwnedDocuments&) = delete;
   OwnedDocuments& operator=(const OwnedDocuments&) = delete;
-  bool add(const TransactionMgr*);  // false when another thread owns it
+  bool add(const TransactionMgr*);                  // false when another thread owns it
+  bool waitFor(const std::shared_ptr<Ownership>&);  // false, with an alert: its owner waits for this thread
 
 private:
   std::vector<std::shared_ptr<Ownership>> m_documents;  // which may close meanwhile

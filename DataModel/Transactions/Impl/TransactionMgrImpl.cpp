@@ -10,6 +10,7 @@
 #include "DataModel/Transactions/Impl/GlobalTransactionImpl.h"
 #include "DataModel/Transactions/Impl/TransactionImpl.h"
 #include "DataModel/Transactions/SuppressTransactions.h"
+#include "DataModel/entity/Impl/EntitySubjects.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Events/Delivery.h"
@@ -36,6 +37,7 @@ TransactionMgrImpl::~TransactionMgrImpl() {
   for (ITransactor* transactor : m_itransactors) transactor->destroy();
   if (m_pSessionTransaction) m_pSessionTransaction->destroy();
   if (m_pTxnState) m_pTxnState->destroy();
+  m_pOwnership->setInTransaction(false);
 }
 
 void TransactionMgrImpl::startTransacting() {
@@ -61,20 +63,23 @@ Transaction* TransactionMgrImpl::start(const std::wstring& userName, const std::
                                        Change::EChangeType type, const std::wstring& clientEnvironementID,
                                        const std::wstring& clientAssetName) {
   AutoSaveGate::pass(m_pDocument);
-  if (!QV_CHECK(m_bTransacting) || !Occupation::permits(Occupation::eTransact, m_pInterface)) return nullptr;
+  OwnedDocuments kept;
+  if (!QV_CHECK(m_bTransacting) || !Occupation::permits(Occupation::eTransact, m_pInterface) || !keep(kept))
+    return nullptr;
   Transaction* parent = m_pCurrentTransaction;
   askTransactors(&ITransactor::preStart);
   tellStart(parent);
-  m_pCurrentTransaction =
+  Transaction* const started =
       Transaction::makeChildTransaction(parent, userName, cmdKey, type, clientEnvironementID, clientAssetName);
-  Transaction* const started = m_pCurrentTransaction;
+  makeCurrent(started);
   tellTransactors(&ITransactor::postStart);
   tellOthers(parent, &Bulletin::postStart);
   return started;
 }
 
 void TransactionMgrImpl::commit(bool handOver) {
-  if (!canEnd()) return;
+  OwnedDocuments kept;
+  if (!canEnd() || !keep(kept)) return;
   Transaction* transaction = m_pCurrentTransaction;
   if (handOver && canHandOver(transaction)) return handOverChildren(transaction);
   prepareCommit(transaction);
@@ -100,7 +105,7 @@ void TransactionMgrImpl::prepareCommit(Transaction* transaction) {
 void TransactionMgrImpl::closeCommitted(const Transaction* transaction) {
   transaction->impl()->releaseParts();
   transaction->impl()->clearUndoneChanges();  // which nobody can redo any more
-  m_pCurrentTransaction = transaction->parent();
+  makeCurrent(transaction->parent());
   trimRedo();
 }
 
@@ -113,7 +118,8 @@ void TransactionMgrImpl::finishCommit(Transaction* transaction) {
 
 void TransactionMgrImpl::abort(bool handOver) {
   AutoSaveGate::pass(m_pDocument);
-  if (!canEnd()) return;
+  OwnedDocuments kept;
+  if (!canEnd() || !keep(kept)) return;
   Transaction* transaction = m_pCurrentTransaction;
   if (handOver && canHandOver(transaction)) return handOverChildren(transaction);
   transaction->impl()->leaveGlobalTransaction();
@@ -149,7 +155,7 @@ void TransactionMgrImpl::abortOutsideEntities(Transaction* transaction) {
 
 void TransactionMgrImpl::leave(Transaction* transaction) {
   transaction->impl()->releaseParts();
-  m_pCurrentTransaction = transaction->parent();
+  makeCurrent(transaction->parent());
   m_pCurrentTransaction->impl()->remove(transaction);
 }
 
@@ -160,7 +166,8 @@ void TransactionMgrImpl::postAbort(Transaction* transaction) {
 }
 
 void TransactionMgrImpl::abortAndRestart() {
-  if (!canEnd() || !QV_CHECK(m_pCurrentTransaction->parent() != m_pSessionTransaction)) return;
+  OwnedDocuments kept;
+  if (!canEnd() || !keep(kept) || !QV_CHECK(m_pCurrentTransaction->parent() != m_pSessionTransaction)) return;
   const Transaction* transaction = m_pCurrentTransaction;
   const std::wstring userName = transaction->userName(), cmdKey = transaction->cmdKey();
   StepCaches caches;
@@ -186,7 +193,7 @@ bool TransactionMgrImpl::canHandOver(const Transaction* transaction) const {
 
 void TransactionMgrImpl::handOverChildren(Transaction* transaction) {
   transaction->impl()->moveChildTransactionsTo(m_pSessionTransaction);
-  m_pCurrentTransaction = m_pSessionTransaction;
+  makeCurrent(m_pSessionTransaction);
   m_pSessionTransaction->impl()->clearUndoneChanges();
   transaction->destroy();
   check(nullptr);
@@ -272,7 +279,17 @@ void TransactionMgrImpl::handleAssetDelete(Asset* assetToBeDeleted) {
 }
 
 void TransactionMgrImpl::setCurrentTransaction(Transaction* transaction) {
-  if (m_pCurrentTransaction != m_pSessionTransaction) m_pCurrentTransaction = transaction;
+  if (m_pCurrentTransaction != m_pSessionTransaction) makeCurrent(transaction);
+}
+
+void TransactionMgrImpl::makeCurrent(Transaction* transaction) {
+  m_pCurrentTransaction = transaction;
+  m_pOwnership->setInTransaction(transaction != m_pSessionTransaction);
+}
+
+// Until the end of an operation no thread takes the document along with another one.
+bool TransactionMgrImpl::keep(OwnedDocuments& kept) const {
+  return QV_CHECK(kept.add(m_pInterface), L"This cannot be done before another thread has given the document back.");
 }
 
 void TransactionMgrImpl::setCurrentTransactionUserName(const std::wstring& name) {
@@ -324,6 +341,8 @@ ITransactor* TransactionMgrImpl::findTransactor(const std::string& identifier, A
 }
 
 void TransactionMgrImpl::resetThreadId() {
-  if (m_pOwnership->giveBack()) LockedStrongRefBase::releaseLeftEntitiesOf(m_pDocument);
+  if (!m_pOwnership->giveBack()) return;
+  LockedStrongRefBase::releaseAllLeftEntities();
+  EntitySubjects::subscribePostponed();
 }
 }

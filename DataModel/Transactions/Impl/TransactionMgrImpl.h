@@ -58,7 +58,8 @@ public:
   bool isForgetting() const { return m_bForgetting; }
 
   const std::shared_ptr<Ownership>& ownership() const { return m_pOwnership; }
-  void setOwningThread() { m_pOwnership->take(m_pInterface); }
+  void ownership(const std::shared_ptr<Ownership>& ownership) { m_pOwnership = ownership; }
+  void setOwningThread() { m_pOwnership->take(); }
   void resetThreadId();
 
   void add(ITransactor* transactor);
@@ -116,6 +117,8 @@ private:
   void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
   void postNotify(Transaction* transaction, bool undoing);
 
+  bool keep(OwnedDocuments&) const;  // false, with an alert: another thread owns it
+  void makeCurrent(Transaction* transaction);
   bool canReplay(const Transaction* step, bool undoing) const;
   Transaction* nextToReplay(bool undoing) const;
   bool replayNext(bool undoing);  // false when a global transaction could not
@@ -147,7 +150,7 @@ private:
   bool m_bInHooks = false;
   bool m_bTrimming = false;
   bool m_bForgetting = false;
-  const std::shared_ptr<Ownership> m_pOwnership = std::make_shared<Ownership>();
+  std::shared_ptr<Ownership> m_pOwnership = std::make_shared<Ownership>(nullptr);  // the document's, if there is one
   struct Answer {
     const Transaction* step = nullptr;
     std::uint64_t stamp = 0;

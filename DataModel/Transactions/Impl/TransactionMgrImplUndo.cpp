@@ -12,14 +12,16 @@
 
 namespace Qv {
 bool TransactionMgrImpl::canUndo(Transaction* doneTxnToUndo) const {
-  if (!m_pOwnership->isMine() || !m_pCurrentTransaction) return false;
+  OwnedDocuments kept;
+  if (!kept.add(m_pInterface) || !m_pCurrentTransaction) return false;
   if (doneTxnToUndo && !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo))) return false;
   const Transaction* const step = doneTxnToUndo ? doneTxnToUndo : m_pCurrentTransaction->transactionToUndo();
   return step && canReplay(step, /*undoing*/ true);
 }
 
 bool TransactionMgrImpl::canRedo(Transaction* undoneTxnToRedo) const {
-  if (!m_pOwnership->isMine() || !m_pCurrentTransaction) return false;
+  OwnedDocuments kept;
+  if (!kept.add(m_pInterface) || !m_pCurrentTransaction) return false;
   if (undoneTxnToRedo && !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo))) return false;
   const Transaction* const step = undoneTxnToRedo ? undoneTxnToRedo : m_pCurrentTransaction->transactionToRedo();
   return step && canReplay(step, /*undoing*/ false);
@@ -67,8 +69,9 @@ bool TransactionMgrImpl::canReplayNow(const Transaction* step, bool undoing, Own
 
 void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction)) return;
   OwnedDocuments owned;
+  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction) || !keep(owned))
+    return;
   if (!doneTxnToUndo) doneTxnToUndo = m_pCurrentTransaction->transactionToUndo();
   if (!QV_CHECK(doneTxnToUndo, "pDoneTxnToUndo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isDoneChild(doneTxnToUndo)) ||
@@ -88,8 +91,9 @@ void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
 
 void TransactionMgrImpl::redo(Transaction* undoneTxnToRedo) {
   AutoSaveGate::pass(m_pDocument);
-  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction)) return;
   OwnedDocuments owned;
+  if (!Occupation::permits(Occupation::eReplay, m_pInterface) || !QV_CHECK(m_pCurrentTransaction) || !keep(owned))
+    return;
   if (!undoneTxnToRedo) undoneTxnToRedo = m_pCurrentTransaction->transactionToRedo();
   if (!QV_CHECK(undoneTxnToRedo, "pUndoneTxnToRedo") ||
       !QV_CHECK(m_pCurrentTransaction->impl()->isUndoneChild(undoneTxnToRedo)) ||

@@ -4,9 +4,11 @@
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/XmlBulkStream.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Visitor/VisitorContext.h"
@@ -16,8 +18,10 @@
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "DataModel/entity/Impl/WaitingObservers.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/Tasks.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/XmlTexts.h"
 
@@ -44,6 +48,31 @@ bool mayComeBack(const PassiveRef<Entity>& lostSubject) {
   const TransactionMgr* const manager = document ? document->transactionMgr() : nullptr;
   const auto* const states = manager ? static_cast<const EntityTxnStream*>(manager->txnState()) : nullptr;
   return states && states->hasBulletins();
+}
+
+// The observers whose subscriptions wait for a document that another thread owns, by segment and id.
+class Postponed {
+public:
+  void add(const WaitingObservers::Key& observer) {
+    const std::lock_guard lock(m_mutex);
+    m_observers.insert(observer);
+  }
+  std::set<WaitingObservers::Key> take() {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_observers, {});
+  }
+  bool isEmpty() const {
+    const std::lock_guard lock(m_mutex);
+    return m_observers.empty();
+  }
+
+private:
+  mutable std::mutex m_mutex;
+  std::set<WaitingObservers::Key> m_observers;
+};
+Postponed& postponed() {
+  static auto& all = *new Postponed;
+  return all;
 }
 
 constexpr int atEnd = std::numeric_limits<int>::max();
@@ -199,6 +228,7 @@ EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* stream, co
 void EntitySubjects::replaceInClone(Subjects loaded) {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
   if (!QV_CHECK(observer)) return;
+  postponeSomeOf(loaded);
   for (const auto& [subject, index] : m_subjects) {
     Entity* const observed = subject.getTarget();
     if (!observed || loaded.count(subject)) continue;
@@ -216,10 +246,15 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
 }
 
 void EntitySubjects::restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities) {
+  OwnedDocuments kept;  // no thread takes a document along before all is done
   std::unordered_map<Entity*, std::vector<std::pair<int, IEntityObserver*>>> bySubject;
+  const TransactionMgr* last = nullptr;
   for (const StrongRef<Entity>& entity : entities) {
     EntitySubjects* const record = entity->m_pSubjects;
     if (!record || !std::exchange(record->m_bPending, false)) continue;
+    if (const TransactionMgr* const history = entity->transactionMgr(); history && history != last)
+      kept.add(last = history);
+    record->postponeSomeOf(record->m_subjects);
     std::erase_if(record->m_subjects, [record](const auto& one) {
       const bool isGone = one.first.isNull() && one.first.isTargetLoaded();
       if (isGone && mayComeBack(one.first)) record->lose(one.first);
@@ -314,6 +349,7 @@ void EntitySubjects::replaceOwn(const Subjects& subjects) {
 }
 
 void EntitySubjects::observe(const PassiveRef<Entity>& subject, int position) {
+  if (!canObserve(subject)) return postpone(subject);
   Entity* const target = subject.getTarget();
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
   if (target && !target->isScheduledForDeletion()) {
@@ -389,6 +425,65 @@ void EntitySubjects::subscribeWaitingIn(Segment* segment) {
   if (!waiting || waiting->isEmpty()) return;
   for (const uint64 id : waiting->subjectsIn(segment))
     if (Entity* const subject = segment->impl()->_entity(id)) subscribeWaiting(subject);
+}
+
+// ---- documents of several threads ----
+
+bool EntitySubjects::connect(const Entity* observer, const Segment* subjects) {
+  const Document* const own = observer->segment() ? observer->segment()->document() : nullptr;
+  const Document* const other = subjects->document();
+  return own == other || !own || !other || own->impl()->ownership()->connect(*other->impl()->ownership());
+}
+
+bool EntitySubjects::canObserve(const PassiveRef<Entity>& subject) const {
+  const Segment* const segment = subject.getSegment();
+  return segment == m_pObservingEntity->segment() || !SegmentImpl::isLiveSegment(segment) ||
+         connect(m_pObservingEntity, segment);
+}
+
+void EntitySubjects::postponeSomeOf(Subjects& subjects) {
+  std::erase_if(subjects, [this](const auto& one) {
+    const bool isPostponed = !canObserve(one.first);
+    if (isPostponed) postpone(one.first);
+    return isPostponed;
+  });
+}
+
+void EntitySubjects::postpone(const PassiveRef<Entity>& subject) {
+  {
+    const std::lock_guard lock(m_mutex);
+    m_lostSubjects.push_back(subject);
+    m_bOwnHistory = true;
+  }
+  postponed().add({m_pObservingEntity->segment(), m_pObservingEntity->id()});
+}
+
+void EntitySubjects::postpone(Entity* observer, const Entity* subject) {
+  if (!observer->m_pSubjects) observer->m_pSubjects = new EntitySubjects(observer);
+  observer->m_pSubjects->postpone(PassiveRef<Entity>(subject));
+}
+
+void EntitySubjects::observePostponed() {
+  for (const PassiveRef<Entity>& subject : std::exchange(m_lostSubjects, {})) observe(subject, -1);
+  noteWhetherAnyIsOwn();
+}
+
+void EntitySubjects::subscribePostponed() {
+  if (postponed().isEmpty()) return;
+  Application::get()->tasks().add(LambdaTask::make("Subscribe to entities that workers had", [] {
+    for (const WaitingObservers::Key& key : postponed().take()) {
+      const auto& [segment, id] = key;
+      if (!SegmentImpl::isLiveSegment(segment)) continue;
+      OwnedDocuments kept;
+      const TransactionMgr* const history = segment->document()->transactionMgr();
+      const Entity* const observer = !history || kept.add(history) ? segment->impl()->_entity(id) : nullptr;
+      if (observer && observer->m_pSubjects)
+        observer->m_pSubjects->observePostponed();
+      else if (Occupation::isWithOtherThread(segment->document()))
+        postponed().add(key);
+    }
+    return true;
+  }));
 }
 
 // ---- observers that are no entities ----

@@ -20,6 +20,8 @@ class XmlBulkStream;
 // Within a document, the history records a subscription with its subject. Another document is undone apart from this
 // one and may be a copy in which nothing is to change, so subscriptions into it are part of the observer's own state.
 // They survive the end of the subject, as its document may bring it back. So do those to entities that aren't loaded.
+// Whatever ends one side changes the other, so both documents always have the same owner (Ownership.h). While another
+// thread has the subject's, a subscription to it is postponed.
 class EntitySubjects {
 public:
   explicit EntitySubjects(Entity* observingEntity) : m_pObservingEntity(observingEntity) {}
@@ -47,6 +49,10 @@ public:
   void loadOwn(const IReadStreamBase* stream, const VisitorContext& context);
   void removeOwn() { replaceOwn({}); }
   void subjectEnds(Entity* subject);
+  // Connects the documents; false when that can't be done before another thread has given one back.
+  static bool connect(const Entity* observer, const Segment* subjects);
+  static void postpone(Entity* observer, const Entity* subject);
+  static void subscribePostponed();                  // in a task, once the UI thread has documents back
   static void subscribeWaiting(Entity* subject);     // it has come back, or has been loaded
   static void subscribeWaitingIn(Segment* segment);  // which has been loaded
 
@@ -54,6 +60,10 @@ private:
   using Subjects = std::map<PassiveRef<Entity>, int>;
   bool isOwn(const PassiveRef<Entity>& subject) const;
   void noteWhetherAnyIsOwn();
+  bool canObserve(const PassiveRef<Entity>& subject) const;
+  void postpone(const PassiveRef<Entity>& subject);
+  void postponeSomeOf(Subjects& subjects);
+  void observePostponed();
   void replaceOwn(const Subjects& subjects);
   void observe(const PassiveRef<Entity>& subject, int position);
   void lose(const PassiveRef<Entity>& subject);  // it has ended, but its document may bring it back

@@ -11,14 +11,13 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/KilledProcess.h"
 #include "Tests/Seeds.h"
 
-#include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
 #include <random>
-#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -362,58 +361,10 @@ TEST_F(KilledWorker, DISABLED_ExitsWhileABackupReads) {
   std::exit(0);
 }
 
-// Runs one of the tests above in a process of its own.
-class Worker {
-public:
-  Worker(const std::string& test, const fs::path& place, unsigned seed) : m_log(place.string() + ".log") {
-    const std::string program = fs::read_symlink("/proc/self/exe"), filter = "--gtest_filter=KilledWorker.*" + test;
-    m_process = fork();
-    if (m_process != 0) return;
-    for (const char* const name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) ::unsetenv(name);  // it runs one test
-    ::setenv("QV_KILL_PLACE", place.c_str(), /*overwrite*/ 1);
-    ::setenv("QV_KILL_SEED", std::to_string(seed).c_str(), /*overwrite*/ 1);
-    const int log = ::open(m_log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666);
-    ::dup2(log, STDOUT_FILENO);
-    ::dup2(log, STDERR_FILENO);
-    ::execl(program.c_str(), program.c_str(), filter.c_str(), "--gtest_also_run_disabled_tests", nullptr);
-    _exit(127);
-  }
-  ~Worker() {
-    if (m_process == 0) return;
-    ::kill(m_process, SIGKILL);
-    const int status = wait();
-    const std::string text = log();
-    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL && text.find("Failure") == text.npos) << text;
-  }
-  Worker(const Worker&) = delete;
-  Worker& operator=(const Worker&) = delete;
-
-  void waitUntilItWorks() const {
-    siginfo_t ended{};
-    while (ended.si_pid == 0 && log().find("works") == std::string::npos) {
-      std::this_thread::sleep_for(5ms);
-      ::waitid(P_PID, m_process, &ended, WEXITED | WNOHANG | WNOWAIT);
-    }
-  }
-  int wait() {
-    int status = 0;
-    ::waitpid(std::exchange(m_process, 0), &status, 0);
-    return status;
-  }
-  std::string log() const {
-    std::ifstream file(m_log);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-
-private:
-  const fs::path m_log;
-  pid_t m_process;
-};
-
 TEST(Kills, AnExitStopsTheBackupFirst) {
   const TemporaryFolder folder;
   for (int i = 0; i < 5; ++i) {
-    Worker worker("ExitsWhileABackupReads", folder.path() / "exit", /*seed*/ 0);
+    KilledProcess worker("KilledWorker.*ExitsWhileABackupReads", folder.path() / "exit", /*seed*/ 0);
     EXPECT_EQ(worker.wait(), 0) << worker.log();
   }
 }
@@ -421,13 +372,13 @@ TEST(Kills, AnExitStopsTheBackupFirst) {
 TEST(Kills, TakeNoFinishedWorkAway) {
   const TemporaryFolder folder;
   std::mt19937 random(firstSeed());
-  std::unique_ptr<Worker> workers[3];
+  std::unique_ptr<KilledProcess> workers[3];
   const char* const places[] = {"parts", "copies", "more"};
   for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(20) && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     const unsigned victim = seed % 3;
     workers[victim].reset();
-    workers[victim] = std::make_unique<Worker>("Works", folder.path() / places[victim], seed);
+    workers[victim] = std::make_unique<KilledProcess>("KilledWorker.*Works", folder.path() / places[victim], seed);
     if (random() % 4 != 0) workers[victim]->waitUntilItWorks();
     std::this_thread::sleep_for(std::chrono::milliseconds(random() % 300));
   }

@@ -5,13 +5,17 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace Qv {
@@ -133,6 +137,35 @@ TEST_P(ReferencedBlobsTest, WorkThatOutlivesItsContextTakesItsExternalFilesToIts
   EXPECT_FALSE(std::filesystem::exists(path("_XRef_/1")));
 }
 
+// An earlier release has left a copy without notes, and so does another process where files have no room for them.
+void forgetNotes(const std::filesystem::path& folder) {
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+    std::string names(4096, '\0');
+    names.resize(static_cast<std::size_t>(std::max<ssize_t>(0, ::listxattr(entry.path().c_str(), names.data(), 4096))));
+    std::istringstream list(names);
+    for (std::string name; std::getline(list, name, '\0');)
+      if (MadeFiles::isNote(name)) ::removexattr(entry.path().c_str(), name.c_str());
+  }
+}
+
+TEST_P(ReferencedBlobsTest, FormerVersionsOfACopyGoAlsoWithoutNotes) {
+  if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
+  const std::filesystem::path kept = path("_XRef_/part.design.Files");
+  for (const char* const text : {"second", "third", "fourth"}) {
+    m_pMgr->openForReference(path("part.design"), m_status, nullptr);
+    m_pMgr->impl()->closeAll();
+    forgetNotes(path("_XRef_"));
+    if (text[0] == 't')
+      for (const auto& entry : std::filesystem::directory_iterator(kept))
+        std::ofstream(entry.path() / "mine") << "mine";
+    saveElsewhere(path("part.design"), text);
+  }
+  EXPECT_EQ(contents(loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr))).at("out"), "fourth");
+  int versions = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(kept)) versions += entry.is_directory();
+  EXPECT_EQ(versions, 2) << "the present one and one with a file of the user";
+}
+
 TEST_P(ReferencedBlobsTest, ACopyHasItsExternalFilesWhereverItsRenewalIsKilled) {
   if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
 #if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
@@ -174,6 +207,7 @@ TEST_P(ReferencedBlobsTest, WhatAKilledProcessHasSavedInAContextIsRescuedWholeWh
     std::filesystem::create_directory(path("_XRef_/1"));
     std::filesystem::copy_file(path("part.design"), left);
     std::filesystem::copy(path("part.Blobs"), path("_XRef_/1/part.Blobs"));
+    MadeFiles::noteAll(path("_XRef_/1"));
     saveElsewhere(left, std::to_string(call));
     const pid_t child = ::fork();
     if (child == 0) {
@@ -190,6 +224,7 @@ TEST_P(ReferencedBlobsTest, WhatAKilledProcessHasSavedInAContextIsRescuedWholeWh
     rescue();
     expectWhole();
     EXPECT_FALSE(std::filesystem::exists(left));
+    std::filesystem::remove_all(path("_XRef_/1"));  // Its external files go with the next context there.
     for (const auto& entry : std::filesystem::directory_iterator(m_folder.path()))
       if (entry.path().string().find("other version") != std::string::npos) std::filesystem::remove_all(entry.path());
   }

@@ -10,6 +10,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Events/Tasks.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
+#include "Tests/DataModel/entity/Node.h"
 
 #include <condition_variable>
 #include <optional>
@@ -17,6 +18,8 @@
 
 namespace Qv {
 namespace {
+using EntityTests::Node;
+using EntityTests::Watcher;
 using TransactionUtil::TxnMgrThreadScope;
 
 // A thread that owns a document, and does there what it is told.
@@ -142,6 +145,110 @@ TEST_F(OwnershipTest, AWorkerThatTakesADocumentTwiceKeepsIt) {
   }
   second.join();
   EXPECT_TRUE(partHistory->isOwningThread());
+}
+
+TEST_F(OwnershipTest, WhoWouldWaitForEverIsTold) {
+  std::atomic<int> owners = 0, refused = 0;
+  const auto takeBoth = [&](TransactionMgr* first, TransactionMgr* second) {
+    const TxnMgrThreadScope owner(first);
+    ++owners;
+    while (owners != 2) std::this_thread::yield();
+    const TxnMgrThreadScope both(second);
+  };
+  std::vector<std::thread> threads;
+  for (const bool isReverse : {false, true})
+    threads.emplace_back([&, isReverse] {
+      try {
+        isReverse ? takeBoth(partHistory, history) : takeBoth(history, partHistory);
+      } catch (const Exception&) {
+        ++refused;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(refused, 1);
+  EXPECT_TRUE(history->isOwningThread());
+  EXPECT_TRUE(partHistory->isOwningThread());
+  history->start(L"");
+  EXPECT_TRUE(history->hasActiveTransaction());
+  history->abort();
+}
+
+// The end of an entity changes the documents of those that observe it.
+class ObservedPartTest : public OwnershipTest {
+protected:
+  static Segment* design(const Document* document) { return document->activeAsset()->segment(SegmentType::eDesign); }
+  void observe() const {
+    node()->subscribe(watcher().target());
+    EXPECT_TRUE(isHeard());
+  }
+  StrongRef<Node> node() const { return design(part)->rootEntity("node"); }
+  StrongRef<Watcher> watcher() const { return design(own)->rootEntity("watcher"); }
+  bool isHeard() const {
+    const int before = watcher()->heard;
+    node()->number(1);
+    return watcher()->heard > before;
+  }
+  void SetUp() override {
+    OwnershipTest::SetUp();
+    design(part)->addRoot(Node::make(design(part)), "node");
+    design(own)->addRoot(Watcher::make(design(own)), "watcher");
+  }
+};
+
+TEST_F(ObservedPartTest, WhoeverTakesADocumentTakesThoseThatObserveIt) {
+  observe();
+  {
+    OwnerThread worker(part);
+    EXPECT_FALSE(history->isOwningThread());
+    EXPECT_EQ(alertsOf([&] { history->start(L""); }), 1u);
+    worker.run([&] {
+      partHistory->start(L"");
+      design(part)->removeRoot("node");
+      partHistory->commit();
+      EXPECT_FALSE(watcher()->isHasEntitySubjects());
+      partHistory->undo();
+      EXPECT_TRUE(isHeard());
+    });
+  }
+  EXPECT_TRUE(history->isOwningThread());
+  EXPECT_TRUE(isHeard());
+
+  history->start(L"");
+  std::atomic<bool> isTaken = false;
+  std::thread worker([&] {
+    const TxnMgrThreadScope owner(partHistory);
+    isTaken = true;
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_FALSE(isTaken);
+  history->abort();
+  worker.join();
+}
+
+TEST_F(ObservedPartTest, AnEntityOfAWorkerOutlivesItsLastOwnerInAnotherDocument) {
+  StrongRef<Node>(watcher())->child(node());
+  design(part)->removeRoot("node");
+  const std::size_t entities = design(part)->entities();
+  {
+    const OwnerThread worker(part);
+    design(own)->removeRoot("watcher");
+    Application::get()->tasks().executeAll();
+    EXPECT_EQ(design(part)->entities(), entities);
+  }
+  Application::get()->tasks().executeAll();
+  EXPECT_EQ(design(part)->entities(), entities - 1);
+}
+
+TEST_F(ObservedPartTest, ASubscriptionWaitsForTheDocumentOfAWorker) {
+  {
+    OwnerThread worker(part);
+    node()->subscribe(watcher().target());
+    EXPECT_TRUE(history->isOwningThread());
+    worker.run([&] { node()->number(2); });
+    EXPECT_EQ(watcher()->heard, 0);
+  }
+  Application::get()->tasks().executeAll();
+  EXPECT_TRUE(isHeard());
 }
 
 TEST_F(OwnershipTest, WhatReachesADocumentOfAWorkerLeavesItOut) {

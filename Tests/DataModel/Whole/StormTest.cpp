@@ -1,6 +1,6 @@
 // Documents that share steps of their histories, and are taken by three workers while the UI thread edits, undoes,
-// saves, closes and opens them, backups run without a pause, and the compute cache is written. QV_MINUTES makes it go
-// on.
+// saves, closes and opens them, backups run without a pause, and the compute cache is written. Some belong to an
+// assembly, where entities observe those of the next document below. QV_MINUTES makes it go on.
 #include "DataModel/Document/DelayDocumentClosing.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -28,12 +28,14 @@
 namespace Qv {
 namespace {
 using EntityTests::Node;
+using EntityTests::Watcher;
 using Random = std::minstd_rand;
 using TransactionUtil::TxnMgrThreadScope;
 
 class StormTest : public BackupsTest {
 protected:
-  static constexpr std::size_t documents = 5;  // the first one is only the UI thread's, and the last one is computed
+  // The first one is only the UI thread's. The last two are the part and the computed one of the assembly.
+  static constexpr std::size_t documents = 6, files = 4;
   using Numbers = std::vector<std::size_t>;
 
   // Each edit has a number, which its documents show in several places.
@@ -48,6 +50,11 @@ protected:
   void edit(const Numbers&);
   static void replayIfPossible(const Document*, bool undoing);
   void work(std::size_t i, Random&);
+  void observeBelow(const Document*, Random&);
+  void look(const Document*) const;  // also whether it hears of the document below
+  const Document* below(const Document*) const;
+  bool ownsBelow(const Document*) const;  // always, once an entity has observed one there
+  void editAssembly(Random&);
   void step(Random&);
   void startAndEnd(std::size_t i, bool commits);
   void saveAndLook(std::size_t i);
@@ -99,7 +106,7 @@ void StormTest::makeDocuments() {
   ComputeCacheDBHandler::get()->reset();
   ComputeCacheDBHandler::get()->readDatabase();
   openAssembly();
-  for (std::size_t i = 0; i + 1 < documents; ++i) {
+  for (std::size_t i = 0; i < files; ++i) {
     Document* const document = createDocument();
     show(document, 0);
     document->path(path(i));
@@ -119,8 +126,11 @@ void StormTest::openAssembly() {
   ASSERT_TRUE(m_pAssembly) << status.toString();
   Document* const computed = LinkMgr::get(m_pAssembly)->linkInfo(L"sub")->toDocument();
   ASSERT_TRUE(computed);
-  computed->asset(0u)->fullyInitializeIfNeeded(status);
-  m_open.back() = computed;
+  m_open[files + 1] = computed;
+  m_open[files] = LinkMgr::get(computed)->linkInfo(L"part")->toDocument();
+  ASSERT_TRUE(m_open[files]);
+  for (const Document* const document : {document(files), computed, m_pAssembly})
+    document->asset(0u)->fullyInitializeIfNeeded(status);
 }
 
 void StormTest::open(std::size_t i) {
@@ -149,6 +159,60 @@ void StormTest::replayIfPossible(const Document* document, bool undoing) {
   if (undoing ? history->canUndo() : history->canRedo()) undoing ? history->undo() : history->redo();
 }
 
+const Document* StormTest::below(const Document* document) const {
+  if (document == m_pAssembly) return m_open[files + 1];
+  return document == m_open[files + 1] ? m_open[files].load() : nullptr;
+}
+
+bool StormTest::ownsBelow(const Document* document) const {
+  const Document* const observed = below(document);
+  return observed && observed->transactionMgr()->isOwningThread();
+}
+
+// A new observer takes the place of the former one. The calling thread owns both documents.
+void StormTest::observeBelow(const Document* document, Random& random) {
+  const int64 number = ++m_nLast;
+  document->transactionMgr()->start(std::to_wstring(number));
+  show(document, number);
+  Segment* const segment = design(document);
+  if (segment->rootEntity("watcher")) segment->removeRoot("watcher");
+  if (random() % 4 != 0) {
+    const StrongRef<Watcher> watcher = Watcher::make(segment);
+    segment->addRoot(watcher, "watcher");
+    for (const char* const name : {"odd", "plus"})  // only one of them stays
+      if (const StrongRef<Node> observed(design(below(document))->rootEntity(name)); observed)
+        observed->subscribe(watcher.target());
+  }
+  random() % 4 != 0 ? document->transactionMgr()->commit() : document->transactionMgr()->abort();
+}
+
+void StormTest::look(const Document* document) const {
+  shown(document);
+  if (!ownsBelow(document)) return;
+  const Document* const observed = below(document);
+  const StrongRef<Watcher> watcher(design(document)->rootEntity("watcher"));
+  if (!watcher) return;
+  const int before = watcher->heard;
+  observed->transactionMgr()->start(L"preview");
+  const StrongRef<Node> plus(design(observed)->rootEntity("plus"));
+  plus->number(plus->number());
+  observed->transactionMgr()->abort();
+  EXPECT_GT(watcher->heard, before) << ToHString(document->displayName());
+}
+
+void StormTest::editAssembly(Random& random) {
+  std::list<TxnMgrThreadScope> owners;
+  for (const Document* const document : {document(files), document(files + 1), m_pAssembly})
+    owners.emplace_back(document->transactionMgr());
+  const Document* const document = random() % 2 ? m_pAssembly : m_open[files + 1].load();
+  switch (random() % 4) {
+    case 0: replayIfPossible(document, /*undoing*/ true); break;
+    case 1: replayIfPossible(document, /*undoing*/ false); break;
+    default: observeBelow(document, random);
+  }
+  look(document);
+}
+
 // What a worker does with a document, for a while.
 void StormTest::work(std::size_t i, Random& random) {
   Document* const document = m_open[i];
@@ -157,8 +221,8 @@ void StormTest::work(std::size_t i, Random& random) {
   if (!held.documentCloseDelayed() || document != m_open[i]) return;
   const TxnMgrThreadScope owner(document->transactionMgr());
   for (unsigned count = 1 + random() % 5; count != 0; --count) {
-    shown(document);
-    switch (random() % 5) {
+    look(document);
+    switch (random() % (ownsBelow(document) ? 7 : 5)) {
       case 0: replayIfPossible(document, /*undoing*/ true); break;
       case 1: replayIfPossible(document, /*undoing*/ false); break;
       case 2:
@@ -166,6 +230,8 @@ void StormTest::work(std::size_t i, Random& random) {
         show(document, 1 + random() % 100);
         document->transactionMgr()->abort();
         break;
+      case 5:
+      case 6: observeBelow(document, random); break;
       default: {
         const int64 number = ++m_nLast;
         document->transactionMgr()->start(std::to_wstring(number));
@@ -179,15 +245,15 @@ void StormTest::work(std::size_t i, Random& random) {
 
 // The UI thread's.
 void StormTest::step(Random& random) {
-  const std::size_t part = 1 + random() % (documents - 2);
-  switch (random() % 12) {
+  const std::size_t part = 1 + random() % (files - 1);
+  switch (random() % 14) {
     case 0:
     case 1: return edit({0});
     case 2:
     case 3: {
       std::list<TxnMgrThreadScope> owners;
       Numbers which{0};
-      for (std::size_t i = part; i + 1 < documents; ++i) {
+      for (std::size_t i = part; i < documents; ++i) {
         which.push_back(i);
         owners.emplace_back(document(i)->transactionMgr());
       }
@@ -200,6 +266,8 @@ void StormTest::step(Random& random) {
     case 8: return startAndEnd(part, /*commits*/ random() % 2);
     case 9: return saveAndLook(random() % 2 ? part : 0);
     case 10: return random() % 4 == 0 ? reopen(part) : compute();
+    case 11:
+    case 12: return editAssembly(random);
     default:
       for (std::size_t i = 0; i < documents; ++i) document(i)->transactionMgr()->canUndo();
   }
@@ -230,7 +298,7 @@ void StormTest::lookAtFile(const std::wstring& file, const std::filesystem::path
   ASSERT_TRUE(document) << status.toString();
   document->asset(0u)->fullyInitializeIfNeeded(status);
   shown(document);
-  EXPECT_TRUE(document->close());
+  while (!document->close()) std::this_thread::yield();  // a worker has taken it along
 }
 
 void StormTest::reopen(std::size_t i) {

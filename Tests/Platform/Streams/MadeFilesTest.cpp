@@ -8,28 +8,26 @@
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
-using namespace Qv;
-
+namespace Qv::MadeFilesTests {
 namespace {
-namespace fs = std::filesystem;
-
-void write(const fs::path& file, const std::string& text) { std::ofstream(file) << text; }
+void write(const std::filesystem::path& file, const std::string& text) { std::ofstream(file) << text; }
 
 // "made" holds "part" and "below/part".
-void make(const fs::path& folder) {
-  fs::create_directories(folder / "below");
+void make(const std::filesystem::path& folder) {
+  std::filesystem::create_directories(folder / "below");
   write(folder / "part", "as it was made");
   write(folder / "below/part", "as it was made");
 }
 
-std::set<std::string> filesIn(const fs::path& folder) {
+std::set<std::string> filesIn(const std::filesystem::path& folder) {
   std::set<std::string> files;
-  for (const fs::path& path : fs::recursive_directory_iterator(folder)) files.insert(fs::relative(path, folder));
+  for (const std::filesystem::path& path : std::filesystem::recursive_directory_iterator(folder))
+    files.insert(std::filesystem::relative(path, folder));
   return files;
 }
 
 // On the disks of most systems a file has no room for the attributes of others then.
-void fillAttributes(const fs::path& file) {
+void fillAttributes(const std::filesystem::path& file) {
   const std::string value(4096, 'x');
   for (std::size_t size = value.size(); size > 0; size /= 2)
     ::setxattr(file.c_str(), ("user." + std::to_string(size)).c_str(), value.data(), size, 0);
@@ -39,40 +37,49 @@ void fillAttributes(const fs::path& file) {
 TEST(MadeFiles, GoOnlyAsTheyWereMade) {
   const struct {
     const char* what;
-    std::function<void(const fs::path&)> change;  // of the folder
+    std::function<void(const std::filesystem::path&)> change;  // of the folder
     bool goes;
   } cases[]{
-      {"nothing", [](const fs::path&) {}, true},
-      {"a file is deleted", [](const fs::path& made) { fs::remove(made / "part"); }, true},
+      {"nothing", [](const std::filesystem::path&) {}, true},
+      {"a file is deleted", [](const std::filesystem::path& made) { std::filesystem::remove(made / "part"); }, true},
       {"the folders above are renamed",
-       [](const fs::path& made) {
-         fs::rename(made.parent_path(), made.parent_path().string() + "2");
-         fs::rename(made.parent_path().string() + "2", made.parent_path());
+       [](const std::filesystem::path& made) {
+         std::filesystem::rename(made.parent_path(), made.parent_path().string() + "2");
+         std::filesystem::rename(made.parent_path().string() + "2", made.parent_path());
        },
        true},
       {"a backup by a second name elsewhere",
-       [](const fs::path& made) { fs::create_hard_link(made / "part", made.parent_path() / "kept"); }, true},
-      {"written in place", [](const fs::path& made) { write(made / "below/part", "as it was edit"); }, false},
+       [](const std::filesystem::path& made) {
+         std::filesystem::create_hard_link(made / "part", made.parent_path() / "kept");
+       },
+       true},
+      {"written in place", [](const std::filesystem::path& made) { write(made / "below/part", "as it was edit"); },
+       false},
       {"replaced",
-       [](const fs::path& made) {
+       [](const std::filesystem::path& made) {
          write(made / "next", "as it was edit");
-         fs::last_write_time(made / "next", fs::last_write_time(made / "part"));
-         fs::rename(made / "next", made / "part");
+         std::filesystem::last_write_time(made / "next", std::filesystem::last_write_time(made / "part"));
+         std::filesystem::rename(made / "next", made / "part");
        },
        false},
-      {"a new file", [](const fs::path& made) { write(made / "below/mine", ""); }, false},
-      {"a new folder", [](const fs::path& made) { fs::create_directory(made / "mine"); }, false},
-      {"a link", [](const fs::path& made) { fs::create_symlink(made / "part", made / "mine"); }, false},
-      {"a second name", [](const fs::path& made) { fs::create_hard_link(made / "part", made / "mine"); }, false},
+      {"a new file", [](const std::filesystem::path& made) { write(made / "below/mine", ""); }, false},
+      {"a new folder", [](const std::filesystem::path& made) { std::filesystem::create_directory(made / "mine"); },
+       false},
+      {"a link",
+       [](const std::filesystem::path& made) { std::filesystem::create_symlink(made / "part", made / "mine"); }, false},
+      {"a second name",
+       [](const std::filesystem::path& made) { std::filesystem::create_hard_link(made / "part", made / "mine"); },
+       false},
       {"a second name in another folder",
-       [](const fs::path& made) {
-         fs::remove(made / "below/part");
-         fs::create_hard_link(made / "part", made / "below/part");
+       [](const std::filesystem::path& made) {
+         std::filesystem::remove(made / "below/part");
+         std::filesystem::create_hard_link(made / "part", made / "below/part");
        },
        false},
-      {"renamed", [](const fs::path& made) { fs::rename(made / "part", made / "mine"); }, false},
+      {"renamed", [](const std::filesystem::path& made) { std::filesystem::rename(made / "part", made / "mine"); },
+       false},
       {"a copy with attributes",
-       [](const fs::path& made) {
+       [](const std::filesystem::path& made) {
          const std::string copy = "cp -a '" + (made / "part").string() + "' '" + (made / "mine").string() + "'";
          ASSERT_EQ(std::system(copy.c_str()), 0);
        },
@@ -80,8 +87,8 @@ TEST(MadeFiles, GoOnlyAsTheyWereMade) {
   };
   for (const auto& [what, change, goes] : cases)
     for (const bool hasAttributes : {true, false}) {
-      const TemporaryFolder folder(fs::temp_directory_path());
-      const fs::path made = folder.path() / "project/made";
+      const TemporaryFolder folder(std::filesystem::temp_directory_path());
+      const std::filesystem::path made = folder.path() / "project/made";
       make(made);
       if (!hasAttributes) fillAttributes(made / "part");
       MadeFiles::noteAll(made.string());
@@ -89,31 +96,31 @@ TEST(MadeFiles, GoOnlyAsTheyWereMade) {
       const std::set<std::string> before = filesIn(made);
       EXPECT_EQ(MadeFiles::areAsMade(made.string()), goes) << what;
       EXPECT_EQ(MadeFiles::remove(made.string()), goes) << what;
-      EXPECT_EQ(fs::exists(made), !goes) << what;
+      EXPECT_EQ(std::filesystem::exists(made), !goes) << what;
       EXPECT_EQ(goes ? before : filesIn(made), before) << what;
     }
 }
 
 TEST(MadeFiles, AreKnownToOtherProcesses) {
   const TemporaryFolder folder;
-  const fs::path made = folder.path() / "made";
+  const std::filesystem::path made = folder.path() / "made";
   const pid_t maker = ::fork();
   if (maker == 0) {
     make(made);
     write(folder.path() / "new", "a part");
     MadeFiles::note((folder.path() / "new").string(), (folder.path() / "part").string());
-    fs::rename(folder.path() / "new", folder.path() / "part");
+    std::filesystem::rename(folder.path() / "new", folder.path() / "part");
     MadeFiles::noteAll(made.string());
     ::kill(::getpid(), SIGKILL);
   }
   ::waitpid(maker, nullptr, 0);
   write(folder.path() / "mine", "a part");
-  fs::create_hard_link(folder.path() / "part", folder.path() / "backup");
+  std::filesystem::create_hard_link(folder.path() / "part", folder.path() / "backup");
   MadeFiles::note((folder.path() / "backup").string());
   EXPECT_TRUE(MadeFiles::remove((folder.path() / "backup").string())) << "A file can be made under several names.";
-  fs::create_hard_link(folder.path() / "part", folder.path() / "backup");
+  std::filesystem::create_hard_link(folder.path() / "part", folder.path() / "backup");
   EXPECT_FALSE(MadeFiles::remove((folder.path() / "backup").string())) << "Now the user has given it the name.";
-  fs::remove(folder.path() / "backup");
+  std::filesystem::remove(folder.path() / "backup");
   EXPECT_TRUE(MadeFiles::remove((made / "").string()));
   EXPECT_TRUE(MadeFiles::remove((folder.path() / "part").string()));
   EXPECT_TRUE(MadeFiles::remove((folder.path() / "part").string())) << "It is gone.";
@@ -124,7 +131,7 @@ TEST(MadeFiles, AreKnownToOtherProcesses) {
 // A process that was killed while it copied has left half a copy.
 TEST(MadeFiles, HaveCopiesThatCanBeMadeAgain) {
   const TemporaryFolder folder;
-  const fs::path original = folder.path() / "part", copy = folder.path() / "copy";
+  const std::filesystem::path original = folder.path() / "part", copy = folder.path() / "copy";
   write(original, "a part");
   write(folder.path() / "copy.saving-1", "a pa");
   boost::system::error_code error;
@@ -132,4 +139,5 @@ TEST(MadeFiles, HaveCopiesThatCanBeMadeAgain) {
   EXPECT_EQ(filesIn(folder.path()), (std::set<std::string>{"copy", "part"}));
   EXPECT_TRUE(MadeFiles::areAsMade(copy.string()));
   EXPECT_FALSE(MadeFiles::areAsMade(original.string()));
+}
 }
