@@ -204,16 +204,13 @@ std::wstring nullText(const Segment& source, const Segment& target) {
 }
 
 // A segment writes what its own roots reach. An entity that is owned only from another segment is gone after the next
-// open.
-std::wstring unreachedText(const Segment& source, const SegmentImpl::ForeignRef& ref) {
-  const std::wstring text = formatText(
-      L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "
-      L"not saved: no root of its own segment reaches it",
-      ref.ownerId, source.userName(), ref.member ? ref.member->id() : std::string(), ref.targetId,
-      ref.targetSegment->userName());
-  QV_ALERT(text);
-  return formatText(L"Entities of asset %1% were not saved: no root of their own segment reaches them.",
-                    ref.targetSegment->asset()->name());
+// open. Applications may mean that, so it is no warning.
+void alertOfUnreached(const Segment& source, const SegmentImpl::ForeignRef& ref) {
+  QV_ALERT(
+      formatText(L"Entity %1% of segment %2% owns, by its member \"%3%\", entity %4% of segment %5%, which is "
+                 L"not saved: no root of its own segment reaches it",
+                 ref.ownerId, source.userName(), ref.member ? ref.member->id() : std::string(), ref.targetId,
+                 ref.targetSegment->userName()));
 }
 
 bool references(const Asset& source, const std::wstring& guid) {
@@ -233,7 +230,7 @@ void SegmentSaver::tellOfLostReferences(Status& status) const {
       if (ref.isNull)
         targetsOfNull.insert(ref.targetSegment);
       else if (saved.contains(ref.targetSegment) && !ref.targetSegment->impl()->isPersisted(ref.targetId))
-        texts.insert(unreachedText(*segment, ref));
+        alertOfUnreached(*segment, ref);
     }
     for (const Segment* const target : targetsOfNull)
       if (isPersisted(target)) texts.insert(nullText(*segment, *target));

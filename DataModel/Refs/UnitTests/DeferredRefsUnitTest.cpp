@@ -168,8 +168,9 @@ void checkLoaded(const Asset* asset, bool isObserved) {
   QV_ASSERT(isObserved ? isObservedByWorkersOf(asset, {asset, derived}) : isObservedByWorkersOf(asset, {asset}));
 }
 
-// An undo unloads nothing, but takes back the subscription that the load has restored.
-void checkUndoOfLoad(const Asset* asset, std::size_t employee) {
+// An undo unloads nothing. It takes back the subscription that the load has restored, unless the observer belongs to
+// another document, whose history has nothing to undo.
+void checkUndoOfLoad(const Asset* asset, std::size_t employee, bool isObservedAfterwards) {
   TransactionMgr* const mgr = asset->transactionMgr();
   const StrongRef<Manager> manager = topManagerOf(asset);
   mgr->start(L"Force Load Refd Asset", L"TextCommand", Change::EChangeType(0), {}, {});
@@ -178,7 +179,7 @@ void checkUndoOfLoad(const Asset* asset, std::size_t employee) {
   mgr->commit(/*handOverChildren*/ false);
   checkLoaded(asset, /*isObserved*/ true);
   mgr->undo(nullptr);
-  checkLoaded(asset, /*isObserved*/ false);
+  checkLoaded(asset, isObservedAfterwards);
   mgr->redo(nullptr);
   checkLoaded(asset, /*isObserved*/ true);
 }
@@ -194,7 +195,7 @@ void TestdeferredRefsIntraDocCrossAssetBinary::run() {
 void TestdeferredRefsIntraDocUndoRedo::run() {
   if (!TransactionOptionGroup::transactionEnable()) return;
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
-  checkUndoOfLoad(openIntraDocData(utils), 4);
+  checkUndoOfLoad(openIntraDocData(utils), 4, /*isObservedAfterwards*/ false);
 }
 
 void TestdeferredRefsInterDocBinary::run() {
@@ -211,7 +212,7 @@ void TestdeferredRefsInterDocUndoRedo::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   const unsigned openBefore = DocumentMgr::get()->documents();
   const Asset* const asset = openInterDocData(utils, 2);
-  checkUndoOfLoad(asset, 2);
+  checkUndoOfLoad(asset, 2, /*isObservedAfterwards*/ true);
   QV_ASSERT(DocumentMgr::get()->documents() == openBefore + 2);
   QV_ASSERT(DocumentMgr::get()->document(openBefore + 1) == asset->refdAsset(0)->document());
 }
