@@ -18,6 +18,8 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "DataModel/Visitor/VisitorContext.h"
@@ -376,6 +378,9 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
 const Entity* RefMetaPersister::targetOfOtherClass(const RefPlace& place, uint64 id, const VisitorContext& context) {
   if (place.metaTypeName.empty() || context.isUndoRedoOrAbort() || !place.segment || !place.segment->isBulkLoaded())
     return nullptr;
+  OwnedDocuments owned;  // Another thread may be deleting the target.
+  const TransactionMgr* const history = place.segment->document()->transactionMgr();
+  if (history && !owned.add(history)) return nullptr;
   const Entity* const target = place.segment->impl()->_entity(id);
   const MetaType* const stored = MetaTypeMgr::get()->metaType(UniqueString::find(place.metaTypeName, false));
   const bool fits = !target || !stored || MetaType::isBaseOrSame(stored, target->metaType()) ||

@@ -12,6 +12,8 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/BugAlert.h"
@@ -40,7 +42,11 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   collectRefdAssetsToLoad(assets, /*skipAuxiliary*/ true);
   std::reverse(assets.begin(), assets.end());
   std::list<Busy> busyAssets;
-  for (const Asset* const asset : assets) busyAssets.emplace_back(asset->impl());
+  OwnedDocuments owned;  // A worker that takes a document would get those along whose entities begin to observe it.
+  for (const Asset* const asset : assets) {
+    busyAssets.emplace_back(asset->impl());
+    if (const TransactionMgr* const history = asset->document()->transactionMgr()) owned.add(history);
+  }
   if (!loadWithAddIns(assets, status)) return;
   for (Asset* const asset : assets) {
     const Irrevocable irrevocable;  // The assets count as initialised: there would be no second try.

@@ -32,13 +32,14 @@ private:
 // Scope in which no receiver or hook can change the history of any part's document.
 class GlobalTransactionImpl::Busy {
 public:
-  using Flag = bool TransactionMgrImpl::*;
+  using Flag = TransactionMgrImpl::Flag TransactionMgrImpl::*;
   static constexpr Flag replay = &TransactionMgrImpl::m_bDoingUndoRedoOrAbort, hooks = &TransactionMgrImpl::m_bInHooks;
 
   Busy(const std::vector<Transaction*>& parts, Flag flag) : m_flag(flag) {
     for (const Transaction* part : parts) {
       TransactionMgrImpl* mgr = part->mgr()->impl();
-      m_managers.emplace_back(mgr, std::exchange(mgr->*flag, true));
+      m_managers.emplace_back(mgr, mgr->*flag);
+      mgr->*flag = true;
     }
   }
   ~Busy() {

@@ -5,6 +5,7 @@
 #include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -46,11 +47,23 @@ public:
   bool isTrimming() const { return m_bTrimming; }
   void isDoingUndoRedoOrAbort(bool replaying) { m_bDoingUndoRedoOrAbort = replaying; }
 
+  // The UI thread may ask for one while a worker is just taking the document. It then waits for that, or is refused.
+  class Flag {
+  public:
+    operator bool() const { return m_bSet.load(std::memory_order_relaxed); }
+    Flag& operator=(bool set) {
+      m_bSet.store(set, std::memory_order_relaxed);
+      return *this;
+    }
+
+  private:
+    std::atomic<bool> m_bSet = false;
+  };
   struct FlagScope {  // true until the end of the scope, also when a hook throws
-    explicit FlagScope(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
+    explicit FlagScope(Flag& flag) : flag(flag), before(flag) { flag = true; }
     ~FlagScope() { flag = before; }
     FlagScope(const FlagScope&) = delete;
-    bool& flag;
+    Flag& flag;
     const bool before;
   };
   // The scope in which the history lets go what the application has recorded in it: that has destructors and hooks.
@@ -146,10 +159,10 @@ private:
   std::vector<ITransactor*> m_itransactors;  // owned, in the order of registration
   bool m_bTransacting = false;
   bool m_bDestroying = false;
-  bool m_bDoingUndoRedoOrAbort = false;
-  bool m_bInHooks = false;
-  bool m_bTrimming = false;
-  bool m_bForgetting = false;
+  Flag m_bDoingUndoRedoOrAbort;
+  Flag m_bInHooks;
+  Flag m_bTrimming;
+  Flag m_bForgetting;
   std::shared_ptr<Ownership> m_pOwnership = std::make_shared<Ownership>(nullptr);  // the document's, if there is one
   struct Answer {
     const Transaction* step = nullptr;

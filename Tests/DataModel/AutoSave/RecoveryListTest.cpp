@@ -205,7 +205,7 @@ TEST_F(RecoveryListTest, AForkedProcessHasItsOwnLockAndKeepsNoOther) {
   };
   EXPECT_NE(answers[0], own);
   EXPECT_TRUE(runs(own));
-  EXPECT_FALSE(runs(answers[0]));
+  deliverUntil([&] { return !runs(answers[0]); });  // the grandchild lets go as soon as it runs
   ::kill(static_cast<pid_t>(answers[1]), SIGKILL);
   for (const int end : answer) ::close(end);
 }
