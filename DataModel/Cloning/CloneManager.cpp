@@ -106,6 +106,10 @@ CloneManager* CloneManager::get() {
   return found->second.get();
 }
 
+void CloneManager::forgetCopy() {
+  if (OS::platformIsUIThread() || tempCloneManagers().count(OS::platformThreadId())) get()->clear();
+}
+
 void CloneManager::clearTempCloneManagers() { tempCloneManagers().clear(); }
 
 uint64 CloneManager::incrementHighestTargetEntityId(Segment* target) {

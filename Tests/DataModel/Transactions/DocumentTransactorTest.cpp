@@ -403,7 +403,8 @@ TEST_F(DocumentTransactorTest, NothingHappensToAHistoryThatForgets) {
     Status erasing, saving;
     ++calls;
     EXPECT_FALSE(document->close() || document->stopTransacting() || document->save(saving));
-    for (const auto operation : {&TransactionMgr::trimUndo, &TransactionMgr::trimRedo}) (mgr->*operation)();
+    mgr->trimUndo();
+    mgr->trimRedo();
     mgr->undo();
     mgr->start(L"");
     first->erase(erasing);
