@@ -106,7 +106,7 @@ CloneManager* CloneManager::get() {
   return found->second.get();
 }
 
-void CloneManager::forgetCopy() {
+void CloneManager::clearOfThread() {
   if (OS::platformIsUIThread() || tempCloneManagers().count(OS::platformThreadId())) get()->clear();
 }
 

@@ -28,7 +28,7 @@ public:
   static CloneManager* get();
   // Deletes the managers of all threads but the UI thread. None of them may be in use.
   static void clearTempCloneManagers();
-  static void forgetCopy();  // clears the calling thread's manager, if it has one
+  static void clearOfThread();  // clears the calling thread's manager, if it has one
   // Takes the id that the next entity of the segment would have got.
   static uint64 incrementHighestTargetEntityId(Segment* target);
   // Makes the calling thread's manager let go of an asset that closes, also of one that announces nothing.

@@ -228,7 +228,7 @@ void GlobalTransactionImpl::replay(bool undoing, Occupation::EOperation operatio
   std::ranges::reverse(parts);
   if (!QV_CHECK(!parts.empty()) || !TransactionMgrImpl::canReplayNow(parts[0], undoing, owned, operation)) return;
   Process process(*this);
-  if (undoing) CloneManager::forgetCopy();
+  if (undoing) CloneManager::clearOfThread();
   const Busy busy(parts, Busy::replay);
   const Irrevocable irrevocable;
   for (const auto phase : TransactionMgrImpl::dropPhases)

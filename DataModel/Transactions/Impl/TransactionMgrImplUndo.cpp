@@ -79,7 +79,7 @@ void TransactionMgrImpl::undo(Transaction* doneTxnToUndo) {
     return;
   QV_CHECK(!doneTxnToUndo->impl()->isUnidentified());
 
-  CloneManager::forgetCopy();
+  CloneManager::clearOfThread();
   FlagScope replay(m_bDoingUndoRedoOrAbort);
   const Irrevocable irrevocable;
   for (const auto phase : dropPhases) (this->*phase)();
