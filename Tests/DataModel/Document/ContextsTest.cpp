@@ -9,6 +9,7 @@
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/Text.h"

@@ -4,6 +4,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/Seeds.h"
