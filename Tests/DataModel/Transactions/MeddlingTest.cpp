@@ -16,6 +16,7 @@
 #include "Tests/DataModel/entity/Node.h"
 #include "Tests/Seeds.h"
 
+#include <iostream>
 #include <random>
 
 namespace Qv {
@@ -25,6 +26,8 @@ using EntityTests::Node;
 class MeddlingTest : public DocumentsTest {
 protected:
   void run(unsigned seed);
+
+  std::string m_log;  // the steps; those made from inside another one are indented
 
 private:
   // Each hook of a transactor, and each receiver, may do anything.
@@ -70,9 +73,6 @@ private:
   };
 
   std::size_t next(std::size_t below) { return m_random() % below; }
-  Document* anyDocument() {
-    return DocumentMgr::get()->document(static_cast<unsigned>(next(DocumentMgr::get()->documents())));
-  }
   Asset* anyAsset(Document* document) {
     return document->assets() == 0 ? nullptr : document->asset(static_cast<unsigned>(next(document->assets())));
   }
@@ -123,48 +123,82 @@ void MeddlingTest::act() {
     ~Depth() { --depth; }
     unsigned& depth;
   } const depth(m_depth);
-  Document* const document = anyDocument();
+  const unsigned number = static_cast<unsigned>(next(DocumentMgr::get()->documents()));
+  Document* const document = DocumentMgr::get()->document(number);
   TransactionMgr* const mgr = document->transactionMgr();
   Asset* const asset = anyAsset(document);
+  // Notes the step, if it can be made now.
+  const auto can = [&](const char* step, bool condition = true) {
+    if (condition) m_log += formatText("\n%1%%2% %3%", std::string(2 * m_depth, ' '), step, number);
+    return condition;
+  };
   Status status;
   switch (next(23)) {
     case 0:
     case 1:
-    case 2: return mgr->start(L"");
+    case 2:
+      if (can("start")) mgr->start(L"");
+      return;
     case 3:
     case 4:
-    case 5: return mgr->hasActiveTransaction() ? mgr->commit(next(3) == 0) : void();
-    case 6: return mgr->hasActiveTransaction() ? mgr->abort(next(5) == 0) : void();
+    case 5:
+      if (can("commit", mgr->hasActiveTransaction())) mgr->commit(next(3) == 0);
+      return;
+    case 6:
+      if (can("abort", mgr->hasActiveTransaction())) mgr->abort(next(5) == 0);
+      return;
     case 7:
-    case 8: return mgr->canUndo() ? mgr->undo() : void();
-    case 9: return mgr->canRedo() ? mgr->redo() : void();
-    case 10: return next(5) ? void() : mgr->trimUndo();
+    case 8:
+      if (can("undo", mgr->canUndo())) mgr->undo();
+      return;
+    case 9:
+      if (can("redo", mgr->canRedo())) mgr->redo();
+      return;
+    case 10:
+      if (can("trim", next(5) == 0)) mgr->trimUndo();
+      return;
     case 11:
+      can("start of a global transaction");
       m_global = GlobalTransaction::make(L"", L"", Change::eIdentified);
       for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
         if (next(3)) m_global->addDocument(DocumentMgr::get()->document(i));
       return StrongRef<GlobalTransaction>(m_global)->start(L"", L"");
     case 12:
     case 13:
-      if (const StrongRef<GlobalTransaction> global = m_global; global.isNotNull())
+      if (const StrongRef<GlobalTransaction> global = m_global;
+          can("end of the global transaction", global.isNotNull()))
         next(4) ? global->commit(false) : global->abort(false);
       return;
     case 14:
-      if (const StrongRef<GlobalTransaction> global = m_global; global.isNotNull())
+      if (const StrongRef<GlobalTransaction> global = m_global;
+          can("undo or redo of the global transaction", global.isNotNull()))
         next(2) ? global->undo() : global->redo();
       return;
-    case 15: createAsset(document, document->uniqueAssetName(L"N")); return;
-    case 16: return asset ? asset->markForDelete(status) : void();
+    case 15:
+      if (can("new asset")) createAsset(document, document->uniqueAssetName(L"N"));
+      return;
+    case 16:
+      if (can("delete an asset", asset)) asset->markForDelete(status);
+      return;
     case 17:
-      return asset && asset != document->activeAsset() && !asset->name().starts_with(L"Design") && next(4) == 0
-                 ? (void)asset->close()
-                 : void();
-    case 18: return asset ? (void)document->activeAsset(asset) : void();
-    case 19: return document->setPropertiesData(JSONNode("{\"p\":\"" + std::to_string(++m_value) + "\"}"));
-    case 20: Application::get()->tasks().executeAll(); return;
-    case 21: return DocumentMgr::get()->documents() > 1 && next(5) == 0 ? (void)document->close() : void();
+      if (can("close an asset",
+              asset && asset != document->activeAsset() && !asset->name().starts_with(L"Design") && next(4) == 0))
+        asset->close();
+      return;
+    case 18:
+      if (can("activate an asset", asset)) document->activeAsset(asset);
+      return;
+    case 19:
+      if (can("properties")) document->setPropertiesData(JSONNode("{\"p\":\"" + std::to_string(++m_value) + "\"}"));
+      return;
+    case 20:
+      if (can("tasks")) Application::get()->tasks().executeAll();
+      return;
+    case 21:
+      if (can("close", DocumentMgr::get()->documents() > 1 && next(5) == 0)) document->close();
+      return;
     default:
-      if (asset) edit(asset);
+      if (can("edit", asset)) edit(asset);
   }
 }
 
@@ -209,6 +243,7 @@ void MeddlingTest::run(unsigned seed) {
   m_random.seed(seed);
   m_value = 0;
   m_meddles = false;
+  m_log = "seed " + std::to_string(seed);
   while (DocumentMgr::get()->documents() < 3) add();
   {
     Alerts alerts;
@@ -237,8 +272,8 @@ void MeddlingTest::run(unsigned seed) {
 
 TEST_F(MeddlingTest, WhatIsLeftOfAHistoryIsWhole) {
   for (unsigned seed = firstSeed(); seed < firstSeed() + seeds(100) && !HasFailure(); ++seed) {
-    SCOPED_TRACE(seed);
     run(seed);
+    if (HasFailure()) std::cout << m_log << std::endl;
   }
 }
 }
