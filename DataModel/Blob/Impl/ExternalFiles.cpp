@@ -26,7 +26,9 @@ const std::wstring newEnding = L"%wip", oldEnding = L"%old";
 // Answers the reason of a failure; EEXIST: there is one.
 int makeMark(const std::wstring& path) {
   const Zip::File mark(::open(ToHString(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-  return mark ? 0 : errno;
+  if (!mark) return errno;
+  MadeFiles::note(path);
+  return 0;
 }
 
 bool exists(const std::wstring& path) {

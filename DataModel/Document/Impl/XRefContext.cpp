@@ -1,5 +1,6 @@
 #include "DataModel/Document/Impl/XRefContext.h"
 
+#include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -21,6 +22,7 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <chrono>
+#include <filesystem>
 #include <sys/stat.h>
 
 namespace Qv {
@@ -61,16 +63,32 @@ bool keepSavedWork(const std::wstring& file, const std::wstring& original) {
   return isKept;
 }
 
+// What was changed in the context of a file beside a part, perhaps by a process that was killed, isn't written over. It
+// stays, or goes on under another name when the original is newer.
+bool makeRoomForNeighbour(const boost::filesystem::path& copy, const boost::filesystem::path& source) {
+  boost::system::error_code error;
+  if (boost::filesystem::symlink_status(copy, error).type() != boost::filesystem::regular_file ||
+      MadeFiles::areAsMade(copy) || haveSameBytes(copy, source))
+    return true;
+  std::error_code ignored;
+  return std::filesystem::last_write_time(copy.string(), ignored) <=
+             std::filesystem::last_write_time(source.string(), ignored) &&
+         runLogged("Keeping a file that was changed in a context",
+                   [&] { DocumentSaveContext::keepAsOtherVersion(copy.wstring(), copy.wstring()); });
+}
+
 bool isPackage(const boost::filesystem::path& file) {
   boost::system::error_code error;
   return boost::filesystem::symlink_status(file, error).type() == boost::filesystem::regular_file &&
          ZipPackage::IsZipPackage(file.wstring());
 }
 
-// Those beside a copy that is gone. What it had is kept with its other version.
-void removeFilesOf(const boost::filesystem::path& copy) {
-  boost::system::error_code ignored;
-  boost::filesystem::remove_all(ExternalRecord::blobsFolder(copy.wstring()), ignored);
+// For a copy whose work its original or another version has. Its external files go with it; what the user has put
+// beside them stays.
+void removeKept(const boost::filesystem::path& copy) {
+  MadeFiles::note(copy);
+  MadeFiles::remove(copy);
+  ExternalFolder::removeMadeIn(ExternalRecord::blobsFolder(copy.wstring()));
   FilesOfCopy::remove(copy.wstring());
 }
 
@@ -108,13 +126,10 @@ void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {
   if (!isAnyKnown(closedPackagesIn(folder))) return;  // Somebody may be about to lock a new folder.
   const std::unique_ptr<const FolderLock> lock = lockIfFree(folder);
   if (!lock) return;
-  boost::system::error_code ignored;
   for (const Path& file : closedPackagesIn(folder)) {
     const auto original = originals.find(file.filename().wstring());
     if (original == originals.end()) continue;
-    if (!MadeFiles::areAsMade(file) && !keepSavedWork(file.wstring(), original->second)) continue;
-    boost::filesystem::remove(file, ignored);
-    removeFilesOf(file);
+    if (MadeFiles::areAsMade(file) || keepSavedWork(file.wstring(), original->second)) removeKept(file);
   }
   MadeFiles::remove(folder);
 }
@@ -134,13 +149,12 @@ std::wstring XRefContext::placeCopy(const std::wstring& source, const std::wstri
   }
   // The real one: a project that is mounted by a symbolic link names the folder and its copies in two ways.
   const Path folder = Path(LinkUtility::realPath(Path(shared).parent_path().wstring())) / name();
-  const bool isNew = !m_folders.contains(folder) && ::mkdir(folder.c_str(), 0777) == 0;
-  if (isNew) MadeFiles::note(folder);
-  if (!m_folders.contains(folder) && !lockFolder(folder, isNew, status)) return {};
+  if (!m_folders.contains(folder) && ::mkdir(folder.c_str(), 0777) == 0) MadeFiles::note(folder);
+  if (!m_folders.contains(folder) && !lockFolder(folder, status)) return {};
   return (folder / Path(source).filename()).generic_wstring();
 }
 
-bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status) {
+bool XRefContext::lockFolder(const Path& folder, Status& status) {
   boost::system::error_code error;
   if (boost::filesystem::symlink_status(folder, error).type() != boost::filesystem::directory_file)
     return failInContext(status, "ContextFolderFailed", "The folder %1% could not be made.", folder.wstring());
@@ -148,7 +162,7 @@ bool XRefContext::lockFolder(const Path& folder, bool isMadeHere, Status& status
   if (!lock)
     return failInContext(status, "ContextFolderInUse", "Another program is editing in the folder %1%.",
                          folder.wstring());
-  m_folders.emplace(folder, Folder{std::move(lock), isMadeHere});
+  m_folders.emplace(folder, Folder{std::move(lock), MadeFiles::isNoted(folder)});
   return true;
 }
 
@@ -171,7 +185,8 @@ void XRefContext::copyNeighbours(const Path& source, const Path& folder) {
     const Path copy = folder / entry->path().filename();
     if (!startsWithIgnoreCase(copy.filename().wstring(), stem) || m_copies.contains(copy) ||
         entry->symlink_status(ignored).type() != boost::filesystem::regular_file ||
-        DocumentMgr::get()->document(copy.wstring()) || mayHoldSavedWork(copy, entry->path()))
+        DocumentMgr::get()->document(copy.wstring()) || mayHoldSavedWork(copy, entry->path()) ||
+        !makeRoomForNeighbour(copy, entry->path()))
       continue;
     if (copyFileKeepingTime(entry->path(), copy, ignored)) m_copies[copy] = {stateOf(copy), {}};
   }
@@ -213,19 +228,18 @@ void XRefContext::documentLeft(const std::wstring& copy) {
 }
 
 void XRefContext::remove(const Path& file, const Copy& copy) {
-  boost::system::error_code error;
-  if (wasSavedSinceCopied(file.wstring()) && !keepSavedWork(file.wstring(), copy.original)) {
+  if (copy.original.empty())
+    MadeFiles::remove(file);  // What the application has changed stays.
+  else if (!wasSavedSinceCopied(file.wstring()) || keepSavedWork(file.wstring(), copy.original))
+    removeKept(file);
+  else
     m_folders.at(file.parent_path()).holdsSavedWork = true;
-    return;
-  }
-  boost::filesystem::remove(file, error);
-  FilesOfCopy::remove(file.wstring());
 }
 
 void XRefContext::removeFolders() {
   std::erase_if(m_folders, [](const auto& entry) {
     const auto& [path, folder] = entry;
-    if (!folder.isMadeHere || folder.holdsSavedWork) return true;
+    if (!folder.isOfLibrary || folder.holdsSavedWork) return true;
     if (FilesOfCopy::areInUse(path.wstring())) return false;
     removeFolder(path);
     return true;
@@ -234,17 +248,20 @@ void XRefContext::removeFolders() {
 
 // Documents may have been made here too. What others have put into the folder stays, and the folder with it.
 void XRefContext::removeFolder(const Path& folder) {
-  boost::system::error_code error;
   for (const Path& made : closedPackagesIn(folder))
     if (keepSavedWork(made.wstring(), LinkUtility::originalOfCopy(made.wstring())))
-      boost::filesystem::remove(made, error);
+      removeKept(made);
     else
       return;
-  std::vector<Path> ofBlobs;
+  std::vector<Path> files;  // A document that has left for another path was still reading them.
+  boost::system::error_code error;
   for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-    if (const Path extension = entry->path().extension(); extension == ".Blobs" || extension == ".Files")
-      ofBlobs.push_back(entry->path());
-  for (const Path& files : ofBlobs) boost::filesystem::remove_all(files, error);
+    files.push_back(entry->path());
+  for (const Path& file : files)
+    if (file.extension() == ".Blobs")
+      ExternalFolder::removeMadeIn(file.wstring());
+    else if (file.extension() == ".Files")
+      FilesOfCopy::remove((folder / file.stem()).wstring());
   MadeFiles::remove(folder);
 }
 }

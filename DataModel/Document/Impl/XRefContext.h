@@ -60,13 +60,13 @@ private:
   };
   struct Folder {
     std::unique_ptr<const FolderLock> lock;
-    bool isMadeHere;
+    bool isOfLibrary;             // also when a process that was killed has left it
     bool holdsSavedWork = false;  // that could not be moved
   };
 
   static void rescueFrom(const Path& folder, const Originals&);
   static FileState stateOf(const Path& file);
-  bool lockFolder(const Path& folder, bool isMadeHere, Status& status);
+  bool lockFolder(const Path& folder, Status& status);
   void copyNeighbours(const Path& source, const Path& folder);
   bool mayHoldSavedWork(const Path& file, const Path& source) const;
   void remove(const Path& file, const Copy&);

@@ -221,6 +221,39 @@ TEST_P(Contexts, SavedCopiesAreNotOverwrittenByLaterOpens) {
   EXPECT_EQ(root(edit("part10", top))->name(), L"edited");
 }
 
+TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
+  make("part");
+  make("top", {"part"});
+  for (const char* const name : {"part.png", "part.txt"}) std::ofstream(folder() / name) << "copied";
+  const std::filesystem::path changed = folder() / "_XRef_/1/part.txt", mine = folder() / "_XRef_/1/part.Blobs/mine";
+  Document* top = open("top");
+  Document* const part = edit("part", top);
+  std::ofstream(changed) << "changed";
+  std::filesystem::create_directory(mine.parent_path());
+  std::ofstream(mine) << "mine";
+  renameAndSave(part, L"edited");
+  top->close();
+  EXPECT_TRUE(exists("part (other version 1).design") && std::filesystem::exists(mine));
+  EXPECT_FALSE(exists("_XRef_/1/part.design") || exists("_XRef_/1/part.png"));
+  const auto textInContext = [&](const char* const name) {
+    std::string text;
+    std::ifstream(folder() / "_XRef_/1" / name) >> text;
+    return text;
+  };
+  top = open("top");
+  edit("part", top);
+  EXPECT_EQ(textInContext("part.txt"), "changed");
+  top->close();
+  std::ofstream(folder() / "part.txt") << "newer";
+  std::filesystem::last_write_time(folder() / "part.txt",
+                                   std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+  top = open("top");
+  edit("part", top);
+  const bool hasNewer = !GetParam();  // There are no such files beside a shared copy.
+  EXPECT_EQ(textInContext("part.txt"), hasNewer ? "newer" : "changed");
+  EXPECT_EQ(textInContext("part (other version 1).txt"), hasNewer ? "changed" : "");
+}
+
 TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
   for (const char* const name : {"part1", "part10", "top"}) make(name);
   std::filesystem::create_directories(folder() / "_XRef_/1");
