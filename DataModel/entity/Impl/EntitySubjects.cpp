@@ -94,7 +94,7 @@ void EntitySubjects::add(Entity* subject, int indexInObserverVec) {
   const std::lock_guard lock(m_mutex);
   const PassiveRef<Entity> reference(subject);
   m_subjects[reference] = indexInObserverVec;
-  std::erase(m_lostSubjects, reference);  // its end was told, but somebody has kept it
+  m_lostSubjects.erase(reference);  // its end was told, but somebody has kept it
   m_bOwnHistory = m_bOwnHistory || isOwn(reference);
 }
 
@@ -388,7 +388,7 @@ void EntitySubjects::subjectEnds(Entity* subject) {
 
 void EntitySubjects::lose(const PassiveRef<Entity>& subject) {
   const std::lock_guard lock(m_mutex);
-  m_lostSubjects.push_back(subject);
+  m_lostSubjects.insert(subject);
   m_bOwnHistory = true;
   waitFor(subject);
 }
@@ -398,7 +398,7 @@ std::optional<int> EntitySubjects::takeUp(Entity* subject) {
   const PassiveRef<Entity> reference(subject);
   if (const auto found = m_subjects.find(reference); found != m_subjects.end())
     return found->second < 0 ? atEnd : found->second;
-  if (std::erase(m_lostSubjects, reference) == 0) return {};
+  if (m_lostSubjects.erase(reference) == 0) return {};
   m_subjects.emplace(reference, -1);
   // A save meanwhile has not written a reference to an entity that the subject's file never had.
   Asset* const asset = m_pObservingEntity->asset();
@@ -452,7 +452,7 @@ void EntitySubjects::postponeSomeOf(Subjects& subjects) {
 void EntitySubjects::postpone(const PassiveRef<Entity>& subject) {
   {
     const std::lock_guard lock(m_mutex);
-    m_lostSubjects.push_back(subject);
+    m_lostSubjects.insert(subject);
     m_bOwnHistory = true;
   }
   postponed().add({m_pObservingEntity->segment(), m_pObservingEntity->id()});

@@ -78,7 +78,7 @@ private:
 
   mutable std::recursive_mutex m_mutex;
   Subjects m_subjects;
-  std::vector<PassiveRef<Entity>> m_lostSubjects;  // saved as well
+  std::set<PassiveRef<Entity>> m_lostSubjects;  // saved as well
   Entity* const m_pObservingEntity;
   bool m_bPending = false;
   bool m_bOwnHistory = false;
