@@ -144,13 +144,16 @@ void DocumentSaveContext::endBackup(Status& status, const char* failureKey, cons
                                         "Another program has changed %1% since it was opened. That version was kept "
                                         "as %2%."),
         m_pRootDocument->path(), m_otherVersionPath));
-  if (boost::system::error_code ignored; !m_otherVersionPath.empty() && !m_bFileReplaced &&
-                                         haveSameBytes(m_otherVersionPath, m_pRootDocument->absolutePath()))
-    bfs::remove(m_otherVersionPath, ignored);
+  if (!m_otherVersionPath.empty() && !m_bFileReplaced &&
+      haveSameBytes(m_otherVersionPath, m_pRootDocument->absolutePath())) {
+    MadeFiles::note(m_otherVersionPath);  // not before: it was the work of others
+    MadeFiles::remove(m_otherVersionPath);
+  }
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   try {
     // When somebody has written into the file during the save, the backup is the only name that this work has left.
-    if (!m_bBackupRemoved && MadeFiles::areAsMade(m_backupPath)) bfs::remove(m_backupPath);
+    if (!m_bBackupRemoved && !MadeFiles::remove(m_backupPath) && MadeFiles::areAsMade(m_backupPath))
+      bfs::remove(m_backupPath);  // fails again, and tells the reason
     backupsInUse().erase(m_backupPath);
     m_backupPath.clear();
   } catch (const std::exception& e) {

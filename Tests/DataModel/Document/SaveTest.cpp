@@ -507,6 +507,13 @@ TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
 
   for (const bool isLink : {false, true}) {
     std::filesystem::remove(path("a.bak"));
+    {  // which makes a backup too
+      std::optional<FailingCall> fullDisk;
+      const Receiver receiver("documentLinksPresaved", [&] { fullDisk.emplace(1); });
+      Alerts alerts;
+      setAge(document, 0, 3);
+      EXPECT_FALSE(document->save(status, nullptr));
+    }
     isLink ? std::filesystem::create_hard_link(path(), path("a.bak")) : std::filesystem::copy(path(), path("a.bak"));
     const std::vector<int> before = stored(path("a.bak"));
     for (const int age : {3, 4}) {
