@@ -2,6 +2,7 @@
 // other data.
 #include "DataModel/Offline/OfflineFileCache.h"
 
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Offline/OnlineStatusControllerBaseImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
@@ -256,15 +257,17 @@ bool OfflineFileCache::_removeOfflineFile(const path& file) {
     OS::platformRemoveReadOnly(file.generic_wstring());
     isRemoved = bfs::remove(file, error);
   }
-  if (!QV_CHECK(!error))
+  if (!QV_CHECK(!error)) {
     AppLogMgr::appLogEx(AppLogMgr::eFailure,
                         formatText(L"Couldn't remove a file older than %1%days. File path: %2%, Error(ec): %3%",
                                    GeneralOptionGroup::offlineCacheTimePeriod(), file.generic_wstring(), error.value()),
                         "Qv::OfflineFileCache::_removeOfflineFile");
+    return false;  // It is whole.
+  }
   boost::system::error_code ignored;
   bfs::remove(path(file) += "._xx", ignored);
   bfs::remove(path(file).replace_extension("png"), ignored);
-  bfs::remove_all(path(file).replace_extension("Blobs"), ignored);
+  ExternalFiles::removeAllOf(bfs::absolute(file).generic_wstring());
   return isRemoved;
 }
 }

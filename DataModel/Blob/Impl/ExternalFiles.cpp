@@ -251,6 +251,23 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
   if (hasFolder) cleanUpBeside(base);
 }
 
+void ExternalFiles::removeAllOf(const std::wstring& base) {
+  if (!ExternalRecord::hasBlobsFolder(base)) return;
+  const std::wstring path = ExternalRecord::blobsFolder(base);
+  ExternalFolder folder(path);
+  if (!folder.takeAlone()) return;
+  PackagesBeside::Places places;
+  boost::system::error_code error;
+  for (bfs::directory_iterator file(path, error), end; !error && file != end; file.increment(error))
+    places.insert(relativeOf(file->path().generic_wstring()));
+  const std::wstring parent = base.substr(0, base.rfind(L'/') + 1);
+  const std::optional<PackagesBeside::Places> named = PackagesBeside::in(parent)->whichAreNamed(places);
+  if (!named) return;
+  for (const std::wstring& place : places)
+    if (!named->contains(place) && !place.ends_with(L"/.lock")) bfs::remove_all(parent + place, error);
+  folder.removeIfEmpty();
+}
+
 // Cleaning up
 
 std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) const {

@@ -72,6 +72,10 @@ public:
   void commit(const std::wstring& base, const ZipPackage&);  // Called when that has replaced the file at the base.
   void waitForCleanUp() const;
 
+  // For a cached document file that was deleted, so that its folder goes with all it holds. What other packages name
+  // stays, and everything while somebody holds the folder.
+  static void removeAllOf(const std::wstring& base);
+
 private:
   std::shared_ptr<ExternalFolder> hold(const std::wstring& folder);  // This and the next are called with the lock.
   bool makeFolder(const std::wstring& base);                         // and holds it

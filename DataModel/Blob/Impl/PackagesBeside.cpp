@@ -78,6 +78,15 @@ std::optional<PackagesBeside::Named> PackagesBeside::whichAreNamed(const Places&
   return named;
 }
 
+std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places& places) {
+  const std::lock_guard lock(m_mutex);
+  if (!look()) return std::nullopt;
+  Places named;
+  for (const std::wstring& place : places)
+    if (m_namingPackages.contains(place)) named.insert(place);
+  return named;
+}
+
 // False when not all is known.
 bool PackagesBeside::look() {
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(::opendir(m_folder.c_str()), ::closedir);

@@ -33,6 +33,7 @@ public:
   // Which of the places are named now. None when a package can't be read, or when the document file isn't there: its
   // user may have moved it.
   std::optional<Named> whichAreNamed(const Places&, const std::wstring& documentFile);
+  std::optional<Places> whichAreNamed(const Places&);  // by any package
 
 private:
   // inode, size, and when it has changed

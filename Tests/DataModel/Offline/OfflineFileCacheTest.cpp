@@ -1,7 +1,11 @@
+#include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Offline/OfflineFileCache.h"
 #include "DataModel/Offline/OnlineStatusControllerBaseImpl.h"
 #include "Platform/Base/PathInfo.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Events/Options.h"
+#include "Platform/Streams/ZipPackage.h"
 #include "Tests/Alerts.h"
 #include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
@@ -110,7 +114,17 @@ TEST_F(OfflineFileCacheTest, RemovesFilesWithTheirCompanions) {
   std::filesystem::create_directories(folder / "a.Blobs");
   for (const char* const name : {"a.ovx", "a.ovx._xx", "a.png", "a.Blobs/blob", "b.ovx"})
     std::ofstream(folder / name) << name;
+  const ExternalRecord needed((folder / "a.ovx").wstring(), L"asset", L"needed", L"");
+  const std::filesystem::path ofOther = folder / "a (other version 1).ovx",
+                              neededFile = folder / "a.Blobs/asset-needed";
+  std::ofstream(neededFile) << "needed";
+  Status status;
+  const auto package = ZipPackage::create(ofOther.wstring(), status);
+  needed.write(*package->getRoot(), L"needed" + BlobPart::externalSuffix());
+  ASSERT_TRUE(package->save(status));
   EXPECT_TRUE(cache._removeOfflineFile((folder / "a.ovx").string()));
+  EXPECT_TRUE(exists(neededFile) && !exists(folder / "a.Blobs/blob"));
+  std::filesystem::remove(ofOther);
   EXPECT_FALSE(cache._removeOfflineFile((folder / "a.ovx").string()));
   std::set<std::string> left;
   for (const auto& entry : std::filesystem::directory_iterator(folder)) left.insert(entry.path().filename().string());
