@@ -31,6 +31,7 @@ bool copyForReferences(const std::filesystem::path& folder) {
     if (!error && entry != copies)
       fs::copy(entry, copies / entry.filename(), fs::copy_options::recursive | fs::copy_options::overwrite_existing,
                error);
+  MadeFiles::noteAll(copies.string());
   return !error;
 }
 
@@ -60,7 +61,9 @@ std::wstring ExportedDistributedDesignFile::createDirectory() const {
   const std::wstring prefix = m_unzipBaseFolder + L"/" + ToIString(systemPath(m_archivePath).stem()) + L"_";
   for (unsigned number = 1;; ++number) {
     const std::wstring folder = prefix + std::to_wstring(number);
-    if (std::filesystem::create_directory(systemPath(folder))) return folder;
+    if (!std::filesystem::create_directory(systemPath(folder))) continue;
+    MadeFiles::note(folder);
+    return folder;
   }
 }
 
@@ -70,12 +73,9 @@ std::wstring ExportedDistributedDesignFile::unzip() {
       ToIString(m_unzipBaseFolder.empty() ? std::filesystem::absolute(systemPath(m_archivePath)).parent_path()
                                           : std::filesystem::absolute(systemPath(m_unzipBaseFolder)));
   const std::wstring folder = createDirectory();
-  if (ZipPackage::unzip(m_archivePath, folder).isOk() && copyForReferences(systemPath(folder))) {
-    MadeFiles::noteAll(folder);
+  if (ZipPackage::unzip(m_archivePath, folder).isOk() && copyForReferences(systemPath(folder)))
     return m_unzipFolder = folder;
-  }
-  std::error_code ignored;
-  std::filesystem::remove_all(systemPath(folder), ignored);
+  MadeFiles::remove(folder);
   return {};
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/Streams/Zip/Extract.h"
 
+#include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/ZipBlock.h"
 #include "Platform/Streams/ZipContent.h"
 
@@ -16,7 +17,10 @@ namespace {
 void makeFolders(const std::string& folder, const std::string& name) {
   for (std::size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
     const std::string path = folder + "/" + name.substr(0, end);
-    if (::mkdir(path.c_str(), 0777) == 0) continue;
+    if (::mkdir(path.c_str(), 0777) == 0) {
+      MadeFiles::note(path);
+      continue;
+    }
     struct stat info;
     if (errno != EEXIST) throwSystemError("Creating " + path + " failed");
     if (::lstat(path.c_str(), &info) || !S_ISDIR(info.st_mode)) throw Error(path + " is no folder");
@@ -49,7 +53,9 @@ void extractAll(const Reader& reader, const std::string& folder) {
   const std::shared_ptr<const Reader> notOwned(std::shared_ptr<void>(), &reader);
   forEachPiece(entries.size(), [&](std::size_t i) {
     if (entries[i].isFolder()) return;
-    extractToNewFile(ZipContent::ofEntry(notOwned, entries[i]), folder + "/" + entries[i].name);
+    const std::string path = folder + "/" + entries[i].name;
+    extractToNewFile(ZipContent::ofEntry(notOwned, entries[i]), path);
+    MadeFiles::note(path);
   });
 }
 }
