@@ -18,6 +18,7 @@
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
@@ -89,8 +90,10 @@ bool DocumentImpl::startTransacting() {
   m_pTxnMgr->startTransacting();
   if (!m_pTxnMgr->txnState()) m_pTxnMgr->txnState(new EntityTxnStream);
   resetDocTransactorEntity();
-  for (const Asset* const asset : m_assets)
-    if (isStartedAgain && asset->adapter()) asset->adapter()->postStartTransacting(m_pTxnMgr);
+  if (isStartedAgain)
+    forEachAsset([this](const Asset* asset) {
+      if (asset->adapter()) catchAndAlert([&] { asset->adapter()->postStartTransacting(m_pTxnMgr); });
+    });
   return true;
 }
 

@@ -459,7 +459,16 @@ TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplayButAnotherDocumentDoes)
 TEST_F(DocumentTransactorTest, RecordsAgainAfterTransactingWasStopped) {
   document->stopTransacting();
   document->stopTransacting();  // the first call leaves the transactor entity
-  document->startTransacting();
+  int told = 0;
+  g_onAddInHook = [&](const std::string& hook) {
+    if (hook != "onPostStartTransacting" || ++told > 1) return;
+    createAsset(document, L"made by a hook");
+    throw std::runtime_error("a hook");
+  };
+  Alerts alerts;
+  EXPECT_TRUE(document->startTransacting());
+  g_onAddInHook = {};
+  EXPECT_EQ(alerts.take().size(), 1u);
   EXPECT_TRUE(document->transactionMgr()->findTransactor(DMDocumentTransactor::staticIdentifier(), nullptr));
 }
 }
