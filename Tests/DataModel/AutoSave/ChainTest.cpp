@@ -97,9 +97,11 @@ protected:
   }
 
   // The top document refers to an entity that the part's file lacks.
-  void editBoth() {
+  void editBoth(bool isBinary = true) {
+    PersistenceOptionGroup::binaryPersistence(isBinary);
     make("parts/part");
     make("top", {"parts/part"});
+    PersistenceOptionGroup::binaryPersistence(true);  // else there are no backups
     m_part = open("parts/part");
     m_top = open("top");
     const StrongRef<Node> added = Node::make(root(m_part)->segment(), L"added");
@@ -354,9 +356,14 @@ TEST_F(ChainTest, ARecoveredDocumentKeepsWhatOthersHaveSavedSinceTheCrash) {
 TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
   namespace fs = std::filesystem;
   const fs::path copies = ToHString(AutoSaveOptionsGroup::get()->crashRecoveryLocation()), kept = folder() / "kept";
-  for (const auto& [name, isPartReplaced] : {std::pair("top", true), {"top", false}, {"new", true}, {"new", false}}) {
-    SCOPED_TRACE(name + std::to_string(isPartReplaced));
-    editBoth();
+  for (const auto& [name, isPartReplaced, isBinary] : {std::tuple("top", true, true),
+                                                       {"top", false, true},
+                                                       {"new", true, true},
+                                                       {"new", false, true},
+                                                       {"top", true, false},
+                                                       {"top", false, false}}) {
+    SCOPED_TRACE(name + std::to_string(isPartReplaced) + std::to_string(isBinary));
+    editBoth(isBinary);
     ASSERT_TRUE(controller().forceCrashRecoveryBackup(m_top));
     if (name == std::string("new")) {  // a document that was recovered before is no different
       m_top = recover(crash());
