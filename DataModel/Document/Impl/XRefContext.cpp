@@ -40,10 +40,11 @@ bool failToCopy(Status& status, const std::wstring& path) {
 // the earlier ones.
 bool lacksWorkOf(const std::wstring& original, const std::wstring& file) {
   if (haveSameBytes(file, original)) return false;
-  ClosedFileEditor saved(file), present(original);
-  if (!saved.manifest() || !present.manifest()) return true;
-  const auto& ofFile = saved.manifest()->m_previousVersions;
-  const auto& ofOriginal = present.manifest()->m_previousVersions;
+  ClosedFileEditor savedFile(file), originalFile(original);
+  const DocumentManifest *const saved = savedFile.anyManifest(), *const present = originalFile.anyManifest();
+  if (!saved || !present) return true;
+  const auto& ofFile = saved->m_previousVersions;
+  const auto& ofOriginal = present->m_previousVersions;
   return ofFile.empty() || ofOriginal.empty() || ofOriginal.back() == ofFile.back() ||
          !std::ranges::count(ofOriginal, ofFile.back());
 }

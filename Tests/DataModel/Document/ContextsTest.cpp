@@ -175,15 +175,22 @@ TEST_P(Contexts, PartThatIsNotSavedSaysSo) {
 TEST_P(Contexts, PublishedWorkLeavesNothingBehind) {
   std::filesystem::create_directory(folder() / "real");
   std::filesystem::create_directory_symlink("real", folder() / "project");
-  make("project/part");
-  make("project/top", {"project/part"});
-  Document *const top = open("project/top"), *const part = edit("project/part", top);
-  EXPECT_EQ(edit("real/part", top), part);
-  renameAndSave(part, L"edited");
-  std::filesystem::copy_file(part->path(), part->originalPath(), std::filesystem::copy_options::overwrite_existing);
-  ASSERT_TRUE(top->close());
-  EXPECT_FALSE(exists("real/part (other version 1).design") || exists("real/_XRef_/1"));
-  EXPECT_EQ(root(partOf(open("project/top")))->name(), L"edited");
+  for (const auto& [isBinary, isSavedAgain] : {std::pair(true, false), {true, true}, {false, true}}) {
+    SCOPED_TRACE(std::to_string(isBinary) + std::to_string(isSavedAgain));
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    make("project/part");
+    make("project/top", {"project/part"});
+    PersistenceOptionGroup::binaryPersistence(true);
+    Document *const top = open("project/top"), *const part = edit("project/part", top);
+    EXPECT_EQ(edit("real/part", top), part);
+    renameAndSave(part, L"edited");
+    std::filesystem::copy_file(part->path(), part->originalPath(), std::filesystem::copy_options::overwrite_existing);
+    if (isSavedAgain) rename("project/part", L"edited");
+    ASSERT_TRUE(top->close());
+    EXPECT_FALSE(exists("real/part (other version 1).design") || exists("real/_XRef_/1"));
+    EXPECT_EQ(root(partOf(open("project/top")))->name(), L"edited");
+    m_pMgr->impl()->closeAll();
+  }
 }
 
 TEST_P(Contexts, PartThatOthersUseIsCopiedNotTakenAway) {
