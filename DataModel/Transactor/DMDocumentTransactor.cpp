@@ -117,7 +117,7 @@ void restoreChangeState(Document* document, bool isChangedSince, const DocumentS
 void markDiffering(Document* document) {
   document->markDirty(/*newVersion*/ false);
   for (unsigned i = 0; i < document->allAssets(); ++i)
-    if (document->allAsset(i)->segmentsLoaded()) document->allAsset(i)->markSmudge();
+    if (document->allAsset(i)->segmentsLoaded()) document->allAsset(i)->markHardSmudge();
 }
 
 // When the asset of the recorded entity has been closed, the entity that took its place stays.

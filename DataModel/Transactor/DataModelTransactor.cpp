@@ -71,7 +71,8 @@ void DataModelTransactor::finishReplay() {
   subscribeExpected();
   for (const StrongRef<Entity>& entity : std::exchange(m_madeAgain, {}))
     catchAndAlert([&] { entity->postCreation(DataChange::eReplay); });
-  for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markSmudge();
+  // Whoever refers to an earlier state of them has to hear of this one.
+  for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markHardSmudge();
   RunningReplays::end();
 }
 

@@ -26,6 +26,7 @@
 #include "Platform/Base/SoftwareVersion.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/Uuid.h"
 #include "Platform/Events/Delivery.h"
 #include "Platform/Objects/Operations.h"
 
@@ -77,6 +78,9 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
   if (QV_CHECK(version.versionNumber() != 0)) m_nLastSavedSoftwareVersion = version.versionNumber();
   if (!m_backupVersion.is_nil()) m_previouslySavedVersions.push_back(std::exchange(m_backupVersion, {}));
+  // Two states of a file never have one version, whatever has changed the document: an undo or redo, or a mark that
+  // gave it no new one.
+  if (m_pDocument->isDescendedFrom(m_currentVersion)) m_currentVersion = UuidGenerator::generateRandomUuid();
   m_previouslySavedVersions.push_back(m_currentVersion);
   if (m_pZipPackage) m_pZipPackage->setFilePath(m_absolutePath);
   prepareAssetFolders();

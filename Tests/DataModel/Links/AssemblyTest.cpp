@@ -31,6 +31,7 @@
 #include <functional>
 #include <map>
 #include <regex>
+#include <set>
 
 namespace Qv {
 namespace {
@@ -741,6 +742,31 @@ TEST_P(AssemblyTest, anUndoneEditOfAPartIsNoChangeOfIt) {
   save(top);
   top->close();
   EXPECT_FALSE(open("top")->asset(0u)->xAssetRef(0u)->needAudit());
+}
+
+// What refers to an earlier state has to hear of the change.
+TEST_P(AssemblyTest, noTwoSavedStatesOfAPartPassForOne) {
+  make("bolt");
+  Document* const bolt = open("bolt");
+  Asset* const asset = bolt->asset(0u);
+  TransactionMgr* const manager = bolt->transactionMgr();
+  std::set<boost::uuids::uuid> versions{bolt->currentVersion()}, revisions{asset->revisionGuid()};
+  const std::function<void()> changes[] = {[&] {
+                                             manager->start(L"Edit");
+                                             root(bolt)->name(L"nut");
+                                             asset->markDirty(/*newRevision*/ true);
+                                             manager->commit();
+                                             manager->undo();
+                                             manager->redo();
+                                           },
+                                           [&] { manager->undo(); }, [&] { manager->redo(); }};
+  for (const auto& change : changes) {
+    change();
+    Status status;
+    EXPECT_TRUE(bolt->save(status, nullptr));
+    EXPECT_TRUE(versions.insert(bolt->currentVersion()).second) << &change - changes;
+    EXPECT_TRUE(revisions.insert(asset->revisionGuid()).second) << &change - changes;
+  }
 }
 
 TEST_P(AssemblyTest, aDeferredReferenceWaitsForItsOwnTarget) {
