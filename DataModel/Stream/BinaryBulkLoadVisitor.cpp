@@ -10,7 +10,6 @@
 #include "DataModel/entity/ValueHolder.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Parallel.h"
-#include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -173,14 +172,6 @@ void BinaryBulkLoadVisitor::visitEntities(Status& status) {
 void BinaryBulkLoadVisitor::operator()(const tbb::blocked_range<std::size_t>& range) {
   Visitor::operator()(range);
   blameClass();
-}
-
-// A class with a new member and its old version reads an old file like a damaged one. Its author has to be told which.
-void BinaryBulkLoadVisitor::blameClass() {
-  if (const MetaType* const type = std::exchange(m_pClassBeingRead, nullptr); type && visitorStatus().isError())
-    addStatus(StatusCode::makeError(formatText(
-        L"An object of type %1% does not fit its stored data. If its class has changed, was the version raised?",
-        type->name())));
 }
 
 void BinaryBulkLoadVisitor::startEntity(Entity* entity) {

@@ -41,14 +41,12 @@ private:
   void visitEntities(Status& status);
   void startEntity(Entity* entity);
   void finishEntity(Entity* entity);
-  void blameClass();
 
   std::unique_ptr<Records> m_pOwned;  // null in a body that was split off
   Records* m_pRecords = nullptr;
   std::unique_ptr<ZipSubStream> m_pReader;  // at the record of the entity being read; null for undo
   const IBinaryReadStream* m_pStream = nullptr;
-  Entity* m_pEntityBeingLoaded = nullptr;       // its common header is still to be read
-  const MetaType* m_pClassBeingRead = nullptr;  // until the record has turned out to fit it
-  bool m_bPassesOver = false;                   // the rest of the record cannot be read
+  Entity* m_pEntityBeingLoaded = nullptr;  // its common header is still to be read
+  bool m_bPassesOver = false;              // the rest of the record cannot be read
 };
 }

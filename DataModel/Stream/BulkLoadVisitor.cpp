@@ -4,8 +4,21 @@
 #include "DataModel/MemberSet/MemberMetaType.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/entity/NameValueMap.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Objects/MetaType.h"
+
+#include <utility>
 
 namespace Qv {
+// A class with a new member and its old version reads an old file like a damaged one. Its author has to be told which.
+void BulkLoadVisitor::blameClass() {
+  if (const MetaType* const type = std::exchange(m_pClassBeingRead, nullptr); type && visitorStatus().isError())
+    addStatus(StatusCode::makeError(formatText(
+        L"An object of type %1% does not fit its stored data. If its class has changed, was the version raised?",
+        type->name())));
+}
+
 void BulkLoadVisitor::readMember(MemberMetaType* meta, void* data, bool returnPass) {
   if (!meta) return;  // a field of unknown type is only listed
   if (!returnPass) return meta->load(data, stream(), visitorContext());

@@ -16,6 +16,7 @@ void XmlBulkLoadVisitor::load(Status& status) {
   if (status.isError()) return;
   buildEntities();
   visit();
+  blameClass();
   status += visitorStatus();
 }
 
@@ -42,6 +43,7 @@ void XmlBulkLoadVisitor::buildEntities() {
 
 VisitorResult XmlBulkLoadVisitor::onVisit(Entity* entity, bool returnPass) {
   EntityMetaType* const metaType = entity->metaType();
+  m_pClassBeingRead = returnPass ? nullptr : metaType;
   if (returnPass) {
     metaType->postLoad(entity, &m_stream, visitorContext());
   } else {

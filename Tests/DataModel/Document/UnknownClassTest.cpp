@@ -15,13 +15,13 @@
 
 namespace Qv {
 namespace {
-// Two classes that are stored alike.
-#define QV_NUMBERED_CLASS(Class, identifier)                                                      \
+// Classes that are stored alike, but for what some have more.
+#define QV_NUMBERED_CLASS(Class, identifier, more)                                                \
   class Class : public Entity {                                                                   \
     QV_ENTITY_CLASS(Class)                                                                        \
   public:                                                                                         \
     static StrongRefCreator<Class> make(Segment* segment) { return created(new Class(segment)); } \
-    int number = 7;                                                                               \
+    int number = 7, second = 0;                                                                   \
                                                                                                   \
   private:                                                                                        \
     explicit Class(Segment* segment) : Entity(segment) { initializeMemberSetIfNeeded(); }         \
@@ -29,10 +29,14 @@ namespace {
     std::wstring onToString() override { return {}; }                                             \
   };                                                                                              \
   QV_IMPLEMENT_ENTITY_CLASS(Class, Entity, "UnknownClassTest", identifier, 0)                     \
-  void Class::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("number", &number); }
+  void Class::initializeMemberSet(std::uint32_t, MemberSet* set) {                                \
+    set->addNewMember("number", &number);                                                         \
+    more;                                                                                         \
+  }
 
-QV_NUMBERED_CLASS(Known, "UnknownClassTest.Known")
-QV_NUMBERED_CLASS(Late, "UnknownClassTest.Later")  // registered when its add-in is loaded
+QV_NUMBERED_CLASS(Known, "UnknownClassTest.Known", )
+QV_NUMBERED_CLASS(Late, "UnknownClassTest.Later", )  // registered when its add-in is loaded
+QV_NUMBERED_CLASS(Wider, "UnknownClassTest.Wider", set->addNewMember("second", &second))
 
 class UnknownClassTest : public DocumentsTest, public testing::WithParamInterface<bool> {
 protected:
@@ -148,6 +152,16 @@ TEST_P(UnknownClassTest, NoSaveChangesTheirAsset) {
   document->asset(L"B")->markDirty(/*newRevision*/ true);
   EXPECT_TRUE(document->save(status) && status.isOk()) << ToHString(status.toString());
   EXPECT_EQ(storedB(path()).find(identifier), std::string::npos);
+}
+
+// Its author has forgotten to raise the version.
+TEST_P(UnknownClassTest, AClassThatDoesNotFitItsDataIsNamed) {
+  Wider::staticMetaType();
+  makeFile("UnknownClassTest.Wider");
+  const Alerts alerts;
+  Status status;
+  open(status);
+  EXPECT_NE(status.toString().find(L"WiderMetaType does not fit"), std::wstring::npos) << ToHString(status.toString());
 }
 
 TEST_P(UnknownClassTest, TheirAddInIsLoadedFirst) {
