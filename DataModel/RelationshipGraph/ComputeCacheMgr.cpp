@@ -7,6 +7,8 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/Occupation.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkMgr.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphUtility.h"
@@ -41,14 +43,22 @@ struct Candidate {
   bool referencesOthers = false;
 };
 
-// The copies that are open have the times that their originals had.
+FileTime timeOf(const std::wstring& file) {
+  std::error_code error;  // a missing file has the earliest time
+  return std::filesystem::last_write_time(ToHString(file), error);
+}
+
+// The copies that are open have the times that their originals had. A design may be derived from one that isn't open.
 void findLastChanges(const Document* top, std::vector<Candidate>& candidates) {
   std::unordered_map<const Document*, FileTime> times;
   for (const Document* const document : walkLinks(top)) {
-    std::error_code error;  // a missing file has the earliest time
-    FileTime time = std::filesystem::last_write_time(ToHString(document->absolutePath()), error);
+    FileTime time = timeOf(document->absolutePath());
     for (const Document* const child : linkedDocuments(document))
       if (const auto found = times.find(child); found != times.end()) time = std::max(time, found->second);
+    if (const LinkMgr* const links = LinkMgr::find(document))
+      for (const auto& [name, link] : links->allLinkInfos())
+        if (link->linkType() == LinkMgmtType::ELinkType::eDerived && !link->toDocument())
+          time = std::max(time, timeOf(link->fullToPath()));
     times.emplace(document, time);
   }
   for (Candidate& candidate : candidates) candidate.lastChange = times[candidate.document];

@@ -45,7 +45,9 @@ protected:
   }
 
   void openByGraph(bool needsCompute) {
-    cloud.publish({"top", {{"sub", {{.name = "part", .attribute = needsCompute ? "BUComputeNeeded_OAL" : ""}}}}});
+    std::vector<Design> below{{.name = "part", .attribute = needsCompute ? "BUComputeNeeded_OAL" : ""}};
+    if (isDerived) below.push_back({.name = "source", .type = "eDerived"});
+    cloud.publish({"top", {{"sub", below}}});
     const auto graph =
         RelationshipGraphUtility::createRelationshipGraph(CloudFolder::lineageUrn("top"), eComposition::eAsSaved, "");
     RelationshipGraphUtility::repairFilePaths(graph->getRootNode());
@@ -81,6 +83,7 @@ protected:
   CloudFolder cloud;
   ComputeCacheDBHandler* const database = ComputeCacheDBHandler::get();
   boost::uuids::uuid subIdentifier{};
+  bool isDerived = false;  // "sub" from "source"
   Document *top = nullptr, *sub = nullptr;
   std::shared_ptr<DocumentNode> subNode;
   std::wstring hash;
@@ -151,6 +154,29 @@ TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewHasNoResults) {
     restart();
     EXPECT_FALSE(database->isBUComputeSaved(hash));
   }
+}
+
+// A derived design keeps what it has taken from its source, and opens that only when it is needed.
+TEST_F(ComputeCacheMgrTest, ResultsOutliveASourceThatIsNewer) {
+  Status status;
+  Document *const derived = DocumentMgr::get()->open(CloudFolder::file("sub"), status, nullptr),
+                  *const source = CloudFolder::create(assetType(), "source");
+  EXPECT_TRUE(source->save(status, nullptr));
+  std::wstring name = L"source";
+  derived->activeAsset()->addAssetRef(source->activeAsset(), name, LinkInfo::ELinkType::eDerived,
+                                      LinkInfo::EPathType::eRelative);
+  derived->activeAsset()->markDirty(/*newRevision*/ true);
+  EXPECT_TRUE(derived->save(status, nullptr)) << status.toString();
+  restart();
+  last_write_time(std::filesystem::path(ToHString(CloudFolder::file("source"))),
+                  std::filesystem::file_time_type::clock::now() + std::chrono::seconds(1));
+  isDerived = true;
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  keep();
+  restart();
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  EXPECT_TRUE(hasResult());
 }
 
 TEST_F(ComputeCacheMgrTest, ACopyThatIsMadeAnewLosesTheRowOfAnotherInstance) {
