@@ -20,10 +20,11 @@ bool isPlainName(std::wstring_view name) {
   return !name.empty() && name.front() != L'.' && name.find_first_of(L"/\\:") == name.npos;
 }
 
-// Takes the last component off the path and returns it.
+// Takes the last component off the path and returns it. Only paths from other systems have backslashes between names.
 std::wstring_view popComponent(std::wstring_view& path) {
+  const wchar_t otherSeparator = path.starts_with(L'/') ? L'/' : L'\\';
   std::size_t start = path.size();
-  while (start != 0 && path[start - 1] != L'/' && path[start - 1] != L'\\') --start;
+  while (start != 0 && path[start - 1] != L'/' && path[start - 1] != otherSeparator) --start;
   const std::wstring_view name = path.substr(start);
   path = path.substr(0, start == 0 ? 0 : start - 1);
   return name;

@@ -101,10 +101,12 @@ path privateTemporary(path& made) {
   return made;
 }
 
-// Stored paths may come from systems that write "\\".
+bool hasBackslash(const path& p) { return p.native().find('\\') != std::string::npos; }
+
+// Stored paths may come from systems that write "\\". Here that belongs to a name; such a path begins with "/" or "./".
 path withSlashes(const path& stored) {
   std::string text = stored.string();
-  std::replace(text.begin(), text.end(), '\\', '/');
+  if (!text.starts_with('/') && !text.starts_with("./")) std::replace(text.begin(), text.end(), '\\', '/');
   return text;
 }
 
@@ -154,7 +156,7 @@ bool PathInfo::getRelativePathTo(const path& from, const path& to, path& result)
   const path target = withSlashes(to);
   if (!from.is_absolute() || !target.is_absolute() || hasForeignRoot(from) || hasForeignRoot(target)) return false;
   result = normalised(target).lexically_relative(normalised(from.parent_path()));
-  if (hasForeignRoot(result)) result = "." / result;  // a folder here may be called "c:"
+  if (hasForeignRoot(result) || hasBackslash(result)) result = "." / result;  // a folder here may be called "c:"
   return !result.empty();
 }
 

@@ -18,6 +18,7 @@ TEST(LinkUtility, originalsOfCopies) {
                                                          {L"/w/Hall_XRef_/1/a.ovx", L"/w/Hall_XRef_/1/a.ovx"},
                                                          {L"/w/_XRef_/Valve_LVDT.ovx", L"/w/Valve_LVDT.ovx"},
                                                          {L"/w/_XRef_/Valve_LV.ovx", L"/w/Valve_LV.ovx"},
+                                                         {L"/w/_XRef_/a\\b.ovx", L"/w/a\\b.ovx"},
                                                          {L"/w/_XRef_/A/B/Part.ovx", L"/w/_XRef_/A/B/Part.ovx"},
                                                          {L"/w/Part_LV3.ovx", L"/w/Part_LV3.ovx"}};
   for (const auto& [copy, original] : cases) EXPECT_EQ(LinkUtility::originalFilePath(copy), original);

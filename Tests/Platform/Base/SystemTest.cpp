@@ -93,7 +93,8 @@ TEST(PathInfo, relativeAndFullPaths) {
               {"../parts/a.ovx", "/work/parts/a.ovx"},
               {"../../x", "/x"},
               {"A:b", "/work/designs/A:b"},
-              {"./c:/a.ovx", "/work/designs/c:/a.ovx"}};
+              {"./c:/a.ovx", "/work/designs/c:/a.ovx"},
+              {"./../parts\\a.ovx", "/work/parts\\a.ovx"}};
   for (const auto& [relative, full] : both) {
     fs::path result;
     EXPECT_TRUE(PathInfo::getFullPathTo(from, relative, result));
