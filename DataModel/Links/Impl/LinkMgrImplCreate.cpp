@@ -104,7 +104,9 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::addOrReuse(const LinkPtr& wanted, const Docume
   const bool takesTime = wanted->isPersistent() && wanted->pathType() != EPathType::eCloudFileItem;
   wanted->m_useCount = 1;
   const LinkPtr link = insert(wanted->isPersistent() ? m_links : m_transientLinks, wanted);
-  if (link != wanted) {
+  if (link == wanted) {
+    RedirectionsStreamLinkResolver::end(*link);  // that of a former link of the name
+  } else {
     const Document* const present = link->toDocument();
     if (target && present ? present != target : !leadToSameFile(*link, *wanted)) return nullptr;
     if (LinkUtility::isIndirectLink(link))
@@ -133,7 +135,10 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::createLink(const std::wstring& name, const std
   wanted->m_useCount = 1;
   LinkPtr link = persistent ? linkInfo(name) : nullptr;
   if (!link) link = insert(persistent ? m_links : m_transientLinks, wanted);
-  if (link == wanted) return link;
+  if (link == wanted) {
+    RedirectionsStreamLinkResolver::end(*link);
+    return link;
+  }
   if (!persistent && !LinkResolverMgr::get()->isLinkPathEquivalent(link, wanted, /*pathsOnly*/ true)) return nullptr;
   if (addUse) ++link->m_useCount;
   if (persistent) updateLink(name, versionUrn, resolvedPath, type);

@@ -280,6 +280,16 @@ TEST_F(LinkMgrTest, redirectionsLeadLinksElsewhere) {
   top->close();
   top = open("top");
   EXPECT_EQ(openFiles(), "_XRef_/mine top");
+
+  Document* const mine = open("mine");  // a new link of that name leads nowhere else either
+  std::wstring name = L"part";
+  root(top, "bolt")->child({});
+  top->asset(0u)->removeAssetRef(name);
+  EXPECT_TRUE(top->asset(0u)->addAssetRef(mine->asset(0u), name, ELinkType::eRequired, EPathType::eAbsolute));
+  save(top);
+  top->close();
+  top = open("top");
+  EXPECT_EQ(openFiles(), "_XRef_/mine top");
 }
 
 // The part has been replaced by a version in which the id of its root belongs to an entity of another class.
