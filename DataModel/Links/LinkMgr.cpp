@@ -9,9 +9,13 @@
 
 namespace Qv {
 namespace {
-// No undo takes a link back, so the next save has to write it even then.
+// No undo takes back what becomes of the persistent links, so the next save has to write it even then.
+void noteLastingChange(const Document* document) {
+  if (document) document->impl()->noteLastingChange();
+}
+
 std::shared_ptr<LinkInfo> lasting(const Document* document, std::shared_ptr<LinkInfo> link) {
-  if (document && link && link->isPersistent()) document->impl()->noteLastingChange();
+  if (link && link->isPersistent()) noteLastingChange(document);
   return link;
 }
 }
@@ -85,19 +89,24 @@ std::wstring LinkMgr::toString() const { return m_pImpl->toString(); }
 
 std::shared_ptr<LinkInfo> LinkMgr::updateLink(const std::wstring& name, const std::wstring& path, ELinkType type,
                                               EPathType pathType) {
-  return m_pImpl->updateLink(name, path, type, pathType);
+  return lasting(document(), m_pImpl->updateLink(name, path, type, pathType));
 }
 
 std::shared_ptr<LinkInfo> LinkMgr::updateLink(const std::wstring& name, const std::wstring& versionUrn,
                                               ELinkType type) {
-  return m_pImpl->updateLink(name, versionUrn, /*resolvedPath*/ L"", type);
+  return lasting(document(), m_pImpl->updateLink(name, versionUrn, /*resolvedPath*/ L"", type));
 }
 
 void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const std::wstring& newName) {
   m_pImpl->updateLinkName(link, newName);
+  noteLastingChange(document());
 }
 
-bool LinkMgr::removeLink(const std::wstring& name, bool removeAll) { return m_pImpl->removeLink(name, removeAll); }
+bool LinkMgr::removeLink(const std::wstring& name, bool removeAll) {
+  const bool isRemoved = m_pImpl->removeLink(name, removeAll);
+  if (isRemoved) noteLastingChange(document());
+  return isRemoved;
+}
 
 bool LinkMgr::removeTransientLink(const std::wstring& name, bool removeAll) {
   return m_pImpl->removeTransientLink(name, removeAll);

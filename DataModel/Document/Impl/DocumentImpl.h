@@ -146,7 +146,7 @@ public:
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
   void changeStamp(std::uint64_t stamp) { m_changeStamp = stamp; }
-  // Those that no undo takes back: the document was renamed or got a link, an asset was erased, renamed, shown or moved
+  // Those that no undo takes back: the document was renamed or relinked, an asset was erased, renamed, shown or moved
   // to another parent, its properties or references have changed, or an open transaction has forgotten what it had
   // recorded.
   unsigned lastingChanges() const { return m_nLastingChanges; }

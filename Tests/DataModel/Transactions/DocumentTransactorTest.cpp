@@ -16,6 +16,9 @@
 #include "Tests/DataModel/Documents.h"
 #include "Tests/DataModel/Transactions/Cells.h"
 #include "Tests/DataModel/entity/Node.h"
+#include "Tests/TemporaryFolder.h"
+
+#include <fstream>
 
 namespace Qv {
 namespace {
@@ -78,6 +81,9 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
     mgr->redo(nullptr);
     EXPECT_TRUE(document->isDirty(false));
   }
+  const TemporaryFolder folder;
+  const std::wstring file = (folder.path() / "bolt").wstring();
+  std::ofstream(folder.path() / "bolt") << "any";
   // No undo takes these back.
   Asset* const other = createAsset(document, L"B");
   Status status;
@@ -95,6 +101,12 @@ TEST_F(DocumentTransactorTest, WhatIsMarkedAfterATransactionStaysMarked) {
         LinkMgr::get(document)->createLink(L"part", L"urn:fs.file:vf.Bolt?version=5", L"",
                                            LinkMgmtType::ELinkType::eRequired, /*addUse*/ false, /*persistent*/ true);
       },
+      [&] {
+        EXPECT_TRUE(LinkMgr::get(document)->updateLink(L"part", file, LinkMgmtType::ELinkType::eRequired,
+                                                       LinkMgmtType::EPathType::eAbsolute));
+      },
+      [&] { LinkMgr::get(document)->updateLinkName(LinkMgr::get(document)->linkInfo(L"part"), L"bolt"); },
+      [&] { EXPECT_TRUE(LinkMgr::get(document)->removeLink(L"bolt", /*removeAll*/ true)); },
       [] {},
   };
   for (const auto& change : lasting) {
