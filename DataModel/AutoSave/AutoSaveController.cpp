@@ -96,13 +96,14 @@ void AutoSaveController::start() {
   runBeside("AutoSaveController::_AutoSaveCleanCRFolderTask", [folder = RecoveryFolder()] { folder.cleanUp(); });
 }
 
-void AutoSaveController::runBeside(const std::string& threadName, std::function<void()> work) {
+bool AutoSaveController::runBeside(const std::string& threadName, std::function<void()> work) {
   const std::lock_guard lock(m_lock);
-  if (m_bShutDown) return;
+  if (m_bShutDown || !m_bStarted) return false;
   std::erase_if(m_sideThreads, [](const auto& thread) {
     return thread.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
   });
   m_sideThreads.push_back(std::async(std::launch::async, OS::runNamedThread, threadName, std::move(work)));
+  return true;
 }
 
 void AutoSaveController::shutdown() {

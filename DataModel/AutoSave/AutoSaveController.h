@@ -197,8 +197,9 @@ private:
   ~AutoSaveController() override;
   void start();
   static void shutdownAtExit();
-  static void shutdownWithThisThread();                                       // for the UI thread
-  void runBeside(const std::string& threadName, std::function<void()> work);  // until shutdown at the latest
+  static void shutdownWithThisThread();  // for the UI thread
+  // Until the shutdown at the latest. False when that has been, and when no threads may be started.
+  bool runBeside(const std::string& threadName, std::function<void()> work);
   void crashRecoverySwitched(bool on);
   void interruptFor(const Document*);
   void documentGetsNewFile(const Document*);  // at its present path, from any thread

@@ -1,11 +1,18 @@
 #include "DataModel/Blob/Impl/CleanUps.h"
 
 #include "DataModel/AutoSave/AutoSaveController.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "Platform/Objects/Operations.h"
+
+#include <algorithm>
 
 namespace Qv {
 namespace {
-void runLoggedCleanUp(const std::function<void()>& work) { runLogged("Deleting unused external files", work); }
+constexpr int restForWork = 9;  // The thread takes a tenth of a processor at most.
+constexpr std::chrono::steady_clock::duration longestRest = std::chrono::seconds(1);
+constexpr std::size_t mostAtOnce = 200;  // Each takes a descriptor.
+
+std::wstring folderOf(const std::wstring& base) { return base.substr(0, base.rfind(L'/')); }
 }
 
 CleanUps& CleanUps::get() {
@@ -13,38 +20,55 @@ CleanUps& CleanUps::get() {
   return cleanUps;
 }
 
-// After the shutdown there is no thread any more, and the owner does all in finish().
-void CleanUps::start(const void* owner, std::function<void()> work) {
-  std::unique_lock lock(m_mutex);
-  m_waiting.push_back({owner, std::move(work)});
-  if (std::exchange(m_bHasThread, true)) return;
-  lock.unlock();
-  AutoSaveController::get()->runBeside("ExternalFiles::cleanUp", [this] { runAll(); });
+bool CleanUps::start(ExternalFiles* files, const std::wstring& base) {
+  const std::lock_guard lock(m_mutex);
+  if (!m_bHasThread)
+    runLogged("Starting a thread", [this] {
+      m_bHasThread = AutoSaveController::get()->runBeside("ExternalFiles::cleanUp", [this] { runAll(); });
+    });
+  if (m_bHasThread) m_waiting.emplace(files, base);
+  m_changed.notify_all();
+  return m_bHasThread;
 }
 
 void CleanUps::runAll() {
   std::unique_lock lock(m_mutex);
   while (!m_waiting.empty()) {
-    const Work work = std::move(m_waiting.front());
-    m_waiting.pop_front();
-    m_pRunning = work.owner;
+    m_changed.wait_until(lock, m_restEnd, [this] { return m_waiting.empty() || m_waiting.size() >= mostAtOnce; });
+    takeFolder();
     lock.unlock();
-    runLoggedCleanUp(work.run);
+    const auto start = std::chrono::steady_clock::now();
+    run(m_running);
+    const auto end = std::chrono::steady_clock::now();
+    m_restEnd = end + std::min(restForWork * (end - start), longestRest);
     lock.lock();
-    m_pRunning = nullptr;
-    m_ended.notify_all();
+    m_running.clear();
+    m_changed.notify_all();
   }
   m_bHasThread = false;
 }
 
-void CleanUps::finish(const void* owner) {
+void CleanUps::run(const Waiting& waiting) {
+  if (!waiting.empty()) runLogged("Deleting unused external files", [&] { ExternalFiles::cleanUp(waiting); });
+}
+
+void CleanUps::takeFolder() {
+  if (m_waiting.empty()) return;  // All were withdrawn during the rest.
+  const std::wstring folder = folderOf(m_waiting.begin()->second);
+  for (auto next = m_waiting.begin(); next != m_waiting.end() && m_running.size() < mostAtOnce;) {
+    const auto waiting = next++;
+    if (folderOf(waiting->second) == folder) m_running.insert(m_waiting.extract(waiting));
+  }
+}
+
+CleanUps::Waiting CleanUps::withdraw(ExternalFiles* files) {
+  const auto isOwn = [files](const auto& waiting) { return waiting.first == files; };
   std::unique_lock lock(m_mutex);
-  const auto isOwn = [owner](const Work& work) { return work.owner == owner; };
-  std::vector<Work> own;
-  std::copy_if(m_waiting.begin(), m_waiting.end(), std::back_inserter(own), isOwn);
-  std::erase_if(m_waiting, isOwn);
-  m_ended.wait(lock, [&] { return m_pRunning != owner; });
-  lock.unlock();
-  for (const Work& work : own) runLoggedCleanUp(work.run);
+  Waiting own;
+  for (auto first = m_waiting.lower_bound({files, L""}); first != m_waiting.end() && isOwn(*first);)
+    own.insert(m_waiting.extract(first++));
+  m_changed.notify_all();
+  m_changed.wait(lock, [&] { return std::none_of(m_running.begin(), m_running.end(), isOwn); });
+  return own;
 }
 }

@@ -1,31 +1,37 @@
 #pragma once
-// Work of documents that goes on beside the application, one after the other on a single thread, however many documents
-// have some. Free for all threads.
+// Deletes external files that have lost their use, on a thread beside the application. One clean-up asks each package
+// in a folder what it names, and serves all documents there that wait for it. A long one is followed by a longer rest,
+// in which more of them gather. Free for all threads.
+#include <chrono>
 #include <condition_variable>
-#include <deque>
-#include <functional>
 #include <mutex>
+#include <set>
+#include <string>
 
 namespace Qv {
+class ExternalFiles;
+
 class CleanUps {
 public:
+  // Base and files of a document. The files are null when it has been closed.
+  using Waiting = std::set<std::pair<ExternalFiles*, std::wstring>>;
   static CleanUps& get();
 
-  void start(const void* owner, std::function<void()> work);
-  // All work of the owner is done then. What has not begun is done at once, without waiting for that of others.
-  void finish(const void* owner);
+  // False when there is no thread, as after the shutdown of the AutoSaveController.
+  bool start(ExternalFiles*, const std::wstring& base);
+  // Nothing runs any more for these files then, and the answer is what had not begun.
+  Waiting withdraw(ExternalFiles*);
+  static void run(const Waiting&);  // all in one folder
 
 private:
-  struct Work {
-    const void* owner;
-    std::function<void()> run;
-  };
   void runAll();
+  void takeFolder();
 
   std::mutex m_mutex;
-  std::condition_variable m_ended;
-  std::deque<Work> m_waiting;
-  const void* m_pRunning = nullptr;  // the owner of what the thread does now
+  std::condition_variable m_changed;
+  Waiting m_waiting;
+  Waiting m_running;  // in one folder; changed by the thread alone
   bool m_bHasThread = false;
+  std::chrono::steady_clock::time_point m_restEnd;  // for the thread
 };
 }

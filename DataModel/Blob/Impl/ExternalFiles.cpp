@@ -1,7 +1,6 @@
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
-#include "DataModel/Blob/Impl/CleanUps.h"
 #include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/FilesOfRecovery.h"
 #include "DataModel/Document/Document.h"
@@ -53,7 +52,7 @@ bool hasMark(const std::wstring& place) { return exists(place + newEnding) || ex
 ExternalFiles::ExternalFiles() = default;
 
 ExternalFiles::~ExternalFiles() {
-  waitForCleanUp();
+  for (const auto& [files, base] : CleanUps::get().withdraw(this)) m_toCleanUp.insert(base);
   for (const auto& [place, base] : std::exchange(m_new, {})) {
     MadeFiles::remove(place);
     removeMark(place + newEnding);
@@ -61,7 +60,8 @@ ExternalFiles::~ExternalFiles() {
   m_released.clear();
   m_setAside.clear();
   m_needed.clear();
-  for (const std::wstring& base : std::set<std::wstring>(m_toCleanUp)) cleanUp(base);
+  for (const std::wstring& base : std::set<std::wstring>(m_toCleanUp))
+    if (!leaveCleanUp(base)) CleanUps::run({{this, base}});
 }
 
 // Folders
@@ -248,7 +248,10 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
     return !isSetAside(file) && !m_new.contains(file.first) && !m_needed.contains(relativeOf(file.first));
   });
   lock.unlock();
-  if (hasFolder) cleanUpBeside(base);
+  // The packages in the folder may be thousands, and the user waits for the save.
+  if (!hasFolder || markedBeside(base).empty() || CleanUps::get().start(this, base)) return;
+  lock.lock();
+  m_toCleanUp.insert(base);
 }
 
 void ExternalFiles::removeAllOf(const std::wstring& base) {
@@ -261,7 +264,7 @@ void ExternalFiles::removeAllOf(const std::wstring& base) {
   for (bfs::directory_iterator file(path, error), end; !error && file != end; file.increment(error))
     places.insert(relativeOf(file->path().generic_wstring()));
   const std::wstring parent = base.substr(0, base.rfind(L'/') + 1);
-  const std::optional<PackagesBeside::Places> named = PackagesBeside::in(parent)->whichAreNamed(places);
+  const std::optional<PackagesBeside::Places> named = PackagesBeside::at(base)->whichAreNamed(places);
   if (!named) return;
   for (const std::wstring& place : places)
     if (!named->contains(place) && !place.ends_with(L"/.lock")) bfs::remove_all(parent + place, error);
@@ -284,52 +287,61 @@ std::set<std::wstring> ExternalFiles::markedBeside(const std::wstring& base) con
   return places;
 }
 
-// The packages in the folder may be thousands, and the user waits for the save.
-void ExternalFiles::cleanUpBeside(const std::wstring& base) {
-  if (!markedBeside(base).empty()) CleanUps::get().start(this, [this, base] { cleanUp(base); });
+void ExternalFiles::waitForCleanUp() {
+  for (const auto& waiting : CleanUps::get().withdraw(this)) CleanUps::run({waiting});
 }
 
-void ExternalFiles::waitForCleanUp() const { CleanUps::get().finish(this); }
+// Only when that saves time: the caller may want to do something with the folder.
+bool ExternalFiles::leaveCleanUp(const std::wstring& base) {
+  if (!PackagesBeside::at(base)->areMany() || markedBeside(base).empty()) return false;
+  m_folders.erase(ExternalRecord::blobsFolder(base));  // The clean-up needs it alone.
+  return CleanUps::get().start(nullptr, base);
+}
 
-void ExternalFiles::cleanUp(const std::wstring& base) {
-  std::unique_lock lock(m_mutex);
-  const std::shared_ptr<ExternalFolder> folder = hold(ExternalRecord::blobsFolder(base));
-  lock.unlock();
-  if (!folder->takeAlone()) return;
-  bool isDone = true;
-  if (!markedBeside(base).empty()) {
-    const std::shared_ptr<PackagesBeside> packages = PackagesBeside::in(base.substr(0, base.rfind(L'/') + 1));
-    if (!packages->isRead()) {
-      folder->shareAgain();
-      packages->read();  // Nobody has to wait while this takes its time.
-      if (!folder->takeAlone()) return;
-    }
-    isDone = deleteUnused(base, *packages);
+void ExternalFiles::cleanUp(const CleanUps::Waiting& waiting) {
+  const std::shared_ptr<PackagesBeside> packages = PackagesBeside::at(waiting.begin()->second);
+  ExternalFiles ofClosed;
+  std::vector<CleanUp> cleanUps;
+  for (const auto& [files, base] : waiting) {  // This may wait, and nobody has to wait for it meanwhile.
+    cleanUps.push_back((files ? *files : ofClosed).prepareCleanUp(base));
+    if (!cleanUps.back().marked.empty()) packages->readOnce();
   }
-  lock.lock();
-  const auto isOfBase = [&](const auto& file) { return file.second == base; };
-  if (isDone && std::none_of(m_setAside.begin(), m_setAside.end(), isOfBase)) m_toCleanUp.erase(base);
-  if (std::any_of(m_new.begin(), m_new.end(), isOfBase) || !folder->removeIfEmpty()) folder->shareAgain();
+  std::erase_if(cleanUps, [](CleanUp& cleanUp) { return !cleanUp.files->beginCleanUp(cleanUp); });
+  std::map<std::wstring, PackagesBeside::Places> marked;
+  for (const CleanUp& cleanUp : cleanUps)
+    for (const std::wstring& place : cleanUp.marked) marked[cleanUp.base].insert(relativeOf(place));
+  const std::map<std::wstring, PackagesBeside::Named> named = packages->whichAreNamed(marked);
+  for (const CleanUp& cleanUp : cleanUps) {
+    const auto found = named.find(cleanUp.base);
+    if (found != named.end()) cleanUp.files->deleteUnused(cleanUp, found->second);
+    cleanUp.files->endCleanUp(cleanUp, /*isDone*/ cleanUp.marked.empty() || found != named.end());
+  }
 }
 
-bool ExternalFiles::deleteUnused(const std::wstring& base, PackagesBeside& packages) {
-  const std::set<std::wstring> marked = markedBeside(base);  // First: what is saved meanwhile is named then.
-  PackagesBeside::Places places;
-  for (const std::wstring& place : marked) places.insert(relativeOf(place));
-  std::unique_lock lock(m_mutex);
-  const unsigned commits = m_nCommits;
-  lock.unlock();
-  const std::optional<PackagesBeside::Named> named = packages.whichAreNamed(places, base);
-  if (!named) return false;
-  for (const std::wstring& place : marked) {
+ExternalFiles::CleanUp ExternalFiles::prepareCleanUp(const std::wstring& base) {
+  std::set<std::wstring> marked = markedBeside(base);
+  const std::lock_guard lock(m_mutex);
+  return {this, base, hold(ExternalRecord::blobsFolder(base)), std::move(marked), m_nCommits};
+}
+
+bool ExternalFiles::beginCleanUp(CleanUp& cleanUp) {
+  if (!cleanUp.folder->takeAlone()) return false;
+  cleanUp.marked = markedBeside(cleanUp.base);  // What is saved from now on is named when the packages are asked.
+  const std::lock_guard lock(m_mutex);
+  cleanUp.nCommits = m_nCommits;
+  return true;
+}
+
+void ExternalFiles::deleteUnused(const CleanUp& cleanUp, const PackagesBeside::Named& named) {
+  for (const std::wstring& place : cleanUp.marked) {
     const std::wstring relative = relativeOf(place);
     const std::lock_guard working(m_mutex);
     if (m_new.contains(place)) continue;  // taken since
-    if (named->ofDocument.contains(relative)) {
+    if (named.ofDocument.contains(relative)) {
       removeMark(place + newEnding);
       // A save may have replaced the document file after it was read here. Its own clean-up follows.
-      if (commits == m_nCommits && !m_released.contains(place)) removeMark(place + oldEnding);
-    } else if (!named->ofOthers.contains(relative) && !m_needed.contains(relative) && !m_setAside.contains(place) &&
+      if (cleanUp.nCommits == m_nCommits && !m_released.contains(place)) removeMark(place + oldEnding);
+    } else if (!named.ofOthers.contains(relative) && !m_needed.contains(relative) && !m_setAside.contains(place) &&
                hasMark(place)) {
       Zip::AsideFile::removeAbandonedBeside(ToHString(place));
       if (!MadeFiles::remove(place) && MadeFiles::areAsMade(place)) continue;  // The next clean-up tries again.
@@ -337,6 +349,13 @@ bool ExternalFiles::deleteUnused(const std::wstring& base, PackagesBeside& packa
       removeMark(place + oldEnding);
     }
   }
-  return true;
+}
+
+void ExternalFiles::endCleanUp(const CleanUp& cleanUp, bool isDone) {
+  const std::lock_guard lock(m_mutex);
+  const auto isOfBase = [&](const auto& file) { return file.second == cleanUp.base; };
+  if (isDone && std::none_of(m_setAside.begin(), m_setAside.end(), isOfBase)) m_toCleanUp.erase(cleanUp.base);
+  if (std::any_of(m_new.begin(), m_new.end(), isOfBase) || !cleanUp.folder->removeIfEmpty())
+    cleanUp.folder->shareAgain();
 }
 }

@@ -13,7 +13,8 @@
 // 4. After that the first marks go of the files that it names. Then, beside the application, the folder is cleaned up:
 //    a file with a mark goes unless a package in the document's folder names it, or the open document needs it whose
 //    own package has been replaced there. That needs the folder alone. Where others hold it all stays for the next
-//    save or close, and on file systems without locks for ever.
+//    save or close, and on file systems without locks for ever. A close waits until its files are gone, unless there
+//    are hundreds of packages to ask.
 // 5. The files of assets that are set aside get the second mark too, but stay while the document is open: its history
 //    may bring the assets back.
 // 6. What somebody else has put there or written since doesn't go (see MadeFiles.h).
@@ -25,6 +26,7 @@
 // a document whose name differs only in the extension, an older version, a copy that a user has made by hand.
 //
 // Free for all threads.
+#include "DataModel/Blob/Impl/CleanUps.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Blob/Impl/PackagesBeside.h"
 
@@ -70,7 +72,8 @@ public:
   bool releaseAllOf(const std::wstring& base);
 
   void commit(const std::wstring& base, const ZipPackage&);  // Called when that has replaced the file at the base.
-  void waitForCleanUp() const;
+  void waitForCleanUp();
+  static void cleanUp(const CleanUps::Waiting&);  // all in one folder
 
   // For a cached document file that was deleted, so that its folder goes with all it holds. What other packages name
   // stays, and everything while somebody holds the folder.
@@ -82,10 +85,20 @@ private:
   bool take(const std::wstring& place, const std::wstring& base);    // false: it isn't free
   void releaseSaved(const ExternalRecord&, const std::wstring& base);
   void holdOpen(const std::wstring& place);
+
+  struct CleanUp {
+    ExternalFiles* files;
+    std::wstring base;
+    std::shared_ptr<ExternalFolder> folder;
+    std::set<std::wstring> marked;
+    unsigned nCommits;  // before the packages were asked
+  };
   std::set<std::wstring> markedBeside(const std::wstring& base) const;
-  void cleanUpBeside(const std::wstring& base);
-  void cleanUp(const std::wstring& base);
-  bool deleteUnused(const std::wstring& base, PackagesBeside&);  // false: it can't tell what is unused
+  bool leaveCleanUp(const std::wstring& base);  // to the thread
+  CleanUp prepareCleanUp(const std::wstring& base);
+  bool beginCleanUp(CleanUp&);  // false: others need the folder
+  void deleteUnused(const CleanUp&, const PackagesBeside::Named&);
+  void endCleanUp(const CleanUp&, bool isDone);
 
   mutable std::mutex m_mutex;
   std::map<std::wstring, std::shared_ptr<ExternalFolder>> m_folders;

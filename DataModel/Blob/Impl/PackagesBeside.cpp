@@ -13,7 +13,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::size_t mostLists = 16;
+constexpr std::size_t mostLists = 16, many = 500;
 
 bool mayBePackage(const std::string& file) {
   std::ifstream stream(file, std::ios::binary);
@@ -37,7 +37,8 @@ PackagesBeside::Places PackagesBeside::namedIn(const ZipPackage& package) {
   return places;
 }
 
-std::shared_ptr<PackagesBeside> PackagesBeside::in(const std::wstring& folder) {
+std::shared_ptr<PackagesBeside> PackagesBeside::at(const std::wstring& documentFile) {
+  const std::wstring folder = documentFile.substr(0, documentFile.rfind(L'/') + 1);
   static auto& mutex = *new std::mutex;
   static auto& lists = *new std::map<std::wstring, std::shared_ptr<PackagesBeside>>;
   const std::lock_guard lock(mutex);
@@ -52,25 +53,32 @@ PackagesBeside::Stamp PackagesBeside::stampOf(const struct stat& info) {
           info.st_mtim.tv_nsec, info.st_ctim.tv_sec, info.st_ctim.tv_nsec};
 }
 
-bool PackagesBeside::isRead() {
+void PackagesBeside::readOnce() {
   const std::lock_guard lock(m_mutex);
-  return m_nLooks > 0;
+  if (m_nLooks == 0) look();
 }
 
-void PackagesBeside::read() {
+bool PackagesBeside::areMany() {
   const std::lock_guard lock(m_mutex);
-  look();
+  return m_packages.size() >= many;
 }
 
-std::optional<PackagesBeside::Named> PackagesBeside::whichAreNamed(const Places& places,
-                                                                   const std::wstring& documentFile) {
+std::map<std::wstring, PackagesBeside::Named> PackagesBeside::whichAreNamed(
+    const std::map<std::wstring, Places>& wanted) {
+  std::map<std::wstring, Named> named;
   const std::lock_guard lock(m_mutex);
-  if (!look()) return std::nullopt;
-  const auto document = m_packages.find(ToHString(documentFile.substr(documentFile.rfind(L'/') + 1)));
-  if (document == m_packages.end()) return std::nullopt;
+  if (wanted.empty() || !look()) return named;
+  for (const auto& [documentFile, places] : wanted) {
+    const auto document = m_packages.find(ToHString(documentFile.substr(documentFile.rfind(L'/') + 1)));
+    if (document != m_packages.end()) named.emplace(documentFile, whichAreNamed(places, document->second));
+  }
+  return named;
+}
+
+PackagesBeside::Named PackagesBeside::whichAreNamed(const Places& places, const Package& document) const {
   Named named;
   for (const std::wstring& place : places) {
-    const bool isOfDocument = document->second.places.contains(place);
+    const bool isOfDocument = document.places.contains(place);
     const auto naming = m_namingPackages.find(place);
     if (isOfDocument) named.ofDocument.insert(place);
     if (naming != m_namingPackages.end() && naming->second > (isOfDocument ? 1u : 0u)) named.ofOthers.insert(place);

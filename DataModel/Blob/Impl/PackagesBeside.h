@@ -21,19 +21,18 @@ public:
   using Places = std::set<std::wstring>;  // relative to the folder
   static Places namedIn(const ZipPackage&);
 
-  static std::shared_ptr<PackagesBeside> in(const std::wstring& folder);  // which ends with a slash
+  static std::shared_ptr<PackagesBeside> at(const std::wstring& documentFile);  // in its folder
   explicit PackagesBeside(std::string folder) : m_folder(std::move(folder)) {}
 
-  // The first reading may take long in a large folder. Later looks are short.
-  bool isRead();
-  void read();
+  void readOnce();  // The first reading may take long in a large folder. Later looks are short.
+  bool areMany();   // A look takes as long as the save of a small document.
   struct Named {
     Places ofDocument, ofOthers;
   };
-  // Which of the places are named now. None when a package can't be read, or when the document file isn't there: its
-  // user may have moved it.
-  std::optional<Named> whichAreNamed(const Places&, const std::wstring& documentFile);
-  std::optional<Places> whichAreNamed(const Places&);  // by any package
+  // Which of the places are named now, for each document file that asks. Nothing for one that isn't there, since its
+  // user may have moved it, and for all when a package can't be read.
+  std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
+  std::optional<Places> whichAreNamed(const Places&);  // by any package; none when one can't be read
 
 private:
   // inode, size, and when it has changed
@@ -48,6 +47,7 @@ private:
   bool lookAt(int folder, const std::string& name);
   bool readPackage(const std::string& name, Package&);
   void forget(const Package&);
+  Named whichAreNamed(const Places&, const Package& document) const;
 
   const std::string m_folder;
   std::mutex m_mutex;

@@ -16,6 +16,7 @@
 #include <random>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace Qv {
@@ -392,6 +393,32 @@ TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessRe
   saveElsewhere(path("a.design"), "other");
   document->impl()->externalFiles().waitForCleanUp();
   EXPECT_EQ(contents(document), version("second"));
+}
+
+// Beside many packages a close leaves its clean-up to the thread, where one serves several documents.
+TEST_F(ExternalFilesTest, FilesBesideManyPackagesGoAfterTheClose) {
+  for (int i = 0; i < 600; ++i) writeFile("drawing" + std::to_string(i), "");
+  const std::map<std::string, std::size_t> expectedFiles{{"a", 1}, {"b", 1}, {"copied", 3}};  // The old one has a mark.
+  for (const auto& [name, count] : expectedFiles) {
+    Document* const document = createDocument();
+    addNote(document->asset(0u), "n", "first", /*external*/ true);
+    document->path(path(name + ".design"));
+    save(document);
+    if (count == 3) fs::copy(path(name + ".design"), path("copy.design"));
+    note(document, "n")->text("second");
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    Status status;
+    EXPECT_TRUE(document->save(status)) << ToHString(status.toString());
+    ASSERT_TRUE(document->close());
+  }
+  for (const auto& [name, count] : expectedFiles) {
+    const std::wstring document = path(name + ".design");
+    for (int wait = 0; wait < 1000 && BlobsTest::externalFiles(document).size() != count; ++wait)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(BlobsTest::externalFiles(document).size(), count) << name;
+    EXPECT_EQ(contents(document), (Images{{"n", "second"}}));
+  }
+  EXPECT_EQ(contents(path("copy.design")), (Images{{"n", "first"}}));
 }
 
 TEST_F(ExternalFilesTest, AFileThatAFailedSaveHasLeftGoesWithTheNextSave) {
