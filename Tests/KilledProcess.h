@@ -41,7 +41,7 @@ public:
     ::kill(m_process, SIGKILL);
     const int status = wait();
     const std::string text = log();
-    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL && text.find("Failure") == text.npos)
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL && text.find(": Failure") == text.npos)
         << "status " << status << "\n"
         << text;
   }
