@@ -5,6 +5,7 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentPathDecorator.h"
+#include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -16,6 +17,7 @@
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Graph/Graph.h"
 #include "Platform/Streams/Files.h"
+#include "Platform/Streams/MadeFiles.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <filesystem>
@@ -125,6 +127,7 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
   if (!isCopyUpToDate(original, copy, cloud)) {
     const bool isRenewed = ownFileType(copy) == boost::filesystem::regular_file;
     if (isRenewed && DocumentMgr::get()->document(copy)) return copy;
+    if (MadeFiles::isOfOthers(copy) && !XRefContext::keepSavedWork(copy, original.wstring())) return {};
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
     if (isRenewed) FilesOfCopy::remove(copy);  // those of its former version

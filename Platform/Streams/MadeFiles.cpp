@@ -125,6 +125,12 @@ bool MadeFiles::areAsMade(const Path& path) {
   return note && Qv::isNoted(path, *note) && (!note->isFolder || forEachIn(path, areAsMade));
 }
 
+bool MadeFiles::isOfOthers(const Path& path) {
+  const std::optional<MadeNote> note = noteOf(path, path);
+  if (!note || Qv::isNoted(path, *note)) return false;
+  return ::lgetxattr(path.c_str(), note->attribute.c_str(), nullptr, 0) >= 0 || errno == ENODATA;
+}
+
 bool MadeFiles::remove(const Path& path) {
   struct stat found;
   if (::lstat(path.c_str(), &found) != 0) return errno == ENOENT || errno == ENOTDIR;

@@ -25,6 +25,9 @@ void noteAll(const Path& folder);          // with all it holds, at any depth
 bool isNoted(const Path&);  // For a folder, whatever has happened to what it holds.
 // Whether a file has been noted and nobody has written there since; for a folder, whether that is so for all it holds.
 bool areAsMade(const Path&);
+// Whether a file is known to be somebody else's, or written by somebody else since. Where files can't have attributes,
+// that is not known of what an earlier process has left.
+bool isOfOthers(const Path&);
 // Deletes the file, or the folder with all it holds, if it is as it was made. Otherwise everything stays, and the
 // answer is false. It is true when nothing is there any more.
 bool remove(const Path&);

@@ -49,21 +49,6 @@ bool lacksWorkOf(const std::wstring& original, const std::wstring& file) {
          !std::ranges::count(ofOriginal, ofFile.back());
 }
 
-// False when the file holds work that is still only there.
-bool keepSavedWork(const std::wstring& file, const std::wstring& original) {
-  if (!lacksWorkOf(original, file)) return true;
-  std::wstring other;
-  bool isKept = false;
-  runLogged("Keeping what was saved in a context", [&] {
-    other = DocumentSaveContext::pathForOtherVersion(original);
-    isKept = ExternalRecord::copyWithFiles(file, other);
-  });
-  AppLogMgr::appLog(AppLogMgr::eWarning,
-                    formatText(L"What was saved of %1% while it was edited in a context is kept as %2%.", original,
-                               isKept ? other : file));
-  return isKept;
-}
-
 // What was changed in the context of a file beside a part, perhaps by a process that was killed, isn't written over. It
 // stays, or goes on under another name when the original is newer.
 bool makeRoomForNeighbour(const boost::filesystem::path& copy, const boost::filesystem::path& source) {
@@ -107,6 +92,19 @@ std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& fold
   auto lock = std::make_unique<const FolderLock>(folder, std::chrono::milliseconds(0), FolderLock::eRefuse);
   return lock->isHeld() ? std::move(lock) : nullptr;
 }
+}
+
+bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& original) {
+  if (!lacksWorkOf(original, file)) return true;
+  std::wstring other;
+  bool isKept = false;
+  runLogged("Keeping what was saved in a copy", [&] {
+    other = DocumentSaveContext::pathForOtherVersion(original);
+    isKept = ExternalRecord::copyWithFiles(file, other);
+  });
+  AppLogMgr::appLog(AppLogMgr::eWarning,
+                    formatText(L"What was saved in a copy of %1% is kept as %2%.", original, isKept ? other : file));
+  return isKept;
 }
 
 void XRefContext::rescueSavedWork(const std::wstring& folderOfCopies, const Originals& originals) {

@@ -3,6 +3,7 @@
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/PathInfo.h"
+#include "Platform/Streams/Files.h"
 #include "Tests/CloudFolder.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
@@ -95,6 +96,15 @@ TEST_F(XRefCopyTest, ofACloudFileIsNamedAfterItsLocalVersion) {
   ASSERT_TRUE(edited && LinkUtility::redirectFileForReference(original, copy, L"1"));
   EXPECT_EQ(copy, copies + L"1/part_LV1.ovx");
   EXPECT_EQ(DocumentMgr::get()->openForReferenceXA(original, top, status, nullptr), edited);
+  DocumentMgr::get()->impl()->closeAll();
+}
+
+TEST_F(XRefCopyTest, takesNoPlaceFromADocumentThatWasSavedThere) {
+  for (const char* const name : {"bolt", "mine"}) make(name);
+  std::filesystem::create_directory(folder() / "_XRef_");
+  std::filesystem::rename(file("mine"), file("_XRef_/bolt"));
+  EXPECT_TRUE(haveSameBytes(copyOf("bolt").string(), file("bolt").string()));
+  EXPECT_EQ(root(open("bolt (other version 1)"))->name(), L"mine");
   DocumentMgr::get()->impl()->closeAll();
 }
 
