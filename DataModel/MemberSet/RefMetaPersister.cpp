@@ -18,8 +18,6 @@
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Refs/XSegEntityRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
-#include "DataModel/Transactions/Impl/Ownership.h"
-#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/DocumentReferences.h"
 #include "DataModel/Visitor/VisitorContext.h"
@@ -42,8 +40,8 @@ namespace {
 }
 
 std::string metaTypeName(const Segment& segment, uint64 entityId) {
-  const Entity* const entity = segment.impl()->_entity(entityId);
-  return entity ? entity->metaType()->identifier()->name() : std::string();
+  const MetaType* const type = segment.impl()->metaTypeOf(entityId);
+  return type ? type->identifier()->name() : std::string();
 }
 
 std::wstring linkName(const RefPlace& place) { return place.link ? place.link->name() : std::wstring(); }
@@ -248,7 +246,8 @@ void RefMetaPersister::writePlace(const Segment& target, uint64 id, IBinaryWrite
     stream->write(target.id());
     return;
   }
-  write(outgoing(target, context), metaTypeName(target, id), stream, context);
+  RefPlaces::Outgoing& to = outgoing(target, context);
+  write(to, to.isSameDocument ? std::string() : metaTypeName(target, id), stream, context);
 }
 
 void RefMetaPersister::writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream,
@@ -375,26 +374,23 @@ RefPlace RefMetaPersister::readPlace(bool isCrossAsset, const IBinaryReadStream*
 
 // The other file may have been replaced by one that gives the id to something else. A class that is unknown here tells
 // nothing, and an entity whose own class is unknown stands in as one of its bases.
-const Entity* RefMetaPersister::targetOfOtherClass(const RefPlace& place, uint64 id, const VisitorContext& context) {
+const MetaType* RefMetaPersister::otherClassOfTarget(const RefPlace& place, uint64 id, const VisitorContext& context) {
   if (place.metaTypeName.empty() || context.isUndoRedoOrAbort() || !place.segment || !place.segment->isBulkLoaded())
     return nullptr;
-  OwnedDocuments owned;  // Another thread may be deleting the target.
-  const TransactionMgr* const history = place.segment->document()->transactionMgr();
-  if (history && !owned.add(history)) return nullptr;
-  const Entity* const target = place.segment->impl()->_entity(id);
+  const MetaType* const present = place.segment->impl()->metaTypeOf(id);
   const MetaType* const stored = MetaTypeMgr::get()->metaType(UniqueString::find(place.metaTypeName, false));
-  const bool fits = !target || !stored || MetaType::isBaseOrSame(stored, target->metaType()) ||
-                    MetaType::isBaseOrSame(target->metaType(), stored);
-  return fits ? nullptr : target;
+  const bool fits =
+      !present || !stored || MetaType::isBaseOrSame(stored, present) || MetaType::isBaseOrSame(present, stored);
+  return fits ? nullptr : present;
 }
 
 bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context) {
-  const Entity* const target = targetOfOtherClass(place, id, context);
-  if (!target) return true;
+  const MetaType* const present = otherClassOfTarget(place, id, context);
+  if (!present) return true;
   QV_ALERT("bTargetEntityNull");
   if (!strong) return false;
   const Segment& own = *context.segment();
-  const std::string found = target->metaType()->identifier()->name();
+  const std::string found = present->identifier()->name();
   AppLogMgr::appLog(
       AppLogMgr::eState,
       place.segment->asset() == own.asset()

@@ -11,10 +11,10 @@
 #include <utility>
 
 namespace Qv {
-class Entity;
 class Asset;
 class Document;
 class LinkInfo;
+class MetaType;
 class Segment;
 class VisitorContext;
 class XSegEntityRef;
@@ -60,8 +60,8 @@ public:
   void writePlace(const Segment& target, uint64 id, IBinaryWriteStream* stream, const VisitorContext& context) const;
   void writePlace(const XSegEntityRef& pending, IBinaryWriteStream* stream, const VisitorContext& context) const;
   RefPlace readPlace(bool isCrossAsset, const IBinaryReadStream* stream, const VisitorContext& context) const;
-  // The target, if it is loaded and no longer of the class that the record names; else null.
-  static const Entity* targetOfOtherClass(const RefPlace& place, uint64 id, const VisitorContext& context);
+  // The target's class, if it is loaded and no longer of the one that the record names; else null.
+  static const MetaType* otherClassOfTarget(const RefPlace& place, uint64 id, const VisitorContext& context);
   // False, with an alert, when there is such a target. For binary streams.
   static bool validateMetaType(const RefPlace& place, uint64 id, bool strong, const VisitorContext& context);
 

@@ -7,6 +7,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Cloning/CloneRefMetaPersister.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/RefMetaPersister.h"
@@ -168,6 +169,20 @@ Entity* ofDeclaredClass(Entity* target, const VisitorContext& context) {
   return QV_CHECK(isTargetFitting) ? target : nullptr;
 }
 
+// The same for a target in another segment that has been loaded. Where another thread may be deleting it, only the
+// segment's lock keeps it.
+bool isOfDeclaredClass(const Segment& segment, uint64 id, TargetTest test, const VisitorContext& context) {
+  bool isTargetFitting = true;
+  const auto look = [&](Entity* target) {
+    isTargetFitting = !target || target->isCreating() || target->isWithoutState() || test(target);
+  };
+  if (segment.document() == context.segment()->document())
+    look(segment.impl()->_entity(id));
+  else
+    segment.impl()->withEntity(id, look);
+  return QV_CHECK(isTargetFitting);
+}
+
 // Only a damaged file owns entities of an asset of its document that its own asset doesn't reference. No save would
 // accept such a reference, and nothing would close the owner before its target.
 bool mayOwnIn(const Segment& target, const VisitorContext& context) {
@@ -178,10 +193,15 @@ bool mayOwnIn(const Segment& target, const VisitorContext& context) {
                   "A strong reference leads into an asset that is not referenced");
 }
 
-// Another segment may be loaded later, or by another thread just now.
+bool isWithOtherThread(const Segment& segment) {
+  return segment.document() && Occupation::isWithOtherThread(segment.document());
+}
+
+// Another segment may be loaded later, or by another thread just now, or its document may be another thread's.
 void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorContext& context) {
   if (!mayOwnIn(*segment, context)) return ref.reset();
-  if (segment != context.segment() && (!segment->isBulkLoaded() || XSegEntityRef::isOnlyStored(*segment, id))) {
+  if (segment != context.segment() &&
+      (!segment->isBulkLoaded() || isWithOtherThread(*segment) || XSegEntityRef::isOnlyStored(*segment, id))) {
     ref.setTarget(segment, id);
     SegmentDataLoader* const loader = context.segment()->impl()->segmentDataLoader();
     if (loader && context.currentEntity()) loader->addOwnerOfPendingRef(context.currentEntity());
@@ -197,11 +217,12 @@ void setTarget(PassiveRefBase& ref, Segment* segment, uint64 id, const VisitorCo
   if (context.isUndoRedoOrAbort()) return ref.setTarget(segment, id);
   if (segment == context.segment()) return ref.setTarget(ofDeclaredClass(segment->impl()->_entity(id), context));
   ref.setTarget(segment, id);
-  if (segment->isBulkLoaded()) {
-    if (ref && !ofDeclaredClass(ref.getTarget(), context)) ref.setNull();
-  } else if (const TargetTest test = targetTest(context)) {
+  const TargetTest test = targetTest(context);
+  if (!test) return;
+  if (!segment->isBulkLoaded())
     segment->impl()->addUncheckedRef({context.currentEntity(), id, test});
-  }
+  else if (!isOfDeclaredClass(*segment, id, test, context))
+    ref.setNull();
 }
 
 void clear(StrongRefBase& ref) { ref.reset(); }
@@ -242,7 +263,7 @@ void readTarget(Ref& ref, const XmlBulkStream* stream, const VisitorContext& con
   const std::optional<RefXml> stored = RefXml::read(stream, context);
   if (!stored) return clear(ref);
   if (stored->isOwnSegment) return setTarget(ref, context.segment(), stored->id, context);
-  if (!RefMetaPersister::targetOfOtherClass(stored->place, stored->id, context))
+  if (!RefMetaPersister::otherClassOfTarget(stored->place, stored->id, context))
     return setTarget(ref, stored->place, stored->id, context);
   clear(ref);
   QV_ALERT("isTargetEntityNull");
@@ -259,7 +280,8 @@ void readTarget(Ref& ref, const XmlBulkStream* stream, const VisitorContext& con
 template <class Ref>
 void readPastedTarget(Ref& ref, const IBinaryReadStream* stream, const VisitorContext& context) {
   const auto [place, id] = CloneRefMetaPersister::of(context).read(isStrong<Ref>, stream, context);
-  if (!place.segment || !place.segment->isBulkLoaded()) return setTarget(ref, place, id, context);
+  if (!place.segment || !place.segment->isBulkLoaded() || isWithOtherThread(*place.segment))
+    return setTarget(ref, place, id, context);
   Entity* const target = place.segment->impl()->_entity(id);
   if constexpr (!isStrong<Ref>)
     if (!target) return ref.setTarget(place.segment, id);  // an undo may bring it back

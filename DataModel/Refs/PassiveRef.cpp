@@ -66,15 +66,12 @@ void PassiveRefBase::setTarget(Segment* source, std::shared_ptr<LinkInfo> link, 
 PassiveRefBase& PassiveRefBase::operator=(const PassiveRefBase& other) {
   if (&other == this) return *this;
   other.settleResolvedRecord();
-  if (other.m_pXSegRef) {
+  if (other.m_pXSegRef)
     setXSegRef(new XSegEntityRef(*other.m_pXSegRef), other.m_entityId);
-  } else if (other.m_pSegment && !SegmentImpl::isLiveSegment(other.m_pSegment)) {
+  else if (other.isTargetLoaded() && !other.getTarget())
     setNull();
-  } else if (!other.m_pSegment || other.m_entityId == nullId || other.m_pSegment->isBulkLoaded()) {
-    setTarget(other.getTarget());
-  } else {
+  else
     setTarget(other.m_pSegment, other.m_entityId);
-  }
   return *this;
 }
 

@@ -94,7 +94,7 @@ RefCounted* StrongRefBase::resolve() const {
   if (AutoSaveGate::isAnythingLent()) return resolveBesideBackup();
   if (m_pTarget) {
     deleteXSegRef();
-  } else if (Entity* const found = m_pXSegRef->resolve()) {
+  } else if (Entity* const found = m_pXSegRef->resolveToOwn()) {
     addRef(found);
     deleteXSegRef();
     m_pTarget = found;
@@ -106,7 +106,7 @@ RefCounted* StrongRefBase::resolve() const {
 RefCounted* StrongRefBase::resolveBesideBackup() const {
   const std::atomic_ref target(m_pTarget);
   if (RefCounted* const owned = target.load()) return owned;
-  Entity* const found = m_pXSegRef->resolve();
+  Entity* const found = m_pXSegRef->resolveToOwn();
   if (found && !AutoSaveGate::isBackupThread()) {
     addRef(found);
     target.store(found);

@@ -8,6 +8,7 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/TentativeOpen.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
@@ -134,6 +135,12 @@ Entity* XSegEntityRef::resolve() {
   else
     reset(nullptr, nullId);
   return m_pTarget;
+}
+
+Entity* XSegEntityRef::resolveToOwn() {
+  const Segment* const segment = targetSegment(true);
+  const Document* const document = SegmentImpl::isLiveSegment(segment) ? segment->document() : nullptr;
+  return document && Occupation::isWithOtherThread(document) ? nullptr : resolve();
 }
 
 void XSegEntityRef::setResolvedTarget(Entity* target) {

@@ -28,8 +28,9 @@ public:
   XSegEntityRef(Segment* source, const boost::uuids::uuid& documentUuid, const std::wstring& documentUrn,
                 const std::wstring& assetGuid, unsigned int segmentId, uint64 entityId, const std::string& metaTypeId);
 
-  // These two look only at what is in memory.
+  // These look only at what is in memory.
   Entity* resolve();
+  Entity* resolveToOwn();  // null also while another thread has the target's document
   Segment* targetSegment(bool find);
   // May open the document for reference and load the asset. A missing entity is no error.
   void loadTarget(Status& status);

@@ -47,6 +47,7 @@ bool EntityTable::enter(Entity* entity) {
       if (m_sparePages.empty()) m_sparePages.push_back(std::make_unique<Page>());
       page = m_sparePages.back().release();
       m_sparePages.pop_back();
+      page->number.store(id / pageSize, std::memory_order_relaxed);
       slot.store(page, std::memory_order_release);
     }
     Entity* none = nullptr;

@@ -13,9 +13,9 @@
 #include <vector>
 
 namespace Qv {
-// Ids are dense from 0, so they are places in pages of pointers, which any thread reads without a lock. Changes need
-// the segment's lock, but for the entities of a stream that several threads read. Ids far beyond those that a segment
-// gives away itself lie in a map.
+// Ids are dense from 0, so they are places in pages of pointers, which any thread reads without a lock and without a
+// look at an entity, whose own thread may be deleting it. Changes need the segment's lock, but for the entities of a
+// stream that several threads read. Ids far beyond those that a segment gives away itself lie in a map.
 class EntityTable {
 public:
   EntityTable() = default;
@@ -28,7 +28,7 @@ public:
     const Page* const found = page(id / pageSize);
     Entity* const entity = found ? found->entities[id % pageSize].load(std::memory_order_acquire) : nullptr;
     // An emptied page is used again for other ids, and a reader may still hold it.
-    return entity && entity->id() == id ? entity : nullptr;
+    return entity && found->number.load(std::memory_order_relaxed) == id / pageSize ? entity : nullptr;
   }
   unsigned int size() const { return m_size.load(std::memory_order_relaxed); }
 
@@ -46,6 +46,7 @@ private:
   static constexpr std::size_t directories = 22;
   static constexpr uint64 firstFarId = ((1ull << directories) - 1) * pageSize;
   struct Page {
+    std::atomic<uint64> number = 0;
     std::atomic<unsigned int> used = 0;
     std::array<std::atomic<Entity*>, pageSize> entities{};
   };

@@ -224,6 +224,14 @@ void SegmentImpl::withEntity(uint64 id, const std::function<void(Entity*)>& use)
   use(_entity(id));
 }
 
+const EntityMetaType* SegmentImpl::metaTypeOf(uint64 id) const {
+  const EntityMetaType* type = nullptr;
+  withEntity(id, [&](const Entity* entity) {
+    if (entity && !entity->isCreating() && !entity->isWithoutState()) type = entity->metaType();
+  });
+  return type;
+}
+
 void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
   const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
   entities.reserve(entities.size() + m_entities.size());

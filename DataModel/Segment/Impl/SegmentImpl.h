@@ -109,6 +109,8 @@ public:
   Entity* _entity(uint64 id) const { return m_entities.find(id); }  // without a lock
   // Shows the entity, or null, while no other thread can free it; `use` must not make or release any.
   void withEntity(uint64 id, const std::function<void(Entity*)>& use) const;
+  // Also for a segment that another thread works on. Null without an entity, and for one that is just being made.
+  const EntityMetaType* metaTypeOf(uint64 id) const;
   unsigned int entities() const { return m_entities.size(); }
   void entities(std::vector<StrongRef<Entity>>& entities) const;
   static bool isStorableId(uint64 id) { return id < 1ull << 63; }  // a larger id or counter in a file means damage
