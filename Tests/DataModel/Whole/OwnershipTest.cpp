@@ -260,6 +260,34 @@ TEST_F(ObservedPartTest, AnEntityOfAWorkerOutlivesItsLastOwnerInAnotherDocument)
   EXPECT_EQ(design(part)->entities(), entities - 1);
 }
 
+TEST_F(ObservedPartTest, AReferenceToAnEntityOfAWorkerIsPendingAfterALoad) {
+  own->activeAsset()->addAssetRef(part->activeAsset(), LinkMgmtType::ELinkType::eRequired,
+                                  LinkMgmtType::EPathType::eAbsolute);
+  StrongRef<Node>(watcher())->child(node());
+  for (Document* const document : {part, own}) {
+    document->activeAsset()->markDirty(/*newRevision*/ true);
+    save(document);
+  }
+  const auto openCopy = [this](const char* name) -> StrongRef<Node> {
+    const std::filesystem::path copy = m_folder.path() / name;
+    std::filesystem::copy_file(own->path(), copy);
+    Status status;
+    Document* const document = DocumentMgr::get()->open(copy.wstring(), status);
+    document->activeAsset()->fullyInitializeIfNeeded(status);
+    EXPECT_TRUE(status.isOk()) << status.toString();
+    return design(document)->rootEntity("watcher");
+  };
+  const StrongRef<Node> first = openCopy("first.design");
+  ASSERT_TRUE(first->child());
+  StrongRef<Node> second;
+  {
+    const OwnerThread worker(first->child()->segment()->document());
+    second = openCopy("second.design");
+    EXPECT_FALSE(second->child());
+  }
+  EXPECT_EQ(second->child(), first->child());
+}
+
 TEST_F(ObservedPartTest, ASubscriptionWaitsForTheDocumentOfAWorker) {
   {
     OwnerThread worker(part);
