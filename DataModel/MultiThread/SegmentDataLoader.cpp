@@ -5,6 +5,7 @@
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Blob/Impl/BlobLists.h"
+#include "DataModel/Document/Document.h"
 #include "DataModel/MemberSet/Member.h"
 #include "DataModel/MemberSet/NestedMember.h"
 #include "DataModel/MemberSet/ValueMetaType.h"
@@ -149,9 +150,15 @@ void SegmentDataLoader::processSegmentMigrate(Status& status) const {
   }
 }
 
+// An assembly loads its parts, too, so the status tells which file has failed.
 void SegmentDataLoader::loadSegment(Segment* segment, Status& status) {
   IIdleHandler::tick();
   catchInto(status, L"Got an unknown exception when loading segment.", [&] { segment->loadBulk(status); });
+  if (!status.isError()) return;
+  const Document* const document = segment->document();
+  const std::wstring& path = document->originalPath();
+  status.addError(formatText(L"The asset %1% of %2% could not be loaded.", segment->asset()->name(),
+                             path.empty() ? document->displayName() : path));
 }
 
 // The blobs that load with their assets are made beside the segments: the post-load hooks of entities need them.

@@ -161,7 +161,8 @@ TEST_P(UnknownClassTest, AClassThatDoesNotFitItsDataIsNamed) {
   const Alerts alerts;
   Status status;
   open(status);
-  EXPECT_NE(status.toString().find(L"WiderMetaType does not fit"), std::wstring::npos) << ToHString(status.toString());
+  for (const std::wstring& text : {std::wstring(L"WiderMetaType does not fit"), L"The asset B of " + path()})
+    EXPECT_NE(status.toString().find(text), std::wstring::npos) << ToHString(status.toString());
 }
 
 TEST_P(UnknownClassTest, TheirAddInIsLoadedFirst) {
