@@ -160,12 +160,24 @@ void DocumentSaver::add(Document* document, bool isRoot) {
   m_saveContexts.push_back(std::move(context));
 }
 
+namespace {
+// Somebody may have made the files writable since they were last looked at.
+std::vector<Document*> savableDocuments(const Document* root, Utility::SaveReasons& unsavable, bool asLatest) {
+  std::vector<Document*> savable = Utility::getSavableDocuments(root, unsavable, asLatest);
+  if (unsavable.empty()) return savable;
+  for (const auto& [refused, reason] : unsavable)
+    for (const Document* document = refused; document; document = document->contextDocumentForRWOpen())
+      document->impl()->updateReadOnlyFlag();
+  return Utility::getSavableDocuments(root, unsavable, asLatest);
+}
+}
+
 // An application may save all that is open: a root that can't be saved doesn't keep the others from it.
 void DocumentSaver::_collectSavableDocuments() {
   for (Document* const root : m_rootDocs) {
     if (Occupation::isWithOtherThread(root)) continue;
     Utility::SaveReasons unsavable;
-    const std::vector<Document*> savable = Utility::getSavableDocuments(root, unsavable, m_bSaveAsLatest);
+    const std::vector<Document*> savable = savableDocuments(root, unsavable, m_bSaveAsLatest);
     const auto refused = std::ranges::find(unsavable, root, &Utility::SaveReasons::value_type::first);
     const bool isRefused = refused != unsavable.end();
     if (isRefused && (refused->second != UnsavableReason::eReadOnly || !root->isReadOnlyOnDisk())) continue;

@@ -95,6 +95,9 @@ TEST_P(Contexts, PartIsNotSavedInTheContextOfAWriteProtectedAssembly) {
   EXPECT_TRUE(m_status.isError());
   for (const wchar_t* const name : {L"part", L"top"}) EXPECT_NE(m_status.toString().find(name), std::wstring::npos);
   EXPECT_TRUE(part->isDirty(false));
+  m_status.clear();
+  std::filesystem::permissions(file("top"), std::filesystem::perms::owner_all);
+  EXPECT_TRUE(top->save(m_status, {}) && !part->isDirty(false)) << ToHString(m_status.toString());
 }
 
 TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
