@@ -6,9 +6,7 @@
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/Transactions/Transaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
-#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/Text.h"
 
 namespace Qv::TransactionUtil {
@@ -24,13 +22,6 @@ Change::EChangeType typeOfNext(const TransactionMgr* mgr) {
   if (top == mgr->sessionTransaction()) return Change::eIdentified;
   while (top->parent() != mgr->sessionTransaction()) top = top->parent();
   return top->type() == Change::eIdentified ? Change::eUnidentified : Change::eIdentified;
-}
-
-// Whether a transaction is open, and can be ended, inside the one with this id. Ids are session-wide.
-bool hasOpenInside(std::uint64_t id, const TransactionMgr* mgr) {
-  for (const Transaction* open = mgr ? mgr->currentTransaction() : nullptr; open; open = open->parent())
-    if (open->parent() && open->parent()->id() == id) return mgr->impl()->canEnd();
-  return false;
 }
 
 bool commitIfChanged(TransactionMgr* mgr) {
@@ -86,29 +77,21 @@ void Transactor::commit() {
   m_pDocument = nullptr;
 }
 
-// Null when the scope's transaction has ended or cannot be ended. The manager of a later document at the same address
-// has no such transaction.
+// Null when the scope's transaction has ended or cannot be ended. Ids are session-wide, so the manager of a later
+// document at the same address has no such transaction.
 TransactionMgr* Transactor::mgrWithOpenTransaction() const {
   if (!m_pDocument || !DocumentMgr::get()->isValid(m_pDocument, /*acceptOpening*/ true)) return nullptr;
   TransactionMgr* const mgr = m_pDocument->transactionMgr();
-  return hasOpenInside(m_parentId, mgr) ? mgr : nullptr;
+  for (const Transaction* open = mgr ? mgr->currentTransaction() : nullptr; open; open = open->parent())
+    if (open->parent() && open->parent()->id() == m_parentId) return mgr->impl()->canEnd() ? mgr : nullptr;
+  return nullptr;
 }
 
 TxnMgrThreadScope::TxnMgrThreadScope(TransactionMgr* mgr) : m_pTransactionMgr(mgr) {
-  if (!mgr) return;
-  const bool isHandedOver = !OS::platformIsUIThread() && !mgr->isOwningThread();
-  mgr->setOwningThread();
-  if (isHandedOver && mgr->currentTransaction()) m_formerId = mgr->currentTransaction()->id();
+  if (mgr) mgr->setOwningThread();
 }
 
 TxnMgrThreadScope::~TxnMgrThreadScope() {
-  if (!m_pTransactionMgr) return;
-  catchAndAlert([this] {
-    while (m_formerId && hasOpenInside(*m_formerId, m_pTransactionMgr)) {
-      QV_ALERT(L"A thread has left a transaction open. It is aborted.");
-      m_pTransactionMgr->abort(/*handOverChildren*/ false);
-    }
-  });
-  m_pTransactionMgr->resetThreadId();
+  if (m_pTransactionMgr) m_pTransactionMgr->resetThreadId();
 }
 }

@@ -1,7 +1,6 @@
 #pragma once
 // Transactions for callers that edit one asset. Nothing happens when it has no transaction manager.
 #include <cstdint>
-#include <optional>
 #include <string>
 
 namespace Qv {
@@ -43,9 +42,6 @@ private:
 // from inside an event of those. Threads that take several documents take them in the same order: the last one of those
 // that wait for each other gets an exception.
 //
-// A transaction that a worker leaves open is aborted at the end of its scope, also when an exception ends that: nobody
-// else knows what was still to come, no backup would be made, and what the user does next would become a part of it.
-//
 // The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
 // roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with
 // the UI thread, and wait until it has the document back. Meanwhile it leaves the document alone, and neither makes nor
@@ -67,7 +63,6 @@ public:
 
 private:
   TransactionMgr* m_pTransactionMgr;
-  std::optional<std::uint64_t> m_formerId;  // of the current transaction when a worker got the document
 };
 }
 }

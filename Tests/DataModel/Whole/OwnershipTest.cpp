@@ -8,7 +8,6 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Application.h"
-#include "Platform/Base/CatchInto.h"
 #include "Platform/Events/Tasks.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/entity/Node.h"
@@ -172,26 +171,6 @@ TEST_F(OwnershipTest, WhoWouldWaitForEverIsTold) {
   history->start(L"");
   EXPECT_TRUE(history->hasActiveTransaction());
   history->abort();
-}
-
-TEST_F(OwnershipTest, WhatAWorkerLeavesOpenEndsWithItsScope) {
-  partHistory->start(L"The user's");
-  const Transaction* const open = partHistory->currentTransaction();
-  setAge(part->activeAsset(), "Ann", 2);
-  for (const bool fails : {false, true}) {
-    const auto work = [&] {
-      const TxnMgrThreadScope owner(partHistory);
-      const TxnMgrThreadScope again(partHistory);
-      partHistory->start(L"");
-      partHistory->start(L"");
-      setAge(part->activeAsset(), "Ann", 3);
-      if (fails) throw Exception(L"The worker fails");
-    };
-    EXPECT_EQ(alertsOf([&] { std::thread([&] { catchAndAlert(work); }).join(); }), fails ? 3u : 2u);
-    EXPECT_EQ(partHistory->currentTransaction(), open);
-    EXPECT_EQ(age(part), 2);
-  }
-  partHistory->commit();
 }
 
 // The end of an entity changes the documents of those that observe it.
