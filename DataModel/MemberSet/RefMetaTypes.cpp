@@ -53,17 +53,22 @@ Target pendingTarget(const XSegEntityRef* record) {
   return {segment, record->targetEntityId(), segment ? nullptr : record};
 }
 
-Target targetOf(const StrongRefBase& ref, const Segment*) {
+// An entity of another document that an undo has found missing may come back.
+Target targetOf(const StrongRefBase& ref, const VisitorContext& context) {
   if (const auto* const target = static_cast<Entity*>(ref.get())) return {target->segment(), target->id()};
-  return pendingTarget(ref.xSegRef());
+  const XSegEntityRef* const record = ref.xSegRef();
+  const bool isMissing = record && context.isUndoRedoOrAbort() && record->isNull();
+  Segment* const segment = isMissing ? const_cast<XSegEntityRef*>(record)->targetSegment(/*find*/ false) : nullptr;
+  if (SegmentImpl::isLiveSegment(segment)) return {segment, record->missingEntityId()};
+  return pendingTarget(record);
 }
 
 // A plain one is written as it is, also when its entity is gone.
-Target targetOf(const PassiveRefBase& ref, const Segment* ownSegment) {
+Target targetOf(const PassiveRefBase& ref, const VisitorContext& context) {
   if (ref.isXSeg()) return pendingTarget(ref.xSegRef());
   Segment* const segment = ref.getSegment();
   const bool isThere = segment && ref.getEntityId() != PassiveRefBase::nullId &&
-                       (segment == ownSegment || SegmentImpl::isLiveSegment(segment));
+                       (segment == context.segment() || SegmentImpl::isLiveSegment(segment));
   return isThere ? Target{segment, ref.getEntityId()} : Target{};
 }
 
@@ -209,7 +214,9 @@ void setTarget(StrongRefBase& ref, Segment* segment, uint64 id, const VisitorCon
   }
   Entity* const target = segment->impl()->_entity(id);
   if (!context.isUndoRedoOrAbort()) return ref.setTarget(ofDeclaredClass(target, context));
-  ref.setTarget(target ? target : EntityTxnStream::findLostEntity(segment, id));
+  Entity* const found = target ? target : EntityTxnStream::findLostEntity(segment, id);
+  if (!found && segment->document() != context.segment()->document()) return ref.setTarget(segment, id);  // it waits
+  ref.setTarget(found);
 }
 
 // An undo may bring the entity back later.
@@ -340,7 +347,7 @@ void RefMetaType<Ref>::doLoad(void* p, const IReadStreamBase* stream, const Visi
 
 template <class Ref>
 void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* stream, const VisitorContext& context) {
-  const Target target = targetOf(*static_cast<const Ref*>(p), context.segment());
+  const Target target = targetOf(*static_cast<const Ref*>(p), context);
   bool isWritten = true;
   if (context.isCloning())
     writeCopiedTarget(target, isStrong<Ref>, binary(stream), context);

@@ -51,6 +51,7 @@ public:
   std::wstring targetAssetGuid() const;
   unsigned int targetSegmentId() const;
   uint64 targetEntityId() const;
+  uint64 missingEntityId() const { return m_targetEntityId; }  // of a pending reference, also when there is none now
   const std::string& metaTypeId() const { return m_metaTypeId; }
 
   void acceptsTarget(bool (*test)(Entity*)) { m_acceptsTarget = test; }  // others count as missing

@@ -9,7 +9,6 @@
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 #include "DataModel/entity/Impl/WaitingObservers.h"
-#include "Platform/Base/CatchInto.h"
 
 #include <algorithm>
 
@@ -55,6 +54,10 @@ void DataModelTransactor::startReplay(bool aborting) {
   ++m_replay;
 }
 
+bool DataModelTransactor::bringsBack(const Entity* entity) const {
+  return !m_bJoining && entity->isScheduledForDeletion() && entity->m_scheduledForDeletion == m_replay;
+}
+
 void DataModelTransactor::noteExpecting(const Entity* subject) {
   const EntityObservers* const observers = subject->m_pSubscribedObservers;
   if (observers && observers->isExpecting()) m_expecting.emplace(subject);
@@ -69,8 +72,6 @@ void DataModelTransactor::markChanged(Asset* asset) {
 
 void DataModelTransactor::finishReplay() {
   subscribeExpected();
-  for (const StrongRef<Entity>& entity : std::exchange(m_madeAgain, {}))
-    catchAndAlert([&] { entity->postCreation(DataChange::eReplay); });
   // Whoever refers to an earlier state of them has to hear of this one.
   for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markHardSmudge();
   RunningReplays::end();

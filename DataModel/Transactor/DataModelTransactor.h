@@ -45,7 +45,7 @@ private:
   class RunningReplays;
   std::uint32_t replay() const { return m_replay; }  // the number of the present replay, or of the last one
   bool isAborting() const { return m_bAborting; }    // Then what it deletes is gone for good.
-  void noteMadeAgain(const StrongRef<Entity>& lostEntity) { m_madeAgain.push_back(lostEntity); }
+  bool bringsBack(const Entity*) const;       // This replay has taken it away, and the reverse one makes it again.
   void noteExpecting(const Entity* subject);  // if it waits for observers that were lost
   void markChanged(Asset* asset);
 
@@ -55,12 +55,12 @@ private:
   void subscribeExpected();
   std::size_t openTransactions() const;
 
-  std::vector<StrongRef<Entity>> m_madeAgain;
   std::set<PassiveRef<Entity>> m_expecting;                     // outlasts the replay
   const std::unique_ptr<WaitingObservers> m_pWaitingObservers;  // so do these
   std::vector<Asset*> m_changedAssets;
   std::uint32_t m_replay = 0;
   bool m_bAborting = false;
+  bool m_bJoining = false;                    // in a replay of another document
   std::vector<std::uint64_t> m_txnStateEnds;  // of the temporary stream when each open transaction began
   Document* const m_pDocument;
 };

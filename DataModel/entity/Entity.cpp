@@ -375,11 +375,12 @@ void Entity::transactDelete() {
   EntityBulletin* const formerBulletin = m_pBulletin;
   const Bulletin::EAction formerAction = m_pBulletin ? m_pBulletin->action() : Bulletin::eModify;
   const bool isReplaying = manager && manager->isDoingUndoRedoOrAbort();
-  if (isTransacting() && isReplaying) {
-    // What this replay has scheduled, its bulletins can bring back. Anything else died with the member that owned it.
-    auto* const stream = static_cast<EntityTxnStream*>(manager->txnState());
-    if (stream && m_scheduledForDeletion != owningTransactor()->replay()) stream->keepLostEntity(this);
-  } else if (isTransacting()) {
+  auto* const stream = static_cast<EntityTxnStream*>(manager ? manager->txnState() : nullptr);
+  const bool isLost = isTransacting() && stream && stream->isLostWithOwner(this);
+  if (isLost) {
+    if (m_pBulletin) m_pBulletin->postCreate(this);
+    stream->keepLostEntity(this);
+  } else if (isTransacting() && !isReplaying) {
     if (!m_pBulletin)
       makeBulletin(Bulletin::eDelete);
     else if (formerAction == Bulletin::eCreate)
@@ -396,6 +397,7 @@ void Entity::transactDelete() {
   if (m_bSelected) LogicalSelection::retireAll(this);
 
   if (!QV_CHECK(unique())) {  // a hook has kept a reference: the entity lives on, and its last release comes here again
+    if (isLost) stream->forgetLostEntity(m_pSegment, m_id);
     if (m_pBulletin && !isReplaying) m_pBulletin->action(formerBulletin ? formerAction : Bulletin::eModify);
     m_scheduledForDeletion = 0;
     rawDecRef();

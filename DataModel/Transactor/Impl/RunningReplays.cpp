@@ -1,11 +1,17 @@
 #include "DataModel/Transactor/Impl/RunningReplays.h"
 
+#include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/entity/Entity.h"
 #include "DataModel/entity/Impl/OwnerCircles.h"
+#include "Platform/Base/CatchInto.h"
 
 #include <algorithm>
 #include <memory>
+#include <set>
 
 namespace Qv {
 constinit thread_local DataModelTransactor::RunningReplays* DataModelTransactor::RunningReplays::s_here = nullptr;
@@ -17,8 +23,11 @@ void DataModelTransactor::RunningReplays::start() {
 
 // Dying entities release others, which may die at once now.
 void DataModelTransactor::RunningReplays::end() {
+  if (s_here->m_nReplays == 1) s_here->tellMadeAgain();
   if (--s_here->m_nReplays != 0) return;
   const std::unique_ptr<RunningReplays> ended(std::exchange(s_here, nullptr));
+  Joining joining;
+  ended->joinEnding(joining);
   ended->destroyEntities();
   ended->destroyCircles();
 }
@@ -42,6 +51,57 @@ void DataModelTransactor::RunningReplays::letGoOf(const Asset* asset) {
   held.erase(first, held.end());
   for (const StrongRef<Entity>& entity : ended) entity->m_bHeldByTransactor = false;
 }
+
+// ---- documents that join in ----
+
+void DataModelTransactor::RunningReplays::Joining::add(TransactionMgr* history) {
+  if (!history || history == m_pLast) return;
+  m_pLast = history;
+  if (history->isDoingUndoRedoOrAbort() || !history->txnState() || !history->impl()->ownership()->isMine()) return;
+  join(history, true);
+  m_joined.push_back(history);
+}
+
+void DataModelTransactor::RunningReplays::Joining::join(TransactionMgr* history, bool joining) {
+  DataModelTransactor* const transactor = history->document()->impl()->dataModelTransactor();
+  transactor->m_bJoining = joining;
+  transactor->m_bAborting = false;
+  history->isDoingUndoRedoOrAbort(joining);
+}
+
+DataModelTransactor::RunningReplays::Joining::~Joining() {
+  for (TransactionMgr* const history : m_joined) join(history, false);
+}
+
+void DataModelTransactor::RunningReplays::joinEnding(Joining& joining) const {
+  for (const StrongRef<Entity>& entity : m_held) joining.add(entity->transactionMgr());
+  for (const auto& [segment, id] : m_scheduled)
+    if (SegmentImpl::isLiveSegment(segment) && segment->document()) joining.add(segment->document()->transactionMgr());
+}
+
+void DataModelTransactor::RunningReplays::noteMadeAgain(const Entity* lostEntity) {
+  if (s_here) s_here->m_madeAgain.emplace_back(lostEntity);
+}
+
+// Receivers may undo other documents, which makes further ones again.
+void DataModelTransactor::RunningReplays::tellMadeAgain() {
+  while (!m_madeAgain.empty()) {
+    const std::vector<PassiveRef<Entity>> madeAgain = std::exchange(m_madeAgain, {});
+    Joining joining;
+    std::set<DataModelTransactor*> transactors;
+    for (const PassiveRef<Entity>& made : madeAgain) {
+      if (!made) continue;
+      joining.add(made->transactionMgr());
+      transactors.insert(made->owningTransactor());
+    }
+    for (DataModelTransactor* const transactor : transactors) transactor->subscribeExpected();
+    for (const PassiveRef<Entity>& made : madeAgain)
+      if (const StrongRef<Entity> entity = made.target(); entity && !entity->isScheduledForDeletion())
+        catchAndAlert([&] { entity->postCreation(DataChange::eReplay); });
+  }
+}
+
+// ---- the end ----
 
 void DataModelTransactor::RunningReplays::destroyEntities() {
   for (const StrongRef<Entity>& entity : m_held) entity->m_bHeldByTransactor = false;

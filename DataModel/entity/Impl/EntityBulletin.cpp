@@ -151,6 +151,7 @@ void EntityBulletin::makeAgain() {
     held->m_scheduledForDeletion = 0;
   } else if (auto* const metaType = dynamic_cast<EntityMetaType*>(MetaTypeMgr::get()->metaType(metaTypeId()))) {
     held = metaType->create(segment(), entityId());
+    entityTxnStream()->forgetLostEntity(segment(), entityId());
   }
   if (held) DataModelTransactor::RunningReplays::hold(held);
 }

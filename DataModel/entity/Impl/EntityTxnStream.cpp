@@ -1,6 +1,8 @@
 #include "DataModel/entity/Impl/EntityTxnStream.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetDependencyMgr.h"
+#include "DataModel/Document/Document.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Stream/BinaryBulkLoadVisitor.h"
 #include "DataModel/Stream/BinaryBulkSaveVisitor.h"
@@ -22,6 +24,15 @@
 
 namespace Qv {
 namespace {
+// Whether the history of another document may name the segment's entities.
+bool mayOthersName(const Segment* segment) {
+  const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
+  if (!SegmentImpl::isLiveSegment(segment) || !dependencies.hasDependencies(segment->asset())) return false;
+  const Document* const own = segment->document();
+  return std::ranges::any_of(dependencies.reffingDocuments(own, /*all*/ false),
+                             [=](const Document* document) { return document != own; });
+}
+
 void reportFailure(const wchar_t* what, const Visitor& visitor) {
   AppLogMgr::appLog(AppLogMgr::eFailure, what + visitor.visitorStatus().toString());
 }
@@ -102,7 +113,7 @@ bool EntityTxnStream::onCache(const Object* object) {
 bool EntityTxnStream::load(Entity* entity, uint64 position) {
   const IBinaryReadStream* const stream = streamAt(position);
   if (!QV_CHECK(stream)) return false;
-  EntitySubjects::subscribeWaiting(entity);
+  if (!entity->isScheduledForDeletion()) EntitySubjects::subscribeWaiting(entity);
   if (!m_pLoader) m_pLoader = std::make_unique<BinaryBulkLoadVisitor>(entity, part());
   m_bLoading = true;
   const bool isLoaded = m_pLoader->loadAnother(entity, stream);
@@ -185,22 +196,38 @@ void EntityTxnStream::shorten(uint64 end) {
   if (end < m_end && (m_lostEntities.empty() || m_lastLostPosition < end)) cutAt(end);
 }
 
+// The histories of other documents outlast this one.
 void EntityTxnStream::removeBulletin() {
   if (--m_bulletins != 0) return;
-  m_lostEntities.clear();
-  cutAt(0);
+  std::pair<const Segment*, bool> last;
+  std::erase_if(m_lostEntities, [&](const auto& lost) {
+    const Segment* const segment = lost.first.segment;
+    if (segment != last.first) last = {segment, mayOthersName(segment)};
+    return !last.second;
+  });
+  if (m_lostEntities.empty()) cutAt(0);
 }
 
 // ---- entities without a bulletin ----
 
+// In a replay, anything else dies with the member that owned it. Otherwise the history may have taken the entity away
+// before, and only its last owner has gone now. Or that is one of another document, whose undo will look for it.
+bool EntityTxnStream::isLostWithOwner(const Entity* dying) {
+  const TransactionMgr* const history = dying->transactionMgr();
+  if (history->isDoingUndoRedoOrAbort()) return !dying->owningTransactor()->bringsBack(dying);
+  if (dying->isScheduledForDeletion() && !dying->bulletin()) return true;
+  return !history->hasActiveTransaction() && !dying->segment()->isBulkLoading() && mayOthersName(dying->segment());
+}
+
 void EntityTxnStream::keepLostEntity(Entity* entity) {
   const uint64 position = append(entity);
   if (position == noPosition) return;
-  m_lostEntities[{entity->segment(), entity->id()}] = {position, entity->metaType()};
+  m_lostEntities[{entity->segment(), entity->id()}] = {position, entity->metaType(), entity->m_scheduledForDeletion};
   m_lastLostPosition = position;
   if (!entity->m_pSubjects) return;
   for (Entity* const subject : entity->m_pSubjects->subjects()) {
     if (EntitySubjects::isHistoryOf(entity, subject)) continue;  // the state names it
+    EntitySubjects::recordChange(entity, subject);
     subject->subscribedObservers()->expect(entity);
     entity->owningTransactor()->noteExpecting(subject);
   }
@@ -213,8 +240,9 @@ Entity* EntityTxnStream::makeLostEntity(Segment* segment, uint64 id) {
   m_lostEntities.erase(found);
   const StrongRef<Entity> entity = lost.metaType->create(segment, id);
   if (!QV_CHECK(entity)) return nullptr;
+  entity->m_scheduledForDeletion = lost.scheduledForDeletion;
   DataModelTransactor::RunningReplays::hold(entity);
-  entity->owningTransactor()->noteMadeAgain(entity);
+  DataModelTransactor::RunningReplays::noteMadeAgain(entity.target());
   if (m_bLoading)
     m_toLoad.emplace_back(entity, lost.position);
   else
@@ -224,8 +252,10 @@ Entity* EntityTxnStream::makeLostEntity(Segment* segment, uint64 id) {
 
 Entity* EntityTxnStream::findLostEntity(Segment* segment, uint64 id) {
   const Asset* const asset = segment ? segment->asset() : nullptr;
-  const TransactionMgr* const manager = asset ? asset->transactionMgr() : nullptr;
-  if (!manager || !manager->isDoingUndoRedoOrAbort() || !manager->txnState()) return nullptr;
+  TransactionMgr* const manager = asset ? asset->transactionMgr() : nullptr;
+  if (!manager || !manager->txnState()) return nullptr;
+  const DataModelTransactor::RunningReplays::Joining joining(manager);
+  if (!manager->isDoingUndoRedoOrAbort()) return nullptr;  // it belongs to another thread
   return static_cast<EntityTxnStream*>(manager->txnState())->makeLostEntity(segment, id);
 }
 }

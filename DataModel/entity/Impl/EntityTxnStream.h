@@ -46,9 +46,11 @@ public:
   static void saveHeader(const Entity* entity, IWriteStreamBase* stream, const VisitorContext& context);
   static void loadHeader(Entity* entity, const IReadStreamBase* stream, const VisitorContext& context);
 
-  // An entity that dies in a replay without a bulletin of its own: only a member that was just restored owned it. When
-  // a later replay looks for it, it is made again. Its state follows as soon as no other state is being read.
+  // An entity that dies without a bulletin to bring it back. When a later replay looks for it, it is made again. Its
+  // state follows as soon as no other state is being read.
+  static bool isLostWithOwner(const Entity* dying);
   void keepLostEntity(Entity* entity);
+  void forgetLostEntity(const Segment* segment, uint64 id) { m_lostEntities.erase({segment, id}); }  // it is there
   Entity* makeLostEntity(Segment* segment, uint64 id);         // null: there was none
   static Entity* findLostEntity(Segment* segment, uint64 id);  // the same, in the stream of the segment's document
 
@@ -63,6 +65,7 @@ private:
   struct Lost {
     uint64 position;
     EntityMetaType* metaType;
+    std::uint32_t scheduledForDeletion;  // an undo had taken it away, and somebody still held it
   };
   struct Key {
     const Segment* segment;

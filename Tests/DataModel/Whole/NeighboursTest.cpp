@@ -1,6 +1,6 @@
-// Random edits, undos, saves and new starts of an assembly and its part, whose entities observe and own those of the
-// part. Each document takes back its own changes alone, whatever the other one has done since, and a plain record of
-// the edits says who observes and owns whom, in memory and in the files.
+// Random edits, undos, saves and new starts of an assembly, its part and the part's bolt. The entities of each observe
+// and own those of the next one. Each document takes back its own changes alone, whatever the others have done since,
+// and a plain record of the edits says who observes and owns whom, in memory and in the files.
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -17,31 +17,33 @@
 namespace Qv::NeighboursTests {
 namespace {
 using EntityTests::Watcher;
-enum EDocument : unsigned { eTop, ePart };
+enum EDocument : unsigned { eTop, ePart, eBolt };
+constexpr EDocument allDocuments[] = {eTop, ePart, eBolt};
 using Key = std::pair<unsigned, uint64>;  // the document and id of an entity
 constexpr uint64 nobody = PassiveRefBase::nullId;
 
-// An entity that has lost its name lives on while the assembly owns it.
+// An entity that has lost its name lives on while one that exists in the document above owns it.
 struct Item {
   std::string name;
   int64 number = 0;
-  uint64 owned = nobody;  // in the part
+  uint64 owned = nobody;  // in the next document
   std::set<Key> observed = {};
 };
 using State = std::map<uint64, Item>;
-using States = std::array<State, 2>;
+using States = std::array<State, std::size(allDocuments)>;
 
 // A transaction in the history of a document, with the state that it leads back (or on) to.
 struct Step {
   State state;
   unsigned global;  // 0: it is of this document alone
 };
+using Steps = std::array<std::vector<Step>, std::size(allDocuments)>;  // the next to undo or redo is the last
 struct Histories {
   States states;
-  std::array<std::vector<Step>, 2> done, undone;
+  Steps done, undone;
 };
 
-// With the parameter the part is a copy that nothing changes.
+// With the parameter all but the assembly are copies that nothing changes.
 class NeighboursTest : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
 protected:
   void run(unsigned seed);
@@ -58,20 +60,21 @@ private:
       if (!item.name.empty()) ids.push_back(id);
     return ids.empty() ? nobody : ids[next(ids.size())];
   }
-  static bool hasName(const States& states, uint64 idInPart) {
-    const auto found = states[ePart].find(idInPart);
-    return found != states[ePart].end() && !found->second.name.empty();
-  }
-  static std::multiset<uint64> owned(const States& states) {
-    std::multiset<uint64> ids;
-    for (const auto& [id, item] : states[eTop])
-      if (item.owned != nobody) ids.insert(item.owned);
-    return ids;
+  static bool hasName(const States& states, const Key& key) {
+    const auto found = states[key.first].find(key.second);
+    return found != states[key.first].end() && !found->second.name.empty();
   }
   static bool exists(const States& states, const Key& key) {
-    const auto found = states[key.first].find(key.second);
-    return found != states[key.first].end() &&
-           (!found->second.name.empty() || (key.first == ePart && owned(states).contains(key.second)));
+    if (hasName(states, key)) return true;
+    if (key.first == eTop || !states[key.first].contains(key.second)) return false;
+    const unsigned above = key.first - 1;
+    return std::ranges::any_of(states[above], [&](const auto& owner) {
+      return owner.second.owned == key.second && exists(states, {above, owner.first});
+    });
+  }
+  std::string file(unsigned document) const {
+    static constexpr const char* names[] = {"/top", "/part", "/bolt"};
+    return m_folder + names[document];
   }
 
   void make();
@@ -82,7 +85,8 @@ private:
   void observe(unsigned document, uint64 id);
   void edit(unsigned document);
   void transaction();
-  void forgetUndone(unsigned document);
+  static void forget(Steps&, unsigned document);
+  void trim();
   static void replayStep(Histories&, unsigned document, bool undoing);
   static void replay(Histories&, unsigned document, bool undoing);
   void replay(bool undoing);
@@ -93,7 +97,7 @@ private:
 
   std::mt19937 m_random;
   std::string m_folder;
-  std::array<Document*, 2> m_documents{};
+  std::array<Document*, std::size(allDocuments)> m_documents{};
   Histories m_now;
   States m_files;
   unsigned m_nGlobals = 0;
@@ -102,14 +106,14 @@ private:
 
 void NeighboursTest::make() {
   std::filesystem::create_directories(folder() / m_folder);
-  for (const unsigned document : {ePart, eTop}) {
+  for (const unsigned document : {eBolt, ePart, eTop}) {
     m_documents[document] = createDocument();
-    m_documents[document]->path(path(m_folder + (document == eTop ? "/top" : "/part")));
+    m_documents[document]->path(path(file(document)));
     Status status;
-    if (document == eTop) {
-      const Document* const part = DocumentMgr::get()->openForReference(path(m_folder + "/part"), status, nullptr);
-      ASSERT_TRUE(part);
-      m_documents[eTop]->asset(0u)->addAssetRef(part->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+    if (document != eBolt) {
+      const Document* const below = DocumentMgr::get()->openForReference(path(file(document + 1)), status, nullptr);
+      ASSERT_TRUE(below);
+      m_documents[document]->asset(0u)->addAssetRef(below->asset(0u), ELinkType::eRequired, EPathType::eRelative);
     }
     add(document, "a");
     add(document, "b");
@@ -121,16 +125,18 @@ void NeighboursTest::make() {
 
 // What a file names and the other one lacks is gone.
 void NeighboursTest::open() {
-  m_documents[eTop] = LinkedDocumentsTest::open(m_folder + "/top");
-  m_documents[ePart] = partOf(m_documents[eTop]);
-  Status status;
-  m_documents[ePart]->asset(0u)->fullyInitializeIfNeeded(status);
-  m_documents[ePart]->addLock(L"window");
+  m_documents[eTop] = LinkedDocumentsTest::open(file(eTop));
+  for (const unsigned document : {ePart, eBolt}) {
+    m_documents[document] = partOf(m_documents[document - 1]);
+    Status status;
+    m_documents[document]->asset(0u)->fullyInitializeIfNeeded(status);
+    m_documents[document]->addLock(L"window");
+  }
 }
 
 void NeighboursTest::close() {
   EXPECT_TRUE(m_documents[eTop]->close());
-  m_documents[ePart]->releaseLock(L"window");
+  for (const unsigned document : {ePart, eBolt}) m_documents[document]->releaseLock(L"window");
 }
 
 void NeighboursTest::add(unsigned document, const std::string& name) {
@@ -141,7 +147,6 @@ void NeighboursTest::add(unsigned document, const std::string& name) {
 
 void NeighboursTest::remove(unsigned document, uint64 id) {
   Item& item = state(document).at(id);
-  if (item.owned != nobody && !hasName(m_now.states, item.owned)) return;
   design(document)->removeRoot(item.name);
   item.name.clear();
   if (exists(m_now.states, {document, id})) return;
@@ -150,7 +155,7 @@ void NeighboursTest::remove(unsigned document, uint64 id) {
 }
 
 void NeighboursTest::observe(unsigned document, uint64 id) {
-  const unsigned where = document == eTop ? next(2) : document;
+  const unsigned where = document == eBolt ? document : document + next(2);
   const Key subject{where, any(where)};
   if (subject.second == nobody || subject == Key(document, id)) return;
   std::set<Key>& observed = state(document).at(id).observed;
@@ -176,27 +181,29 @@ void NeighboursTest::edit(unsigned document) {
     case 0: m_log += " remove"; return remove(document, id);
     case 1: item.number = ++m_number; return entity({document, id})->number(m_number);
     case 2:
-      if (document == ePart || (item.owned != nobody && !hasName(m_now.states, item.owned))) return;
-      item.owned = next(3) == 0 ? nobody : any(ePart);
+      if (document == eBolt) return;
+      item.owned = next(3) == 0 ? nobody : any(document + 1);
       m_log += " owns " + std::to_string(item.owned);
-      return entity({document, id})->child(item.owned == nobody ? StrongRef<Watcher>() : entity({ePart, item.owned}));
+      return entity({document, id})
+          ->child(item.owned == nobody ? StrongRef<Watcher>() : entity({document + 1, item.owned}));
     default: return observe(document, id);
   }
 }
 
-// A new step takes what was undone out of the history, with the other document's part of it and what is based on that.
-void NeighboursTest::forgetUndone(unsigned document) {
-  std::vector<Step>& others = m_now.undone[1 - document];
-  for (const Step& step : std::exchange(m_now.undone[document], {}))
-    if (step.global != 0)
-      if (const auto part = std::ranges::find(others, step.global, &Step::global); part != others.end())
-        others.erase(others.begin(), std::next(part));
+// With the other documents' parts of the steps, and what is based on them.
+void NeighboursTest::forget(Steps& steps, unsigned document) {
+  for (const Step& step : std::exchange(steps[document], {}))
+    for (std::vector<Step>& others : steps) {
+      const auto part = std::ranges::find(others, step.global, &Step::global);
+      if (step.global != 0 && part != others.end()) others.erase(others.begin(), std::next(part));
+    }
 }
 
 void NeighboursTest::transaction() {
   const bool isGlobal = !GetParam() && next(5) == 0;
-  const unsigned document = GetParam() ? eTop : next(2);
-  const std::vector<unsigned> documents = isGlobal ? std::vector<unsigned>{eTop, ePart} : std::vector{document};
+  const unsigned document = GetParam() ? eTop : next(std::size(allDocuments));
+  const std::vector<unsigned> documents =
+      isGlobal ? std::vector<unsigned>(std::begin(allDocuments), std::end(allDocuments)) : std::vector{document};
   const States before = m_now.states;
   const StrongRef<GlobalTransaction> global = GlobalTransaction::make(L"", L"", Change::eIdentified);
   TransactionMgr* const manager = m_documents[document]->transactionMgr();
@@ -213,7 +220,7 @@ void NeighboursTest::transaction() {
   }
   isGlobal ? global->commit(false) : manager->commit();
   if (isGlobal) ++m_nGlobals;
-  for (const unsigned one : documents) forgetUndone(one);
+  for (const unsigned one : documents) forget(m_now.undone, one);
   for (const unsigned one : documents) m_now.done[one].push_back({before[one], isGlobal ? m_nGlobals : 0});
 }
 
@@ -227,37 +234,42 @@ void NeighboursTest::replayStep(Histories& histories, unsigned document, bool un
 void NeighboursTest::replay(Histories& histories, unsigned document, bool undoing) {
   const unsigned global = (undoing ? histories.done : histories.undone)[document].back().global;
   replayStep(histories, document, undoing);
-  for (bool isDone = global == 0; !isDone;) {
-    isDone = (undoing ? histories.done : histories.undone)[1 - document].back().global == global;
-    replayStep(histories, 1 - document, undoing);
-  }
+  for (const unsigned other : allDocuments)
+    for (bool isDone = global == 0 || other == document; !isDone;) {
+      isDone = (undoing ? histories.done : histories.undone)[other].back().global == global;
+      replayStep(histories, other, undoing);
+    }
 }
 
-// What only the assembly owns ends when that lets go, and no redo of the assembly can bring it back. So it doesn't.
 void NeighboursTest::replay(bool undoing) {
-  const unsigned document = next(2);
+  const unsigned document = next(std::size(allDocuments));
   if ((undoing ? m_now.done : m_now.undone)[document].empty()) return;
   Histories after = m_now;
   replay(after, document, undoing);
-  const std::multiset<uint64> before = owned(m_now.states), now = owned(after.states);
-  std::vector<uint64> changed;
-  std::ranges::set_symmetric_difference(before, now, std::back_inserter(changed));
-  for (const uint64 id : changed)
-    if (!hasName(m_now.states, id) || !hasName(after.states, id)) return;
   m_log += (undoing ? "\nundo " : "\nredo ") + std::to_string(document);
   TransactionMgr* const manager = m_documents[document]->transactionMgr();
   undoing ? manager->undo() : manager->redo();
   m_now = std::move(after);
 }
 
+void NeighboursTest::trim() {
+  const unsigned document = next(std::size(allDocuments));
+  const bool undo = next(2) == 0;
+  m_log += (undo ? "\ntrim undo " : "\ntrim redo ") + std::to_string(document);
+  TransactionMgr* const manager = m_documents[document]->transactionMgr();
+  undo ? manager->trimUndo() : manager->trimRedo();
+  forget(undo ? m_now.done : m_now.undone, document);
+}
+
 void NeighboursTest::save(unsigned document) {
-  for (const uint64 id : owned(m_now.states))
-    if (!hasName(m_now.states, id)) return;
+  for (const unsigned owning : {eTop, ePart})
+    for (const auto& [id, item] : state(owning))
+      if (item.owned != nobody && !hasName(m_now.states, {owning + 1, item.owned})) return;
   m_log += "\nsave " + std::to_string(document);
   Status status;
   EXPECT_TRUE(m_documents[document]->save(status)) << ToHString(status.toString());
   m_files[document] = state(document);
-  if (!GetParam()) m_files[ePart] = state(ePart);
+  for (unsigned below = document + 1; !GetParam() && below <= eBolt; ++below) m_files[below] = state(below);
 }
 
 void NeighboursTest::reopen() {
@@ -265,19 +277,21 @@ void NeighboursTest::reopen() {
   close();
   open();
   m_now = {m_files, {}, {}};
-  for (auto& [id, item] : state(eTop)) {
-    if (!hasName(m_files, item.owned)) item.owned = nobody;
-    std::erase_if(item.observed, [&](const Key& key) { return !exists(m_files, key); });
-  }
+  for (const unsigned document : allDocuments)
+    for (auto& [id, item] : state(document)) {
+      if (item.owned != nobody && !hasName(m_files, {document + 1, item.owned})) item.owned = nobody;
+      std::erase_if(item.observed, [&](const Key& key) { return !hasName(m_files, key); });
+    }
 }
 
 std::string NeighboursTest::expected() const {
   std::string text;
-  for (const unsigned document : {eTop, ePart})
+  for (const unsigned document : allDocuments)
     for (const auto& [id, item] : m_now.states[document]) {
       if (!exists(m_now.states, {document, id})) continue;
       text += "\n" + std::to_string(document) + "#" + std::to_string(id) + item.name + std::to_string(item.number);
-      if (exists(m_now.states, {ePart, item.owned})) text += " owns " + std::to_string(item.owned);
+      if (item.owned != nobody && exists(m_now.states, {document + 1, item.owned}))
+        text += " owns " + std::to_string(item.owned);
       for (const Key& key : item.observed)
         if (exists(m_now.states, key)) text += " " + std::to_string(key.first) + "#" + std::to_string(key.second);
     }
@@ -287,7 +301,7 @@ std::string NeighboursTest::expected() const {
 // Both sides of a subscription know it.
 std::string NeighboursTest::found() const {
   std::map<Key, StrongRef<Watcher>> entities;
-  for (const unsigned document : {eTop, ePart}) {
+  for (const unsigned document : allDocuments) {
     std::vector<StrongRef<Entity>> all;
     design(document)->entities(all);
     for (const StrongRef<Entity>& one : all)
@@ -317,18 +331,20 @@ void NeighboursTest::run(unsigned seed) {
   make();
   open();
   for (int i = 0; i < 60 && !HasFailure(); ++i) {
-    const unsigned choice = next(20);
+    const unsigned choice = next(21);
     if (choice < 10)
       transaction();
     else if (choice < 17)
       replay(/*undoing*/ choice < 14);
     else if (choice < 19)
-      save(GetParam() ? eTop : next(2));
+      save(GetParam() ? eTop : next(std::size(allDocuments)));
     else
-      reopen();
+      choice == 19 ? reopen() : trim();
     EXPECT_EQ(found(), expected());
-    const bool hasChanged = m_documents[ePart]->isDirty(/*askAdapters*/ true) || m_documents[ePart]->isSmudge();
-    EXPECT_FALSE(GetParam() && hasChanged);
+    for (const unsigned document : {ePart, eBolt}) {
+      const bool hasChanged = m_documents[document]->isDirty(/*askAdapters*/ true) || m_documents[document]->isSmudge();
+      EXPECT_FALSE(GetParam() && hasChanged);
+    }
   }
   close();
   std::filesystem::remove_all(folder() / m_folder);
