@@ -1,6 +1,8 @@
 // Random edits, undos, saves and new starts of an assembly, its part and the part's bolt. The entities of each observe
 // and own those of the next one. Each document takes back its own changes alone, whatever the others have done since,
 // and a plain record of the edits says who observes and owns whom, in memory and in the files.
+#include "DataModel/Cloning/CloneManager.h"
+#include "DataModel/Cloning/CloningContext.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/GlobalTransaction.h"
 #include "DataModel/Transactions/TransactionMgr.h"
@@ -81,6 +83,7 @@ private:
   void open();
   void close();
   void add(unsigned document, const std::string& name);
+  void paste(unsigned document, uint64 id, const std::string& name);
   void remove(unsigned document, uint64 id);
   void observe(unsigned document, uint64 id);
   void edit(unsigned document);
@@ -145,6 +148,23 @@ void NeighboursTest::add(unsigned document, const std::string& name) {
   state(document)[added->id()] = {name};
 }
 
+// The copy observes and owns what the original does at that moment.
+void NeighboursTest::paste(unsigned document, uint64 id, const std::string& name) {
+  Segment* const segment = design(document);
+  CloningContext context;
+  CloneManager::EntityMap clones;
+  const StrongRef<Entity> original = entity({document, id});
+  ASSERT_TRUE(CloneManager::get()->copy({original}, context));
+  ASSERT_TRUE(CloneManager::get()->paste({{segment, segment}}, clones, context));
+  const StrongRef<Entity> clone = clones.at(original);
+  segment->addRoot(clone, name);
+  Item item = state(document).at(id);
+  item.name = name;
+  if (item.owned != nobody && !exists(m_now.states, {document + 1, item.owned})) item.owned = nobody;
+  std::erase_if(item.observed, [&](const Key& key) { return !exists(m_now.states, key); });
+  state(document)[clone->id()] = item;
+}
+
 void NeighboursTest::remove(unsigned document, uint64 id) {
   Item& item = state(document).at(id);
   design(document)->removeRoot(item.name);
@@ -172,8 +192,9 @@ void NeighboursTest::edit(unsigned document) {
   const bool isFree = std::ranges::none_of(state(document), [&](const auto& one) { return one.second.name == name; });
   m_log += "; " + std::to_string(document) + "#" + std::to_string(id);
   if (id == nobody || (isFree && next(3) == 0)) {
-    m_log += " add " + name;
-    if (isFree) add(document, name);
+    const bool isCopy = id != nobody && next(3) == 0;
+    m_log += (isCopy ? " copy " : " add ") + name;
+    if (isFree) isCopy ? paste(document, id, name) : add(document, name);
     return;
   }
   Item& item = state(document).at(id);
