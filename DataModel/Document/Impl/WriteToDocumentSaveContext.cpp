@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/BugAlert.h"
@@ -64,10 +65,17 @@ const boost::uuids::uuid& WriteToDocumentSaveContext::documentIdentifier() const
   return m_pTargetDocument->identifier();
 }
 
+// The asset may be known from a copy that was opened for reference. A copy that the user has made of the file has the
+// same identifiers, too, but is another document.
+bool WriteToDocumentSaveContext::isInTarget(const Asset* asset) const {
+  const Document* const document = asset->document();
+  return m_guidsInTarget.contains(asset->guid()) &&
+         (document == m_pTargetDocument || LinkUtility::isSameFile(LinkUtility::originalPathOf(document),
+                                                                   LinkUtility::originalPathOf(m_pTargetDocument)));
+}
+
 bool WriteToDocumentSaveContext::bothAssetsSaved(const Asset* a, const Asset* b) const {
-  const auto isThere = [this](const Asset* asset) {
-    return asset && (isCopiedAsset(asset) || m_guidsInTarget.contains(asset->guid()));
-  };
+  const auto isThere = [this](const Asset* asset) { return asset && (isCopiedAsset(asset) || isInTarget(asset)); };
   return isThere(a) && isThere(b);
 }
 

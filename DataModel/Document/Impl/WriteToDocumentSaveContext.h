@@ -30,6 +30,7 @@ public:
 private:
   void _assignAssetGuids(Status&);
   void _assignUniqueAssetNames();
+  bool isInTarget(const Asset*) const;
 
   Document* const m_pTargetDocument;
   const std::unique_ptr<AssetUuidGenerator> m_pUuidGenerator;

@@ -142,6 +142,12 @@ TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
     EXPECT_EQ(pointedAt(copies[0]), source->asset(0u));
     DocumentMgr::get()->impl()->closeAll();
   }
+
+  // Also when the target is itself such a namesake.
+  Document *const target = open(path("other.design")), *const source = open(path("user.design"));
+  const std::vector<Asset*> copies = copy({source->asset(0u)}, target, m_status);
+  ASSERT_EQ(copies.size(), 1u) << ToHString(m_status.toString());
+  EXPECT_EQ(pointedAt(copies[0]), pointedAt(source->asset(0u)));
 }
 
 TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
