@@ -36,6 +36,14 @@ std::vector<const Asset*> allAssetsOf(const Document* document) {
   return {assets.begin(), assets.end()};
 }
 
+// What is deleted or undone keeps those who reference it, since it may come back.
+std::vector<const Asset*> allTargetsIn(const Document* document) {
+  std::vector<const Asset*> assets = allAssetsOf(document);
+  const auto& detached = document->impl()->detachedAssets();
+  assets.insert(assets.end(), detached.begin(), detached.end());
+  return assets;
+}
+
 AssetDependencyMgr::Documents documentsOf(const AssetDependencyMgr::Assets& assets) {
   AssetDependencyMgr::Documents documents;
   for (const Asset* const asset : assets) documents.insert(asset->document());
@@ -102,9 +110,9 @@ AssetDependencyMgr::Documents AssetDependencyMgr::refdDocumentsAll(const Documen
 
 AssetDependencyMgr::Documents AssetDependencyMgr::reffingDocuments(const Document* document, bool all) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  if (all) return documentsOf(walk(m_assetToReffingAssets, allAssetsOf(document)));
+  if (all) return documentsOf(walk(m_assetToReffingAssets, allTargetsIn(document)));
   Assets reffing;
-  for (const Asset* const asset : allAssetsOf(document)) reffing.merge(step(m_assetToReffingAssets, asset));
+  for (const Asset* const asset : allTargetsIn(document)) reffing.merge(step(m_assetToReffingAssets, asset));
   return documentsOf(reffing);
 }
 

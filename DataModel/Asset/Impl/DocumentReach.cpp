@@ -45,6 +45,11 @@ bool DocumentReach::reaches(const Document* from, const Document* to) {
   }
   std::unordered_set<const Document*> visited;
   std::vector<const Document*> toVisit{from};
+  const auto follow = [&](const auto& assets) {
+    for (const Asset* const asset : assets)
+      for (unsigned i = 0; i < asset->refdAssets(); ++i)
+        if (const Asset* const target = asset->refdAsset(i)) toVisit.push_back(target->document());
+  };
   while (!toVisit.empty()) {
     const Document* const next = toVisit.back();
     toVisit.pop_back();
@@ -53,9 +58,8 @@ bool DocumentReach::reaches(const Document* from, const Document* to) {
     for (const Document* const document : documentsOfSameFile(next)) {
       if (wanted.contains(document)) return true;
       if (!visited.insert(document).second) continue;
-      for (const Asset* const asset : document->impl()->collectAllAssets())
-        for (unsigned i = 0; i < asset->refdAssets(); ++i)
-          if (const Asset* const target = asset->refdAsset(i)) toVisit.push_back(target->document());
+      follow(document->impl()->collectAllAssets());
+      follow(document->impl()->detachedAssets());
     }
   }
   return false;

@@ -293,6 +293,22 @@ TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
   }
 }
 
+// An undo may bring it back, and until then it holds open what it references.
+TEST_P(AssemblyTest, whatIsDeletedStillCountsInACycle) {
+  for (const bool isUserDeleted : {true, false}) {
+    SCOPED_TRACE(isUserDeleted);
+    make("bolt");
+    make("top");
+    Document *const top = open("top"), *const bolt = open("bolt");
+    Asset *const user = createAsset(top, L"user"), *const used = createAsset(bolt, L"used");
+    ASSERT_TRUE(user->addAssetRef(used, ELinkType::eRequired, EPathType::eRelative));
+    Status status;
+    (isUserDeleted ? user : used)->markForDelete(status);
+    EXPECT_FALSE(bolt->asset(0u)->addAssetRef(top->asset(0u), ELinkType::eRequired, EPathType::eRelative));
+    EXPECT_TRUE(DocumentMgr::get()->impl()->closeAll());
+  }
+}
+
 TEST_P(AssemblyTest, aRefusedReferenceChangesNothing) {
   make("bolt");
   make("top", {"bolt"});
