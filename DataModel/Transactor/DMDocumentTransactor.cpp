@@ -243,10 +243,8 @@ void DMDocumentTransactor::postAbort() {
     created->impl()->setAborted();
     Application::get()->tasks().add(LambdaTask::make("", [handle = AssetHandle(created)] {
       Asset* const asset = handle.get();
-      if (!asset || asset->isMarkedForDelete()) return true;
-      Status status;
-      asset->markForDelete(status);
-      return status.isOk();
+      if (asset && !asset->isMarkedForDelete()) asset->impl()->deleteAgain();
+      return true;
     }));
   }
 }

@@ -177,7 +177,7 @@ constexpr State states[] = {
     {{X, X, X, X, X, o, X, o, o, X, X, X, X, o, X, X, X, o, o}, copying},
     {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, o, o, o, o, o}, losingAnAsset},
     {{X, X, o, X, X, X, o, X, o, o, o, o, o, o, o, o, o, o, o}, closing},
-    {{X, X, X, X, X, X, X, o, o, X, X, o, o, X, X, o, X, X, o}, replaying},
+    {{X, X, X, X, X, X, X, o, o, X, X, X, o, X, X, o, X, X, o}, replaying},
     {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o}, inHooks},
     {{o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, o, X, o}, trimming},
     {{X, X, X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o}, forgetting},

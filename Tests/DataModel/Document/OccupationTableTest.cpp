@@ -180,14 +180,14 @@ constexpr const char* allowed = &R"(
 ---XX--XXX-XXX preCommit
 ---XX--XXX-XXX postCommit
 XXXXXXXXXXXXXX (a worker has it)
-XXXXXX-XXX-XXX preAbortUnidentifiedChanges
-XXXXXX-XXX-XXX postAbortUnidentifiedChanges
-XXXXXX-XXX-XXX preUndo
-XXXXXX-XXX-XXX undo
-XXXXXX-XXX-XXX postUndo
-XXXXXX-XXX-XXX preRedo
-XXXXXX-XXX-XXX redo
-XXXXXX-XXX-XXX postRedo
+XXXXXX-XXXXXXX preAbortUnidentifiedChanges
+XXXXXX-XXXXXXX postAbortUnidentifiedChanges
+XXXXXX-XXXXXXX preUndo
+XXXXXX-XXXXXXX undo
+XXXXXX-XXXXXXX postUndo
+XXXXXX-XXXXXXX preRedo
+XXXXXX-XXXXXXX redo
+XXXXXX-XXXXXXX postRedo
 ---X---X------ documentPreSave
 XXXX--XXXXX-X- onSavePreview
 XXXX--XXXXX-X- assetSaving
