@@ -224,7 +224,7 @@ void OccupationTest::act(const char* event) {
     if (!isBeingSaved) {  // on another thread, maybe
       EXPECT_EQ(std::filesystem::last_write_time(file, error), written) << m_log;
     }
-    if (!wasTaken) {
+    if (before) {  // A save as has loaded what wasn't before it reaches the document that refuses.
       EXPECT_EQ(look(document), before) << m_log;
     }
   }
