@@ -63,10 +63,20 @@ bool PackagesBeside::areMany() {
   return m_packages.size() >= many;
 }
 
+// A look at the folder may miss a package that is renamed at that moment under both names. The next one finds it.
 std::map<std::wstring, PackagesBeside::Named> PackagesBeside::whichAreNamed(
     const std::map<std::wstring, Places>& wanted) {
-  std::map<std::wstring, Named> named;
   const std::lock_guard lock(m_mutex);
+  std::map<std::wstring, Named> before = whichAreNamedNow(wanted);
+  std::map<std::wstring, Named> named = before.empty() ? before : whichAreNamedNow(wanted);
+  std::erase_if(named, [&](const auto& one) { return !before.contains(one.first); });
+  for (auto& [documentFile, places] : named) places.ofOthers.merge(before[documentFile].ofOthers);
+  return named;
+}
+
+std::map<std::wstring, PackagesBeside::Named> PackagesBeside::whichAreNamedNow(
+    const std::map<std::wstring, Places>& wanted) {
+  std::map<std::wstring, Named> named;
   if (wanted.empty() || !look()) return named;
   for (const auto& [documentFile, places] : wanted) {
     const auto document = m_packages.find(ToHString(documentFile.substr(documentFile.rfind(L'/') + 1)));
@@ -88,10 +98,12 @@ PackagesBeside::Named PackagesBeside::whichAreNamed(const Places& places, const 
 
 std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places& places) {
   const std::lock_guard lock(m_mutex);
-  if (!look()) return std::nullopt;
   Places named;
-  for (const std::wstring& place : places)
-    if (m_namingPackages.contains(place)) named.insert(place);
+  for (int looks = 0; looks < 2; ++looks) {
+    if (!look()) return std::nullopt;
+    for (const std::wstring& place : places)
+      if (m_namingPackages.contains(place)) named.insert(place);
+  }
   return named;
 }
 

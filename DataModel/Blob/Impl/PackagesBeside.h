@@ -30,7 +30,8 @@ public:
     Places ofDocument, ofOthers;
   };
   // Which of the places are named now, for each document file that asks. Nothing for one that isn't there, since its
-  // user may have moved it, and for all when a package can't be read.
+  // user may have moved it, and for all when a package can't be read. A package that gets another name meanwhile
+  // counts.
   std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
   std::optional<Places> whichAreNamed(const Places&);  // by any package; none when one can't be read
 
@@ -47,6 +48,7 @@ private:
   bool lookAt(int folder, const std::string& name);
   bool readPackage(const std::string& name, Package&);
   void forget(const Package&);
+  std::map<std::wstring, Named> whichAreNamedNow(const std::map<std::wstring, Places>&);
   Named whichAreNamed(const Places&, const Package& document) const;
 
   const std::string m_folder;

@@ -1,11 +1,14 @@
 // The files beside a package: each package on the disk has those that it was saved with, whatever happens.
+#include "DataModel/Blob/BlobPart.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
 #include "Tests/Seeds.h"
@@ -396,6 +399,27 @@ TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessRe
 }
 
 // Beside many packages a close leaves its clean-up to the thread, where one serves several documents.
+// Each round reads a large package first, so that the rename falls between the list of the folder and its last files.
+TEST_F(ExternalFilesTest, APackageThatIsRenamedDuringACleanUpKeepsItsFiles) {
+  const ExternalRecord record(path("part.design"), L"asset", L"file", L"");
+  Status status;
+  const auto large = ZipPackage::create(path("large"), status), naming = ZipPackage::create(path("0"), status);
+  for (int i = 0; i < 3000; ++i) large->getRoot()->createPart(std::to_wstring(i), 0, 0)->write(i);
+  record.write(*naming->getRoot(), L"file" + BlobPart::externalSuffix());
+  ASSERT_TRUE(large->save(status) && naming->save(status));
+  const std::map<std::wstring, PackagesBeside::Places> wanted{{path("large"), {record.relativePlace()}}};
+  for (int i = 0; i < 10; ++i) {
+    fs::copy_file(path("large"), path("large" + std::to_string(i)));
+    std::thread user([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      fs::rename(path(std::to_string(i)), path(std::to_string(i + 1)));
+    });
+    const auto named = PackagesBeside::at(path("large"))->whichAreNamed(wanted);
+    user.join();
+    EXPECT_TRUE(named.empty() || named.begin()->second.ofOthers.contains(record.relativePlace()));
+  }
+}
+
 TEST_F(ExternalFilesTest, FilesBesideManyPackagesGoAfterTheClose) {
   for (int i = 0; i < 600; ++i) writeFile("drawing" + std::to_string(i), "");
   const std::map<std::string, std::size_t> expectedFiles{{"a", 1}, {"b", 1}, {"copied", 3}};  // The old one has a mark.
