@@ -78,7 +78,12 @@ void askForManualSave(Document* document) {
 }
 
 AutoSaveSweep::AutoSaveSweep(AutoSaveController& controller, AutoSaveTask& task, PostponedDocuments& postponed)
-    : m_controller(controller), m_task(task), m_postponed(postponed), m_bSecondLook(false), m_bListAgain(true) {}
+    : m_controller(controller),
+      m_task(task),
+      m_postponed(postponed),
+      m_bSecondLook(false),
+      m_bListAgain(true),
+      m_failed(postponed.takeAll()) {}
 
 AutoSaveSweep::AutoSaveSweep(AutoSaveController& controller, AutoSaveTask& task, PostponedDocuments& postponed,
                              const std::vector<Document*>& secondLookAt)
@@ -252,11 +257,12 @@ void AutoSaveSweep::finished(Document* document, bool succeeded) {
   }
 }
 
-// A document that the user went on editing right after its backup is no cause for a warning.
+// A document that the user went on editing right after its backup is no cause for a warning, and a postponed one only
+// when the next sweep begins before it has had its second look.
 void AutoSaveSweep::reportFailures() {
   for (Document* const document : std::exchange(m_failed, {}))
-    if (!m_bSecondLook && !m_backedUp.contains(document) && isOpen(document) && !Occupation::isHandedOver(document) &&
-        document->needsAutoSave())
+    if (!m_bSecondLook && !m_backedUp.contains(document) && !m_postponed.contains(document) && isOpen(document) &&
+        !Occupation::isHandedOver(document) && document->needsAutoSave())
       m_controller.noteAutoSaveFailing(document);
 }
 }

@@ -182,7 +182,6 @@ void AutoSaveTask::sweep() {
     return runSweep(secondLook);
   }
   if (!chain()) postOptionsSave();
-  m_pPostponed->clear();
   AutoSaveSweep sweep(m_controller, *this, *m_pPostponed);
   runSweep(sweep);
 }

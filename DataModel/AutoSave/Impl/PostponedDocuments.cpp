@@ -3,9 +3,16 @@
 #include "DataModel/AutoSave/AutoSaveController.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Qv {
 void PostponedDocuments::add(Document* document) { m_nextLooks[document] = m_controller.nextLookAt(document); }
+
+std::vector<Document*> PostponedDocuments::takeAll() {
+  std::vector<Document*> documents;
+  for (const auto& [document, time] : std::exchange(m_nextLooks, {})) documents.push_back(document);
+  return documents;
+}
 
 PostponedDocuments::SteadyTime PostponedDocuments::nextLook() const {
   SteadyTime first = SteadyTime::max();

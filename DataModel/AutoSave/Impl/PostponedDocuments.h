@@ -16,9 +16,10 @@ public:
   explicit PostponedDocuments(const AutoSaveController& controller) : m_controller(controller) {}
 
   void add(Document*);
-  void clear() { m_nextLooks.clear(); }  // before a sweep, which looks at all documents
-  SteadyTime nextLook() const;           // the latest time there is when there are no documents
-  std::vector<Document*> takeRested();   // those whose time has come and that nobody holds off
+  std::vector<Document*> takeAll();  // before a sweep, which looks at all documents
+  bool contains(Document* document) const { return m_nextLooks.contains(document); }
+  SteadyTime nextLook() const;          // the latest time there is when there are no documents
+  std::vector<Document*> takeRested();  // those whose time has come and that nobody holds off
 
 private:
   const AutoSaveController& m_controller;

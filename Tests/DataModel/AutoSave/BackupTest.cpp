@@ -292,8 +292,20 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
   Document* const document = savedDocument("a.design");
   edit(document->activeAsset(), 2);
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
-  const std::filesystem::path copy = controller().getAutoSavedFile(document);
-  last_write_time(copy, last_write_time(copy) - 90min - 1s);  // The clock of files may be ahead.
+  const auto makeOld = [&] {
+    const std::filesystem::path copy = controller().getAutoSavedFile(document);
+    last_write_time(copy, last_write_time(copy) - 90min - 1s);  // The clock of files may be ahead.
+  };
+  makeOld();
+  controller().restTime(200ms);
+  {
+    const AutoSaveDisabler request(document);
+    edit(document->activeAsset(), 4);
+  }
+  deliverUntil([&] { return !document->needsAutoSave(); });
+  EXPECT_EQ(site.texts, L"");  // It has only rested.
+  controller().restTime(0ms);
+  makeOld();
   const AutoSaveDisabler noAutoSave(document);
   edit(document->activeAsset(), 3);
   deliverUntil([&] {
