@@ -232,11 +232,14 @@ bool AutoSaveController::claim(const std::wstring& recoveryPath, Status& status)
   return true;
 }
 
-// A save deletes the copy, so one that the application has not claimed is claimed here.
+// A save deletes the copy, so one that the application has not claimed is claimed here. Those in a context folder
+// belong to a copy that the list names.
 bool AutoSaveController::autoSavedFileOpened(Document* document, const std::wstring& recoveryPath) {
   std::optional<AutoSavedFileInfo> record = m_pAvailableCopies->find(recoveryPath);
   if (!record || !ThisInstance::owns(*record)) {
-    if (getAutoSavedFiles({}).contains(recoveryPath) && !claimAutoSave(recoveryPath)) return false;
+    if (isSameFile(fs::path(recoveryPath).parent_path(), RecoveryFolder().path()) &&
+        getAutoSavedFiles({}).contains(recoveryPath) && !claimAutoSave(recoveryPath))
+      return false;
     record = m_pAvailableCopies->find(recoveryPath);
   }
   if (record) {
