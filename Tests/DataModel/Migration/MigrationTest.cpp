@@ -492,21 +492,31 @@ TEST_F(MigrationTest, InARescuedFileOnlyWhatHasFailedRunsAgain) {
   }
 }
 
-// The first asset has its current members by then, but not what the document migrator makes of the old ones.
-TEST_F(MigrationTest, ADamagedAssetKeepsTheOthersFromBeingSavedHalfConverted) {
+// The first asset has its current members by then, but not what the document migrator makes of the old ones. The second
+// one is damaged, or its add-in is missing.
+TEST_F(MigrationTest, AnAssetThatCannotBeConvertedKeepsTheOthersFromBeingSavedHalfConverted) {
+  const std::pair<const wchar_t*, std::function<void(std::string&)>> faults[] = {
+      {L"BulkStream.dat", [](std::string& bytes) { bytes += "more"; }},
+      {L"MetaStream.dat", [](std::string& bytes) { bytes.replace(bytes.find("Tests.Gauge"), 11, "Tests.Other"); }}};
   writeOldGauges();
-  patch(L"BulkStream.dat", [](std::string& bytes) { bytes += "more"; });
-  const std::string damaged = bytes();
   declareMigrators();
-  Alerts alerts;
-  Document* const document = open(path());
-  Status status;
-  document->asset(0u)->fullyInitializeIfNeeded(status);
-  EXPECT_TRUE(status.isError());
-  ASSERT_TRUE(document->asset(0u)->segmentsLoaded());
-  EXPECT_EQ(gauge(document)->value(), 11110);
-  EXPECT_FALSE(save(document));
-  EXPECT_EQ(bytes(), damaged);
+  const std::string whole = bytes();
+  for (const auto& [part, change] : faults) {
+    SCOPED_TRACE(ToHString(part));
+    std::ofstream(ToHString(path()), std::ios::binary) << whole;
+    patch(part, change);
+    const std::string old = bytes();
+    Alerts alerts;
+    Document* const document = open(path());
+    Status status;
+    document->asset(0u)->fullyInitializeIfNeeded(status);
+    EXPECT_TRUE(status.isError());
+    ASSERT_TRUE(document->asset(0u)->segmentsLoaded());
+    EXPECT_EQ(gauge(document)->value(), 11110);
+    EXPECT_FALSE(save(document));
+    EXPECT_EQ(bytes(), old);
+    closeAll();
+  }
 }
 
 TEST_F(MigrationTest, AutoSaveWaitsUntilTheMigrationHasEnded) {
