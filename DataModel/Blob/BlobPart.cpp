@@ -27,7 +27,13 @@ BlobPart* BlobPart::make(BlobPartFolder* folder, ZipPart* zipPart) {
   BlobPart* const part = folder->_add(zipPart->getName(), /*owner*/ false);
   if (!part) return nullptr;
   part->m_pZipPart = zipPart;
-  if (part->hasExternalFile()) part->m_recordBase = ExternalRecord::storedBaseOf(part->asset()->document(), zipPart);
+  if (!part->hasExternalFile()) return part;
+  const Document* const document = part->asset()->document();
+  part->m_recordBase = ExternalRecord::baseOf(document);
+  if (const std::optional<ExternalRecord> record = ExternalRecord::read(zipPart)) {
+    part->m_pRecord = std::make_unique<const ExternalRecord>(*record);
+    part->m_recordBase = document->impl()->externalFiles().storedBaseOf(*record, document);
+  }
   return part;
 }
 
@@ -75,6 +81,8 @@ std::wstring BlobPart::toString() const {
 
 // Storage
 
+bool BlobPart::isLost() const { return m_pZipPart && m_pZipPart->content().isLost(); }
+
 bool BlobPart::createZipPartFromFile(const std::wstring& sourceFile) {
   if (!m_pFolder->zipFolder()) return false;
   if (hasExternalFile()) return storeExternally(sourceFile);
@@ -93,9 +101,14 @@ bool BlobPart::storeExternally(const std::wstring& sourceFile) {
       files.reserve({base, assetName, m_name, sourceFile}, base, old ? old->place(m_recordBase) : std::wstring());
   if (!files.store(sourceFile, record, base)) return false;
   deleteExternalFileAfterSave();
-  m_pZipPart = record.write(*m_pFolder->zipFolder(), zipPartName());
-  m_recordBase = base;
+  writeRecord(record, base);
   return true;
+}
+
+void BlobPart::writeRecord(const ExternalRecord& record, const std::wstring& base) {
+  m_pZipPart = record.write(*m_pFolder->zipFolder(), zipPartName());
+  m_pRecord = std::make_unique<const ExternalRecord>(record);
+  m_recordBase = base;
 }
 
 bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
@@ -107,7 +120,7 @@ bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
 }
 
 std::optional<ExternalRecord> BlobPart::externalRecord() const {
-  return hasExternalFile() ? ExternalRecord::read(m_pZipPart) : std::nullopt;
+  return m_pZipPart && m_pRecord ? std::optional(*m_pRecord) : std::nullopt;
 }
 
 ExternalSource BlobPart::externalSource(const ExternalRecord& record) const {

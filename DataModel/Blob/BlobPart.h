@@ -2,6 +2,7 @@
 // The storage of one blob as a single file, in a blob-part folder. The file lies in the package, or, for an external
 // part, in the folder "DOCUMENT.Blobs" beside it, and the package holds a record of its place.
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -55,6 +56,7 @@ public:
   void erase() { m_bErased = true; }
 
   bool isStored() const { return m_pZipPart; }
+  bool isLost() const;  // another program has written over what was stored
   // The file is read now. False when it can't be read or stored; the part then holds what it held. An external part
   // gets a new file, and the old one goes with the next save of the document.
   bool createZipPartFromFile(const std::wstring& sourceFile);
@@ -82,6 +84,7 @@ private:
   void deleteExternalFileAfterSave() const;
   bool shareContent(const BlobPart& other);
   std::optional<ExternalRecord> externalRecord() const;
+  void writeRecord(const ExternalRecord&, const std::wstring& base);
   ExternalSource externalSource(const ExternalRecord&) const;
   // For a package that goes to that path. None when the record holds there too, and the file is still in its place. It
   // also does when its file is missing, and the place of that is added to the list.
@@ -92,7 +95,8 @@ private:
   ZipPart* m_pZipPart = nullptr;
   std::wstring m_partPath;
   std::wstring m_name;
-  std::wstring m_recordBase;  // the document file that the record of an external part is relative to
+  std::unique_ptr<const ExternalRecord> m_pRecord;  // of an external part that is stored; null for a damaged one
+  std::wstring m_recordBase;                        // the document file that it is relative to
   Blob* m_pBlob = nullptr;
   bool m_bErased = false;
   std::atomic<bool> m_bUsed = true;

@@ -181,11 +181,12 @@ void BlobPartFolder::moveExternalFiles(const std::wstring& documentPath, Status&
   std::vector<std::wstring> missing;
   for (const auto& [path, part] : m_blobParts) {
     const std::optional<ExternalCopy> copy = part->externalCopyFor(documentPath, files, missing);
+    if (const std::optional<ExternalRecord> record = part->externalRecord(); !copy && record && part->isLost())
+      part->writeRecord(*record, part->m_recordBase);
     if (!copy) continue;
     if (!files.store(*copy, status)) return;
     files.releaseUnsaved(*part->externalRecord(), part->m_recordBase);
-    copy->record.write(*zipFolder(), part->zipPartName());
-    part->m_recordBase = documentPath;
+    part->writeRecord(copy->record, documentPath);
   }
   reportMissing(missing, status);
 }

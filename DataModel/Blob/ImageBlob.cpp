@@ -86,7 +86,7 @@ void ImageBlob::store(Status& status) {
       status.addWarning(formatText(L"The image \"%1%\" was not saved: there is no such file.", m_fileName));
     return;
   }
-  if (stamp == m_stamp && blobPart()->isStored()) return;
+  if (stamp == m_stamp && blobPart()->isStored() && !blobPart()->isLost()) return;
   const bool settled = isSettled(stamp->modified);
   if (!blobPart()->createZipPartFromFile(m_fileName))
     return status.addError(formatText(L"The image \"%1%\" could not be stored.", m_fileName));

@@ -172,7 +172,7 @@ void ImageSerializer::prepareCopy(BlobPartFolder& folder, CloningStream* stream)
   if (own) {
     const std::lock_guard ownLock(own->mutex());
     const ImageBlob* const blob = imageOf(own);
-    const bool isCurrent = blob && blob->m_fileName == m_fileName && blob->isCurrent();
+    const bool isCurrent = blob && blob->m_fileName == m_fileName && blob->isCurrent() && !own->isLost();
     if ((isCurrent || !isFile(m_fileName)) && part->shareContent(*own)) return;
   }
   ImageBlob::make(stream ? nullptr : asset(), part, fileName());

@@ -118,8 +118,9 @@ bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path
 bool DocumentSaver::moveTo(Document* document, const std::wstring& path) {
   if (!canMoveTo(document, path)) return false;
   std::vector<std::pair<Asset*, boost::uuids::uuid>> unchanged;
+  document->impl()->noteOverwrittenFile();
   document->impl()->forEachAsset([&](Asset* asset) {
-    if (asset->isAddInMissing()) return;
+    if (asset->isAddInMissing() || asset->impl()->isLost()) return;
     Status loading;
     runStep(loading, [&] { asset->fullyInitializeIfNeeded(loading); });
     if (!loading.isError() || asset->segmentsLoaded() || asset->isDirty(/*askAdapter*/ true)) return;
@@ -202,6 +203,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
     if (const std::wstring refusal = refusalOf(document); !refusal.empty()) m_unsavable.addError(refusal);
   status += m_unsavable;
   if (m_unsavable.isError()) return;
+  for (const Document* const document : m_documents) document->impl()->noteOverwrittenFile();
   Status initialized;
   initializeDirtyAssets(initialized);
   status += initialized;
@@ -223,7 +225,7 @@ void DocumentSaver::save(Status& status, std::shared_ptr<NWReqInfo> reqInfo) {
 void DocumentSaver::initializeDirtyAssets(Status& status) const {
   for (const Document* const document : m_documents) {
     document->impl()->forEachAsset([&](Asset* asset) {
-      if (!asset->segmentsLoaded() && !asset->isAddInMissing() &&
+      if (!asset->segmentsLoaded() && !asset->isAddInMissing() && !asset->impl()->isLost() &&
           (asset->isDirty(/*askAdapter*/ true) || asset->impl()->isPendingSave()))
         asset->fullyInitializeIfNeeded(status);
     });

@@ -91,6 +91,19 @@ bool ZipContent::sameAs(const ZipContent& other) const {
   return block == other.block && size == other.size;
 }
 
+bool ZipContent::isLost() const {
+  if (!file || !file->changedByOthers()) return false;
+  try {
+    checkMemory(size);
+    file->read(*entry, ZipBlock(size).bytes());
+    return false;
+  } catch (const Zip::Error&) {
+    return true;
+  } catch (const std::exception&) {
+    return false;  // there is no memory, or the disk can't be read now: the bytes may be whole
+  }
+}
+
 std::shared_ptr<ZipBlock> ZipContent::bytes() const {
   if (!file || block) return block;
   try {

@@ -116,6 +116,11 @@ bool ZipPackage::fileChangedByOthers() const {
   return file && ::access(path.c_str(), F_OK) == 0 && (!file->file().isAt(path) || file->changedByOthers());
 }
 
+bool ZipPackage::isOverwritten() const {
+  std::lock_guard lock(*m_treeMutex);
+  return m_file && m_file->changedByOthers();
+}
+
 bool ZipPackage::readsFileAt(const std::wstring& path) const {
   std::lock_guard lock(*m_treeMutex);
   return m_file && m_file->file().isAt(ToHString(path)) && !m_file->changedByOthers();
@@ -142,7 +147,24 @@ void ZipPackage::collect(const ZipFolder& folder, const std::string& path, std::
   }
 }
 
-bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace) {
+// Answers their names. Nearly all parts are in one file, which mostly is as it was.
+std::wstring ZipPackage::leaveOutLost(std::vector<SavedPart>& parts,
+                                      const std::function<bool(const std::string&)>& mayLack) {
+  std::wstring names;
+  const Zip::Reader* whole = nullptr;
+  std::erase_if(parts, [&](const SavedPart& one) {
+    const Zip::Reader* const file = one.content.file.get();
+    if (!file || file == whole) return false;
+    if (!file->changedByOthers()) whole = file;
+    if (file == whole || !mayLack(one.name.substr(one.name.rfind('/') + 1)) || !one.content.isLost()) return false;
+    names += (names.empty() ? L"" : L", ") + fromEntryName(one.name);
+    return true;
+  });
+  return names;
+}
+
+bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace,
+                      const std::function<bool(const std::string&)>& mayLack) {
   std::wstring path;
   std::vector<SavedPart> parts;
   try {
@@ -154,7 +176,11 @@ bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace
     if (path.empty()) throw Zip::Error("It has no path");
     // Replacing a file takes no right to write it, so nothing else would stop it.
     if (OS::platformIsReadOnly(path)) throw Zip::Error("The file is read-only");
+    const std::wstring lost = mayLack ? leaveOutLost(parts, mayLack) : std::wstring();
     readFrom(write(path, parts, beforeReplace), path, parts);
+    if (!lost.empty())
+      status.addWarning(formatText(
+          L"\"%1%\" lacks parts that another program has written over in the file that held them: %2%", path, lost));
     return true;
   } catch (const std::exception& error) {
     addFailure(status, path, L"saved", error);

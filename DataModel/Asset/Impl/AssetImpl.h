@@ -95,6 +95,11 @@ public:
   bool isPendingSave() const { return m_bPendingSave; }
   void pendingSave(bool pending) { m_bPendingSave = pending; }
   void noteLastingChange();  // the stored manifest says otherwise, and no undo takes it back
+  // Another program may have written into the file that holds the asset, instead of replacing it. What is loaded is
+  // written anew then. Of what isn't, the data may be lost: no save can write such an asset, and each says so.
+  void noteOverwrittenFile(bool isOverwritten);
+  bool isLost() const { return m_bLost; }
+  std::wstring lostText() const;
 
   // Hidden assets
   bool isHidden() const { return m_bHidden; }
@@ -296,6 +301,7 @@ private:
   bool m_bLoadingCopiedAsset = false;
   bool m_bClosing = false;
   std::atomic<bool> m_bPendingSave = false;
+  std::atomic<bool> m_bLost = false;
   std::atomic<bool> m_bMigrating = false;
   bool m_bMigrated = false;
   bool m_bIgnoreSubType = false;

@@ -5,12 +5,16 @@
 #include "DataModel/Blob/Impl/BlobLists.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/ZipPackage.h"
+
+#include <algorithm>
 
 namespace Qv {
 void AssetImpl::releaseLock() {
@@ -63,6 +67,24 @@ void AssetImpl::restoreChange(EChangeType type) {
   if (type == m_changeType) return;
   m_changeType = type;
   markNeedsAutoSave();
+}
+
+void AssetImpl::noteOverwrittenFile(bool isOverwritten) {
+  const bool canBeWritten = m_bSegmentsLoaded && !m_bAddInMissing;
+  if (isOverwritten && canBeWritten) m_bPendingSave = true;
+  if (!isOverwritten && !m_bLost) return;
+  const ZipFolder* const folder = canBeWritten ? nullptr : packageAssetFolder();
+  const std::vector<ZipPart*> parts = folder ? folder->partsThatEndWith({}) : std::vector<ZipPart*>();
+  m_bLost = std::ranges::any_of(parts, [](const ZipPart* part) {
+    return !DocumentStreamer::mayLack(ToHString(part->getName())) && part->content().isLost();
+  });
+}
+
+std::wstring AssetImpl::lostText() const {
+  return formatText(
+      L"The asset %1% of %2% is not written: only the file held its data, and another program has written "
+      L"into that.",
+      m_name, m_pDocument->displayName());
 }
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {

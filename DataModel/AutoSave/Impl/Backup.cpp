@@ -128,7 +128,7 @@ void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
   m_pContext = std::make_shared<AutoSaveContext>(m_pDocument, m_place.name, m_place.subFolder, m_status);
   m_controller.m_pOwnCopies->backupGoesTo(m_pContext->path());
   m_pContext->forced(m_chain.isForced);
-  if (m_place.previous.empty() || m_chain.isForced || hasLinksOfItsOwn(m_place.previous, m_pDocument)) return;
+  if (m_place.previous.empty() || hasLinksOfItsOwn(m_place.previous, m_pDocument)) return;
   Status ignored;
   m_pPrevious = ZipPackage::open(m_place.previous, ignored);
   m_pContext->previousBackup(m_pPrevious);

@@ -139,13 +139,6 @@ std::wstring ExternalRecord::storedBaseOf(const Document* document) const {
   return isReferencedCopy(document) ? FilesOfCopy::baseOf(*this, own, LinkUtility::originalPathOf(document)) : own;
 }
 
-// Ordinary documents don't have to read it.
-std::wstring ExternalRecord::storedBaseOf(const Document* document, const ZipPart* record) {
-  const bool isOrdinary = !document->impl()->externalFiles().filesOfRecovery() && !isReferencedCopy(document);
-  const std::optional<ExternalRecord> stored = isOrdinary ? std::nullopt : read(record);
-  return stored ? document->impl()->externalFiles().storedBaseOf(*stored, document) : baseOf(document);
-}
-
 bool ExternalRecord::copyWithFiles(const std::wstring& base, const std::wstring& copy) {
   Status status;
   const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, status);

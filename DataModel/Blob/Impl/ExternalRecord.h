@@ -27,7 +27,6 @@ public:
   static std::wstring baseOf(const Document*);
   // The base of a record that the document has read from its file. For a copy, see FilesOfCopy.h and FilesOfRecovery.h.
   std::wstring storedBaseOf(const Document*) const;
-  static std::wstring storedBaseOf(const Document*, const ZipPart* record);
   // Copies the closed document file `base` to a path where there is no file, with its files under the copy's own name.
   // They come first, so that a copy which is there is whole.
   static bool copyWithFiles(const std::wstring& base, const std::wstring& copy);

@@ -46,6 +46,7 @@ AutoSaveContext::AutoSaveContext(Document* document, const std::wstring& backupN
     : WriteToDiskSaveContext(document, pathOfBackup(backupName, subFolder, status)),
       m_bBinary(hasBinaryForm(document)) {
   m_bAutoSaving = true;
+  document->impl()->noteOverwrittenFile();
 }
 
 void AutoSaveContext::initialize() {
@@ -77,9 +78,14 @@ const ZipFolder* AutoSaveContext::previousBackupAssetFolder(const std::wstring& 
 
 // Without a mark an asset is as the last backup has it. Only when there has been none is it as its package has it, and
 // then only if a save would leave it out too. The records of external files hold only beside the backup that wrote
-// them.
+// them. It may also be the last place that holds an asset whose data others have written over.
 const ZipFolder* AutoSaveContext::folderToCopy(const Asset* asset) const {
-  if (!canBeWritten(asset)) return WriteToDiskSaveContext::folderToCopy(asset);
+  if (!canBeWritten(asset)) {
+    const bool isUseful = asset->impl()->isLost() && !asset->needsAutoSave();
+    const ZipFolder* const previous = isUseful ? previousBackupAssetFolder(asset->name()) : nullptr;
+    return previous && ExternalRecord::allIn(*previous).empty() ? previous
+                                                                : WriteToDiskSaveContext::folderToCopy(asset);
+  }
   if (m_bForced || asset->needsAutoSave() || asset->impl()->isPendingSave()) return nullptr;
   if (const ZipFolder* const previous = previousBackupAssetFolder(asset->name()))
     return ExternalRecord::allIn(*previous).empty() ? previous : nullptr;

@@ -238,6 +238,7 @@ public:
   Segment* docDataSegment();                         // as the provider of its type answers; null without one
   ZipPackage* zipPackage() const { return m_pZipPackage.get(); }
   void zipPackage(std::unique_ptr<ZipPackage>);
+  void noteOverwrittenFile() const;  // at the beginning of each save, copy and backup
   ExternalFiles& externalFiles() const { return *m_pExternalFiles; }
   ZipFolder* assetZipFolder(const std::wstring& name, bool create) const;
 

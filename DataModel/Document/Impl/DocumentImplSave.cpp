@@ -61,6 +61,11 @@ const std::string& DocumentImpl::docSaveCancelKey() {
   return key;
 }
 
+void DocumentImpl::noteOverwrittenFile() const {
+  const bool isOverwritten = m_pZipPackage && (m_pZipPackage->isOverwritten() || m_pZipPackage->fileChangedByOthers());
+  for (Asset* const asset : collectAllAssets()) asset->impl()->noteOverwrittenFile(isOverwritten);
+}
+
 // Pre-save
 
 void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo) {

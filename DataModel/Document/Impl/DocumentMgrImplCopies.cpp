@@ -31,9 +31,9 @@ public:
     if (!m_documents.insert(document).second) return;
     m_writing.emplace_back(document->impl());
     if (const std::wstring refusal = Occupation::refusalToWrite(Occupation::eCopy, document, path); !refusal.empty())
-      status.addError(refusal);
-    else
-      document->impl()->migrators().finish(status);
+      return status.addError(refusal);
+    document->impl()->noteOverwrittenFile();
+    document->impl()->migrators().finish(status);
   }
   const std::set<const Document*>& documents() const { return m_documents; }
 

@@ -102,13 +102,8 @@ void DocumentSaveContext::preSave(Status& status) {
 
 void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
-  const ZipPackage& package = *m_pRootDocument->impl()->zipPackage();
-  const bool isOwn = package.readsFileAt(path);
-  if (!isOwn) m_pRootDocument->impl()->followPath();
+  if (!m_pRootDocument->impl()->zipPackage()->readsFileAt(path)) m_pRootDocument->impl()->followPath();
   if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
-  if (!isOwn && package.fileChangedByOthers())                     // the package may not be able to read it any more
-    for (const AssetMarks& marks : m_assets)
-      if (marks.asset->segmentsLoaded()) marks.asset->impl()->pendingSave(true);
   std::wstring backup;
   do {
     backup = backupPathFor(m_pRootDocument);

@@ -147,6 +147,26 @@ bool isToBeWritten(const JSONNode& data, bool& isUnreadable) {
   isUnreadable = isUnreadable && data == JSONNode();
   return !isUnreadable;
 }
+
+// While the package is written. The open document keeps them, as they are in memory.
+class WithoutLostAssets {
+public:
+  explicit WithoutLostAssets(const Document* document) : m_root(*document->impl()->zipPackage()->getRoot()) {
+    for (const Asset* const asset : document->impl()->collectAllAssets())
+      if (ZipFolder* const folder = asset->impl()->isLost() ? asset->impl()->packageAssetFolder() : nullptr;
+          m_root.removeFolder(folder, /*deleteIt*/ false))
+        m_folders.push_back(folder);
+  }
+  ~WithoutLostAssets() {
+    for (ZipFolder* const folder : m_folders) m_root.addFolder(folder);
+  }
+  WithoutLostAssets(const WithoutLostAssets&) = delete;
+  WithoutLostAssets& operator=(const WithoutLostAssets&) = delete;
+
+private:
+  ZipFolder& m_root;
+  std::vector<ZipFolder*> m_folders;
+};
 }
 
 void DocumentStreamer::save(Status& status, const std::function<void()>& beforeReplace) {
@@ -160,10 +180,12 @@ void DocumentStreamer::save(Status& status, const std::function<void()>& beforeR
   if (isToBeWritten(references, m_pDocument->impl()->flags().referenceDataUnreadable))
     JsonDocReferenceUrnsStream(package->getRoot()).save(status, references);
   // After the last event, since a receiver may delete some. It tells of those that are missing.
-  for (Asset* const asset : m_pDocument->impl()->collectAllAssets()) asset->impl()->moveExternalFiles(status);
+  for (Asset* const asset : m_pDocument->impl()->collectAllAssets())
+    if (!asset->impl()->isLost()) asset->impl()->moveExternalFiles(status);
   checkBeforeReplace(status);
   if (status.isError()) return;
-  package->save(status, beforeReplace);
+  const WithoutLostAssets lost(m_pDocument);
+  package->save(status, beforeReplace, mayLack);
   if (!status.isError()) return;
   Utility::trackErrorCodes(L"DocumentSave", L"ErrorCode", L"", ErrorCodeDefMgr::ERROR_SAVING_ZIP_PACKAGE);
   QV_ALERT("Error while saving zip package");
@@ -175,6 +197,7 @@ void DocumentStreamer::checkBeforeReplace(Status& status) const {
   std::set<const ZipFolder*> folders{nullptr};
   std::set<boost::uuids::uuid> guids;
   for (const Asset* const asset : m_pDocument->impl()->collectAllAssets()) {
+    if (asset->impl()->isLost()) continue;
     ZipFolder* const folder = asset->impl()->packageAssetFolder();
     if (!folders.insert(folder).second || !guids.insert(asset->guid()).second ||
         storedAssetName(folder) != asset->name())
@@ -184,8 +207,13 @@ void DocumentStreamer::checkBeforeReplace(Status& status) const {
 }
 
 void DocumentStreamer::doSave(Status& status) {
-  const std::vector<Asset*> all = m_pDocument->impl()->collectAllAssets();
-  std::vector<Asset*> assets;
+  std::vector<Asset*> assets, all = m_pDocument->impl()->collectAllAssets();
+  std::erase_if(all, [&](Asset* asset) {
+    if (!asset->impl()->isLost()) return false;
+    status.addWarning(asset->impl()->lostText());
+    asset->clearChange();  // no later save can write it either
+    return true;
+  });
   if (all.empty()) return status.addError(L"The document has no assets: its file could not be opened again");
   for (Asset* const asset : all) {
     if (asset->isAddInMissing() || !SegmentSaver::isToBeSaved(asset)) continue;
@@ -243,6 +271,11 @@ unsigned DocumentStreamer::latestVersion() { return Document::latestPersistedVer
 
 bool DocumentStreamer::packageHasBinaryManifest(const ZipPackage* package) {
   return hasManifest(package->getRoot(), /*binary*/ true);
+}
+
+bool DocumentStreamer::mayLack(const std::string& part) {
+  const std::string_view stem = std::string_view(part).substr(0, part.rfind('.'));
+  return stem != "Manifest" && stem != "MetaStream" && stem != "BulkStream";
 }
 
 bool DocumentStreamer::hasManifest(const ZipFolder* folder, bool binary) {

@@ -35,6 +35,7 @@ public:
   void save(Status&, const std::function<void()>& beforeReplace = {});
 
   static unsigned latestVersion();                         // of the manifests
+  static bool mayLack(const std::string& part);            // a file opens without a part of that name
   static bool hasManifest(const ZipFolder*, bool binary);  // of an asset, or of the document in the root
   static bool packageHasBinaryManifest(const ZipPackage*);
 

@@ -7,6 +7,7 @@
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
@@ -82,6 +83,7 @@ void WriteToDiskSaveContext::runStep(Status& status, const std::function<void(St
 
 void WriteToDiskSaveContext::prepare(Status& status) {
   runStep(status, [this](Status& own) {
+    leaveOutLost(own);
     checkAssets(own);
     if (own.isError() || !attach(own)) return;
     m_pPackage = ZipPackage::create(m_path, own);
@@ -97,6 +99,15 @@ void WriteToDiskSaveContext::prepare(Status& status) {
     m_manifest = documentManifest();
   });
   if (m_bAutoSaving) unlockAssets();  // from now on a close stops the backup first
+}
+
+void WriteToDiskSaveContext::leaveOutLost(Status& status) {
+  std::erase_if(m_assets, [&](const Asset* asset) {
+    const bool isLost = asset->impl()->isLost() && folderToCopy(asset) == asset->impl()->packageAssetFolder();
+    if (isLost) status.addWarning(asset->impl()->lostText());
+    if (isLost) m_assetSet.erase(asset);
+    return isLost;
+  });
 }
 
 // What the next open would refuse must not be written.
@@ -149,7 +160,7 @@ bool WriteToDiskSaveContext::canBeWritten(const Asset* asset) {
 }
 
 bool WriteToDiskSaveContext::needsLoading(const Asset* asset) const {
-  if (asset->isAddInMissing() || !asset->impl()->lacksSegments()) return false;
+  if (asset->isAddInMissing() || asset->impl()->isLost() || !asset->impl()->lacksSegments()) return false;
   if (asset->isDirty(/*askAdapter*/ true) || asset->isSmudge()) return true;
   if (dropXAssetRefsOutsideSave() && asset->refdAssets() != 0) return true;
   for (unsigned i = 0; i < asset->refdAssets(); ++i)  // streams tell references inside a document from the others
@@ -272,7 +283,7 @@ namespace {
 void replaceFile(ZipPackage& package, ExternalFiles& files, const std::wstring& path, Status& status) {
   const std::wstring base = fileBehindLink(path);
   files.releaseAllOf(base);
-  if (!package.save(status)) return;
+  if (!package.save(status, {}, DocumentStreamer::mayLack)) return;
   files.commit(base, package);
   files.waitForCleanUp();  // Only the copy of a document gets here, so there is no hurry.
 }

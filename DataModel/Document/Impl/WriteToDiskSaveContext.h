@@ -59,6 +59,7 @@ protected:
 
 private:
   void runStep(Status&, const std::function<void(Status&)>& step);
+  void leaveOutLost(Status&);
   void checkAssets(Status&) const;
   void placeAsset(Asset*, Status&);
   std::wstring folderName(const Asset*) const;

@@ -183,6 +183,75 @@ TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
   }
 }
 
+// "cp" does it, and some programs that synchronise folders: the file that the document reads stays, with other bytes.
+TEST_F(CopiesTest, WhatMemoryHoldsIsSavedWhenOthersWriteIntoTheFile) {
+  enum EWay { eSave, eSaveAs, eCopy, eBackup, eWays };
+  enum EFate { eTailCut, eCut, eOtherDocument, eNoise, eNoiseAndGone, eFates };
+  const std::string unseen = randomBytes(40'000, 4);
+  const auto overwrite = [this](const std::string& own, int fate) {
+    const std::string other = readFile(path("other.design")), noise = randomBytes(4 * own.size(), 3);
+    writeFile("a.design",
+              std::vector{own.substr(0, own.size() - 50), own.substr(0, 50), other, noise, noise.substr(99)}[fate]);
+    if (fate == eNoiseAndGone) fs::remove(path("a.design"));
+  };
+  for (int i = 0; i < 2 * eWays * eFates; ++i) {
+    const int way = i % eWays, fate = i / eWays % eFates;
+    const bool binary = i < eWays * eFates, isLost = fate != eTailCut;
+    SCOPED_TRACE(std::to_string(way) + " after " + std::to_string(fate) + (binary ? "" : " of XML"));
+    PersistenceOptionGroup::binaryPersistence(binary);
+    for (const fs::directory_entry& file : fs::directory_iterator(m_folder.path())) fs::remove_all(file);
+    createSaved("other.design")->close();
+    Document* document = createSaved();
+    addNote(document->asset(0u), "n", "outside", /*external*/ true);
+    setImage(document->asset(0u), "unseen", writeFile("u.png", unseen));
+    save(document);
+    document = reopened(document, /*initialize*/ false);
+    Asset* const asset = document->asset(0u);
+    Status status;
+    asset->fullyInitializeIfNeeded(status);
+    EXPECT_EQ(readFile(image(asset, "i")->fileName()), "first");
+    const std::string own = readFile(path("a.design"));
+    overwrite(own, fate);
+    const std::string theirs = readFile(path("a.design"));
+    setImage(asset, "new", writeFile("new.png", "new"));
+
+    Alerts alerts;
+    std::wstring written = path(way == eSave ? "a.design" : "b.design");
+    if (way == eSave) document->save(status, nullptr);
+    if (way == eSaveAs) document->saveAs(written, status);
+    if (way == eCopy) document->saveCopyAs(written, status, false, false);
+    if (way == eBackup) written = backup(document);
+    EXPECT_FALSE(status.isError()) << ToHString(status.toString());
+    for (const wchar_t* const lost : {L"asset B", L"Image."})
+      EXPECT_EQ(status.toString().find(lost) != std::wstring::npos, isLost && way != eBackup) << status.toString();
+    if (way != eSave || fate != eNoiseAndGone) {
+      EXPECT_TRUE(readFile(path(way == eSave ? "a (other version 1).design" : "a.design")) == theirs);
+    }
+    document->transactionMgr()->undo();
+    EXPECT_FALSE(image(asset, "new"));
+    if (way != eSave && fate != eNoiseAndGone) {  // Whoever puts the old bytes back finds all in the open document.
+      writeFile("a.design", own);
+      Status loading;
+      document->asset(L"B")->fullyInitializeIfNeeded(loading);
+      EXPECT_TRUE(loading.isOk() && contents(document).at("B/j") == m_saved.at("B/j"));
+    }
+    EXPECT_TRUE(document->close());
+    Images expected{{"i", "first"}, {"n", "outside"}, {"new", "new"}, {"unseen", isLost ? "?" : unseen}};
+    if (!isLost) expected.insert(*m_saved.find("B/j"));
+    EXPECT_TRUE(contents(written) == expected);
+  }
+}
+
+TEST_F(CopiesTest, AnAssetThatOthersHaveWrittenOverComesFromTheLastBackup) {
+  createSaved()->close();
+  Document* const document = open(path("a.design"), /*initialize*/ false);
+  document->asset(0u)->fullyInitializeIfNeeded(m_status);
+  backup(document);
+  writeFile("a.design", "");
+  Alerts alerts;
+  for (const bool force : {false, true}) EXPECT_EQ(contents(backup(document, force)).count("B/j"), 1u) << force;
+}
+
 TEST_F(CopiesTest, AKilledSaveAsOrCopyLeavesWholeFiles) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "The thread sanitizer can't follow a fork beside threads.";
@@ -460,10 +529,12 @@ TEST_F(CopiesTest, ACopiedImageIsNeverSavedWrongAfterItsSourceWasOverwritten) {
   source->close();
   writeFile("a.design", randomBytes(readFile(path("a.design")).size(), 9));
   Alerts alerts;
-  target->save(status, nullptr);
-  EXPECT_TRUE(status.isError());
+  EXPECT_TRUE(target->save(status, nullptr));
+  EXPECT_NE(status.toString().find(L"B_2/Images.BlobParts/Image."), std::wstring::npos) << status.toString();
   target->close();
-  EXPECT_TRUE(contents(path("target.design")) == m_saved);
+  Images expected = m_saved;
+  expected["B_2/j"] = "?";
+  EXPECT_TRUE(contents(path("target.design")) == expected);
 }
 
 TEST_F(CopiesTest, ABackupTakesUnmarkedAssetsFromTheLastOne) {
