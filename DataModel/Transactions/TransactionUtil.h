@@ -40,7 +40,8 @@ private:
 // The scope waits while another thread has the document, while a save or a copy reads it, and while a step of the
 // history that it shares with others is started, ended, undone or redone. So the UI thread must not wait for this one
 // from inside an event of those. Threads that take several documents take them in the same order: the last one of those
-// that wait for each other gets an exception.
+// that wait for each other gets an exception. The scope ends before main() does: afterwards the static objects that
+// describe the classes are gone.
 //
 // The owner of a document uses its transactions, undo and redo, makes, changes, looks up and deletes its entities and
 // roots, copies and pastes them, and marks its assets. Making, loading and closing assets, saving and closing stay with

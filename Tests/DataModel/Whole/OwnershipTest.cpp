@@ -11,9 +11,15 @@
 #include "Platform/Events/Tasks.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
 #include "Tests/DataModel/entity/Node.h"
+#include "Tests/Seeds.h"
 
+#include <algorithm>
+#include <array>
 #include <condition_variable>
+#include <list>
+#include <map>
 #include <optional>
+#include <random>
 #include <thread>
 
 namespace Qv {
@@ -190,6 +196,8 @@ protected:
   }
   void SetUp() override {
     OwnershipTest::SetUp();
+    own->activeAsset()->addAssetRef(part->activeAsset(), LinkMgmtType::ELinkType::eRequired,
+                                    LinkMgmtType::EPathType::eAbsolute);
     design(part)->addRoot(Node::make(design(part)), "node");
     design(own)->addRoot(Watcher::make(design(own)), "watcher");
   }
@@ -225,6 +233,43 @@ TEST_F(ObservedPartTest, WhoeverTakesADocumentTakesThoseThatObserveIt) {
   worker.join();
 }
 
+// Two of them always belong together. Whoever would wait for ever gives back what it has.
+TEST_F(ObservedPartTest, ThreadsTakeDocumentsInAnyOrderAndHaveThemAlone) {
+  struct Use {
+    explicit Use(std::atomic<int>& users) : users(users) { EXPECT_EQ(++users, 1); }
+    ~Use() { --users; }
+    std::atomic<int>& users;
+  };
+  observe();
+  std::array<Document*, 4> documents{own, part, savedDocument("third.design"), savedDocument("fourth.design")};
+  std::map<const Document*, std::atomic<int>> users;
+  for (const Document* const document : documents) users[document] = 0;
+  std::atomic<unsigned> working = 4;
+  std::vector<std::thread> threads;
+  for (unsigned seed = 1; seed <= 4; ++seed)
+    threads.emplace_back([&, order = documents, random = std::minstd_rand(seed)]() mutable {
+      for (unsigned round = 0; round < 200 * seeds(1); ++round) try {
+          std::list<TxnMgrThreadScope> owners;
+          std::list<Use> uses;
+          std::ranges::shuffle(order, random);
+          for (std::size_t i = 0; i <= random() % 3; ++i) {
+            owners.emplace_back(order[i]->transactionMgr());
+            uses.emplace_back(users.at(order[i]));
+            edit(order[i]->activeAsset(), static_cast<int>(round));
+          }
+        } catch (const Exception&) {  // the others go on
+        }
+      --working;
+    });
+  Status status;
+  for (std::size_t i = 0; working != 0; ++i) {
+    documents[i % documents.size()]->save(status);  // or is refused
+    Application::get()->tasks().executeAll();
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const Document* const document : documents) EXPECT_TRUE(document->transactionMgr()->isOwningThread());
+}
+
 TEST_F(ObservedPartTest, AnEntityOfAWorkerOutlivesItsLastOwnerInAnotherDocument) {
   StrongRef<Node>(watcher())->child(node());
   design(part)->removeRoot("node");
@@ -240,8 +285,6 @@ TEST_F(ObservedPartTest, AnEntityOfAWorkerOutlivesItsLastOwnerInAnotherDocument)
 }
 
 TEST_F(ObservedPartTest, AReferenceToAnEntityOfAWorkerIsPendingAfterALoad) {
-  own->activeAsset()->addAssetRef(part->activeAsset(), LinkMgmtType::ELinkType::eRequired,
-                                  LinkMgmtType::EPathType::eAbsolute);
   StrongRef<Node>(watcher())->child(node());
   for (Document* const document : {part, own}) {
     document->activeAsset()->markDirty(/*newRevision*/ true);
