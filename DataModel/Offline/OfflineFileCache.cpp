@@ -267,7 +267,7 @@ bool OfflineFileCache::_removeOfflineFile(const path& file) {
   boost::system::error_code ignored;
   bfs::remove(path(file) += "._xx", ignored);
   bfs::remove(path(file).replace_extension("png"), ignored);
-  ExternalFiles::removeAllOf(bfs::absolute(file).generic_wstring());
+  ExternalFiles::removeFolder(bfs::absolute(file).replace_extension("Blobs").generic_wstring(), /*isInCache*/ true);
   return isRemoved;
 }
 }

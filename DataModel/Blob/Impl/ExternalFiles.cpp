@@ -254,20 +254,27 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
   m_toCleanUp.insert(base);
 }
 
-void ExternalFiles::removeAllOf(const std::wstring& base) {
-  if (!ExternalRecord::hasBlobsFolder(base)) return;
-  const std::wstring path = ExternalRecord::blobsFolder(base);
+void ExternalFiles::removeFolder(const std::wstring& path, bool isInCache) {
+  boost::system::error_code error;
+  if (bfs::symlink_status(path, error).type() != bfs::directory_file) return;
   ExternalFolder folder(path);
   if (!folder.takeAlone()) return;
   PackagesBeside::Places places;
-  boost::system::error_code error;
   for (bfs::directory_iterator file(path, error), end; !error && file != end; file.increment(error))
-    places.insert(relativeOf(file->path().generic_wstring()));
-  const std::wstring parent = base.substr(0, base.rfind(L'/') + 1);
-  const std::optional<PackagesBeside::Places> named = PackagesBeside::at(base)->whichAreNamed(places);
+    if (file->path().filename() != ".lock") places.insert(relativeOf(file->path().generic_wstring()));
+  const std::optional<PackagesBeside::Places> named =
+      places.empty() ? places : PackagesBeside::at(path)->whichAreNamed(places);
   if (!named) return;
-  for (const std::wstring& place : places)
-    if (!named->contains(place) && !place.ends_with(L"/.lock")) bfs::remove_all(parent + place, error);
+  for (const std::wstring& place : places) {
+    const bfs::path file = bfs::path(path).parent_path() / place;
+    if (named->contains(place)) continue;
+    if (isInCache)
+      bfs::remove_all(file, error);
+    else if (Zip::AsideFile::isOne(file.string()))
+      Zip::AsideFile::removeIfAbandoned(file.string());
+    else
+      MadeFiles::remove(file);
+  }
   folder.removeIfEmpty();
 }
 

@@ -75,9 +75,9 @@ public:
   void waitForCleanUp();
   static void cleanUp(const CleanUps::Waiting&);  // all in one folder
 
-  // For a cached document file that was deleted, so that its folder goes with all it holds. What other packages name
-  // stays, and everything while somebody holds the folder.
-  static void removeAllOf(const std::wstring& base);
+  // For the folder "DOCUMENT.Blobs" of a document file that was deleted. What other packages name stays, and everything
+  // while somebody holds the folder. Only in a cache that also goes which others have put there or written since.
+  static void removeFolder(const std::wstring& path, bool isInCache);
 
 private:
   std::shared_ptr<ExternalFolder> hold(const std::wstring& folder);  // This and the next are called with the lock.

@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/MadeFiles.h"
-#include "Platform/Streams/Zip/AsideFile.h"
 
 #include <cerrno>
 #include <chrono>
@@ -59,22 +58,6 @@ bool ExternalFolder::lock(short kind) const {
 // The kernel keeps the shared lock when it can't give the other one.
 bool ExternalFolder::takeAlone() { return m_lock && lock(F_WRLCK); }
 void ExternalFolder::shareAgain() { lock(F_RDLCK); }
-
-void ExternalFolder::removeMadeIn(const std::wstring& path) {
-  namespace fs = std::filesystem;
-  std::error_code error;
-  if (fs::symlink_status(ToHString(path), error).type() != fs::file_type::directory) return;
-  ExternalFolder held(path);
-  if (!held.takeAlone()) return;
-  for (fs::directory_iterator entry(held.m_path, error), end; !error && entry != end; entry.increment(error)) {
-    const std::string file = entry->path().string();
-    if (Zip::AsideFile::isOne(file))
-      Zip::AsideFile::removeIfAbandoned(file);
-    else if (file != held.m_path + lockName)
-      MadeFiles::remove(file);
-  }
-  held.removeIfEmpty();
-}
 
 bool ExternalFolder::removeIfEmpty() {
   std::error_code error;

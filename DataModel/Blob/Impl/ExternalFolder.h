@@ -11,9 +11,6 @@
 namespace Qv {
 class ExternalFolder {
 public:
-  // Of a document that is gone: deletes what nobody has changed since it was made, unless somebody holds the folder.
-  static void removeMadeIn(const std::wstring& path);
-
   explicit ExternalFolder(const std::wstring& path);  // waits some seconds when somebody has it alone
   // False when the folder is missing or was replaced, when its lock can't be made, or when somebody else kept it for
   // too long.

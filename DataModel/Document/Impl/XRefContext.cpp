@@ -1,6 +1,6 @@
 #include "DataModel/Document/Impl/XRefContext.h"
 
-#include "DataModel/Blob/Impl/ExternalFolder.h"
+#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
@@ -69,13 +69,24 @@ bool isPackage(const boost::filesystem::path& file) {
          ZipPackage::IsZipPackage(file.wstring());
 }
 
-// For a copy whose work its original or another version has. Its external files go with it; what the user has put
-// beside them stays.
+// For a copy whose work its original or another version has.
 void removeKept(const boost::filesystem::path& copy) {
   MadeFiles::note(copy);
   MadeFiles::remove(copy);
-  ExternalFolder::removeMadeIn(ExternalRecord::blobsFolder(copy.wstring()));
   FilesOfCopy::remove(copy.wstring());
+}
+
+// Of all copies that are gone. Others may need the same ones, or still have to be kept with them.
+void removeExternalFiles(const boost::filesystem::path& folder) {
+  std::vector<boost::filesystem::path> files;
+  boost::system::error_code error;
+  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    files.push_back(entry->path());
+  for (const boost::filesystem::path& file : files)
+    if (file.extension() == ".Blobs")
+      ExternalFiles::removeFolder(file.generic_wstring(), /*isInCache*/ false);
+    else if (file.extension() == ".Files")
+      FilesOfCopy::remove((folder / file.stem()).wstring());
 }
 
 std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::path& folder) {
@@ -130,6 +141,7 @@ void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {
     if (original == originals.end()) continue;
     if (MadeFiles::areAsMade(file) || keepSavedWork(file.wstring(), original->second)) removeKept(file);
   }
+  removeExternalFiles(folder);
   MadeFiles::remove(folder);
 }
 
@@ -245,22 +257,15 @@ void XRefContext::removeFolders() {
   });
 }
 
-// Documents may have been made here too. What others have put into the folder stays, and the folder with it.
+// Documents may have been made here too. What others have put into the folder stays, and the folder with it. The backup
+// of a save that was killed is as it was made.
 void XRefContext::removeFolder(const Path& folder) {
   for (const Path& made : closedPackagesIn(folder))
-    if (keepSavedWork(made.wstring(), LinkUtility::originalOfCopy(made.wstring())))
+    if (MadeFiles::areAsMade(made) || keepSavedWork(made.wstring(), LinkUtility::originalOfCopy(made.wstring())))
       removeKept(made);
     else
       return;
-  std::vector<Path> files;  // A document that has left for another path was still reading them.
-  boost::system::error_code error;
-  for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-    files.push_back(entry->path());
-  for (const Path& file : files)
-    if (file.extension() == ".Blobs")
-      ExternalFolder::removeMadeIn(file.wstring());
-    else if (file.extension() == ".Files")
-      FilesOfCopy::remove((folder / file.stem()).wstring());
+  removeExternalFiles(folder);
   MadeFiles::remove(folder);
 }
 }

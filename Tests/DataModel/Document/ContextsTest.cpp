@@ -14,6 +14,7 @@
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/MadeFiles.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <fstream>
@@ -238,13 +239,16 @@ TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
   const std::filesystem::path changed = folder() / "_XRef_/1/part.txt", mine = folder() / "_XRef_/1/part.Blobs/mine";
   Document* top = open("top");
   Document* const part = edit("part", top);
+  std::filesystem::create_hard_link(part->path(), folder() / "_XRef_/1/part.bak");
+  MadeFiles::note((folder() / "_XRef_/1/part.bak").string());  // A save was killed.
   std::ofstream(changed) << "changed";
   std::filesystem::create_directory(mine.parent_path());
   std::ofstream(mine) << "mine";
   renameAndSave(part, L"edited");
   top->close();
   EXPECT_TRUE(exists("part (other version 1).design") && std::filesystem::exists(mine));
-  EXPECT_FALSE(exists("_XRef_/1/part.design") || exists("_XRef_/1/part.png"));
+  EXPECT_FALSE(exists("_XRef_/1/part.design") || exists("_XRef_/1/part.png") || exists("_XRef_/1/part.bak"));
+  EXPECT_FALSE(exists("part (other version 1).bak"));
   const auto textInContext = [&](const char* const name) {
     std::string text;
     std::ifstream(folder() / "_XRef_/1" / name) >> text;
