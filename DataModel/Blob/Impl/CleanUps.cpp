@@ -26,7 +26,7 @@ bool CleanUps::start(ExternalFiles* files, const std::wstring& base) {
     runLogged("Starting a thread", [this] {
       m_bHasThread = AutoSaveController::get()->runBeside("ExternalFiles::cleanUp", [this] { runAll(); });
     });
-  if (m_bHasThread) m_waiting.emplace(files, base);
+  if (m_bHasThread || files) m_waiting.emplace(files, base);  // Without a thread a document withdraws its own.
   m_changed.notify_all();
   return m_bHasThread;
 }

@@ -249,9 +249,7 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
   });
   lock.unlock();
   // The packages in the folder may be thousands, and the user waits for the save.
-  if (!hasFolder || markedBeside(base).empty() || CleanUps::get().start(this, base)) return;
-  lock.lock();
-  m_toCleanUp.insert(base);
+  if (hasFolder && !markedBeside(base).empty()) CleanUps::get().start(this, base);
 }
 
 void ExternalFiles::removeFolder(const std::wstring& path, bool isInCache) {
