@@ -5,7 +5,6 @@
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/ComputeCacheSaveContext.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
-#include "DataModel/Document/Impl/DocumentWalk.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
@@ -49,16 +48,18 @@ FileTime timeOf(const std::wstring& file) {
 }
 
 // The copies that are open have the times that their originals had. A design may be derived from one that isn't open.
-void findLastChanges(const Document* top, std::vector<Candidate>& candidates) {
+void findLastChanges(const std::vector<Document*>& sortedDocuments, std::vector<Candidate>& candidates) {
   std::unordered_map<const Document*, FileTime> times;
-  for (const Document* const document : walkLinks(top)) {
+  for (const Document* const document : sortedDocuments) {
     FileTime time = timeOf(document->absolutePath());
-    for (const Document* const child : linkedDocuments(document))
-      if (const auto found = times.find(child); found != times.end()) time = std::max(time, found->second);
-    if (const LinkMgr* const links = LinkMgr::find(document))
-      for (const auto& [name, link] : links->allLinkInfos())
-        if (link->linkType() == LinkMgmtType::ELinkType::eDerived && !link->toDocument())
-          time = std::max(time, timeOf(link->fullToPath()));
+    const LinkMgr* const links = LinkMgr::find(document);
+    for (const auto& [name, link] : links ? links->allLinkInfos() : LinkMgr::Links()) {
+      const Document* const child = link->toDocument();
+      const LinkMgmtType::ELinkType type = link->linkType();
+      if (!child && type == LinkMgmtType::ELinkType::eDerived) time = std::max(time, timeOf(link->fullToPath()));
+      const auto found = times.find(child);
+      if (found != times.end() && type != LinkMgmtType::ELinkType::eAuxiliary) time = std::max(time, found->second);
+    }
     times.emplace(document, time);
   }
   for (Candidate& candidate : candidates) candidate.lastChange = times[candidate.document];
@@ -88,7 +89,7 @@ std::vector<Candidate> documentsToSave(Document* top) {
       candidates[i].referencesOthers = Utility::documentReferencesOthers(candidates[i].document->absolutePath());
   });
   std::erase_if(candidates, [](const Candidate& candidate) { return !candidate.referencesOthers; });
-  findLastChanges(top, candidates);
+  findLastChanges(documents, candidates);
   return candidates;
 }
 
