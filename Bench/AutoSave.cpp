@@ -133,6 +133,9 @@ void backUpSmallDocuments(unsigned int documents, const Folder& folder) {
   BackupWatch watch;
   for (unsigned int i = 0; i < documents; ++i) create(10, folder.file(i + 1));
   report("sweep" + std::to_string(documents), seconds([&] { watch.sweep(documents); }));
+  report("force" + std::to_string(documents), seconds([&] {
+           for (unsigned int i = 0; i < documents; ++i) forceBackup(DocumentMgr::get()->document(i));
+         }));
   report("close" + std::to_string(documents), seconds(closeAll));
 }
 }

@@ -81,11 +81,11 @@ public:
   // Backups
 
   // Backs up the document and the changed ones that it references now, also when it is clean, disabled or inside a
-  // transaction, and waits for it. True when the copy is on disk and listed. False while all documents are disabled,
-  // while another backup runs, from inside a save, an undo or an event of the document, and for a document that belongs
-  // to another thread than the UI thread. On other threads it waits for the UI thread's next delivery of delayed
-  // events, so that thread must not wait for the caller. For a document that needs a manual auto-save it only fires
-  // documentNeedsSaving.
+  // transaction, and waits for it. True when the copy is on disk and listed; a list of over 100 copies may follow a
+  // moment later. False while all documents are disabled, while another backup runs, from inside a save, an undo or an
+  // event of the document, and for a document that belongs to another thread than the UI thread. On other threads it
+  // waits for the UI thread's next delivery of delayed events, so that thread must not wait for the caller. For a
+  // document that needs a manual auto-save it only fires documentNeedsSaving.
   bool forceCrashRecoveryBackup(Document*);
   bool forceCrashRecoveryBackupAfterMainThreadCompletedSaves(Document*);  // the same for any document
   void wakeUp();                             // ends the running wait for the next periodic backups

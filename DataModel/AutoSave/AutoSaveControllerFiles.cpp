@@ -179,6 +179,7 @@ bool AutoSaveController::copyMetaFile(const Document* document, const std::wstri
 
 // A save that was killed has not removed the copies whose files it had replaced already.
 void AutoSaveController::readAutoSavedFile(bool notify) {
+  m_pOwnEntries->write();
   for (const std::wstring& copy : m_pAvailableCopies->readAutoSavedFile(m_pOwnEntries->isOwn(), notify))
     deleteEntry(copy, /*withCopy*/ true);
 }
@@ -194,6 +195,7 @@ void AutoSaveController::getAllRecoverFiles(std::vector<AutoSavedFileInfo>& reco
 }
 
 AutoSavedFiles AutoSaveController::getAutoSavedFiles(const std::wstring& subFolder) const {
+  m_pOwnEntries->write();
   return RecoveryFolder().readList(subFolder, m_pOwnEntries->isOwn());
 }
 

@@ -205,14 +205,16 @@ void AutoSaveTask::runSweep(AutoSaveSweep& sweep) {
   }
 }
 
-// The last backup of a sweep is listed before it is reported. The others are found by their announcements until then.
+// A forced backup and the last one of a sweep are listed before they are reported. The others are found by their
+// announcements until then, and so are forced ones that follow each other closely while the list is long.
 void AutoSaveTask::finish(Backup& backup, const Chain& chain, AutoSaveSweep& sweep) {
   const bool isTopLevel = backup.document() == chain->topLevel;
   bool succeeded = backup.write();
   if (succeeded && isTopLevel) {
     Lock lock(m_mutex);
     m_bListChanged = true;
-    const bool listNow = isListDue() || chain->isForced || !sweep.hasMore() || backup.supersedesAnother();
+    const bool isAwaited = chain->isForced ? !m_controller.m_pOwnEntries->areMany() : !sweep.hasMore();
+    const bool listNow = isListDue() || isAwaited || backup.needsList();
     lock.unlock();
     if (listNow) succeeded = writeList();
     if (succeeded) backup.deleteSuperseded();

@@ -146,10 +146,11 @@ void Backup::endReading() {
   AutoSaveGate::endReading([context = std::move(m_pContext)]() mutable { context.reset(); });
 }
 
-void Backup::announce() const {
+// Whoever forces a backup relies on it, also when the machine crashes.
+void Backup::announce() {
   AutoSavedFileInfo entry = m_entry;
   if (m_place.context) entry.contextFolderName(m_place.context->name());
-  RecoveryFolder::announceCopy(entry);
+  m_bAnnounced = RecoveryFolder::announceCopy(entry, /*flush*/ m_chain.isForced);
 }
 
 bool Backup::write() {
@@ -181,7 +182,7 @@ bool Backup::write() {
 bool Backup::isCancelled() const { return m_status.isError() && AutoSaveWorkflowTracker::isCancel(m_status); }
 
 void Backup::deleteSuperseded() {
-  if (supersedesAnother() && !m_controller.m_pOwnCopies->document(m_superseded))
+  if (!m_superseded.empty() && !m_controller.m_pOwnCopies->document(m_superseded))
     m_controller.deleteARecoveryFile(m_superseded);
 }
 

@@ -29,8 +29,9 @@ public:
   void read();
   bool isCancelled() const;  // by a change, a save or a close
   bool write();              // true: the copy is on disk and recorded
-  // The first copy of a document takes the place of the one that a killed process has made of the same file.
-  bool supersedesAnother() const { return !m_superseded.empty(); }
+  // Whether it isn't found after a crash until it is listed, or takes the place of the copy that a killed process has
+  // made of the same file.
+  bool needsList() const { return !m_bAnnounced || !m_superseded.empty(); }
   void deleteSuperseded();
   void report();
 
@@ -39,7 +40,7 @@ private:
   void guarded(Step step);
   void makeContext(const std::vector<Document*>& sortedBelow);
   void endReading();
-  void announce() const;
+  void announce();
 
   AutoSaveController& m_controller;
   Document* const m_pDocument;
@@ -54,6 +55,7 @@ private:
   std::wstring m_superseded;
   BackupMarks::Epoch m_epoch = 0;
   bool m_bReading = false;
+  bool m_bAnnounced = false;
   std::shared_ptr<ZipPackage> m_pPrevious;
   std::shared_ptr<AutoSaveContext> m_pContext;  // goes to the thread that takes the document back
   std::function<void(Status&)> m_writePackage;

@@ -46,6 +46,12 @@ bool OwnEntries::hasChanges() const {
   return !m_removals.empty();
 }
 
+bool OwnEntries::areMany() const {
+  constexpr std::size_t many = 100;
+  const std::lock_guard lock(m_mutex);
+  return m_entries.size() > many;
+}
+
 bool OwnEntries::write() {
   const std::lock_guard writing(m_writing);
   std::vector<fs::path> folders;

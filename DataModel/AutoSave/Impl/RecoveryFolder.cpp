@@ -198,10 +198,10 @@ bool RecoveryFolder::deleteCopy(const std::wstring& recoveryPath) {
   return true;
 }
 
-void RecoveryFolder::announceCopy(const AutoSavedFileInfo& record) {
+bool RecoveryFolder::announceCopy(const AutoSavedFileInfo& record, bool flush) {
   RecoveryList announcement(record.autoSavedFile() + announcementEnding);
   announcement.putDocumentEntry(record);
-  announcement.saveUnflushed();
+  return announcement.saveQuietly(flush);
 }
 
 void RecoveryFolder::withdrawAnnouncement(const std::wstring& recoveryPath) {
@@ -276,7 +276,7 @@ RecoveryFolder::EClaim RecoveryFolder::claimAnnounced(AutoSavedFileInfo& record)
     return eNotAnnounced;
   if (OtherInstances(m_path).own(*announcement.find(path))) return eTaken;
   announcement.claim(path);
-  if (!announcement.saveUnflushed()) return eNotAnnounced;
+  if (!announcement.saveQuietly(/*flush*/ false)) return eNotAnnounced;
   record = *announcement.find(path);
   return eClaimed;
 }

@@ -37,7 +37,7 @@ public:
   static boost::filesystem::path blobsFolderOf(const boost::filesystem::path& copy);
   static bool deleteCopy(const std::wstring& recoveryPath);  // with its blobs and its meta file; a failure is logged
 
-  static void announceCopy(const AutoSavedFileInfo&);  // before its file is written; a failure is ignored
+  static bool announceCopy(const AutoSavedFileInfo&, bool flush = false);               // before its file is written
   static void withdrawAnnouncement(const std::wstring& recoveryPath);                   // and the new path
   static void noteNewPath(const std::wstring& recoveryPath, const std::wstring& path);  // a failure is ignored
   static std::wstring newPathOf(const std::wstring& recoveryPath);                      // empty: none

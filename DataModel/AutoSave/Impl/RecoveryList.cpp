@@ -231,7 +231,8 @@ bool RecoveryList::save(Status& status) const {
   return QV_CHECK(saving.isOk(), "status.isOk()");
 }
 
-bool RecoveryList::saveUnflushed() const {
+bool RecoveryList::saveQuietly(bool flush) const {
+  if (Status ignored; flush) return m_document.save(m_file.wstring(), ignored);
   const fs::path whole = fs::path(m_file).replace_extension(".new" + m_file.extension().string());
   std::ofstream stream(whole.string(), std::ios::binary);
   stream << m_document.toText();

@@ -30,8 +30,9 @@ public:
   // What the records name gets deleted, and anybody may have written the file. So this keeps only entries of files
   // that lie directly in `recoveryFolder` or in a real sub-folder of it, or that this process has recorded.
   EState load(const boost::filesystem::path& recoveryFolder, const IsOwn& isOwn = {});
-  bool save(Status&) const;    // replaces the file whole or not at all; alerts on failure
-  bool saveUnflushed() const;  // the same, but for a crash of the machine, and without an alert
+  bool save(Status&) const;  // replaces the file whole or not at all; alerts on failure
+  // The same without an alert. An unflushed file may be lost when the machine crashes.
+  bool saveQuietly(bool flush) const;
 
   const AutoSavedFiles& records() const { return m_records; }
   std::vector<AutoSavedFileInfo> recordsInOrder() const;  // of the file
