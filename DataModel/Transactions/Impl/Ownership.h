@@ -12,6 +12,7 @@
 #include "Platform/Base/WorksFor.h"
 
 #include <atomic>
+#include <boost/container/small_vector.hpp>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -80,6 +81,6 @@ public:
   bool waitFor(const std::shared_ptr<Ownership>&);  // false, with an alert: its owner waits for this thread
 
 private:
-  std::vector<std::shared_ptr<Ownership>> m_documents;  // which may close meanwhile
+  boost::container::small_vector<std::shared_ptr<Ownership>, 1> m_documents;  // which may close meanwhile
 };
 }
