@@ -89,7 +89,9 @@ int64 StormTest::shown(const Document* document) {
   if (!plus || !minus) return plus || minus ? -1 : 0;
   const bool isWhole = plus->number() == -minus->number() &&
                        (plus->number() % 2 != 0) == design(document)->rootEntity("odd").isNotNull();
-  EXPECT_TRUE(isWhole) << ToHString(document->displayName()) << ' ' << plus->number() << ' ' << minus->number();
+  // What a worker does while the close of its document waits for it is not recorded, and no abort takes that back.
+  EXPECT_TRUE(isWhole || document->isClosing())
+      << ToHString(document->displayName()) << ' ' << plus->number() << ' ' << minus->number();
   return plus->number();
 }
 
