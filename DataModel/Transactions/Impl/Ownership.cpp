@@ -22,18 +22,20 @@ std::map<std::uint32_t, const Ownership*>& waits() {
   static auto& all = *new std::map<std::uint32_t, const Ownership*>;
   return all;
 }
+// With the lock. Mostly nobody waits, and then this takes no time.
+void tellWaiting() {
+  if (!waits().empty()) givenBack().notify_all();
+}
 }
 
 Ownership::Ownership(const Document* document)
     : m_pDocument(document), m_pConnected(std::make_shared<Connected>(1, this)) {}
 
 Ownership::~Ownership() {
-  {
-    const std::lock_guard lock(takes);
-    std::erase(*m_pConnected, this);
-    settle();
-  }
-  givenBack().notify_all();
+  const std::lock_guard lock(takes);
+  std::erase(*m_pConnected, this);
+  settle();
+  tellWaiting();
 }
 
 void Ownership::setOwner(std::uint32_t thread) {
@@ -110,19 +112,21 @@ bool Ownership::takeIfMine() {
 }
 
 bool Ownership::giveBack() {
-  bool wasTaken = false, isReturned = false;
-  {
-    const std::lock_guard lock(takes);
-    wasTaken = m_nTaken != 0;
-    if (wasTaken) --m_nTaken;
-    if (wasTaken && m_owner != WorksFor::uiThread) {
-      --m_nOthers;
-      settle();
-      isReturned = m_owner == WorksFor::uiThread;
-    }
+  std::unique_lock lock(takes);
+  if (m_nTaken == 0) {
+    lock.unlock();
+    QV_ALERT("A document was given back that nobody has taken");
+    return false;
   }
-  givenBack().notify_all();
-  return QV_CHECK(wasTaken) && isReturned;
+  --m_nTaken;
+  bool isReturned = false;
+  if (m_owner != WorksFor::uiThread) {
+    --m_nOthers;
+    settle();
+    isReturned = m_owner == WorksFor::uiThread;
+  }
+  tellWaiting();
+  return isReturned;
 }
 
 bool Ownership::connect(Ownership& other) {
@@ -142,20 +146,16 @@ void Ownership::startReading() {
 }
 
 void Ownership::endReading() {
-  {
-    const std::lock_guard lock(takes);
-    --m_nReading;
-  }
-  givenBack().notify_all();
+  const std::lock_guard lock(takes);
+  --m_nReading;
+  tellWaiting();
 }
 
 void Ownership::setInTransaction(bool is) {
   if (m_bInTransaction == is) return;
-  {
-    const std::lock_guard lock(takes);
-    m_bInTransaction = is;
-  }
-  if (!is) givenBack().notify_all();
+  const std::lock_guard lock(takes);
+  m_bInTransaction = is;
+  if (!is) tellWaiting();
 }
 
 OwnedDocuments::~OwnedDocuments() {
