@@ -58,6 +58,7 @@ void DocumentImpl::url(const std::wstring& url) {
     if (url.empty()) m_lineageUrl.clear();
   }
   if (before == url) return;
+  DocumentMgr::get()->impl()->fixDocumentByUrl(m_pDocument);
   DocVersionUrnChangeEvent event(m_pDocument, url, before, Event::eNone);
   DocumentEventSource::get()->fireDocumentVersionUrnChange(&event);
 }
@@ -82,6 +83,7 @@ void DocumentImpl::syncUrls(const std::wstring& path) {
     ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
     m_url = versionUri;
   }
+  DocumentMgr::get()->impl()->fixDocumentByUrl(m_pDocument);
   lineageUrl(DocumentMetaDataMgr::get()->lineageUri(m_path));
 }
 

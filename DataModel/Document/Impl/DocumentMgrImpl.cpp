@@ -101,6 +101,8 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
   m_documents.push_back(document);
   filed.registration = ++m_nRegistrations;
   m_registrations.push_back(filed.registration);
+  filed.url = document->url();
+  m_documentsByUrl.try_emplace({filed.url, filed.registration}, document);
   filePath(document, filed, key, file);
   m_documentsByUuid.emplace(filed.identifier, document);
   m_documentsByLineageId.emplace(filed.lineageId, document);
@@ -118,6 +120,7 @@ void DocumentMgrImpl::remove(const Document* document) {
   unfilePath(document, filed);
   eraseEntry(m_documentsByUuid, filed.identifier, document);
   eraseEntry(m_documentsByLineageId, filed.lineageId, document);
+  m_documentsByUrl.erase({filed.url, filed.registration});
   m_documentsBySessionWideId.erase(filed.sessionWideId);
   const auto place = std::lower_bound(m_registrations.begin(), m_registrations.end(), filed.registration);
   m_documents.erase(m_documents.begin() + (place - m_registrations.begin()));
@@ -228,6 +231,16 @@ void DocumentMgrImpl::fixDocumentByLineageId(Document* document, const std::wstr
   if (!newId.empty()) m_documentsByLineageId.emplace(newId, document);
 }
 
+void DocumentMgrImpl::fixDocumentByUrl(Document* document) {
+  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const auto found = m_filed.find(document);
+  if (found == m_filed.end()) return;
+  Filed& filed = found->second;
+  auto entry = m_documentsByUrl.extract({filed.url, filed.registration});
+  entry.key().first = filed.url = document->url();
+  m_documentsByUrl.insert(std::move(entry));
+}
+
 void DocumentMgrImpl::fixDocumentByIdentifier(Document* document, const boost::uuids::uuid& newIdentifier) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_filed.find(document);
@@ -336,6 +349,12 @@ unsigned DocumentMgrImpl::documentsByLineage(const std::wstring& lineageId, std:
   return static_cast<unsigned>(documents->size());
 }
 
+auto DocumentMgrImpl::withUrl(const std::wstring& url) const {
+  const auto first = m_documentsByUrl.lower_bound({url, 0}),
+             end = m_documentsByUrl.upper_bound({url, m_nRegistrations});
+  return std::views::values(std::ranges::subrange(first, end));
+}
+
 std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, bool includeOpening,
                                                        bool skipOpenedForReference) const {
   const auto fits = [&](const Document* document) {
@@ -343,7 +362,7 @@ std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, 
   };
   std::vector<Document*> documents;
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  std::copy_if(m_documents.begin(), m_documents.end(), std::back_inserter(documents), fits);
+  std::ranges::copy_if(withUrl(url), std::back_inserter(documents), fits);
   if (includeOpening) std::ranges::copy_if(std::views::keys(m_openingDocuments), std::back_inserter(documents), fits);
   return documents;
 }
@@ -359,8 +378,8 @@ Document* DocumentMgrImpl::documentByPathAndTime(const std::wstring& path, const
 const Document* DocumentMgrImpl::documentByVersionAndTime(const std::wstring& versionUrn,
                                                           const std::wstring& time) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  for (const Document* const document : m_documents)
-    if (m_filed.at(document).timeStamp == time && document->url() == versionUrn) return document;
+  for (const Document* const document : withUrl(versionUrn))
+    if (m_filed.at(document).timeStamp == time) return document;
   return nullptr;
 }
 

@@ -57,6 +57,7 @@ public:
   void removeOpeningDocument(Document*);
   void fixDocumentByPath(Document*, const std::wstring& newPath);  // empty: out of the index
   void fixDocumentByLineageId(Document*, const std::wstring& newId);
+  void fixDocumentByUrl(Document*);  // after a change of it
   void fixDocumentByIdentifier(Document*, const boost::uuids::uuid& newIdentifier);
 
   // The lineage URL that an opening document was saved with tells whether its file is a copy. Asked once.
@@ -174,7 +175,7 @@ private:
     std::uint64_t pathHash = 0;
     std::wstring timeStamp;
     boost::uuids::uuid identifier{};
-    std::wstring lineageId;
+    std::wstring lineageId, url;
     unsigned sessionWideId = 0;
     std::uint64_t registration = 0;
   };
@@ -188,6 +189,7 @@ private:
   bool validateIndexes(std::wstring& report) const;
   void filePath(Document*, Filed&, const std::wstring& key, const std::wstring& file);
   void unfilePath(const Document*, Filed&);
+  auto withUrl(const std::wstring&) const;  // under the lock, in the order of registration
 
   mutable LockWord m_lock;
   std::deque<Document*> m_documents;          // in the order of registration; owned. Most close from an end.
@@ -204,6 +206,7 @@ private:
   std::unordered_map<unsigned, Document*> m_documentsBySessionWideId;
   std::multimap<boost::uuids::uuid, Document*> m_documentsByUuid;
   std::multimap<std::wstring, Document*> m_documentsByLineageId;
+  std::map<std::pair<std::wstring, std::uint64_t>, Document*> m_documentsByUrl;  // and registration
   OrderedPointers<Asset> m_assetsInMemory;
   OrderedPointers<Asset> m_leakedAssets;
   std::vector<Document*> m_leakedDocuments;

@@ -59,6 +59,7 @@ bool DocumentMgrImpl::validateIndexes(std::wstring& report) const {
   check(m_documentsBySessionWideId.size(), L"documentsBySessionWideId");
   check(m_documentsByUuid.size(), L"documentsByUuid");
   check(m_documentsByLineageId.size() + withoutLineage, L"documentsByLineageId");
+  check(m_documentsByUrl.size(), L"documentsByUrl");
   return valid;
 }
 

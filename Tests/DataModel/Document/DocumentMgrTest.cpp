@@ -34,6 +34,11 @@ TEST_F(DocumentMgrTest, FindsDocumentsByEveryKeyThatChanges) {
   second->lineageUrl(L"urn:lineage");
   EXPECT_EQ(mgr->documentsByLineage(lineage, nullptr, false, false), 1u);
   EXPECT_EQ(mgr->documentByLineage(L"urn:lineage", 0), second);
+  for (Document* const document : {second, first}) document->url(L"urn:version");
+  EXPECT_EQ(mgr->documentsByUrl(L"urn:version", false, false), (std::vector{first, second}));  // the older one first
+  first->url(L"urn:next");
+  EXPECT_EQ(mgr->documentByVersionAndTime(L"urn:version", {}), second);
+  EXPECT_EQ(mgr->documentsByUrl(L"urn:next", false, false), std::vector{first});
   EXPECT_EQ(mgr->documentBySessionWideId(second->sessionWideID()), second);
   mgr->remap(L"/nowhere/Wheel.design", L"/elsewhere/Wheel.design");  // the file was moved
   EXPECT_EQ(mgr->document(L"/elsewhere/Wheel.design"), first);
