@@ -75,6 +75,7 @@ void DataModelTransactor::finishReplay() {
   // Whoever refers to an earlier state of them has to hear of this one.
   for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markHardSmudge();
   RunningReplays::end();
+  m_bAborting = false;  // The next replay may end entities here before it gets to this document.
 }
 
 void DataModelTransactor::finishUndoOrRedo() {

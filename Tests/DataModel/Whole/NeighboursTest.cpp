@@ -322,11 +322,20 @@ std::string NeighboursTest::expected() const {
 // Both sides of a subscription know it.
 std::string NeighboursTest::found() const {
   std::map<Key, StrongRef<Watcher>> entities;
+  // What an undo has taken away may still be owned, and so may own others, which then count as gone too.
+  std::map<const Entity*, bool> owned;  // by the entities of the document above, and whether any of them is not gone
   for (const unsigned document : allDocuments) {
     std::vector<StrongRef<Entity>> all;
     design(document)->entities(all);
-    for (const StrongRef<Entity>& one : all)
-      if (!one->isScheduledForDeletion()) entities[{document, one->id()}] = one;
+    std::map<const Entity*, bool> ownedBelow;
+    for (const StrongRef<Watcher> one : all) {
+      const auto owner = owned.find(one.target());
+      const bool isOnlyOfGone = !one->isRoot().first && owner != owned.end() && !owner->second;
+      const bool isGone = one->isScheduledForDeletion() || isOnlyOfGone;
+      if (!isGone) entities[{document, one->id()}] = one;
+      if (one->child()) ownedBelow[one->child().target()] |= !isGone;
+    }
+    owned.swap(ownedBelow);
   }
   std::string text;
   for (const auto& [key, one] : entities) {
