@@ -409,7 +409,10 @@ bool RefMetaPersister::validateMetaType(const RefPlace& place, uint64 id, bool s
 void RefMetaPersister::findSegment(RefPlace& place, bool isOwnDocument, const VisitorContext& context) {
   const Document* const document = isOwnDocument ? context.segment()->document() : findDocument(place, context);
   const Asset* const asset = document ? findAssetByGuid(document, fromString(place.assetGuid)) : nullptr;
-  if (!asset) return;
+  if (!asset) {
+    if (isOwnDocument) place = {};  // it was deleted, and a copy of the file may still have it
+    return;
+  }
   place.segment = asset->segmentWithId(place.segmentId);
   if (!QV_CHECK(place.segment)) place = {};
 }

@@ -150,6 +150,26 @@ TEST_F(CopiesTest, ACopiedAssetRefersToTheSameAssetAsItsSource) {
   EXPECT_EQ(pointedAt(copies[0]), pointedAt(source->asset(0u)));
 }
 
+// Also when the document references a copy that a user has made of it, which still has that asset.
+TEST_F(CopiesTest, AReferenceToADeletedAssetLeadsIntoNoOtherFile) {
+  for (const bool isBinary : {true, false}) {
+    SCOPED_TRACE(isBinary);
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    Document* document = createDocument();
+    connect(createAsset(document, L"User"), createAsset(document, L"Used"));
+    document->saveAs(path("a.design"), m_status);
+    fs::copy_file(path("a.design"), path("copy.design"), fs::copy_options::overwrite_existing);
+    connect(document->asset(0u), open(path("copy.design"))->asset(L"Used"));
+    document->asset(L"Used")->markForDelete(m_status);
+    save(document);
+    document = reopened(document, /*initialize*/ true);
+    EXPECT_OK(m_status);
+    EXPECT_EQ(pointedAt(document->asset(0u))->document()->originalPath(), path("copy.design"));
+    EXPECT_EQ(pointedAt(document->asset(L"User")), nullptr);
+    DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
 TEST_F(CopiesTest, AFailureAtAnyCallLeavesBothOldFilesAndIsReported) {
   for (const bool isCopy : {true, false}) {
     for (int call = 1, failed = true; failed; ++call) {
