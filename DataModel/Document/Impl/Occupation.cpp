@@ -66,7 +66,7 @@ Reason copying(const Subject& subject) {
                                     : nullptr;
 }
 
-// Its entities go one after the other.
+// Its entities go one after the other, and what is changed in it now is in no history.
 Reason losingAnAsset(const Subject& subject) {
   const bool isLosing = subject.asset ? subject.asset->impl()->isClosing()
                                       : subject.document && subject.document->impl()->isLosingAsset();
@@ -175,7 +175,7 @@ constexpr State states[] = {
     {{X, X, X, X, X, X, o, o, o, X, o, o, o, o, o, o, o, o, o}, opening},
     {{X, X, X, X, o, o, o, X, X, X, X, X, X, o, X, X, o, o, o}, saving},
     {{X, X, X, X, X, o, X, o, o, X, X, X, X, o, X, X, X, o, o}, copying},
-    {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, o, o, o, o, o}, losingAnAsset},
+    {{X, X, X, X, o, o, o, o, o, X, o, o, o, o, X, o, o, o, o}, losingAnAsset},
     {{X, X, o, X, X, X, o, X, o, o, o, o, o, o, o, o, o, o, o}, closing},
     {{X, X, X, X, X, X, X, o, o, X, X, X, o, X, X, o, X, X, o}, replaying},
     {{o, o, o, X, o, o, o, o, o, X, X, o, o, X, X, X, X, X, o}, inHooks},

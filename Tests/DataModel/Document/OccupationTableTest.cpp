@@ -195,10 +195,10 @@ XXXX--XXXXX-X- documentLinksPresaved
 XXXX--XXXXX-X- onPostAssetSave
 ---X---X------ documentSaved
 ---X---X-----X preDocumentUndoTrimmed
-XXXX---X--X--- assetClosing
-XXXX---X------ onReleaseSpecialSerializers
-XXXX---X--X--- segmentClosing
-XXXX---X------ onPreDelete
+XXXX---X--X-X- assetClosing
+XXXX---X----X- onReleaseSpecialSerializers
+XXXX---X--X-X- segmentClosing
+XXXX---X----X- onPreDelete
 )"[1];
 
 TEST_F(OccupationTableTest, EachEventAllowsWhatItsReceiversMayDo) {
