@@ -356,18 +356,23 @@ void Entity::destroy() {
     if (!waitingForEnd) waitingForEnd = new std::vector<Entity*>;
     return waitingForEnd->push_back(this);
   }
+  // What it owns ends for the same reason.
+  const TransactionMgr* const history = EntityChange::s_history;
+  if (!history) EntityChange::s_history = transactionMgr();
   end(this);
-  if (ending != 0 || !waitingForEnd) return;
-  const std::unique_ptr<std::vector<Entity*>> waiting(waitingForEnd);
-  while (!waiting->empty()) {
-    Entity* const entity = waiting->back();
-    waiting->pop_back();
-    if (entity->unique())
-      end(entity);
-    else
-      entity->rawDecRef();  // found by its id meanwhile, and in use again
+  if (ending == 0 && waitingForEnd) {
+    const std::unique_ptr<std::vector<Entity*>> waiting(waitingForEnd);
+    while (!waiting->empty()) {
+      Entity* const entity = waiting->back();
+      waiting->pop_back();
+      if (entity->unique())
+        end(entity);
+      else
+        entity->rawDecRef();  // found by its id meanwhile, and in use again
+    }
+    waitingForEnd = nullptr;
   }
-  waitingForEnd = nullptr;
+  EntityChange::s_history = history;
 }
 
 void Entity::transactDelete() {

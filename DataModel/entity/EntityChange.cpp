@@ -22,6 +22,8 @@ bool canReport(const Entity* entity) {
 }
 }
 
+constinit thread_local const TransactionMgr* EntityChange::s_history = nullptr;
+
 EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
                            DataChange::ETiming timing, DataChange* details, bool active)
     : m_pEntity(entity),
@@ -33,6 +35,7 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
   if (entity) entity->beforeChange();
   if (!m_bActive) return;
   const TransactionMgr* const manager = entity->transactionMgr();
+  m_pOuterHistory = s_history;
   const Transaction* const transaction = manager ? manager->currentTransaction() : nullptr;
   if (transaction && transaction->isPreviewOrPreviewDescendant()) DataChange::set(m_transact, DataChange::ePreview);
   if (DataChange::test(timing, DataChange::ePost)) m_ownType = type;
@@ -48,7 +51,10 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
     }
     openInside(*entity->m_pOuterChange);
   }
-  if (!DataChange::test(timing, DataChange::ePre)) return;
+  if (!DataChange::test(timing, DataChange::ePre)) {
+    s_history = manager;
+    return;
+  }
   try {
     entity->preChange(m_transact, m_requestedType, m_pDetails);
     // A listener may have ended the transaction that recorded the state, or started one that has to record it again.
@@ -60,6 +66,7 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
   }
   // It may also have delivered delayed events, and a backup may have begun there.
   if (AutoSaveGate::isAnythingLent() && m_bActive) entity->beforeChange();
+  s_history = manager;
 }
 
 // The outer scope will tell of this change, too.
@@ -90,6 +97,7 @@ bool EntityChange::compare(const EntityChange* outer) const {
 
 EntityChange::~EntityChange() {
   if (m_bActive) {
+    s_history = m_pOuterHistory;
     const bool isOutermost = m_pEntity->m_pOuterChange == this;
     const bool tellsItself = isOutermost || DataChange::test(m_timing, DataChange::eIndependent);
     if (tellsItself && m_pEntity->segment() && DataChange::test(m_timing, DataChange::ePost))

@@ -9,6 +9,7 @@
 
 namespace Qv {
 class Entity;
+class TransactionMgr;
 
 // Open one on the stack before the change, on the thread that owns the document's transactions. The outermost scope of
 // an entity records its state, keeps it alive, and notifies once before and once after all that changes inside. An
@@ -36,12 +37,18 @@ public:
   void add(std::shared_ptr<EntityChangeSummarizer> summarizer);
 
 private:
+  friend class Entity;
+  friend class EntityTxnStream;
   void openInside(EntityChange& outer);
   void combine(EntityChange& outer) const;
   bool compare(const EntityChange* outer) const;  // whether the outer scope covers this one
   void handleSummarizers();
 
+  // Of the entity that changes or ends now on this thread. Another one that dies meanwhile was owned there. Null: none.
+  static constinit thread_local const TransactionMgr* s_history;
+
   Entity* m_pEntity;
+  const TransactionMgr* m_pOuterHistory = nullptr;
   StrongRef<RefCounted> m_keptAlive;  // by the outermost scope: a receiver may release the last other reference
   DataChange::ETransact m_transact;
   DataChange::EChangeType m_requestedType;

@@ -9,6 +9,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Transactor/Impl/RunningReplays.h"
+#include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/EntityMetaType.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
@@ -211,12 +212,15 @@ void EntityTxnStream::removeBulletin() {
 // ---- entities without a bulletin ----
 
 // In a replay, anything else dies with the member that owned it. Otherwise the history may have taken the entity away
-// before, and only its last owner has gone now. Or that is one of another document, whose undo will look for it.
+// before, and only its last owner has gone now. Or that is one of another document, whose undo will look for it: what
+// a document's own open transaction deletes has gone by a change of its own.
 bool EntityTxnStream::isLostWithOwner(const Entity* dying) {
   const TransactionMgr* const history = dying->transactionMgr();
   if (history->isDoingUndoRedoOrAbort()) return !dying->owningTransactor()->bringsBack(dying);
   if (dying->isScheduledForDeletion() && !dying->bulletin()) return true;
-  return !history->hasActiveTransaction() && !dying->segment()->isBulkLoading() && mayOthersName(dying->segment());
+  const TransactionMgr* const changing = EntityChange::s_history;
+  const bool isOwnDeletion = history->hasActiveTransaction() && (!changing || changing == history);
+  return !isOwnDeletion && !dying->segment()->isBulkLoading() && mayOthersName(dying->segment());
 }
 
 void EntityTxnStream::keepLostEntity(Entity* entity) {

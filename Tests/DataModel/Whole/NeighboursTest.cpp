@@ -88,6 +88,7 @@ private:
   void observe(unsigned document, uint64 id);
   void edit(unsigned document);
   void transaction();
+  void twoAtOnce();
   static void forget(Steps&, unsigned document);
   void trim();
   static void replayStep(Histories&, unsigned document, bool undoing);
@@ -245,6 +246,32 @@ void NeighboursTest::transaction() {
   for (const unsigned one : documents) m_now.done[one].push_back({before[one], isGlobal ? m_nGlobals : 0});
 }
 
+// Each document has a transaction of its own, and they end in any order.
+void NeighboursTest::twoAtOnce() {
+  const States before = m_now.states;
+  std::vector<unsigned> documents(std::begin(allDocuments), std::end(allDocuments));
+  std::ranges::shuffle(documents, m_random);
+  documents.pop_back();
+  m_log += "\ntwo at once";
+  for (const unsigned one : documents) m_documents[one]->transactionMgr()->start(L"Edit");
+  while (!documents.empty()) {
+    for (unsigned n = next(4); n > 0; --n) edit(documents[next(documents.size())]);
+    const unsigned ending = documents.back();
+    documents.pop_back();
+    m_documents[ending]->asset(0u)->markDirty(/*newRevision*/ true);
+    const bool isAborted = next(3) == 0;
+    m_log += (isAborted ? "; abort " : "; commit ") + std::to_string(ending);
+    if (isAborted) {
+      m_documents[ending]->transactionMgr()->abort();
+      state(ending) = before[ending];
+      continue;
+    }
+    m_documents[ending]->transactionMgr()->commit();
+    forget(m_now.undone, ending);
+    m_now.done[ending].push_back({before[ending], 0});
+  }
+}
+
 void NeighboursTest::replayStep(Histories& histories, unsigned document, bool undoing) {
   std::vector<Step>& from = (undoing ? histories.done : histories.undone)[document];
   std::vector<Step>& to = (undoing ? histories.undone : histories.done)[document];
@@ -363,7 +390,7 @@ void NeighboursTest::run(unsigned seed) {
   for (int i = 0; i < 60 && !HasFailure(); ++i) {
     const unsigned choice = next(21);
     if (choice < 10)
-      transaction();
+      choice < 2 && !GetParam() ? twoAtOnce() : transaction();
     else if (choice < 17)
       replay(/*undoing*/ choice < 14);
     else if (choice < 19)
