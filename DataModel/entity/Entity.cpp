@@ -323,9 +323,10 @@ constinit thread_local unsigned int ending = 0;
 constinit thread_local std::vector<Entity*>* waitingForEnd = nullptr;
 }
 
-// A replay may still read a state that names the entity, unless its asset closes: then nothing brings it back.
+// A replay may still read a state that names the entity. While the asset closes, only one of its own document does.
 bool Entity::canDelete() const {
-  return !DataModelTransactor::RunningReplays::any() || !asset() || asset()->impl()->isClosing();
+  if (!DataModelTransactor::RunningReplays::any() || !asset()) return true;
+  return asset()->impl()->isClosing() && !isDoingUndoRedoOrAbort();
 }
 
 // An entity of another document may have been the last that held this one.

@@ -1,4 +1,5 @@
 // What a transaction takes back and forth of a document beside its entities, and the helpers for edits of one asset.
+#include "DataModel/Asset/AssetEventSource.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/Events/DocumentEvent.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -442,6 +443,21 @@ TEST_F(DocumentTransactorTest, NothingHappensToAHistoryThatForgets) {
     end();
     EXPECT_GT(calls, 0);
   }
+}
+
+TEST_F(DocumentTransactorTest, AnAbortTakesBackWhatAClosingAssetHasRecorded) {
+  struct Aborter : AssetEventSite {
+    Aborter() { AssetEventSource::get()->subscribe(this); }
+    ~Aborter() override { AssetEventSource::get()->unsubscribe(this); }
+    void assetClosing(AssetEvent* event) override { event->asset()->transactionMgr()->abort(); }
+  };
+  Asset* const closing = createAsset(document, L"B");
+  Segment* const segment = closing->segment(SegmentType::eDesign);
+  start();
+  segment->addRoot(EntityTests::Node::make(segment), "node");
+  const Aborter aborter;
+  EXPECT_TRUE(closing->close());
+  EXPECT_FALSE(mgr->hasActiveTransaction());
 }
 
 TEST_F(DocumentTransactorTest, NoAssetClosesDuringAReplayButAnotherDocumentDoes) {
