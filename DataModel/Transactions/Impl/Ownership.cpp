@@ -57,6 +57,8 @@ void Ownership::settle() const {
 bool Ownership::canTake(std::uint32_t thread) const {
   if (std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nTaken != 0; }))
     return m_owner == thread;
+  if (std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nKept != 0; }))
+    return thread == WorksFor::uiThread;
   return thread == WorksFor::uiThread || std::ranges::none_of(*m_pConnected, [this](const Ownership* one) {
            return (one->m_nReading != 0 && !Delivery::concerns(one->m_pDocument)) ||
                   (one != this && one->m_bInTransaction);
@@ -129,6 +131,27 @@ bool Ownership::giveBack() {
   return isReturned;
 }
 
+// Another thread says that it wants the document before it looks at what is changed here without the lock. So one of
+// the two sees the other.
+bool Ownership::keep() {
+  if (WorksFor::current() != WorksFor::uiThread) return false;
+  ++m_nKept;
+  if (!m_bHandedOver) return true;
+  letGo();
+  return false;
+}
+
+void Ownership::letGo() {
+  --m_nKept;
+  tellIfWanted();
+}
+
+void Ownership::tellIfWanted() const {
+  if (!m_bHandedOver) return;
+  const std::lock_guard lock(takes);
+  tellWaiting();
+}
+
 bool Ownership::connect(Ownership& other) {
   const std::lock_guard lock(takes);
   if (m_pConnected == other.m_pConnected) return true;
@@ -152,20 +175,19 @@ void Ownership::endReading() {
 }
 
 void Ownership::setInTransaction(bool is) {
-  if (m_bInTransaction == is) return;
-  const std::lock_guard lock(takes);
   m_bInTransaction = is;
-  if (!is) tellWaiting();
+  if (!is) tellIfWanted();
 }
 
 OwnedDocuments::~OwnedDocuments() {
-  for (const std::shared_ptr<Ownership>& document : m_documents) document->giveBack();
+  for (const Kept& kept : m_documents) kept.isTaken ? (void)kept.document->giveBack() : kept.document->letGo();
 }
 
 bool OwnedDocuments::add(const TransactionMgr* history) {
   const std::shared_ptr<Ownership>& ownership = history->impl()->ownership();
-  if (!ownership->takeIfMine()) return false;
-  m_documents.push_back(ownership);
+  const bool isCounted = ownership->keep();
+  if (!isCounted && !ownership->takeIfMine()) return false;
+  m_documents.push_back({ownership, !isCounted});
   return true;
 }
 
@@ -175,7 +197,7 @@ bool OwnedDocuments::waitFor(const std::shared_ptr<Ownership>& ownership) {
     ownership->take();
     isTaken = true;
   });
-  if (isTaken) m_documents.push_back(ownership);
+  if (isTaken) m_documents.push_back({ownership, /*isTaken*/ true});
   return isTaken;
 }
 }

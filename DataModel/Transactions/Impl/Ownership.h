@@ -42,6 +42,10 @@ public:
   void take();
   bool takeIfMine();  // false when another thread owns it
   bool giveBack();    // true when the UI thread has it back from another one
+  // The UI thread keeps a document for every operation, and mostly no other thread wants one. Then it only counts,
+  // which takes no lock. False when it has to take the document after all.
+  bool keep();
+  void letGo();
   // False, and nothing is done, when the calling thread doesn't own both.
   bool connect(Ownership& other);
 
@@ -58,11 +62,13 @@ private:
   bool isWaitedForInTurn(std::uint32_t thread) const;
   void wait(std::unique_lock<std::mutex>&, std::uint32_t thread);
   void settle() const;
+  void tellIfWanted() const;
   void setOwner(std::uint32_t thread);
 
   const Document* const m_pDocument;  // may be gone already
   std::atomic<std::uint32_t> m_owner = WorksFor::uiThread;
   std::atomic<bool> m_bHandedOver = false, m_bInTransaction = false;
+  std::atomic<unsigned> m_nKept = 0;
   // The others are locked.
   std::shared_ptr<Connected> m_pConnected;  // with this one
   unsigned m_nOthers = 0;                   // times that others than the UI thread have taken it, or wait to
@@ -81,6 +87,10 @@ public:
   bool waitFor(const std::shared_ptr<Ownership>&);  // false, with an alert: its owner waits for this thread
 
 private:
-  boost::container::small_vector<std::shared_ptr<Ownership>, 1> m_documents;  // which may close meanwhile
+  struct Kept {
+    std::shared_ptr<Ownership> document;  // which may close meanwhile
+    bool isTaken;                         // and not only counted
+  };
+  boost::container::small_vector<Kept, 1> m_documents;
 };
 }
