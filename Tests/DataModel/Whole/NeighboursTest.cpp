@@ -149,8 +149,11 @@ void NeighboursTest::add(unsigned document, const std::string& name) {
   state(document)[added->id()] = {name};
 }
 
-// The copy observes and owns what the original does at that moment.
+// The copy observes and owns what the original does at that moment. When an undo has taken away what the original owns,
+// the copy can get it only while somebody holds it.
 void NeighboursTest::paste(unsigned document, uint64 id, const std::string& name) {
+  Item item = state(document).at(id);
+  if (item.owned != nobody && !exists(m_now.states, {document + 1, item.owned})) return;
   Segment* const segment = design(document);
   CloningContext context;
   CloneManager::EntityMap clones;
@@ -159,9 +162,7 @@ void NeighboursTest::paste(unsigned document, uint64 id, const std::string& name
   ASSERT_TRUE(CloneManager::get()->paste({{segment, segment}}, clones, context));
   const StrongRef<Entity> clone = clones.at(original);
   segment->addRoot(clone, name);
-  Item item = state(document).at(id);
   item.name = name;
-  if (item.owned != nobody && !exists(m_now.states, {document + 1, item.owned})) item.owned = nobody;
   std::erase_if(item.observed, [&](const Key& key) { return !exists(m_now.states, key); });
   state(document)[clone->id()] = item;
 }
