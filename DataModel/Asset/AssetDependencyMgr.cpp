@@ -125,6 +125,15 @@ bool AssetDependencyMgr::isAssetReferencing(const Asset* asset, const Asset* oth
   return isAssetReferenced(other, asset);
 }
 
+bool AssetDependencyMgr::isReferencedFromOutside(const Document* document) const {
+  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  return std::ranges::any_of(allTargetsIn(document), [&](const Asset* asset) {
+    const auto found = m_assetToReffingAssets.find(asset);
+    return found != m_assetToReffingAssets.end() &&
+           std::ranges::any_of(found->second, [=](const auto& edge) { return edge.first->document() != document; });
+  });
+}
+
 // Fewer documents lie above a part than below an assembly.
 bool AssetDependencyMgr::isDocReferenced(const Document* document, const Document* other) const {
   return other && reffingDocuments(other, /*all*/ true).contains(document);

@@ -30,7 +30,8 @@ public:
   bool isDocReferencing(const Document*, const Document* other) const;
   bool isInConeOfReference(const Asset*, const Asset*) const;  // the same, or one reaches the other
   bool isInConeOfReference(const Document*, const Document*) const;
-  bool hasDependencies(const Asset*) const;  // it references or is referenced
+  bool hasDependencies(const Asset*) const;             // it references or is referenced
+  bool isReferencedFromOutside(const Document*) const;  // directly, by an asset of another document
 
   bool validateAssetDependencies(std::wstring& report) const;
 

@@ -180,7 +180,11 @@ void Ownership::setInTransaction(bool is) {
 }
 
 OwnedDocuments::~OwnedDocuments() {
-  for (const Kept& kept : m_documents) kept.isTaken ? (void)kept.document->giveBack() : kept.document->letGo();
+  for (const Kept& kept : m_documents)
+    if (kept.isTaken)
+      kept.document->giveBack();
+    else
+      kept.document->letGo();
 }
 
 bool OwnedDocuments::add(const TransactionMgr* history) {

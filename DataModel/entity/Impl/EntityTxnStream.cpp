@@ -28,10 +28,8 @@ namespace {
 // Whether the history of another document may name the segment's entities.
 bool mayOthersName(const Segment* segment) {
   const AssetDependencyMgr& dependencies = AssetDependencyMgr::get();
-  if (!SegmentImpl::isLiveSegment(segment) || !dependencies.hasDependencies(segment->asset())) return false;
-  const Document* const own = segment->document();
-  return std::ranges::any_of(dependencies.reffingDocuments(own, /*all*/ false),
-                             [=](const Document* document) { return document != own; });
+  return SegmentImpl::isLiveSegment(segment) && dependencies.hasDependencies(segment->asset()) &&
+         dependencies.isReferencedFromOutside(segment->document());
 }
 
 void reportFailure(const wchar_t* what, const Visitor& visitor) {

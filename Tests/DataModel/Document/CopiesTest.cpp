@@ -216,7 +216,7 @@ TEST_F(CopiesTest, WhatMemoryHoldsIsSavedWhenOthersWriteIntoTheFile) {
   };
   for (int i = 0; i < 2 * eWays * eFates; ++i) {
     const int way = i % eWays, fate = i / eWays % eFates;
-    const bool binary = i < eWays * eFates, isLost = fate != eTailCut;
+    const bool binary = i / eWays < eFates, isLost = fate != eTailCut;
     SCOPED_TRACE(std::to_string(way) + " after " + std::to_string(fate) + (binary ? "" : " of XML"));
     PersistenceOptionGroup::binaryPersistence(binary);
     for (const fs::directory_entry& file : fs::directory_iterator(m_folder.path())) fs::remove_all(file);
