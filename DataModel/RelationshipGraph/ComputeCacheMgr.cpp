@@ -89,7 +89,7 @@ std::vector<Candidate> documentsToSave(Document* top) {
       candidates[i].referencesOthers = Utility::documentReferencesOthers(candidates[i].document->absolutePath());
   });
   std::erase_if(candidates, [](const Candidate& candidate) { return !candidate.referencesOthers; });
-  findLastChanges(documents, candidates);
+  if (!candidates.empty()) findLastChanges(documents, candidates);
   return candidates;
 }
 
