@@ -3,39 +3,30 @@
 #include "Platform/Base/Ascii.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Streams/Impl/JsonMembers.h"
 
 #include <algorithm>
-#include <cassert>
 #include <charconv>
 #include <cmath>
-#include <stdexcept>
-#include <string_view>
-#include <system_error>
-
-#define RAPIDJSON_ASSERT(x)                        \
-  do {                                             \
-    if (!(x)) throw std::logic_error("json: " #x); \
-  } while (0)  // otherwise misuse is undefined
-#define RAPIDJSON_NOEXCEPT_ASSERT(x) assert(x)
-#include <rapidjson/document.h>
 #include <rapidjson/encodedstream.h>
 #include <rapidjson/memorystream.h>
 #include <rapidjson/prettywriter.h>
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
+#include <string_view>
+#include <system_error>
 
 namespace Qv {
 namespace rj = rapidjson;
 
-// Each value owns its memory, so that nodes that change for hours do not grow.
-using Value = rj::GenericValue<rj::UTF8<>, rj::CrtAllocator>;
+using Value = JSONTree;
 struct JSONValue {
   Value root;
   bool valid = true;
 };
 
 namespace {
-rj::CrtAllocator s_allocator;          // has no state
+JSONMemory s_memory;                   // has no state
 constexpr std::size_t maxDepth = 200;  // parsing, writing and destroying a value call themselves for each level
 
 // The text with U+FFFD for each malformed piece.
@@ -43,7 +34,7 @@ std::string validUtf8(const std::string& text) { return isAscii(text) ? text : T
 
 // The parser's own way to doubles makes something else of a zero with many digits or a large exponent, and it takes an
 // escape that names half a character as it stands: programs write such for file names, or for a text that was cut.
-class Document : public rj::GenericDocument<rj::UTF8<>, rj::CrtAllocator> {
+class Document : public rj::GenericDocument<rj::UTF8<>, JSONMemory> {
 public:
   // False ends the parsing.
   bool StartObject() { return ++m_depth <= maxDepth && GenericDocument::StartObject(); }
@@ -113,23 +104,14 @@ std::string write(const Value& value, bool indented) {
   return {buffer.GetString(), buffer.GetSize()};
 }
 
-std::string_view textOf(const Value& value) { return {value.GetString(), value.GetStringLength()}; }
-
 Value makeText(const std::string& text) {
   const std::string valid = validUtf8(text);
-  return Value(valid.data(), static_cast<rj::SizeType>(valid.size()), s_allocator);
+  return Value(valid.data(), static_cast<rj::SizeType>(valid.size()), s_memory);
 }
 
 Value* member(Value& object, std::string_view key) {
-  if (!object.IsObject()) return nullptr;
-  for (auto& member : object.GetObject())
-    if (textOf(member.name) == key) return &member.value;
-  return nullptr;
-}
-
-Value& addMember(Value& object, const std::string& key) {
-  object.AddMember(makeText(key), Value(), s_allocator);
-  return (object.MemberEnd() - 1)->value;
+  const Value::Member* const found = findMember(object, key);
+  return found ? const_cast<Value*>(&found->value) : nullptr;
 }
 
 Value* item(Value& parent, unsigned int index) {
@@ -186,7 +168,7 @@ Value* findOrMake(JSONValue& document, const Steps& path) {
     Value& parent = *value;
     if (step.byKey && parent.IsNull()) parent.SetObject();
     value = step.byKey ? member(parent, step.key) : item(parent, step.index);
-    if (!value && step.byKey && parent.IsObject()) value = &addMember(parent, step.key);
+    if (!value && step.byKey && parent.IsObject()) value = &addMember(parent, makeText(step.key));
     if (!value) return nullptr;
   }
   return value;
@@ -263,10 +245,9 @@ bool JSONRef::exists(const std::string& key) const { return (*this)[key].isValid
 
 JSONRef JSONRef::operator[](const std::string& key) const {
   if (!m_document) {
-    if (isObject())
-      for (const auto& member : find()->GetObject())
-        if (textOf(member.name) == key) return {&member.value, &member.name};
-    return {nullptr, nullptr};
+    const Value::Member* const found = find() ? findMember(*find(), key) : nullptr;
+    if (!found) return {nullptr, nullptr};
+    return {&found->value, &found->name};
   }
   JSONRef ref = *this;
   ref.m_path.push_back({validUtf8(key), 0, true});  // as an assignment writes it
@@ -383,7 +364,7 @@ JSONRef& JSONRef::operator=(const std::wstring& text) { return *this = ToHString
 JSONRef& JSONRef::operator=(const char* text) { return *this = std::string(text ? text : ""); }
 JSONRef& JSONRef::operator=(const wchar_t* text) { return *this = std::wstring(text ? text : L""); }
 JSONRef& JSONRef::operator=(const JSONNode& node) {
-  assign(m_document, m_path, Value(node.m_value->root, s_allocator));  // a copy first: the node may be this one's
+  assign(m_document, m_path, Value(node.m_value->root, s_memory));  // a copy first: the node may be this one's
   return *this;
 }
 
@@ -394,7 +375,7 @@ std::string JSONRef::stringify(bool indented) const {
 
 JSONNode::JSONNode(const std::string& text) : m_value(new JSONValue(parse(text))) {}
 JSONNode::JSONNode(const JSONNode& other)
-    : m_value(new JSONValue{Value(other.m_value->root, s_allocator), other.m_value->valid}) {}
+    : m_value(new JSONValue{Value(other.m_value->root, s_memory), other.m_value->valid}) {}
 JSONNode::JSONNode(JSONNode&&) noexcept = default;
 JSONNode& JSONNode::operator=(JSONNode other) noexcept {
   m_value.swap(other.m_value);
@@ -420,25 +401,17 @@ void JSONNode::makeEmptyArray() { reset("[]"); }
 JSONRef JSONNode::append() {
   Value& root = m_value->root;
   if (!root.IsArray() && QV_CHECK(count(root) == 0)) makeEmptyArray();
-  if (root.IsArray()) root.PushBack(Value(), s_allocator);
+  if (root.IsArray()) root.PushBack(Value(), s_memory);
   return (*this)[root.IsArray() ? root.Size() - 1 : ~0u];
 }
 
 void JSONNode::merge(const JSONNode& object) {
   if (!QV_CHECK(object.m_value->root.IsObject()) || &object == this) return;
   for (const auto& member : object.m_value->root.GetObject())
-    assign(m_value.get(), (*this)[std::string(textOf(member.name))].m_path, Value(member.value, s_allocator));
+    assign(m_value.get(), (*this)[std::string(textOf(member.name))].m_path, Value(member.value, s_memory));
 }
 
-bool JSONNode::remove(const std::string& key) {
-  Value& root = m_value->root;
-  if (!root.IsObject()) return false;
-  const std::string name = validUtf8(key);
-  const unsigned int before = count(root);
-  for (auto each = root.MemberBegin(); each != root.MemberEnd();)  // a text that was read may have the name twice
-    each = textOf(each->name) == name ? root.EraseMember(each) : each + 1;
-  return count(root) != before;
-}
+bool JSONNode::remove(const std::string& key) { return eraseMembers(m_value->root, validUtf8(key)); }
 
 JSONRef JSONNode::memberNoCase(const std::string& key) const {
   const auto lower = [](std::string_view text) {

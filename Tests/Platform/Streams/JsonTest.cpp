@@ -1,8 +1,10 @@
 #include "Platform/Streams/Json.h"
 #include "Tests/Alerts.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <limits>
+#include <random>
 
 namespace Qv {
 TEST(Json, buildsInTheOrderWritten) {
@@ -124,6 +126,42 @@ TEST(Json, oddNamesAndTexts) {
   std::string mended;
   appendQuotedJSON("caf\xE9", mended);
   EXPECT_EQ(mended, "\"caf\xEF\xBF\xBD\"");
+}
+
+// Large objects have an index, which follows each change.
+TEST(Json, largeObjectsAreSearchedLikeSmallOnes) {
+  std::string text = R"({"twice":1)";
+  for (int i = 0; i < 100; ++i) text += ",\"" + std::to_string(i) + "\":[{}]";
+  JSONNode node(text + R"(,"twice":2,"last":3})");
+  EXPECT_EQ(node["twice"].stringify(false), "1");
+  EXPECT_TRUE(node.remove("twice"));
+  EXPECT_FALSE(node.exists("twice"));
+  EXPECT_EQ(node["last"].stringify(false), "3");
+
+  std::minstd_rand random(1);
+  JSONNode tree;
+  std::vector<std::pair<std::string, int>> model;  // its members in their order
+  for (int step = 0; step < 20000; ++step) {
+    const std::string key = std::to_string(random() % 300);
+    const auto found = std::ranges::find(model, key, &std::pair<std::string, int>::first);
+    ASSERT_EQ(tree[key].stringify(false), found == model.end() ? "" : std::to_string(found->second)) << step;
+    if (const auto event = random() % 100; event == 0) {
+      tree = JSONNode(tree.stringify(false));
+    } else if (event < 35) {
+      ASSERT_EQ(tree.remove(key), found != model.end()) << step;
+      if (found != model.end()) model.erase(found);
+    } else {
+      tree[key] = step;
+      if (found == model.end())
+        model.emplace_back(key, step);
+      else
+        found->second = step;
+    }
+  }
+  std::string expected;
+  for (const auto& [key, value] : model) expected += ",\"" + key + "\":" + std::to_string(value);
+  EXPECT_EQ(tree.stringify(false), '{' + expected.substr(1) + '}');
+  EXPECT_GT(model.size(), 100u);
 }
 
 TEST(Json, halfCharactersAreMendedWhenTheyAreRead) {

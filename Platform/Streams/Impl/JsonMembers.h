@@ -1,0 +1,146 @@
+#pragma once
+// The values that hold a JSON tree. Their library finds a member by walking over all of them, so large objects get an
+// index here, with the first search. It stands before the block of the object's members and moves and goes with it.
+// Members must therefore be added and erased by the functions below.
+#include <atomic>
+#include <bit>
+#include <cassert>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <new>
+#include <stdexcept>
+#include <string_view>
+#include <vector>
+
+#define RAPIDJSON_ASSERT(x)                        \
+  do {                                             \
+    if (!(x)) throw std::logic_error("json: " #x); \
+  } while (0)  // otherwise misuse is undefined
+#define RAPIDJSON_NOEXCEPT_ASSERT(x) assert(x)
+#include <rapidjson/document.h>
+
+namespace Qv {
+class JSONMemberIndex;
+
+// Each value owns its memory, so that nodes that change for hours do not grow. Every block has a place for an index.
+class JSONMemory {
+public:
+  static constexpr bool kNeedFree = true;
+  void* Malloc(std::size_t size) { return Realloc(nullptr, 0, size); }
+  void* Realloc(void* block, std::size_t, std::size_t size) {
+    if (size == 0) {
+      Free(block);
+      return nullptr;
+    }
+    void* const start = std::realloc(block ? &index(block) : nullptr, sizeof(JSONMemberIndex*) + size);
+    if (!start) throw std::bad_alloc();
+    void* const moved = static_cast<JSONMemberIndex**>(start) + 1;
+    if (!block) index(moved) = nullptr;
+    return moved;
+  }
+  static void Free(void* block);
+  static JSONMemberIndex*& index(const void* block) {
+    return static_cast<JSONMemberIndex**>(const_cast<void*>(block))[-1];
+  }
+};
+
+using JSONTree = rapidjson::GenericValue<rapidjson::UTF8<>, JSONMemory>;
+
+inline std::string_view textOf(const JSONTree& value) { return {value.GetString(), value.GetStringLength()}; }
+
+// The positions of an object's members by their names: a hash table, at most half full. Of several with the same name
+// it has the first.
+class JSONMemberIndex {
+public:
+  JSONMemberIndex(const JSONTree::Member* members, unsigned int count) : m_slots(std::bit_ceil(4 * count), nowhere) {
+    for (unsigned int position = 0; position < count; ++position) add(members, position);
+  }
+  bool isFull() const { return 2 * m_taken >= m_slots.size(); }
+  void add(const JSONTree::Member* members, unsigned int position) {
+    unsigned int& slot = m_slots[slotOf(members, textOf(members[position].name))];
+    if (slot != nowhere) return;
+    slot = position;
+    ++m_taken;
+  }
+  unsigned int find(const JSONTree::Member* members, std::string_view name) const {
+    return m_slots[slotOf(members, name)];
+  }
+  void erase(unsigned int position) {  // those behind it move up
+    for (unsigned int& slot : m_slots) {
+      slot = slot == position ? erased : slot;
+      slot -= slot > position && slot < erased;
+    }
+  }
+  static constexpr unsigned int nowhere = ~0u;
+
+private:
+  static constexpr unsigned int erased = nowhere - 1;
+  std::size_t slotOf(const JSONTree::Member* members, std::string_view name) const {
+    const std::size_t mask = m_slots.size() - 1;
+    std::size_t at = std::hash<std::string_view>()(name) & mask;
+    while (m_slots[at] != nowhere && (m_slots[at] == erased || textOf(members[m_slots[at]].name) != name))
+      at = (at + 1) & mask;
+    return at;
+  }
+  std::vector<unsigned int> m_slots;
+  unsigned int m_taken = 0;  // erased ones too
+};
+
+inline void JSONMemory::Free(void* block) {
+  if (!block) return;
+  delete index(block);
+  std::free(&index(block));
+}
+
+// The first of that name, null when there is none. Several threads may search in the same tree.
+inline const JSONTree::Member* findMember(const JSONTree& object, std::string_view name) {
+  const unsigned int count = object.IsObject() ? object.MemberCount() : 0;
+  if (count == 0) return nullptr;
+  const JSONTree::Member* const members = &*object.MemberBegin();
+  if (count < 64) {  // a walk is as fast
+    for (unsigned int i = 0; i < count; ++i)
+      if (textOf(members[i].name) == name) return &members[i];
+    return nullptr;
+  }
+  const std::atomic_ref<JSONMemberIndex*> place(JSONMemory::index(members));
+  JSONMemberIndex* index = place.load();
+  if (!index) {
+    auto made = std::make_unique<JSONMemberIndex>(members, count);
+    if (place.compare_exchange_strong(index, made.get())) index = made.release();
+  }
+  const unsigned int position = index->find(members, name);
+  return position == JSONMemberIndex::nowhere ? nullptr : &members[position];
+}
+
+// A null with a name that the object doesn't have yet.
+inline JSONTree& addMember(JSONTree& object, JSONTree name) {
+  JSONMemory memory;
+  object.AddMember(name, JSONTree().Move(), memory);
+  const unsigned int last = object.MemberCount() - 1;
+  JSONTree::Member* const members = &*object.MemberBegin();
+  if (JSONMemberIndex*& index = JSONMemory::index(members); index && index->isFull()) {
+    delete index;  // the next search makes a larger one
+    index = nullptr;
+  } else if (index) {
+    index->add(members, last);
+  }
+  return members[last].value;
+}
+
+// Erases all members of that name, as a text that was read may have it twice. The others keep their order.
+inline bool eraseMembers(JSONTree& object, std::string_view name) {
+  const unsigned int before = object.IsObject() ? object.MemberCount() : 0;
+  if (before == 0) return false;
+  JSONMemberIndex* const index = JSONMemory::index(&*object.MemberBegin());
+  for (auto each = object.MemberBegin(); each != object.MemberEnd();) {
+    if (textOf(each->name) != name) {
+      ++each;
+      continue;
+    }
+    if (index) index->erase(static_cast<unsigned int>(each - object.MemberBegin()));
+    each = object.EraseMember(each);
+  }
+  return object.MemberCount() != before;
+}
+}
