@@ -23,12 +23,19 @@ AssetDependencyMgr::Assets walk(const Edges& edges, std::vector<const Asset*> to
   return reached;
 }
 
-template <class Edges>
-AssetDependencyMgr::Assets step(const Edges& edges, const Asset* from) {
-  AssetDependencyMgr::Assets next;
+template <class Edges, class Node>
+std::unordered_set<const Node*> step(const Edges& edges, const Node* from) {
+  std::unordered_set<const Node*> next;
   if (const auto found = edges.find(from); found != edges.end())
-    for (const auto& [asset, count] : found->second) next.insert(asset);
+    for (const auto& [node, count] : found->second) next.insert(node);
   return next;
+}
+
+template <class Edges, class Node>
+void changeEdge(Edges& edges, const Node* from, const Node* to, int by) {
+  auto& targets = edges[from];
+  if ((targets[to] += by) == 0) targets.erase(to);
+  if (targets.empty()) edges.erase(from);
 }
 
 std::vector<const Asset*> allAssetsOf(const Document* document) {
@@ -56,26 +63,24 @@ AssetDependencyMgr& AssetDependencyMgr::get() {
   return mgr;
 }
 
-void AssetDependencyMgr::change(Edges& edges, const Asset* from, const Asset* to, int by) {
-  auto& targets = edges[from];
-  if ((targets[to] += by) == 0) targets.erase(to);
-  if (targets.empty()) edges.erase(from);
+// An asset stays in its document, so what an edge has added there goes with it.
+void AssetDependencyMgr::change(const Asset* reffing, const Asset* refd, int by) {
+  changeEdge(m_assetToRefdAssets, reffing, refd, by);
+  changeEdge(m_assetToReffingAssets, refd, reffing, by);
+  changeEdge(m_documentToReffingDocuments, refd->document(), reffing->document(), by);
+  m_reached.clear();
 }
 
 void AssetDependencyMgr::addDependency(const Asset* reffing, const Asset* refd) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
-  change(m_assetToRefdAssets, reffing, refd, +1);
-  change(m_assetToReffingAssets, refd, reffing, +1);
-  m_reached.clear();
+  change(reffing, refd, +1);
 }
 
 void AssetDependencyMgr::removeDependency(const Asset* reffing, const Asset* refd) {
   ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
   const auto found = m_assetToRefdAssets.find(reffing);
   if (found == m_assetToRefdAssets.end() || !found->second.count(refd)) return;
-  change(m_assetToRefdAssets, reffing, refd, -1);
-  change(m_assetToReffingAssets, refd, reffing, -1);
-  m_reached.clear();
+  change(reffing, refd, -1);
 }
 
 AssetDependencyMgr::SharedAssets AssetDependencyMgr::reached(const Asset* asset) const {
@@ -110,10 +115,8 @@ AssetDependencyMgr::Documents AssetDependencyMgr::refdDocumentsAll(const Documen
 
 AssetDependencyMgr::Documents AssetDependencyMgr::reffingDocuments(const Document* document, bool all) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  if (all) return documentsOf(walk(m_assetToReffingAssets, allTargetsIn(document)));
-  Assets reffing;
-  for (const Asset* const asset : allTargetsIn(document)) reffing.merge(step(m_assetToReffingAssets, asset));
-  return documentsOf(reffing);
+  return all ? documentsOf(walk(m_assetToReffingAssets, allTargetsIn(document)))
+             : step(m_documentToReffingDocuments, document);
 }
 
 bool AssetDependencyMgr::isAssetReferenced(const Asset* asset, const Asset* other) const {
@@ -127,11 +130,8 @@ bool AssetDependencyMgr::isAssetReferencing(const Asset* asset, const Asset* oth
 
 bool AssetDependencyMgr::isReferencedFromOutside(const Document* document) const {
   ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
-  return std::ranges::any_of(allTargetsIn(document), [&](const Asset* asset) {
-    const auto found = m_assetToReffingAssets.find(asset);
-    return found != m_assetToReffingAssets.end() &&
-           std::ranges::any_of(found->second, [=](const auto& edge) { return edge.first->document() != document; });
-  });
+  const auto found = m_documentToReffingDocuments.find(document);
+  return found != m_documentToReffingDocuments.end() && found->second.size() > found->second.count(document);
 }
 
 // Fewer documents lie above a part than below an assembly.

@@ -41,16 +41,18 @@ protected:
   void removeDependency(const Asset* reffing, const Asset* refd);
 
 private:
-  using Edges = std::unordered_map<const Asset*, std::unordered_map<const Asset*, unsigned>>;  // how many references
+  template <class Node>
+  using Edges = std::unordered_map<const Node*, std::unordered_map<const Node*, unsigned>>;  // how many references
   using SharedAssets = std::shared_ptr<const Assets>;
 
   AssetDependencyMgr() = default;
   SharedAssets reached(const Asset*) const;  // the caller holds the lock
-  static void change(Edges&, const Asset* from, const Asset* to, int by);
+  void change(const Asset* reffing, const Asset* refd, int by);
 
   mutable LockWord m_lock;
-  Edges m_assetToRefdAssets;
-  Edges m_assetToReffingAssets;
+  Edges<Asset> m_assetToRefdAssets;
+  Edges<Asset> m_assetToReffingAssets;
+  Edges<Document> m_documentToReffingDocuments;  // a document may be its own
   mutable tbb::spin_mutex m_reachedLock;
   mutable std::unordered_map<const Asset*, SharedAssets> m_reached;  // answers until an edge changes
 };

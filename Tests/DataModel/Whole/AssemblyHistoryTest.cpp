@@ -1,5 +1,6 @@
 // One random history over all subsystems: a linked assembly with images, meshes and a part from an older version is
 // edited, pasted, undone, saved, closed and opened while backups run. The documents always show what a model says.
+#include "DataModel/Asset/AssetDependencyMgr.h"
 #include "DataModel/Blob/ImageSerializer.h"
 #include "DataModel/Cloning/CloneManager.h"
 #include "DataModel/Cloning/CloningContext.h"
@@ -711,6 +712,10 @@ void AssemblyHistoryTest::compare(bool all) {
   for (const Open& open : m_open) {
     if (!DocumentMgr::get()->isValid(open.document, /*acceptOpening*/ false))
       throw std::runtime_error(ToHString(open.path) + " was closed");
+    AssetDependencyMgr::Documents users;
+    for (const Open& other : m_open)
+      if (other.uses(open)) users.insert(other.document);
+    EXPECT_EQ(AssetDependencyMgr::get().reffingDocuments(open.document, /*all*/ false), users) << ToHString(open.path);
     for (const unsigned asset : {0, 1}) {
       if (!open.document->asset(asset)->fullyInitialized()) continue;
       SCOPED_TRACE(ToHString(open.document->path()) + ", asset " + std::to_string(asset));
