@@ -52,7 +52,7 @@ private:
   mutable LockWord m_lock;
   Edges<Asset> m_assetToRefdAssets;
   Edges<Asset> m_assetToReffingAssets;
-  Edges<Document> m_documentToReffingDocuments;  // a document may be its own
+  Edges<Document> m_documentToReffingDocuments;  // a document can be its own referrer
   mutable tbb::spin_mutex m_reachedLock;
   mutable std::unordered_map<const Asset*, SharedAssets> m_reached;  // answers until an edge changes
 };
