@@ -22,8 +22,10 @@
 #include "Platform/Base/Uuid.h"
 #include "Platform/Events/Delivery.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/Files.h"
 
 #include <algorithm>
+#include <boost/filesystem/path.hpp>
 #include <set>
 
 namespace Qv {
@@ -53,6 +55,12 @@ std::wstring reasonOf(const Document* document, UnsavableReason reason) {
   const Document* const context = document->contextDocumentForRWOpen();
   const bool isForContext = reason == UnsavableReason::eReadOnly && context && context->isReadOnly();
   return (isForContext ? context->displayName() + L": " : L"") + Utility::toStringUnsavableReason(reason);
+}
+
+// At the end of its context such work gets a place beside the original. Where it can't, it stays where copies are made.
+bool isSavedOnlyInCopy(const Document* document) {
+  return document->openedForReferenceinXA() &&
+         !isWritableFolder(boost::filesystem::path(LinkUtility::originalPathOf(document)).parent_path());
 }
 
 // All that a save of the document would have to write now.
@@ -309,6 +317,10 @@ void DocumentSaver::writeOne(std::size_t index) {
 bool DocumentSaver::tellWhatIsLeft(Status& status) const {
   const bool isAnyWritten = !m_documents.empty();
   bool isLeft = false;
+  for (const Document* const document : m_documents)
+    if (isSavedOnlyInCopy(document))
+      status.addWarning(formatText(L"%1% was saved only as %2%: the folder of the original can't be written.",
+                                   document->displayName(), document->path()));
   std::set<const Document*> known(m_documents.begin(), m_documents.end());
   for (const Document* const root : m_rootDocs) {
     if (!DocumentMgr::get()->isValid(root, /*acceptOpening*/ true)) continue;  // closed by a receiver

@@ -18,6 +18,9 @@
 // 5. The files of assets that are set aside get the second mark too, but stay while the document is open: its history
 //    may bring the assets back.
 // 6. What somebody else has put there or written since doesn't go (see MadeFiles.h).
+// 7. Nobody looks for files in a folder that the user has renamed. The documents that a save as has made have files of
+//    the same names, so a name doesn't tell whose version one is. When the folder has its name back they are found
+//    again, and until then none goes that a package may mean.
 //
 // Other programs don't know the lock. So an open document also holds its files open, as far as there are descriptors.
 // When somebody has replaced or deleted one, the document still reads it, and the next save stores it again.

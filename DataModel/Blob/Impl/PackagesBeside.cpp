@@ -6,10 +6,13 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <dirent.h>
 #include <fstream>
 #include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
 
 namespace Qv {
 namespace {
@@ -20,6 +23,12 @@ bool mayBePackage(const std::string& file) {
   char start[2] = {};
   stream.read(start, sizeof start);
   return !stream.is_open() || (start[0] == 'P' && start[1] == 'K');
+}
+
+// Its folder and its name there.
+std::pair<std::wstring, std::wstring> split(const std::wstring& place) {
+  const std::size_t slash = place.find(L'/');
+  return {place.substr(0, slash), place.substr(slash + 1)};
 }
 
 // None when there may be some that can't be read.
@@ -85,15 +94,34 @@ std::map<std::wstring, PackagesBeside::Named> PackagesBeside::whichAreNamedNow(
   return named;
 }
 
-PackagesBeside::Named PackagesBeside::whichAreNamed(const Places& places, const Package& document) const {
+PackagesBeside::Named PackagesBeside::whichAreNamed(const Places& places, const Package& document) {
   Named named;
   for (const std::wstring& place : places) {
     const bool isOfDocument = document.places.contains(place);
-    const auto naming = m_namingPackages.find(place);
     if (isOfDocument) named.ofDocument.insert(place);
-    if (naming != m_namingPackages.end() && naming->second > (isOfDocument ? 1u : 0u)) named.ofOthers.insert(place);
+    if (countNaming(place) > (isOfDocument ? 1u : 0u) || isMissed(place)) named.ofOthers.insert(place);
   }
   return named;
+}
+
+unsigned PackagesBeside::countNaming(const std::wstring& place) const {
+  const auto [folder, file] = split(place);
+  const auto files = m_namingPackages.find(folder);
+  if (files == m_namingPackages.end()) return 0;
+  const auto naming = files->second.find(file);
+  return naming == files->second.end() ? 0 : naming->second;
+}
+
+bool PackagesBeside::isMissed(const std::wstring& place) {
+  return std::ranges::any_of(m_namingPackages, [file = split(place).second, this](const auto& naming) {
+    return naming.second.contains(file) && !hasFolder(naming.first);
+  });
+}
+
+bool PackagesBeside::hasFolder(const std::wstring& name) {
+  const auto [known, isNew] = m_folders.try_emplace(name);
+  if (isNew) known->second = ::access((m_folder + ToHString(name)).c_str(), F_OK) == 0;
+  return known->second;
 }
 
 std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places& places) {
@@ -102,7 +130,7 @@ std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places
   for (int looks = 0; looks < 2; ++looks) {
     if (!look()) return std::nullopt;
     for (const std::wstring& place : places)
-      if (m_namingPackages.contains(place)) named.insert(place);
+      if (countNaming(place) > 0 || isMissed(place)) named.insert(place);
   }
   return named;
 }
@@ -113,6 +141,7 @@ bool PackagesBeside::look() {
   if (!folder) return false;
   ++m_nLooks;
   m_nFound = 0;
+  m_folders.clear();
   bool isKnown = true;
   errno = 0;
   for (const dirent* entry; (entry = ::readdir(folder.get())); errno = 0)
@@ -157,12 +186,19 @@ bool PackagesBeside::readPackage(const std::string& name, Package& package) {
   std::optional<Places> places = namedInFile(m_folder + name);
   if (!places) return false;
   package.places = std::move(*places);
-  for (const std::wstring& place : package.places) ++m_namingPackages[place];
+  for (const std::wstring& place : package.places) {
+    const auto [folder, file] = split(place);
+    ++m_namingPackages[folder][file];
+  }
   return true;
 }
 
 void PackagesBeside::forget(const Package& package) {
-  for (const std::wstring& place : package.places)
-    if (const auto naming = m_namingPackages.find(place); --naming->second == 0) m_namingPackages.erase(naming);
+  for (const std::wstring& place : package.places) {
+    const auto [folder, file] = split(place);
+    auto& files = m_namingPackages[folder];
+    if (--files[file] == 0) files.erase(file);
+    if (files.empty()) m_namingPackages.erase(folder);
+  }
 }
 }

@@ -31,7 +31,8 @@ public:
   };
   // Which of the places are named now, for each document file that asks. Nothing for one that isn't there, since its
   // user may have moved it, and for all when a package can't be read. A package that gets another name meanwhile
-  // counts.
+  // counts, and so does one that names a file of that name in a folder that is gone: its user may have renamed that,
+  // and may do so again.
   std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
   std::optional<Places> whichAreNamed(const Places&);  // by any package; none when one can't be read
 
@@ -49,12 +50,17 @@ private:
   bool readPackage(const std::string& name, Package&);
   void forget(const Package&);
   std::map<std::wstring, Named> whichAreNamedNow(const std::map<std::wstring, Places>&);
-  Named whichAreNamed(const Places&, const Package& document) const;
+  Named whichAreNamed(const Places&, const Package& document);
+  unsigned countNaming(const std::wstring& place) const;
+  bool isMissed(const std::wstring& place);
+  bool hasFolder(const std::wstring& name);
 
   const std::string m_folder;
   std::mutex m_mutex;
-  std::unordered_map<std::string, Package> m_packages;          // by file name
-  std::unordered_map<std::wstring, unsigned> m_namingPackages;  // their number, by place
+  std::unordered_map<std::string, Package> m_packages;  // by file name
+  // How many packages name a file, by its folder and its name there.
+  std::unordered_map<std::wstring, std::unordered_map<std::wstring, unsigned>> m_namingPackages;
+  std::unordered_map<std::wstring, bool> m_folders;  // whether they are there, as far as asked since the last look
   unsigned m_nLooks = 0;
   std::size_t m_nFound = 0;  // by the last one
 };

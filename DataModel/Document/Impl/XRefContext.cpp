@@ -180,9 +180,10 @@ bool XRefContext::lockFolder(const Path& folder, Status& status) {
 bool XRefContext::copy(const std::wstring& source, const std::wstring& copy, const std::wstring& original,
                        Status& status) {
   boost::system::error_code error;
-  if ((mayHoldSavedWork(copy, source) && !keepSavedWork(copy, original)) ||
-      !FilesOfCopy::copyDocumentFile(source, copy, original, error))
-    return failToCopy(status, original);
+  if (mayHoldSavedWork(copy, source) && !keepSavedWork(copy, original))
+    return failInContext(status, "ContextHoldsSavedWork",
+                         "%1% holds work that was saved in a context, and can't be kept beside its original.", copy);
+  if (!FilesOfCopy::copyDocumentFile(source, copy, original, error)) return failToCopy(status, original);
   m_copies[copy] = {stateOf(copy), original};
   copyNeighbours(source, Path(copy).parent_path());
   return true;

@@ -49,6 +49,15 @@ protected:
   }
   static Images version(const std::string& text) { return {{"in", text}, {"out", text}}; }
   std::size_t externalFiles() const { return BlobsTest::externalFiles(path("a.design")).size(); }
+  // The user renames the document with its folder, and back later.
+  void saveUnderAnotherName() {
+    for (const std::string ending : {".design", ".Blobs"}) fs::rename(path("a" + ending), path("b" + ending));
+    Document* const document = open(path("b.design"));
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    Status status;
+    EXPECT_TRUE(document->save(status) && document->close());
+    for (const std::string ending : {".design", ".Blobs"}) fs::rename(path("b" + ending), path("a" + ending));
+  }
 
   void killAtEachCall();
   [[noreturn]] void saveNextVersion(int call);
@@ -533,6 +542,7 @@ TEST_F(ExternalFilesTest, NoDocumentTakesTheFilesOfAnother) {
         save(document);
         ASSERT_TRUE(document->close());
         if (usersCopy == eStillBeingMade) writeFile(other, whole);
+        if (usersCopy == eWhole) saveUnderAnotherName();
         EXPECT_EQ(contents(path(other)), (Images{{"B/n", "old"}}));
         EXPECT_EQ(contents(path("a.design")), (erases ? Images() : Images{{"B/n", "new"}}));
         for (const fs::path& file : std::vector<fs::path>(fs::directory_iterator(m_folder.path()), {}))

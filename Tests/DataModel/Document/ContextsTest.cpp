@@ -18,6 +18,9 @@
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <fstream>
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 namespace Qv {
 namespace {
@@ -99,6 +102,44 @@ TEST_P(Contexts, PartIsNotSavedInTheContextOfAWriteProtectedAssembly) {
   m_status.clear();
   std::filesystem::permissions(file("top"), std::filesystem::perms::owner_all);
   EXPECT_TRUE(top->save(m_status, {}) && !part->isDirty(false)) << ToHString(m_status.toString());
+}
+
+// Meanwhile the user "root" can't write into a folder either that is write-protected.
+class HeededPermissions {
+public:
+  HeededPermissions() {
+    ::syscall(SYS_capget, &m_header, m_rights);
+    set(m_rights[0].effective & ~(1u << CAP_DAC_OVERRIDE));
+  }
+  ~HeededPermissions() { set(m_rights[0].effective); }
+
+private:
+  void set(unsigned effective) {
+    __user_cap_data_struct rights[] = {m_rights[0], m_rights[1]};
+    rights[0].effective = effective;
+    ::syscall(SYS_capset, &m_header, rights);
+  }
+  __user_cap_header_struct m_header{_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct m_rights[2]{};
+};
+
+TEST_P(Contexts, WorkThatCanNotBeKeptBesideItsPartIsToldOf) {
+  make("project/part");
+  make("top", {"project/part"});
+  std::filesystem::create_directory(folder() / "project/_XRef_");
+  Document *const top = open("top"), *const part = edit("project/part", top);
+  const std::wstring copy = part->path();
+  const HeededPermissions heeded;
+  for (const bool isProtected : {false, true}) {
+    std::filesystem::permissions(folder() / "project", std::filesystem::perms(isProtected ? 0500 : 0700));
+    renameAndSave(part, L"edited");
+    EXPECT_EQ(m_status.toString().find(copy) != std::wstring::npos, isProtected) << m_status.toString();
+  }
+  ASSERT_TRUE(top->close());
+  Status status;
+  EXPECT_FALSE(m_pMgr->openForReferenceXA(path("project/part"), open("top"), status, {}));
+  EXPECT_NE(status.toString().find(copy), std::wstring::npos) << status.toString();
+  std::filesystem::permissions(folder() / "project", std::filesystem::perms::owner_all);
 }
 
 TEST_P(Contexts, PartThatStaysOpenAfterItsAssemblyKeepsItsWork) {
