@@ -86,7 +86,8 @@ void bringBack(const DocumentState& state, const DocumentState& now) {
 
 void restoreData(Document* document, const DocumentState& state) {
   DocumentImpl* const impl = document->impl();
-  if (!state.assets.names(impl->assets()) || !state.hiddenAssets.names(impl->hiddenAssets()))
+  if (!state.assets.names(impl->assets(), impl->assetsStamp()) ||
+      !state.hiddenAssets.names(impl->hiddenAssets(), impl->assetsStamp()))
     impl->orderAssets(state.assets.open(), state.hiddenAssets.open());
   if (Asset* const active = state.activeAsset.get(); active || !state.activeAsset.address())
     document->activeAsset(active);

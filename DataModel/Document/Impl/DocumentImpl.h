@@ -216,7 +216,8 @@ public:
   // Assets
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
-  std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones
+  std::uint64_t assetsStamp() const { return m_assetsStamp; }  // grows with each change of the two lists; never 0
+  std::vector<Asset*> collectAllAssets() const;                // the visible ones, then the hidden ones
   // For steps that tell the application of something: one that its receivers have closed meanwhile is left out.
   void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
@@ -483,6 +484,7 @@ private:
 
   std::vector<Asset*> m_assets;
   std::vector<Asset*> m_hiddenAssets;
+  std::uint64_t m_assetsStamp = 1;
   std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;  // those of both lists
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;

@@ -102,6 +102,7 @@ void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   {
     const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
     (hidden ? m_hiddenAssets : m_assets).push_back(asset);
+    ++m_assetsStamp;
     m_assetsByGuid.emplace(asset->guid(), asset);
   }
   if (asset->impl()->belongsToDocument()) m_assetNames.add(asset->name());
@@ -116,6 +117,7 @@ void DocumentImpl::removeAsset(Asset* asset) {
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
   if (wasListed) forgetGuidOf(asset);
+  ++m_assetsStamp;
   lock.release();
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
   if (wasListed && !m_bDocumentClosing && asset->impl()->belongsToDocument()) m_assetNames.remove(asset->name());
@@ -175,12 +177,14 @@ void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, boo
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,
              [](const Asset* asset, const std::wstring& name) { return asset->name() == name; });
+  ++m_assetsStamp;
 }
 
 void DocumentImpl::orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   putInOrder(m_assets, visible, std::equal_to<>());
   putInOrder(m_hiddenAssets, hidden, std::equal_to<>());
+  ++m_assetsStamp;
 }
 
 // A folder of the name with or without the suffix of the active asset gets the name that it should have.

@@ -41,6 +41,7 @@ public:
   Transaction* transactionToRedo() const { return Change::findFirstTransaction(undoneChanges()); }
   // By address, the pointer may be stale.
   bool isDoneChild(const Transaction* child) const { return positionOfDoneChild(child) < m_doneChanges.size(); }
+  bool isListed() const { return m_place != EPlace::eNowhere; }  // by its parent, as a done or undone child
   bool isUndoneChild(const Transaction* child) const { return Change::checkTransactionExists(undoneChanges(), child); }
   // Whether the next undo (redo) can get to the child, which may be one of any transaction.
   bool isStep(const Transaction* child, bool undoing) const;

@@ -131,7 +131,7 @@ void TransactionMgrImpl::abort(bool handOver) {
 }
 
 void TransactionMgrImpl::DestroyAborted::operator()(Transaction* transaction) const {
-  if (!transaction->parent()->impl()->isDoneChild(transaction)) transaction->destroy();
+  if (!transaction->impl()->isListed()) transaction->destroy();
 }
 
 const TransactionMgrImpl::Phase TransactionMgrImpl::abortPhases[] = {

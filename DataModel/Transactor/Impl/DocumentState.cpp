@@ -18,6 +18,7 @@ bool isHandleOf(const AssetHandle& handle, Asset* asset) { return handle == Asse
 // Appends what the lists have between the parts at which they are alike. Most steps change one asset or none.
 void appendDifference(const AssetList& a, const AssetList& b, std::vector<AssetHandle>& onlyA,
                       std::vector<AssetHandle>& onlyB) {
+  if (a == b) return;
   const std::span<const AssetHandle> allA = a.handles(), allB = b.handles();
   const auto [firstA, firstB] = std::ranges::mismatch(allA, allB);
   auto lastA = allA.end(), lastB = allB.end();
@@ -27,15 +28,18 @@ void appendDifference(const AssetList& a, const AssetList& b, std::vector<AssetH
 }
 }
 
-AssetList::AssetList(const std::vector<Asset*>& assets, const AssetList* former)
-    : m_handles(former ? former->m_handles : std::make_shared<std::vector<AssetHandle>>()), m_size(assets.size()) {
+AssetList::AssetList(const std::vector<Asset*>& assets, std::uint64_t stamp, const AssetList* former)
+    : m_handles(former ? former->m_handles : std::make_shared<std::vector<AssetHandle>>()),
+      m_size(assets.size()),
+      m_stamp(stamp) {
+  if (former && former->m_stamp == stamp) return;
   const auto [known, asset] = std::ranges::mismatch(*m_handles, assets, isHandleOf);
   if (known != m_handles->end() && asset != assets.end()) m_handles = std::make_shared<std::vector<AssetHandle>>();
   for (std::size_t i = m_handles->size(); i < m_size; ++i) m_handles->emplace_back(assets[i]);
 }
 
-bool AssetList::names(const std::vector<Asset*>& assets) const {
-  return std::ranges::equal(handles(), assets, isHandleOf);
+bool AssetList::names(const std::vector<Asset*>& assets, std::uint64_t stamp) const {
+  return m_stamp == stamp || std::ranges::equal(handles(), assets, isHandleOf);
 }
 
 std::vector<Asset*> AssetList::open() const {
@@ -50,11 +54,13 @@ void AssetList::append(const std::vector<AssetHandle>& assets) {
   m_handles = std::make_shared<std::vector<AssetHandle>>(handles().begin(), handles().end());
   m_handles->insert(m_handles->end(), assets.begin(), assets.end());
   m_size = m_handles->size();
+  m_stamp = 0;
 }
 
 DocumentState::DocumentState(const Document* document, const DocumentState* former)
-    : assets(document->impl()->assets(), former ? &former->assets : nullptr),
-      hiddenAssets(document->impl()->hiddenAssets(), former ? &former->hiddenAssets : nullptr),
+    : assets(document->impl()->assets(), document->impl()->assetsStamp(), former ? &former->assets : nullptr),
+      hiddenAssets(document->impl()->hiddenAssets(), document->impl()->assetsStamp(),
+                   former ? &former->hiddenAssets : nullptr),
       activeAsset(document->activeAsset()),
       componentReferenceData(document->impl()->componentReferenceData()),
       properties(document->impl()->properties()),

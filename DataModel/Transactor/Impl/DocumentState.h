@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <boost/uuid/uuid.hpp>
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <utility>
@@ -19,18 +20,20 @@ class DocTransactorEntity;
 // they share a growing vector, of which each has the first ones.
 class AssetList {
 public:
-  AssetList(const std::vector<Asset*>& assets, const AssetList* former);  // shares with the former one, if it can
+  // Shares with the former one what it can. Lists with the same stamp of the document are the same.
+  AssetList(const std::vector<Asset*>& assets, std::uint64_t stamp, const AssetList* former);
   friend bool operator==(const AssetList& a, const AssetList& b) {
     return a.m_size == b.m_size && (a.m_handles == b.m_handles || std::ranges::equal(a.handles(), b.handles()));
   }
   std::span<const AssetHandle> handles() const { return {m_handles->data(), m_size}; }
-  bool names(const std::vector<Asset*>& assets) const;  // exactly these
-  std::vector<Asset*> open() const;                     // those that haven't been closed
+  bool names(const std::vector<Asset*>& assets, std::uint64_t stamp) const;  // exactly these
+  std::vector<Asset*> open() const;                                          // those that haven't been closed
   void append(const std::vector<AssetHandle>& assets);
 
 private:
   std::shared_ptr<std::vector<AssetHandle>> m_handles;
   std::size_t m_size;
+  std::uint64_t m_stamp;  // 0: not as the document has had it
 };
 
 struct DocumentState {

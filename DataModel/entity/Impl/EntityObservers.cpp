@@ -98,7 +98,7 @@ void EntityObservers::add(IEntityObserver* observer, int& position) {
   const bool isTaken = position >= 0 && position < size && m_observers[position];
   if (position < 0 || (isTaken && isNotifying())) position = size;  // a running notification counts positions
   if (!observer->impl().add(this, position)) {
-    position = observer->impl().position(this);
+    position = placeOf(observer);
     return;
   }
   m_pRecord.reset();
@@ -109,7 +109,7 @@ void EntityObservers::add(IEntityObserver* observer, int& position) {
     return;
   }
   m_observers.insert(m_observers.begin() + position, observer);
-  renumber(position);
+  observersMove(position);
 }
 
 void EntityObservers::addStored(const std::vector<std::pair<int, IEntityObserver*>>& stored) {
@@ -123,15 +123,17 @@ void EntityObservers::addStored(const std::vector<std::pair<int, IEntityObserver
     if (observer->impl().add(this, 0)) m_observers.push_back(observer);
   }
   m_observers.insert(m_observers.end(), next, present.end());
-  renumber(0);
+  observersMove(0);
 }
 
 bool EntityObservers::remove(IEntityObserver* observer) {
   const Writer lock(m_lock);
+  tellPositions();
   const int position = observer->impl().remove(this);
   if (position < 0) return false;
   m_pRecord.reset();
   m_observers[position] = nullptr;
+  m_bAskedSinceLeft = false;
   if (++m_nLeft > m_observers.size() / 2) closeGapsIfDue();
   return true;
 }
@@ -141,14 +143,27 @@ void EntityObservers::closeGapsIfDue() const {
   const auto firstGap = std::find(m_observers.begin(), m_observers.end(), nullptr) - m_observers.begin();
   std::erase(m_observers, nullptr);
   m_nLeft = 0;
-  renumber(firstGap);
+  observersMove(firstGap);
 }
 
-void EntityObservers::renumber(std::size_t from) const {
+void EntityObservers::observersMove(std::size_t from) const {
   m_pRecord.reset();
   m_nFirst = 0;
-  for (auto i = static_cast<unsigned int>(from); i < m_observers.size(); ++i)
-    if (m_observers[i]) m_observers[i]->impl().move(const_cast<EntityObservers*>(this), i);
+  m_nMoved = std::min(m_nMoved, static_cast<unsigned int>(from));
+}
+
+void EntityObservers::tellPositions() const {
+  for (; m_nMoved < m_observers.size(); ++m_nMoved)
+    if (IEntityObserver* const observer = m_observers[m_nMoved])
+      observer->impl().move(const_cast<EntityObservers*>(this), m_nMoved);
+  m_nMoved = none;
+}
+
+int EntityObservers::placeOf(IEntityObserver* observer) const {
+  tellPositions();
+  const int position = observer->impl().position(const_cast<EntityObservers*>(this));
+  if (position <= 0 || m_nLeft == 0) return position;
+  return position - static_cast<int>(std::count(m_observers.begin(), m_observers.begin() + position, nullptr));
 }
 
 // ---- looks ----
@@ -160,8 +175,9 @@ bool EntityObservers::contains(IEntityObserver* observer) const {
 
 int EntityObservers::position(IEntityObserver* observer) const {
   const Writer lock(m_lock);
-  closeGapsIfDue();
-  return observer->impl().position(const_cast<EntityObservers*>(this));
+  // Many may ask and leave in turn, and closing a gap each time would take the square of their number.
+  if (std::exchange(m_bAskedSinceLeft, true)) closeGapsIfDue();
+  return placeOf(observer);
 }
 
 IEntityObserver* EntityObservers::observer(unsigned int index) const {
@@ -264,7 +280,7 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
   markAssetsOfUnsubscribed(former);  // those that have been removed
   const Writer lock(m_lock);
   m_observers = std::move(now);
-  renumber(0);
+  observersMove(0);
   m_nLeft = static_cast<unsigned int>(std::count(m_observers.begin(), m_observers.end(), nullptr));
 }
 

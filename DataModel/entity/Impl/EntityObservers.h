@@ -29,8 +29,8 @@ private:
 };
 
 // The observers of one entity, told in the order of their positions. An observer that leaves makes a gap, which is
-// null. Gaps are closed when positions are read or half of the list is gaps, but never while a notification counts
-// positions. No lock is held while an observer is called.
+// null. Gaps are closed when several positions are read or half of the list is gaps, but never while a notification
+// counts positions. No lock is held while an observer is called.
 class EntityObservers {
 public:
   EntityObservers();
@@ -78,9 +78,12 @@ private:
                                             DataChange*);
   void notify(Handler handler, Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
               DataChange* details);
-  // These two are called under the writer's lock.
+  // These are called under the writer's lock.
   void closeGapsIfDue() const;
-  void renumber(std::size_t from) const;  // tells the observers their positions
+  // An observer learns its new position only when somebody asks for one: many may come or go at the front in turn.
+  void observersMove(std::size_t from) const;
+  void tellPositions() const;
+  int placeOf(IEntityObserver* observer) const;  // its position as if there were no gaps
   void saveObservers(IWriteStreamBase* stream, const VisitorContext& context) const;
   void replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers);
 
@@ -88,9 +91,12 @@ private:
   mutable std::vector<IEntityObserver*> m_observers;
   mutable unsigned int m_nLeft = 0;                     // observers that have left since the gaps were closed
   mutable unsigned int m_nFirst = 0;                    // there are only gaps before this position
+  mutable bool m_bAskedSinceLeft = false;               // for a position, since the last one has left
   std::vector<std::pair<Segment*, uint64>> m_expected;  // ids of observers; saved behind the others
   // Each change of the entity saves the list, so the record of a long one is kept until the list changes.
   mutable std::unique_ptr<RecordStream> m_pRecord;
   std::atomic<int> m_countNotifying = 0;
+  static constexpr unsigned int none = -1;
+  mutable unsigned int m_nMoved = none;  // from this position on, observers may not know theirs
 };
 }

@@ -83,21 +83,25 @@ TEST_F(UndoTest, AStateMayReferIntoAnAssetThatIsDeletedNow) {
   node->child(nullptr);
 }
 
+// Those of another document belong to its history, one by one.
 TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
-  std::vector<StrongRef<Watcher>> watchers;
-  for (int i = 0; i < 100; ++i) node->subscribe(watchers.emplace_back(Watcher::make(segment)).target());
-  std::vector<IEntityObserver*> before, after;
-  node->entityObservers(before);
-  transact([&] { node->number(1); });
-  transact([&] {
-    node->unsubscribe(watchers[7].target());
-    node->unsubscribe(watchers[8].target());
-  });
-  undo();
-  node->entityObservers(after);
-  EXPECT_EQ(before, after);
-  for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
-  EXPECT_EQ(watchers[0]->toString().find(L"Subject"), std::wstring::npos);  // as if it had never observed anything
+  Asset* const other = createAsset(createDocument(), L"other");
+  for (Segment* const home : {segment, other->segment(SegmentType::eDesign)}) {
+    std::vector<StrongRef<Watcher>> watchers;
+    for (int i = 0; i < 100; ++i) node->subscribe(watchers.emplace_back(Watcher::make(home)).target());
+    std::vector<IEntityObserver*> before, after;
+    node->entityObservers(before);
+    transact([&] { node->number(1); });
+    TransactionMgr* const history = home->asset()->transactionMgr();
+    history->start(L"Leave");
+    for (const int i : {7, 8, 99, 0, 1, 50}) node->unsubscribe(watchers[i].target());
+    history->commit();
+    history->undo();
+    node->entityObservers(after);
+    EXPECT_EQ(before, after) << home->document();
+    for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
+    EXPECT_EQ(watchers[0]->toString().find(L"Subject"), std::wstring::npos);  // as if it had never observed anything
+  }
 }
 
 TEST_F(UndoTest, ReceiversThatThrowStopNoReplay) {
