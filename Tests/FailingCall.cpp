@@ -12,16 +12,27 @@
 namespace {
 constinit std::atomic<int> callsLeft = 0;
 constinit std::atomic<bool> isDeadly = false;
+constinit std::atomic<const std::function<void()>*> callOfOthers = nullptr;
 constinit std::atomic<bool> readsFail = false;
 
 template <class... Arguments>
 long call(int error, long number, Arguments... arguments) {
   if (callsLeft > 0 && --callsLeft == 0) {
     if (isDeadly) ::raise(SIGKILL);
-    errno = error;
-    return -1;
+    if (!callOfOthers) {
+      errno = error;
+      return -1;
+    }
+    (*callOfOthers)();
   }
   return ::syscall(number, arguments...);
+}
+
+// Never fails by itself.
+template <class... Arguments>
+int sureCall(long number, Arguments... arguments) {
+  const bool counts = isDeadly || callOfOthers;
+  return static_cast<int>(counts ? call(0, number, arguments...) : ::syscall(number, arguments...));
 }
 }
 
@@ -31,6 +42,16 @@ FailingCall::FailingCall(int number, bool kills) {
 }
 FailingCall::~FailingCall() { callsLeft = 0; }
 bool FailingCall::hasFailed() const { return callsLeft <= 0; }
+
+CallOfOthers::CallOfOthers(int number, std::function<void()> action) : m_action(std::move(action)) {
+  callOfOthers = &m_action;
+  callsLeft = number;
+}
+CallOfOthers::~CallOfOthers() {
+  callsLeft = 0;
+  callOfOthers = nullptr;
+}
+bool CallOfOthers::hasCome() const { return callsLeft <= 0; }
 
 FailingReads::FailingReads() { readsFail = true; }
 FailingReads::~FailingReads() { readsFail = false; }
@@ -53,9 +74,16 @@ int memfd_create(const char* name, unsigned flags) noexcept {
 }
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
 int rename(const char* from, const char* to) noexcept { return static_cast<int>(call(EACCES, SYS_rename, from, to)); }
-int unlink(const char* path) noexcept {
-  return static_cast<int>(isDeadly ? call(EACCES, SYS_unlink, path) : ::syscall(SYS_unlink, path));
+int unlink(const char* path) noexcept { return sureCall(SYS_unlink, path); }
+int link(const char* from, const char* to) noexcept { return sureCall(SYS_link, from, to); }
+int renameat2(int fromAt, const char* from, int toAt, const char* to, unsigned flags) noexcept {
+  return sureCall(SYS_renameat2, fromAt, from, toAt, to, flags);
 }
+int lsetxattr(const char* path, const char* name, const void* value, std::size_t size, int flags) noexcept {
+  return sureCall(SYS_lsetxattr, path, name, value, size, flags);
+}
+int lremovexattr(const char* path, const char* name) noexcept { return sureCall(SYS_lremovexattr, path, name); }
+int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_fremovexattr, file, name); }
 int open(const char* path, int flags, ...) {
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   std::va_list arguments;

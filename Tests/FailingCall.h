@@ -1,6 +1,8 @@
 #pragma once
+#include <functional>
+
 // Makes one of the calls fail by which the library changes files: creating, writing, flushing, renaming. Or the process
-// is killed there, or where it deletes a file.
+// is killed there, or where it gives or takes a name or an attribute.
 class FailingCall {
 public:
   explicit FailingCall(int number, bool kills = false);  // counted from now on, over all threads
@@ -8,6 +10,19 @@ public:
   FailingCall(const FailingCall&) = delete;
   FailingCall& operator=(const FailingCall&) = delete;
   bool hasFailed() const;
+};
+
+// Before such a call, or one that gives or takes a name or an attribute, somebody else does something, once.
+class CallOfOthers {
+public:
+  CallOfOthers(int number, std::function<void()> action);  // counted from now on, over all threads
+  ~CallOfOthers();
+  CallOfOthers(const CallOfOthers&) = delete;
+  CallOfOthers& operator=(const CallOfOthers&) = delete;
+  bool hasCome() const;
+
+private:
+  const std::function<void()> m_action;
 };
 
 // Meanwhile each read of a file fails as it does below /proc when the process has ended.

@@ -10,6 +10,7 @@
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 #include "DataModel/AutoSave/Impl/RecoveryPlan.h"
 #include "DataModel/AutoSave/Impl/RecoveryScan.h"
+#include "DataModel/Blob/Impl/CleanUps.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/Impl/SaveContext.h"
@@ -112,6 +113,7 @@ void AutoSaveController::shutdown() {
   m_bShutDown = true;
   const std::vector<std::future<void>> sideThreads = std::exchange(m_sideThreads, {});
   lock.unlock();
+  CleanUps::get().finish();
   m_pTask->stop();
   stopRecoveryScanThread();
   for (const std::future<void>& thread : sideThreads) thread.wait();

@@ -81,6 +81,28 @@ namespace {
 void refuseReadOnly(const std::wstring& path) {
   if (OS::platformIsReadOnly(path)) throw std::system_error(EACCES, std::generic_category());
 }
+
+bool copyAside(const boost::filesystem::path& from, const boost::filesystem::path& to, bool replaces, bool isNoted,
+               boost::system::error_code& error) {
+  error.clear();
+  try {
+    if (replaces) refuseReadOnly(to.wstring());
+    const Zip::File source = Zip::File::openToRead(from.string());
+    struct stat info;
+    if (::fstat(source.descriptor(), &info)) Zip::throwSystemError("Reading failed");
+    Zip::AsideFile target(to.string());
+    Zip::copyBytes(source, 0, target.file(), 0, static_cast<std::uint64_t>(info.st_size));
+    if (::fchmod(target.file().descriptor(), info.st_mode & 07777)) Zip::throwSystemError("Copying failed");
+    target.flush();
+    if (isNoted) MadeFiles::note(target.temporaryPath(), to);
+    replaces ? target.replace() : target.takeFreeName();
+  } catch (const std::system_error& exception) {
+    error.assign(exception.code().value(), boost::system::generic_category());
+  } catch (const std::exception&) {  // one of the two is no regular file, or was cut short meanwhile
+    error.assign(EIO, boost::system::generic_category());
+  }
+  return !error;
+}
 }
 
 bool writeFileAside(const std::wstring& path, const std::string& bytes, Status& status) {
@@ -99,24 +121,12 @@ bool writeFileAside(const std::wstring& path, const std::string& bytes, Status& 
 
 bool copyFileAside(const boost::filesystem::path& from, const boost::filesystem::path& to,
                    boost::system::error_code& error, bool isNoted) {
-  error.clear();
-  try {
-    refuseReadOnly(to.wstring());
-    const Zip::File source = Zip::File::openToRead(from.string());
-    struct stat info;
-    if (::fstat(source.descriptor(), &info)) Zip::throwSystemError("Reading failed");
-    Zip::AsideFile target(to.string());
-    Zip::copyBytes(source, 0, target.file(), 0, static_cast<std::uint64_t>(info.st_size));
-    if (::fchmod(target.file().descriptor(), info.st_mode & 07777)) Zip::throwSystemError("Copying failed");
-    target.flush();
-    if (isNoted) MadeFiles::note(target.temporaryPath(), to);
-    target.replace();
-  } catch (const std::system_error& exception) {
-    error.assign(exception.code().value(), boost::system::generic_category());
-  } catch (const std::exception&) {  // one of the two is no regular file, or was cut short meanwhile
-    error.assign(EIO, boost::system::generic_category());
-  }
-  return !error;
+  return copyAside(from, to, /*replaces*/ true, isNoted, error);
+}
+
+bool copyFileToFreeName(const boost::filesystem::path& from, const boost::filesystem::path& to,
+                        boost::system::error_code& error, bool isNoted) {
+  return copyAside(from, to, /*replaces*/ false, isNoted, error);
 }
 
 bool copyFileKeepingTime(const boost::filesystem::path& from, const boost::filesystem::path& to,

@@ -105,6 +105,13 @@ void MadeFiles::note(const Path& file, const Path& place) {
     NotesInMemory::get().add(*note);
 }
 
+void MadeFiles::forget(const Path& file, const Path& place) {
+  const std::optional<MadeNote> note = noteOf(file, place);
+  if (!note) return;
+  ::lremovexattr(file.c_str(), note->attribute.c_str());
+  NotesInMemory::get().drop(*note);
+}
+
 void MadeFiles::noteAll(const Path& folder) {
   note(folder);
   boost::system::error_code error;
@@ -115,9 +122,11 @@ void MadeFiles::noteAll(const Path& folder) {
     });
 }
 
-bool MadeFiles::isNoted(const Path& path) {
-  const std::optional<MadeNote> note = noteOf(path, path);
-  return note && Qv::isNoted(path, *note);
+bool MadeFiles::isNoted(const Path& path) { return isNoted(path, path); }
+
+bool MadeFiles::isNoted(const Path& file, const Path& place) {
+  const std::optional<MadeNote> note = noteOf(file, place);
+  return note && Qv::isNoted(file, *note);
 }
 
 bool MadeFiles::areAsMade(const Path& path) {

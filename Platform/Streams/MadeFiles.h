@@ -18,11 +18,13 @@
 namespace Qv::MadeFiles {
 using Path = boost::filesystem::path;
 
-void note(const Path&);                    // a regular file or a folder, without what that holds
-void note(const Path& file, const Path&);  // For a file that is about to be renamed to the second path.
-void noteAll(const Path& folder);          // with all it holds, at any depth
+void note(const Path&);                      // a regular file or a folder, without what that holds
+void note(const Path& file, const Path&);    // For a file that is about to be renamed to the second path.
+void noteAll(const Path& folder);            // with all it holds, at any depth
+void forget(const Path& file, const Path&);  // takes back the note for the second path
 
-bool isNoted(const Path&);  // For a folder, whatever has happened to what it holds.
+bool isNoted(const Path&);                    // For a folder, whatever has happened to what it holds.
+bool isNoted(const Path& file, const Path&);  // For a file that has been noted for the second path.
 // Whether a file has been noted and nobody has written there since; for a folder, whether that is so for all it holds.
 bool areAsMade(const Path&);
 // Whether a file is known to be somebody else's, or written by somebody else since. Where files can't have attributes,

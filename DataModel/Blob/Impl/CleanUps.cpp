@@ -10,6 +10,7 @@ namespace Qv {
 namespace {
 constexpr int restForWork = 9;  // The thread takes a tenth of a processor at most.
 constexpr std::chrono::steady_clock::duration longestRest = std::chrono::seconds(1);
+constexpr std::chrono::steady_clock::duration longestFinish = std::chrono::seconds(1);
 constexpr std::size_t mostAtOnce = 200;  // Each takes a descriptor.
 
 std::wstring folderOf(const std::wstring& base) { return base.substr(0, base.rfind(L'/')); }
@@ -31,10 +32,19 @@ bool CleanUps::start(ExternalFiles* files, const std::wstring& base) {
   return m_bHasThread;
 }
 
+void CleanUps::finish() {
+  const std::lock_guard lock(m_mutex);
+  m_lastStart = std::chrono::steady_clock::now() + longestFinish;
+  m_changed.notify_all();
+}
+
 void CleanUps::runAll() {
   std::unique_lock lock(m_mutex);
-  while (!m_waiting.empty()) {
-    m_changed.wait_until(lock, m_restEnd, [this] { return m_waiting.empty() || m_waiting.size() >= mostAtOnce; });
+  while (!m_waiting.empty() && std::chrono::steady_clock::now() < m_lastStart) {
+    m_changed.wait_until(lock, m_restEnd, [this] {
+      const bool isFinishing = m_lastStart != std::chrono::steady_clock::time_point::max();
+      return isFinishing || m_waiting.empty() || m_waiting.size() >= mostAtOnce;
+    });
     takeFolder();
     lock.unlock();
     const auto start = std::chrono::steady_clock::now();

@@ -22,6 +22,9 @@ public:
   // Nothing runs any more for these files then, and the answer is what had not begun.
   Waiting withdraw(ExternalFiles*);
   static void run(const Waiting&);  // all in one folder
+  // For the end of the process, which waits for the thread: that rests no more, and begins with no folder after a
+  // second. The marks of what it leaves stay, so that a later clean-up of the document finds it.
+  void finish();
 
 private:
   void runAll();
@@ -33,5 +36,6 @@ private:
   Waiting m_running;  // in one folder; changed by the thread alone
   bool m_bHasThread = false;
   std::chrono::steady_clock::time_point m_restEnd;  // for the thread
+  std::chrono::steady_clock::time_point m_lastStart = std::chrono::steady_clock::time_point::max();
 };
 }

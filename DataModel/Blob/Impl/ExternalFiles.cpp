@@ -66,9 +66,9 @@ ExternalFiles::~ExternalFiles() {
 
 // Folders
 
-std::shared_ptr<ExternalFolder> ExternalFiles::hold(const std::wstring& folder) {
+std::shared_ptr<ExternalFolder> ExternalFiles::hold(const std::wstring& folder, ExternalFolder::Time end) {
   std::shared_ptr<ExternalFolder>& held = m_folders[folder];
-  if (!held || !held->isHeld()) held = std::make_shared<ExternalFolder>(folder);
+  if (!held || !held->isHeld()) held = std::make_shared<ExternalFolder>(folder, end);
   return held;
 }
 
@@ -307,8 +307,9 @@ void ExternalFiles::cleanUp(const CleanUps::Waiting& waiting) {
   const std::shared_ptr<PackagesBeside> packages = PackagesBeside::at(waiting.begin()->second);
   ExternalFiles ofClosed;
   std::vector<CleanUp> cleanUps;
+  const ExternalFolder::Time end = ExternalFolder::endOfPatience();  // for all: another process may be stopped
   for (const auto& [files, base] : waiting) {  // This may wait, and nobody has to wait for it meanwhile.
-    cleanUps.push_back((files ? *files : ofClosed).prepareCleanUp(base));
+    cleanUps.push_back((files ? *files : ofClosed).prepareCleanUp(base, end));
     if (!cleanUps.back().marked.empty()) packages->readOnce();
   }
   std::erase_if(cleanUps, [](CleanUp& cleanUp) { return !cleanUp.files->beginCleanUp(cleanUp); });
@@ -323,10 +324,10 @@ void ExternalFiles::cleanUp(const CleanUps::Waiting& waiting) {
   }
 }
 
-ExternalFiles::CleanUp ExternalFiles::prepareCleanUp(const std::wstring& base) {
+ExternalFiles::CleanUp ExternalFiles::prepareCleanUp(const std::wstring& base, ExternalFolder::Time end) {
   std::set<std::wstring> marked = markedBeside(base);
   const std::lock_guard lock(m_mutex);
-  return {this, base, hold(ExternalRecord::blobsFolder(base)), std::move(marked), m_nCommits};
+  return {this, base, hold(ExternalRecord::blobsFolder(base), end), std::move(marked), m_nCommits};
 }
 
 bool ExternalFiles::beginCleanUp(CleanUp& cleanUp) {

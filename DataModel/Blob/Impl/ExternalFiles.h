@@ -30,6 +30,7 @@
 //
 // Free for all threads.
 #include "DataModel/Blob/Impl/CleanUps.h"
+#include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
 #include "DataModel/Blob/Impl/PackagesBeside.h"
 
@@ -39,7 +40,6 @@
 #include <set>
 
 namespace Qv {
-class ExternalFolder;
 class FilesOfRecovery;
 class ZipPackage;
 
@@ -83,9 +83,11 @@ public:
   static void removeFolder(const std::wstring& path, bool isInCache);
 
 private:
-  std::shared_ptr<ExternalFolder> hold(const std::wstring& folder);  // This and the next are called with the lock.
-  bool makeFolder(const std::wstring& base);                         // and holds it
-  bool take(const std::wstring& place, const std::wstring& base);    // false: it isn't free
+  // This and the next are called with the lock.
+  std::shared_ptr<ExternalFolder> hold(const std::wstring& folder,
+                                       ExternalFolder::Time end = ExternalFolder::endOfPatience());
+  bool makeFolder(const std::wstring& base);                       // and holds it
+  bool take(const std::wstring& place, const std::wstring& base);  // false: it isn't free
   void releaseSaved(const ExternalRecord&, const std::wstring& base);
   void holdOpen(const std::wstring& place);
 
@@ -98,7 +100,7 @@ private:
   };
   std::set<std::wstring> markedBeside(const std::wstring& base) const;
   bool leaveCleanUp(const std::wstring& base);  // to the thread
-  CleanUp prepareCleanUp(const std::wstring& base);
+  CleanUp prepareCleanUp(const std::wstring& base, ExternalFolder::Time end);
   bool beginCleanUp(CleanUp&);  // false: others need the folder
   void deleteUnused(const CleanUp&, const PackagesBeside::Named&);
   void endCleanUp(const CleanUp&, bool isDone);

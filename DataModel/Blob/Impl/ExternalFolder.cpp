@@ -4,7 +4,6 @@
 #include "Platform/Streams/MadeFiles.h"
 
 #include <cerrno>
-#include <chrono>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
@@ -34,8 +33,9 @@ Zip::File openLock(const std::string& folder) {
 }
 }
 
-ExternalFolder::ExternalFolder(const std::wstring& path) : m_path(ToHString(path)) {
-  const auto end = std::chrono::steady_clock::now() + longestWait;
+ExternalFolder::Time ExternalFolder::endOfPatience() { return std::chrono::steady_clock::now() + longestWait; }
+
+ExternalFolder::ExternalFolder(const std::wstring& path, Time end) : m_path(ToHString(path)) {
   m_lock = openLock(m_path);
   while (m_lock) {
     const bool isTaken = !lock(F_RDLCK) && (errno == EAGAIN || errno == EACCES);

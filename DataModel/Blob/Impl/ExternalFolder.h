@@ -6,12 +6,15 @@
 // the folder can lock it but not make it.
 #include "Platform/Streams/Zip/File.h"
 
+#include <chrono>
 #include <string>
 
 namespace Qv {
 class ExternalFolder {
 public:
-  explicit ExternalFolder(const std::wstring& path);  // waits some seconds when somebody has it alone
+  using Time = std::chrono::steady_clock::time_point;
+  static Time endOfPatience();                                                    // some seconds from now
+  explicit ExternalFolder(const std::wstring& path, Time end = endOfPatience());  // waits when somebody has it alone
   // False when the folder is missing or was replaced, when its lock can't be made, or when somebody else kept it for
   // too long.
   bool isHeld() const;

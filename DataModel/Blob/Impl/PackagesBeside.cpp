@@ -72,7 +72,9 @@ bool PackagesBeside::areMany() {
   return m_packages.size() >= many;
 }
 
-// A look at the folder may miss a package that is renamed at that moment under both names. The next one finds it.
+// Two looks, since one may miss a package that is renamed at that moment under both names: the new one where it has
+// been already, the old one where it comes too late. The folder's time can't spare the second. It may be the same for
+// two changes within some milliseconds, and a save that has just ended here was such a change.
 std::map<std::wstring, PackagesBeside::Named> PackagesBeside::whichAreNamed(
     const std::map<std::wstring, Places>& wanted) {
   const std::lock_guard lock(m_mutex);
@@ -127,7 +129,7 @@ bool PackagesBeside::hasFolder(const std::wstring& name) {
 std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places& places) {
   const std::lock_guard lock(m_mutex);
   Places named;
-  for (int looks = 0; looks < 2; ++looks) {
+  for (int looks = 0; looks < 2; ++looks) {  // as above
     if (!look()) return std::nullopt;
     for (const std::wstring& place : places)
       if (countNaming(place) > 0 || isMissed(place)) named.insert(place);

@@ -17,6 +17,7 @@
 #include "Platform/Objects/Operations.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/MadeFiles.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
@@ -66,7 +67,7 @@ bool makeRoomForNeighbour(const boost::filesystem::path& copy, const boost::file
 bool isPackage(const boost::filesystem::path& file) {
   boost::system::error_code error;
   return boost::filesystem::symlink_status(file, error).type() == boost::filesystem::regular_file &&
-         ZipPackage::IsZipPackage(file.wstring());
+         !Zip::AsideFile::isOne(file.string()) && ZipPackage::IsZipPackage(file.wstring());
 }
 
 // For a copy whose work its original or another version has.
@@ -76,8 +77,9 @@ void removeKept(const boost::filesystem::path& copy) {
   FilesOfCopy::remove(copy.wstring());
 }
 
-// Of all copies that are gone. Others may need the same ones, or still have to be kept with them.
-void removeExternalFiles(const boost::filesystem::path& folder) {
+// Of all copies that are gone, and what killed saves have not finished. Others may need the same external files, or
+// still have to be kept with them.
+void removeRest(const boost::filesystem::path& folder) {
   std::vector<boost::filesystem::path> files;
   boost::system::error_code error;
   for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
@@ -87,6 +89,8 @@ void removeExternalFiles(const boost::filesystem::path& folder) {
       ExternalFiles::removeFolder(file.generic_wstring(), /*isInCache*/ false);
     else if (file.extension() == ".Files")
       FilesOfCopy::remove((folder / file.stem()).wstring());
+    else if (Zip::AsideFile::isOne(file.string()))
+      Zip::AsideFile::removeIfAbandoned(file.string());
 }
 
 std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::path& folder) {
@@ -141,7 +145,7 @@ void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {
     if (original == originals.end()) continue;
     if (MadeFiles::areAsMade(file) || keepSavedWork(file.wstring(), original->second)) removeKept(file);
   }
-  removeExternalFiles(folder);
+  removeRest(folder);
   MadeFiles::remove(folder);
 }
 
@@ -266,7 +270,7 @@ void XRefContext::removeFolder(const Path& folder) {
       removeKept(made);
     else
       return;
-  removeExternalFiles(folder);
+  removeRest(folder);
   MadeFiles::remove(folder);
 }
 }

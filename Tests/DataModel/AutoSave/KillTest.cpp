@@ -18,6 +18,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <random>
+#include <sstream>
 #include <thread>
 #include <unistd.h>
 
@@ -42,19 +43,24 @@ protected:
   unsigned next(unsigned below) { return static_cast<unsigned>(m_random() % below); }
   std::string design(const std::string& name) const { return (m_place / name).string(); }
 
-  // Journal: "name value" says that a save or a backup has finished, "name -" that the context's work may be gone.
+  // Journal: "name value ;" says that a save or a backup has finished, "name - ;" that the context's work may be gone.
+  // A process that is killed may leave half a line.
   void note(const std::string& line) const {
-    const std::string text = line + "\n";
+    const std::string text = "\n" + line + " ;";
     ASSERT_EQ(::write(m_journal, text.data(), text.size()), std::ssize(text));
   }
   std::map<std::string, int> readJournal() const {
     std::map<std::string, int> finished;
     std::ifstream file(m_place / "journal");
-    for (std::string name, value; file >> name >> value;)
+    for (std::string line; std::getline(file, line);) {
+      std::istringstream words(line);
+      std::string name, value;
+      if (!line.ends_with(';') || !(words >> name >> value)) continue;
       if (value == "-")
         finished.erase(name);
       else
         finished[name] = std::max(finished[name], std::stoi(value));
+    }
     return finished;
   }
   static int value(const Document* document) { return std::stoi(root(document)->name()); }

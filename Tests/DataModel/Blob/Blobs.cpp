@@ -163,7 +163,7 @@ void BlobsTest::saveElsewhere(const std::wstring& path, const std::string& text)
       const std::wstring name = notes->part(j)->getName();
       if (const std::optional<ExternalRecord> old = ExternalRecord::read(notes->part(j));
           old && name.ends_with(L".lnk")) {
-        const ExternalRecord record = files.reserve(*old, path);
+        const ExternalRecord record = files.reserve({path, L"elsewhere", name.substr(0, name.size() - 4), L""}, path);
         EXPECT_TRUE(files.store(note, record, path));
         files.release(*old, path);
         record.write(*notes, name);

@@ -1,4 +1,5 @@
 // Referenced documents that are edited in the context of an assembly.
+#include "DataModel/Blob/Impl/FilesOfCopy.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentLocker.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -15,6 +16,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/MadeFiles.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <fstream>
@@ -286,10 +288,14 @@ TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
   std::filesystem::create_directory(mine.parent_path());
   std::ofstream(mine) << "mine";
   renameAndSave(part, L"edited");
+  for (const char* const name : {"part.bak.saving-0", "part.design.saving-1"})  // Another was killed.
+    std::filesystem::copy_file(part->path(), folder() / "_XRef_/1" / name);
   top->close();
+  EXPECT_FALSE(exists("_XRef_/1/part.bak.saving-0") || exists("_XRef_/1/part.design.saving-1"));
   EXPECT_TRUE(exists("part (other version 1).design") && std::filesystem::exists(mine));
   EXPECT_FALSE(exists("_XRef_/1/part.design") || exists("_XRef_/1/part.png") || exists("_XRef_/1/part.bak"));
-  EXPECT_FALSE(exists("part (other version 1).bak"));
+  for (const auto& entry : std::filesystem::directory_iterator(folder()))
+    EXPECT_TRUE(entry.path().extension() != ".bak" && !Zip::AsideFile::isOne(entry.path())) << entry.path();
   const auto textInContext = [&](const char* const name) {
     std::string text;
     std::ifstream(folder() / "_XRef_/1" / name) >> text;
@@ -307,6 +313,24 @@ TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
   const bool hasNewer = !GetParam();  // There are no such files beside a shared copy.
   EXPECT_EQ(textInContext("part.txt"), hasNewer ? "newer" : "changed");
   EXPECT_EQ(textInContext("part (other version 1).txt"), hasNewer ? "changed" : "");
+}
+
+// A recovered document meets one when its context is opened first.
+TEST_P(Contexts, ASaveOverAFreshCopyKeepsNoOtherVersionOfThat) {
+  make("part");
+  make("top", {"part"});
+  Document *const top = open("top"), *const part = edit("part", top);
+  renameAndSave(part, L"first");
+  rename("part", L"newer");
+  boost::system::error_code error;
+  ASSERT_TRUE(FilesOfCopy::copyDocumentFile(path("part"), part->path(), path("part"), error));
+  renameAndSave(part, L"edited");
+  top->close();
+  std::set<std::string> versions;
+  for (const auto& entry : std::filesystem::directory_iterator(folder()))
+    if (entry.path().string().find("other") != std::string::npos) versions.insert(entry.path().filename());
+  EXPECT_EQ(versions, std::set<std::string>{"part (other version 1).design"});
+  EXPECT_EQ(root(open("part (other version 1)"))->name(), L"edited");
 }
 
 TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {

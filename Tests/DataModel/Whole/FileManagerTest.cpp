@@ -36,8 +36,8 @@ Numbers numbersIn(const std::string& text) {
   return {std::istream_iterator<int>(stream), {}};
 }
 
-// Each line tells what has happened to a number or a path: "saved 7", "backed-up 7", "closed 7", "put FILE", "took
-// FILE".
+// Each line tells what has happened to a number or a path: "saved 7;", "backed-up 7;", "closed 7;", "put FILE;", "took
+// FILE;". A process that is killed may leave half a line.
 class Journal {
 public:
   explicit Journal(const fs::path& place)
@@ -47,7 +47,7 @@ public:
   Journal& operator=(const Journal&) = delete;
 
   void note(const std::string& event, const std::string& subject) const {
-    const std::string line = event + " " + subject + "\n";
+    const std::string line = "\n" + event + " " + subject + ";";
     EXPECT_EQ(::write(m_file, line.data(), line.size()), std::ssize(line));
   }
   void note(const std::string& event, const Numbers& numbers) const {
@@ -56,11 +56,13 @@ public:
   std::set<std::string> subjects(const std::string& begins, const std::string& ends) const {
     std::set<std::string> subjects;
     std::ifstream file(m_path);
-    for (std::string event, subject; file >> event && std::getline(file >> std::ws, subject);)
-      if (event == begins)
-        subjects.insert(subject);
-      else if (event == ends)
-        subjects.erase(subject);
+    for (std::string line; std::getline(file, line);) {
+      if (!line.ends_with(';')) continue;
+      const std::size_t space = line.find(' ');
+      const std::string event = line.substr(0, space), subject = line.substr(space + 1, line.size() - space - 2);
+      if (event == begins) subjects.insert(subject);
+      if (event == ends) subjects.erase(subject);
+    }
     return subjects;
   }
 

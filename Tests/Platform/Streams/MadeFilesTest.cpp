@@ -1,5 +1,6 @@
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/MadeFiles.h"
+#include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
 
 #include <fstream>
@@ -126,6 +127,31 @@ TEST(MadeFiles, AreKnownToOtherProcesses) {
   EXPECT_TRUE(MadeFiles::remove((folder.path() / "part").string())) << "It is gone.";
   EXPECT_FALSE(MadeFiles::remove((folder.path() / "mine").string()));
   EXPECT_EQ(filesIn(folder.path()), std::set<std::string>{"mine"});
+}
+
+// The user makes a file of that name at each moment of the copying.
+TEST(MadeFiles, TakeOnlyFreeNames) {
+  const TemporaryFolder folder;
+  const std::filesystem::path original = folder.path() / "part", copy = folder.path() / "copy";
+  write(original, "a part");
+  bool isDuring = true;
+  for (int call = 1; isDuring; ++call) {
+    SCOPED_TRACE(call);
+    std::filesystem::remove(copy);
+    bool isMine = false;
+    const CallOfOthers user(call, [&] {
+      isMine = !std::filesystem::exists(copy);
+      if (isMine) write(copy, "mine");
+    });
+    boost::system::error_code error;
+    const bool isCopied = copyFileToFreeName(original.string(), copy.string(), error, /*isNoted*/ true);
+    isDuring = user.hasCome();
+    EXPECT_EQ(isCopied, !isMine);
+    EXPECT_EQ(error == boost::system::errc::file_exists, isMine);
+    EXPECT_EQ(MadeFiles::areAsMade(copy.string()), !isMine);
+    EXPECT_EQ(std::filesystem::file_size(copy), isMine ? 4u : 6u);
+    EXPECT_EQ(filesIn(folder.path()), (std::set<std::string>{"copy", "part"}));
+  }
 }
 
 // A process that was killed while it copied has left half a copy.
