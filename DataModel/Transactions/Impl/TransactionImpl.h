@@ -6,6 +6,8 @@
 #include "DataModel/Transactions/Impl/UndoneChanges.h"
 #include "DataModel/Transactions/Transaction.h"
 
+#include <boost/container/small_vector.hpp>
+
 namespace Qv {
 class TransactionImpl {
 public:
@@ -143,8 +145,8 @@ private:
   std::wstring m_userName, m_cmdKey;
   TransactionMgr* m_pTransactionMgr;
   Transaction* m_pParent = nullptr;
-  std::vector<Change> m_doneChanges;
-  std::vector<std::uint32_t> m_doneChildren;  // where the child transactions are in it
+  boost::container::small_vector<Change, 4> m_doneChanges;  // most transactions change little
+  std::vector<std::uint32_t> m_doneChildren;                // where the child transactions are in it
   mutable Range m_unidentified, m_local;
   UndoneChanges m_undoneChanges;
   StrongRef<GlobalTransaction> m_globalTransaction;

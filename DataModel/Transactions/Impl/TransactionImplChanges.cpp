@@ -188,9 +188,10 @@ void TransactionImpl::moveChildTransactionsTo(Transaction* target) {
     impl.m_id = m_id;
     target->impl()->appendDone(child);
   }
-  std::erase_if(m_doneChanges, [](const Change& change) { return change.transaction(); });
+  const auto bulletins = std::remove_if(m_doneChanges.begin(), m_doneChanges.end(),
+                                        [](const Change& change) { return change.transaction(); });
   m_doneChildren.clear();
-  truncateDone(m_doneChanges.size());
+  truncateDone(bulletins - m_doneChanges.begin());
 }
 
 // --- Undo and redo
