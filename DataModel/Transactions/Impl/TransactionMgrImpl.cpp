@@ -106,7 +106,7 @@ void TransactionMgrImpl::closeCommitted(const Transaction* transaction) {
   transaction->impl()->releaseParts();
   transaction->impl()->clearUndoneChanges();  // which nobody can redo any more
   makeCurrent(transaction->parent());
-  trimRedo();
+  if (TransactionOptionGroup::transactionEnable()) clearUndoneChanges();
 }
 
 void TransactionMgrImpl::finishCommit(Transaction* transaction) {
@@ -260,7 +260,10 @@ void TransactionMgrImpl::trimUndo() {
 
 void TransactionMgrImpl::trimRedo() {
   if (!TransactionOptionGroup::transactionEnable()) return;
-  if (!Occupation::permits(Occupation::eTransact, m_pInterface) || !m_pCurrentTransaction) return;
+  if (Occupation::permits(Occupation::eTransact, m_pInterface) && m_pCurrentTransaction) clearUndoneChanges();
+}
+
+void TransactionMgrImpl::clearUndoneChanges() {
   if (GlobalTransaction* global = m_pCurrentTransaction->globalTransaction())
     global->clearUndoneChanges();
   else

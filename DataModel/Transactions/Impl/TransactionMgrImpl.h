@@ -133,6 +133,7 @@ private:
   bool keep(OwnedDocuments&) const;  // false, with an alert: another thread owns it
   void makeCurrent(Transaction* transaction);
   bool canReplay(const Transaction* step, bool undoing) const;
+  void clearUndoneChanges();
   Transaction* nextToReplay(bool undoing) const;
   bool replayNext(bool undoing);  // false when a global transaction could not
   void preAbort(Transaction* transaction);
