@@ -16,7 +16,10 @@ class TransactionImpl;
 
 class TransactionMgrImpl {
 public:
-  TransactionMgrImpl(TransactionMgr* facade, Document* document) : m_pInterface(facade), m_pDocument(document) {}
+  TransactionMgrImpl(TransactionMgr* facade, Document* document)
+      : m_pInterface(facade),
+        m_pDocument(document),
+        m_pOwnership(document ? nullptr : std::make_shared<Ownership>(nullptr)) {}
   ~TransactionMgrImpl();
   TransactionMgrImpl(const TransactionMgrImpl&) = delete;
   TransactionMgrImpl& operator=(const TransactionMgrImpl&) = delete;
@@ -130,10 +133,10 @@ private:
   void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
   void postNotify(Transaction* transaction, bool undoing);
 
+  void clearUndoneChanges();
   bool keep(OwnedDocuments&) const;  // false, with an alert: another thread owns it
   void makeCurrent(Transaction* transaction);
   bool canReplay(const Transaction* step, bool undoing) const;
-  void clearUndoneChanges();
   Transaction* nextToReplay(bool undoing) const;
   bool replayNext(bool undoing);  // false when a global transaction could not
   void preAbort(Transaction* transaction);
@@ -164,7 +167,7 @@ private:
   Flag m_bInHooks;
   Flag m_bTrimming;
   Flag m_bForgetting;
-  std::shared_ptr<Ownership> m_pOwnership = std::make_shared<Ownership>(nullptr);  // the document's, if there is one
+  std::shared_ptr<Ownership> m_pOwnership;  // the document's, which hands it over, if there is one
   struct Answer {
     const Transaction* step = nullptr;
     std::uint64_t stamp = 0;
