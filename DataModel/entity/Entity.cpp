@@ -380,22 +380,23 @@ void Entity::transactDelete() {
   TransactionMgr* const manager = transactionMgr();
   EntityBulletin* const formerBulletin = m_pBulletin;
   const Bulletin::EAction formerAction = m_pBulletin ? m_pBulletin->action() : Bulletin::eModify;
-  const bool isReplaying = manager && manager->isDoingUndoRedoOrAbort();
+  const bool isRecorded = isTransacting(), isReplaying = manager && manager->isDoingUndoRedoOrAbort();
   auto* const stream = static_cast<EntityTxnStream*>(manager ? manager->txnState() : nullptr);
-  const bool isLost = isTransacting() && stream && stream->isLostWithOwner(this);
+  const bool isLost = isRecorded && stream && stream->isLostWithOwner(this);
   if (isLost) {
     if (m_pBulletin) m_pBulletin->postCreate(this);
     stream->keepLostEntity(this);
-  } else if (isTransacting() && !isReplaying) {
-    if (!m_pBulletin)
+  } else if (isRecorded && !isReplaying) {
+    if (!m_pBulletin) {
       makeBulletin(Bulletin::eDelete);
-    else if (formerAction == Bulletin::eCreate)
+    } else if (formerAction == Bulletin::eCreate) {
       m_pBulletin->action(Bulletin::eZombie);
-    else if (QV_CHECK(formerAction == Bulletin::eModify))
+      m_pBulletin->postCreate(this);
+    } else if (QV_CHECK(formerAction == Bulletin::eModify)) {
       m_pBulletin->action(Bulletin::eDelete);
-    if (m_pBulletin) m_pBulletin->postCreate(this);
+    }
   }
-  const DataChange::ETransact transact = isTransacting() && isReplaying ? DataChange::eReplay : DataChange::eTransacted;
+  const DataChange::ETransact transact = isRecorded && isReplaying ? DataChange::eReplay : DataChange::eTransacted;
   if (isScheduledForDeletion())
     endSubscriptions(transact);  // somebody may have held it since, and used it
   else
