@@ -297,9 +297,9 @@ bool Document::isReadOnlyCloudFile() const {
 // The next open of an assembly may replace a shared copy, also one that was opened on its own and so knows no original.
 // What was made in a context has none either, but a file of its own as soon as it is saved.
 bool Document::isReadOnlyRefdDoc() const {
-  if (!isOnDisk() || openedForReferenceinXA()) return false;
   const std::wstring& original = originalPath();
-  return (!original.empty() && original != path()) || LinkUtility::isReferencedFilePath(absolutePath());
+  const bool isCopy = (!original.empty() && original != path()) || LinkUtility::isReferencedFilePath(absolutePath());
+  return isCopy && isOnDisk() && !openedForReferenceinXA();
 }
 bool Document::isReadOnlyInParentContext(const Document* parent) const {
   return parent && m_pImpl->topLevelDocumentsContext().count(const_cast<Document*>(parent)) &&

@@ -4,6 +4,7 @@
 #include "DataModel/Document/DocumentType.h"
 #include "DataModel/Document/ICollaborationDataStore.h"
 #include "DataModel/Document/Impl/Occupation.h"
+#include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/LinkInfo.h"
 #include "DataModel/Links/LinkMgr.h"
 #include "DataModel/Utility/DocumentReferences.h"
@@ -30,9 +31,11 @@ bool isFollowed(const LinkInfo& link) {
 
 std::vector<const Document*> children(const Document* document) {
   std::vector<const Document*> targets;
-  const LinkMgr* const links = LinkMgr::find(document);
-  if (!links) return targets;
-  for (const auto& [name, link] : links->allLinkInfos()) {
+  const LinkMgr* const manager = LinkMgr::find(document);
+  if (!manager) return targets;
+  const std::vector<std::shared_ptr<LinkInfo>> links = manager->impl()->links();
+  targets.reserve(links.size());
+  for (const std::shared_ptr<LinkInfo>& link : links) {
     const Document* const target = isFollowed(*link) ? link->toDocument() : nullptr;
     if (!target) continue;
     if (link->linkType() != LinkMgmtType::ELinkType::eDerived || target->openedForReferenceinXA())

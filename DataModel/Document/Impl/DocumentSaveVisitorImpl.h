@@ -2,6 +2,7 @@
 #include "DataModel/Document/DocumentSaveVisitor.h"
 
 #include <set>
+#include <unordered_map>
 
 namespace Qv {
 class IDocumentSaveVisitorImpl {
@@ -38,7 +39,7 @@ private:
 
   const bool m_bDirectOnly;  // only the root's own references
   const Document* const m_pRoot;
-  std::map<const Document*, Outcome> m_visited;
+  std::unordered_map<const Document*, Outcome> m_visited;
   Reasons m_savable;
   Reasons m_unsavable;
   std::map<const Document*, std::vector<const Document*>> m_pendingChildren;

@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <ranges>
 
 namespace Qv {
 namespace {
@@ -149,6 +150,12 @@ unsigned LinkMgrImpl::numTransientLinks() const {
 LinkMgrImpl::Links LinkMgrImpl::allLinkInfos() const {
   const std::shared_lock lock(m_lock);
   return m_links;
+}
+
+std::vector<LinkMgrImpl::LinkPtr> LinkMgrImpl::links() const {
+  const std::shared_lock lock(m_lock);
+  const auto links = std::views::values(m_links);
+  return {links.begin(), links.end()};
 }
 
 LinkMgrImpl::Links LinkMgrImpl::allTransientLinkInfos() const {

@@ -76,6 +76,7 @@ public:
   unsigned numLinks() const;
   unsigned numTransientLinks() const;
   Links allLinkInfos() const;
+  std::vector<LinkPtr> links() const;  // The same without the names, for what visits them often.
   Links allTransientLinkInfos() const;
   std::wstring toString() const;
 
