@@ -133,7 +133,7 @@ private:
   void preNotify(Transaction* transaction, bool undoing);  // undoing: newest first
   void postNotify(Transaction* transaction, bool undoing);
 
-  void clearUndoneChanges();
+  void clearUndoneChanges();         // of the current transaction, for callers that may change the history
   bool keep(OwnedDocuments&) const;  // false, with an alert: another thread owns it
   void makeCurrent(Transaction* transaction);
   bool canReplay(const Transaction* step, bool undoing) const;
