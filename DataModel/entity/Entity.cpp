@@ -387,14 +387,13 @@ void Entity::transactDelete() {
     if (m_pBulletin) m_pBulletin->postCreate(this);
     stream->keepLostEntity(this);
   } else if (isRecorded && !isReplaying) {
-    if (!m_pBulletin) {
+    if (!m_pBulletin)
       makeBulletin(Bulletin::eDelete);
-    } else if (formerAction == Bulletin::eCreate) {
+    else if (formerAction == Bulletin::eCreate)
       m_pBulletin->action(Bulletin::eZombie);
-      m_pBulletin->postCreate(this);
-    } else if (QV_CHECK(formerAction == Bulletin::eModify)) {
+    else if (QV_CHECK(formerAction == Bulletin::eModify))
       m_pBulletin->action(Bulletin::eDelete);
-    }
+    if (m_pBulletin) m_pBulletin->postCreate(this);
   }
   const DataChange::ETransact transact = isRecorded && isReplaying ? DataChange::eReplay : DataChange::eTransacted;
   if (isScheduledForDeletion())
