@@ -26,6 +26,7 @@
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/ThreadLocal.h"
 #include "Platform/Events/Tasks.h"
 #include "Platform/Objects/InterfaceOf.h"
 
@@ -319,8 +320,8 @@ void Entity::postTransactCreation(DataChange::ETransact transact) {
 namespace {
 // Entities whose end brought that of others, on this thread. A long chain of owners must not use up the stack.
 constexpr unsigned int maxEnding = 100;
-constinit thread_local unsigned int ending = 0;
-constinit thread_local std::vector<Entity*>* waitingForEnd = nullptr;
+QV_HOT_THREAD_LOCAL unsigned int ending = 0;
+QV_HOT_THREAD_LOCAL std::vector<Entity*>* waitingForEnd = nullptr;
 }
 
 // A replay may still read a state that names the entity. While the asset closes, only one of its own document does.

@@ -22,7 +22,7 @@ bool canReport(const Entity* entity) {
 }
 }
 
-constinit thread_local const TransactionMgr* EntityChange::s_history = nullptr;
+QV_HOT_THREAD_LOCAL const TransactionMgr* EntityChange::s_history = nullptr;
 
 EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
                            DataChange::ETiming timing, DataChange* details, bool active)

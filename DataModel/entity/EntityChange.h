@@ -2,6 +2,7 @@
 // The scope in which an entity's members change.
 #include "DataModel/Refs/StrongRef.h"
 #include "DataModel/entity/EntityChangeSummarizer.h"
+#include "Platform/Base/ThreadLocal.h"
 #include "Platform/Objects/DataChange.h"
 
 #include <memory>
@@ -45,7 +46,7 @@ private:
   void handleSummarizers();
 
   // Of the entity that changes or ends now on this thread. Another one that dies meanwhile was owned there. Null: none.
-  static constinit thread_local const TransactionMgr* s_history;
+  static QV_HOT_THREAD_LOCAL const TransactionMgr* s_history;
 
   Entity* m_pEntity;
   const TransactionMgr* m_pOuterHistory = nullptr;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/ThreadLocal.h"
 #include "Platform/Base/UniqueString.h"
 
 #include <atomic>
@@ -61,7 +62,7 @@ std::uintptr_t lowestStackAddressToUse() {
 }
 
 bool platformStackNearlyFull() {
-  static constinit thread_local std::uintptr_t lowest = 0;  // a test of it is cheaper than a guarded initialisation
+  static QV_HOT_THREAD_LOCAL std::uintptr_t lowest = 0;  // a test of it is cheaper than a guarded initialisation
   if (lowest == 0) [[unlikely]]
     lowest = lowestStackAddressToUse();
   return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < lowest;

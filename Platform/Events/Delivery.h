@@ -1,10 +1,12 @@
 #pragma once
 // What holds while receivers are called: they may throw, and they may try to close what they are being told of.
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/ThreadLocal.h"
+
+#include <utility>
 
 namespace Qv {
 class Event;
-struct DeliveriesOfThread;
 
 // While one lives, this thread does something that no receiver can refuse, such as an undo or a close. What a receiver
 // throws then becomes an alert, and the next receiver is called. The receivers' own doings are not affected.
@@ -22,12 +24,13 @@ private:
 // The scope in which this thread tells receivers of one event.
 class Delivery {
 public:
-  explicit Delivery(const Event* event);
+  explicit Delivery(const Event* event) : Delivery(event, Hook()) { s_thread.isIrrevocable = false; }
   // The same around a hook of the subject itself, which goes on to tell the receivers: they are as irrevocable as
   // before.
   struct Hook {};
-  Delivery(const Event* event, Hook);
-  ~Delivery();
+  Delivery(const Event* event, Hook)
+      : m_pEvent(event), m_pOuter(std::exchange(s_thread.innermost, this)), m_bIrrevocable(s_thread.isIrrevocable) {}
+  ~Delivery() { s_thread = {m_pOuter, m_bIrrevocable}; }
   Delivery(const Delivery&) = delete;
   Delivery& operator=(const Delivery&) = delete;
 
@@ -57,7 +60,13 @@ public:
   static const Delivery* innermost();  // of this thread; null outside of any
 
 private:
-  DeliveriesOfThread& m_thread;  // kept, since it takes longer to find than all else here
+  friend class Irrevocable;
+  struct OfThread {
+    const Delivery* innermost = nullptr;
+    bool isIrrevocable = false;
+  };
+  static QV_HOT_THREAD_LOCAL OfThread s_thread;
+
   const Event* const m_pEvent;
   const Delivery* const m_pOuter;
   const bool m_bIrrevocable;
