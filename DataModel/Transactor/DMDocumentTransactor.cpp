@@ -86,8 +86,7 @@ void bringBack(const DocumentState& state, const DocumentState& now) {
 
 void restoreData(Document* document, const DocumentState& state) {
   DocumentImpl* const impl = document->impl();
-  if (!state.assets.names(impl->assets(), impl->assetsStamp()) ||
-      !state.hiddenAssets.names(impl->hiddenAssets(), impl->assetsStamp()))
+  if (state.assets != impl->assetList(/*hidden*/ false) || state.hiddenAssets != impl->assetList(/*hidden*/ true))
     impl->orderAssets(state.assets.open(), state.hiddenAssets.open());
   if (Asset* const active = state.activeAsset.get(); active || !state.activeAsset.address())
     document->activeAsset(active);
@@ -155,7 +154,7 @@ void DMDocumentPacket::catchUp() const {
 
 bool DMDocumentPacket::isChanged() const {
   catchUp();
-  const DocumentState now = transaction()->isCommitted() ? end() : DocumentState(m_pDocument, m_start.get());
+  const DocumentState now = transaction()->isCommitted() ? end() : DocumentState(m_pDocument);
   return m_start->activeAsset != now.activeAsset || m_start->assets != now.assets ||
          !std::ranges::is_permutation(m_start->hiddenAssets.handles(), now.hiddenAssets.handles()) ||
          !areEqual(m_start->componentReferenceData, now.componentReferenceData) ||
@@ -204,7 +203,7 @@ const std::string& DMDocumentTransactor::staticIdentifier() {
 }
 
 std::shared_ptr<const DocumentState> DMDocumentTransactor::presentState() {
-  DocumentState now(mgr()->document(), m_pLastState.get());
+  DocumentState now(mgr()->document());
   if (!m_pLastState || !(*m_pLastState == now)) m_pLastState = std::make_shared<const DocumentState>(std::move(now));
   return m_pLastState;
 }

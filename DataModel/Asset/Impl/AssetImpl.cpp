@@ -68,6 +68,7 @@ AssetImpl::~AssetImpl() {
   }
   document->removeAsset(m_pAsset);
   document->forgetDetachedAsset(m_pAsset);
+  if (m_bBeingCopied) document->countCopied(-1);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
   for (Asset* const child : m_formerChildAssets)  // they remember their parent for the way back
     if (document->detachedAssets().contains(child) && child->parentAsset() == m_pAsset)

@@ -137,7 +137,7 @@ public:
   // document to tell. Such a segment has no table of the links that it uses.
   bool hasUnreadXml() const;
   bool isLoadingCopiedAsset() const { return m_bLoadingCopiedAsset; }
-  void isLoadingCopiedAsset(bool loading) { m_bLoadingCopiedAsset = loading; }
+  void isLoadingCopiedAsset(bool loading);
   Asset* sourceAsset() const { return m_pSourceAsset; }
   void sourceAsset(Asset* source) { m_pSourceAsset = source; }
 
@@ -212,6 +212,9 @@ public:
     return m_pSaveContext;
   }
   void saveContext(SaveContext*);  // null detaches
+  // It has its own blob folders in other places, or waits for the load that completes it as a copy. Backups don't
+  // count.
+  bool isBeingCopied() const { return m_bBeingCopied; }
   std::wstring folderName() const;
   ZipFolder* assetFolder(bool create);  // where the asset is written
   ZipFolder* packageAssetFolder() const;
@@ -235,6 +238,7 @@ private:
   private:
     AssetImpl* const m_pAsset;
   };
+  void noteCopying();  // after each change of what tells it
   class Initializing;
   struct DeferredEntities;
   enum class EState {
@@ -299,6 +303,7 @@ private:
   bool m_bInitialized = false;
   bool m_bSegmentsLoaded = false;
   bool m_bLoadingCopiedAsset = false;
+  bool m_bBeingCopied = false;
   bool m_bClosing = false;
   std::atomic<bool> m_bPendingSave = false;
   std::atomic<bool> m_bLost = false;

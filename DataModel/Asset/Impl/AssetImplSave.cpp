@@ -27,6 +27,20 @@ void AssetImpl::saveContext(SaveContext* context) {
   AutoSaveGate::pass(m_pDocument);
   QV_CHECK(!m_pSaveContext || context == nullptr);
   m_pSaveContext = context;
+  noteCopying();
+}
+
+void AssetImpl::isLoadingCopiedAsset(bool loading) {
+  m_bLoadingCopiedAsset = loading;
+  noteCopying();
+}
+
+// The document counts them, so that no step of its history has to look at all assets.
+void AssetImpl::noteCopying() {
+  const bool isCopied = m_bLoadingCopiedAsset || (m_pSaveContext && !isAutoSaving());
+  if (isCopied == m_bBeingCopied) return;
+  m_bBeingCopied = isCopied;
+  m_pDocument->impl()->countCopied(isCopied ? 1 : -1);
 }
 
 bool AssetImpl::isAutoSaving() const { return m_pSaveContext && m_pSaveContext->isAutoSaving(); }

@@ -1,6 +1,7 @@
 #pragma once
 #include "DataModel/AutoSave/BackupMarks.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/AssetList.h"
 #include "DataModel/Document/Impl/AssetNames.h"
 #include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/MemberSet/ScopedLock.h"
@@ -195,6 +196,8 @@ public:
     ~LosingAsset() { --m_pDocument->m_nLosing; }
   };
   bool isLosingAsset() const { return m_nLosing != 0; }
+  bool isAnyAssetCopied() const { return m_nCopied != 0; }
+  void countCopied(int change) { m_nCopied += change; }  // by its assets
   // The same for a save or a copy, which reads the document: another thread that takes it waits.
   class Writing : public Busy {
   public:
@@ -216,8 +219,8 @@ public:
   // Assets
   const std::vector<Asset*>& assets() const { return m_assets; }
   const std::vector<Asset*>& hiddenAssets() const { return m_hiddenAssets; }
-  std::uint64_t assetsStamp() const { return m_assetsStamp; }  // grows with each change of the two lists; never 0
-  std::vector<Asset*> collectAllAssets() const;                // the visible ones, then the hidden ones
+  AssetList assetList(bool hidden) const;
+  std::vector<Asset*> collectAllAssets() const;  // the visible ones, then the hidden ones
   // For steps that tell the application of something: one that its receivers have closed meanwhile is left out.
   void forEachAsset(const std::function<void(Asset*)>& step) const;
   Asset* allAsset(unsigned index) const;
@@ -478,14 +481,15 @@ private:
   unsigned m_nLockCount = 0;
   std::atomic<unsigned> m_nBusy = 0;
   std::atomic<unsigned> m_nLosing = 0;
+  std::atomic<int> m_nCopied = 0;
   bool m_bCloseHeldBack = false;  // the release of the last lock makes up for it
   Flags m_flags;
   std::shared_ptr<ArchiveFolder> m_pArchiveFolder;  // until it is saved
 
   std::vector<Asset*> m_assets;
   std::vector<Asset*> m_hiddenAssets;
-  std::uint64_t m_assetsStamp = 1;
-  std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;  // those of both lists
+  mutable std::optional<AssetList> m_assetList, m_hiddenAssetList;  // the same for the history; none until it asks
+  std::multimap<boost::uuids::uuid, Asset*> m_assetsByGuid;         // those of both lists
   std::set<Asset*> m_detachedAssets;
   Asset* m_pActiveAsset = nullptr;
   AssetNames m_assetNames;

@@ -20,11 +20,15 @@ bool isIn(const std::vector<Asset*>& assets, const Asset* asset) {
 }
 
 // Many assets go in their order, or against it as in an undo, so the last one is tried first.
-bool takeOut(std::vector<Asset*>& assets, const Asset* asset) {
-  const auto found =
-      !assets.empty() && assets.back() == asset ? assets.end() - 1 : std::find(assets.begin(), assets.end(), asset);
+bool takeOut(std::vector<Asset*>& assets, std::optional<AssetList>& list, const Asset* asset) {
+  const bool isLast = !assets.empty() && assets.back() == asset;
+  const auto found = isLast ? assets.end() - 1 : std::find(assets.begin(), assets.end(), asset);
   if (found == assets.end()) return false;
   assets.erase(found);
+  if (!isLast)
+    list.reset();
+  else if (list)
+    list->removeLast();
   return true;
 }
 
@@ -58,6 +62,13 @@ std::vector<Asset*> DocumentImpl::collectAllAssets() const {
   std::vector<Asset*> assets = m_assets;
   assets.insert(assets.end(), m_hiddenAssets.begin(), m_hiddenAssets.end());
   return assets;
+}
+
+AssetList DocumentImpl::assetList(bool hidden) const {
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  std::optional<AssetList>& list = hidden ? m_hiddenAssetList : m_assetList;
+  if (!list) list.emplace(hidden ? m_hiddenAssets : m_assets);
+  return *list;
 }
 
 void DocumentImpl::forEachAsset(const std::function<void(Asset*)>& step) const {
@@ -102,7 +113,7 @@ void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   {
     const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
     (hidden ? m_hiddenAssets : m_assets).push_back(asset);
-    ++m_assetsStamp;
+    if (std::optional<AssetList>& list = hidden ? m_hiddenAssetList : m_assetList) list->append(AssetHandle(asset));
     m_assetsByGuid.emplace(asset->guid(), asset);
   }
   if (asset->impl()->belongsToDocument()) m_assetNames.add(asset->name());
@@ -115,9 +126,9 @@ void DocumentImpl::removeAsset(Asset* asset) {
   const bool needsOther = asset == m_pActiveAsset || (!isHidden && !m_pActiveAsset);
   if (needsOther) activeAsset(nullptr);
   ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
-  const bool wasListed = takeOut(isHidden ? m_hiddenAssets : m_assets, asset);
+  const bool wasListed =
+      isHidden ? takeOut(m_hiddenAssets, m_hiddenAssetList, asset) : takeOut(m_assets, m_assetList, asset);
   if (wasListed) forgetGuidOf(asset);
-  ++m_assetsStamp;
   lock.release();
   if (needsOther) activeAsset(m_assets.empty() ? nullptr : m_assets.front());
   if (wasListed && !m_bDocumentClosing && asset->impl()->belongsToDocument()) m_assetNames.remove(asset->name());
@@ -177,14 +188,15 @@ void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, boo
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,
              [](const Asset* asset, const std::wstring& name) { return asset->name() == name; });
-  ++m_assetsStamp;
+  (hidden ? m_hiddenAssetList : m_assetList).reset();
 }
 
 void DocumentImpl::orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden) {
   const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
   putInOrder(m_assets, visible, std::equal_to<>());
   putInOrder(m_hiddenAssets, hidden, std::equal_to<>());
-  ++m_assetsStamp;
+  m_assetList.reset();
+  m_hiddenAssetList.reset();
 }
 
 // A folder of the name with or without the suffix of the active asset gets the name that it should have.

@@ -2,6 +2,7 @@
 
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/Asset/Impl/AssetMigrators.h"
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -32,13 +33,6 @@ struct Subject {
     if (document) return document->impl()->ownership().get();
     return history ? history->impl()->ownership().get() : nullptr;
   }
-  template <class Is>
-  bool hasAsset(Is is) const {  // the operation's own, or any of the document
-    if (asset || !document) return asset && is(*asset->impl());
-    const auto isOne = [&](const Asset* one) { return is(*one->impl()); };
-    return std::ranges::any_of(document->impl()->assets(), isOne) ||
-           std::ranges::any_of(document->impl()->hiddenAssets(), isOne);
-  }
 };
 
 // The states. Each answers what to tell whoever has to wait for its end, or null when the subject is not in it.
@@ -59,11 +53,10 @@ Reason saving(const Subject& subject) {
 // A copy has put its own blob folders in the place of the assets', and takes changes for its own doing. What the
 // package holds of a new copy can be read only by the load that completes that copy.
 Reason copying(const Subject& subject) {
-  const auto isCopied = [](const AssetImpl& asset) {
-    return asset.isLoadingCopiedAsset() || (asset.saveContext() && !asset.isAutoSaving());
-  };
-  return subject.hasAsset(isCopied) ? L"This cannot be done while %1% is being copied. A task can do it afterwards."
-                                    : nullptr;
+  if (subject.document) AutoSaveGate::pass(subject.document);  // whoever asks is about to change it
+  const bool isCopying = subject.asset ? subject.asset->impl()->isBeingCopied()
+                                       : subject.document && subject.document->impl()->isAnyAssetCopied();
+  return isCopying ? L"This cannot be done while %1% is being copied. A task can do it afterwards." : nullptr;
 }
 
 // Its entities go one after the other, and what is changed in it now is in no history.
