@@ -99,7 +99,9 @@ bool copyAside(const boost::filesystem::path& from, const boost::filesystem::pat
   } catch (const std::system_error& exception) {
     error.assign(exception.code().value(), boost::system::generic_category());
   } catch (const std::exception&) {  // one of the two is no regular file, or was cut short meanwhile
-    error.assign(EIO, boost::system::generic_category());
+    boost::system::error_code ignored;
+    const bool isTaken = !replaces && boost::filesystem::exists(boost::filesystem::symlink_status(to, ignored));
+    error.assign(isTaken ? EEXIST : EIO, boost::system::generic_category());
   }
   return !error;
 }

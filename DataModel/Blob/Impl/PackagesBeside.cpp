@@ -132,7 +132,7 @@ std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places
   for (int looks = 0; looks < 2; ++looks) {  // as above
     if (!look()) return std::nullopt;
     for (const std::wstring& place : places)
-      if (countNaming(place) > 0 || isMissed(place)) named.insert(place);
+      if (countNaming(place) > 0) named.insert(place);
   }
   return named;
 }

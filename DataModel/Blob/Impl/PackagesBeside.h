@@ -34,7 +34,9 @@ public:
   // counts, and so does one that names a file of that name in a folder that is gone: its user may have renamed that,
   // and may do so again.
   std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
-  std::optional<Places> whichAreNamed(const Places&);  // by any package; none when one can't be read
+  // By any package; none when one can't be read. For folders of the library's own, where copies often lack their files
+  // and no user renames anything.
+  std::optional<Places> whichAreNamed(const Places&);
 
 private:
   // inode, size, and when it has changed

@@ -14,8 +14,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/MadeFiles.h"
-#include "Platform/Streams/SecondName.h"
-#include "Platform/Streams/Zip/AsideFile.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <set>
@@ -31,12 +29,11 @@ std::set<std::wstring>& backupsInUse() {
 }
 
 // Whether a save of this document that was killed has left the file, and it is gone now. A backup goes before the
-// document's file is replaced, so such a one is a second name of that file. A copy is somebody else's.
+// document's file is replaced, so such a one is a second name of that file. A copy is somebody else's, and so is a
+// second name that no save has noted.
 bool removeLeftOver(const std::wstring& backup, const Document* document) {
   boost::system::error_code error;
-  if (!bfs::equivalent(backup, document->absolutePath(), error)) return false;
-  SecondName::remove(fileBehindLink(document->absolutePath()), backup, error);
-  return !bfs::exists(bfs::symlink_status(backup));
+  return bfs::equivalent(backup, document->absolutePath(), error) && MadeFiles::remove(backup);
 }
 
 bool isOpenDocument(const std::wstring& path) { return DocumentMgr::get()->document(path) != nullptr; }
@@ -56,19 +53,29 @@ std::wstring backupPathFor(const Document* document) {
 
 // The save replaces the file and never writes into it, so that a second name of it is as good as a copy. It must be
 // writable. False when somebody has taken the name.
-bool keepAs(const std::wstring& path, const std::wstring& name, bool isBackup) {
-  using namespace boost::system;
-  error_code error = make_error_code(errc::permission_denied);
-  if (!OS::platformIsReadOnly(path)) {
-    if (isBackup)
-      SecondName::make(fileBehindLink(path), name, error);
-    else
-      bfs::create_hard_link(fileBehindLink(path), name, error);
-  }
-  if (error && error != errc::file_exists && copyFileToFreeName(path, name, error, /*isNoted*/ isBackup))
+bool keepAs(const std::wstring& path, const std::wstring& name) {
+  const bool isReadOnly = OS::platformIsReadOnly(path);
+  boost::system::error_code error;
+  if (!isReadOnly) bfs::create_hard_link(fileBehindLink(path), name, error);
+  if (!isReadOnly && !error) return true;
+  if (error != boost::system::errc::file_exists && copyFileToFreeName(path, name, error)) {
     OS::platformRemoveReadOnly(name);
-  if (error && error != errc::file_exists) throw system_error(error);
-  return !error;
+    return true;
+  }
+  if (error != boost::system::errc::file_exists) throw boost::system::system_error(error);
+  return false;
+}
+
+// A process that is killed next leaves no name without a note. When somebody takes the name first, perhaps for this
+// very file, the note goes again, unless it is that of another process.
+bool keepAsBackup(const std::wstring& path, const std::wstring& name) {
+  const std::wstring file = fileBehindLink(path);
+  const bool isOfOther = MadeFiles::isNoted(file, name);
+  MadeFiles::note(file, name);
+  const bool isKept = keepAs(path, name);
+  if (isKept) MadeFiles::note(name);  // it may be a copy
+  if (!isKept && !isOfOther) MadeFiles::forget(file, name);
+  return isKept;
 }
 
 // Of a file that the document's package has not read. Each save adds its version to the list; a copy has that of its
@@ -112,10 +119,9 @@ void DocumentSaveContext::backupDocument() {
   const std::wstring& path = m_pRootDocument->absolutePath();
   if (!m_pRootDocument->impl()->zipPackage()->readsFileAt(path)) m_pRootDocument->impl()->followPath();
   if (!m_pRootDocument->isOnDisk() || !bfs::exists(path)) return;  // somebody may have moved it away
-  const Zip::File lock = Zip::AsideFile::lockToReplace(ToHString(path));
   std::wstring backup;
   do backup = backupPathFor(m_pRootDocument);
-  while (!keepAs(path, backup, /*isBackup*/ true));
+  while (!keepAsBackup(path, backup));
   m_backupPath = backup;
   backupsInUse().insert(backup);
 }
@@ -123,9 +129,7 @@ void DocumentSaveContext::backupDocument() {
 void DocumentSaveContext::beforeReplace(bool isOwnFile) {
   if (!isOwnFile) keepOtherVersion();
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
-  boost::system::error_code error;
-  SecondName::remove(fileBehindLink(m_pRootDocument->absolutePath()), m_backupPath, error);
-  m_bBackupRemoved = !error;  // the end of the save tries again, and reports
+  m_bBackupRemoved = MadeFiles::remove(m_backupPath);  // the end of the save tries again, and reports
 }
 
 void DocumentSaveContext::keepOtherVersion() {
@@ -140,7 +144,7 @@ void DocumentSaveContext::keepOtherVersion() {
 
 std::wstring DocumentSaveContext::keepAsOtherVersion(const std::wstring& file, const std::wstring& path) {
   for (;;)
-    if (std::wstring other = pathForOtherVersion(path); keepAs(file, other, /*isBackup*/ false)) return other;
+    if (std::wstring other = pathForOtherVersion(path); keepAs(file, other)) return other;
 }
 
 void DocumentSaveContext::endBackup(Status& status, const char* failureKey, const char* failureText) {
@@ -157,13 +161,9 @@ void DocumentSaveContext::endBackup(Status& status, const char* failureKey, cons
   }
   if (m_backupPath.empty() || m_pRootDocument->isReadOnlyOnDisk()) return;
   try {
-    if (!m_bBackupRemoved) {
-      const std::wstring file = fileBehindLink(m_pRootDocument->absolutePath());
-      const Zip::File lock = Zip::AsideFile::lockToReplace(ToHString(file));
-      boost::system::error_code error;
-      SecondName::remove(file, m_backupPath, error);
-      if (error) throw bfs::filesystem_error("remove", m_backupPath, error);
-    }
+    // When somebody has written into the file during the save, the backup is the only name that this work has left.
+    if (!m_bBackupRemoved && !MadeFiles::remove(m_backupPath) && MadeFiles::areAsMade(m_backupPath))
+      bfs::remove(m_backupPath);  // fails again, and tells the reason
     backupsInUse().erase(m_backupPath);
     m_backupPath.clear();
   } catch (const std::exception& e) {

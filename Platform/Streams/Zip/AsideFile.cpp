@@ -39,6 +39,35 @@ bool removeAbandonedFrom(const std::string& stem, unsigned number) {
   return ::unlink(path.c_str()) == 0;
 }
 
+// Locks the file that stands at the path until the result is closed. There is no lock without a file, or where the file
+// system has none. It is not the kind of lock that marks files being written, so the two never wait for each other.
+File lockForReplace(const std::string& path) {
+  for (;;) {
+    File file(::open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK));
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    while (file && ::fcntl(file.descriptor(), F_OFD_SETLKW, &whole) && errno == EINTR) {}
+    struct stat locked, named;  // the one who had the lock has replaced the file
+    if (!file || ::fstat(file.descriptor(), &locked) || ::stat(path.c_str(), &named) || locked.st_ino == named.st_ino)
+      return file;
+  }
+}
+
+// False, with errno, when the name is taken. Some file systems can only give a second name, such as NFS, and a few not
+// even that: there a look has to do.
+bool moveToFreeName(const std::string& from, const std::string& to) {
+  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+  if (errno != EINVAL) return false;
+  if (::link(from.c_str(), to.c_str()) == 0) {
+    ::unlink(from.c_str());
+    return true;
+  }
+  struct stat taken;
+  if (errno != EEXIST && ::lstat(to.c_str(), &taken) != 0) return ::rename(from.c_str(), to.c_str()) == 0;
+  errno = EEXIST;
+  return false;
+}
+
 // Only the owner and root can keep the owner; every member of the group can keep the group.
 void keepOwners(const File& file, const struct stat& old) {
   if (::fchown(file.descriptor(), old.st_uid, old.st_gid) == 0) return;
@@ -61,36 +90,6 @@ void keepAttributes(const File& file, const std::string& old) {
     }
   }
 }
-}
-
-// There is no lock without a file, or where the file system has none. It is not the kind of lock that marks files being
-// written, so the two never wait for each other.
-File AsideFile::lockToReplace(const std::string& path) {
-  for (;;) {
-    File file(::open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK));
-    struct flock whole {};
-    whole.l_type = F_WRLCK;
-    while (file && ::fcntl(file.descriptor(), F_OFD_SETLKW, &whole) && errno == EINTR) {}
-    struct stat locked, named;  // the one who had the lock has replaced the file
-    if (!file || ::fstat(file.descriptor(), &locked) || ::stat(path.c_str(), &named) || locked.st_ino == named.st_ino)
-      return file;
-  }
-}
-
-std::string AsideFile::passageTo(const std::string& target) { return stemBeside(target) + "0"; }
-
-// Some file systems can only give a second name, such as NFS, and a few not even that: there a look has to do.
-bool AsideFile::moveToFreeName(const std::string& from, const std::string& to) {
-  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
-  if (errno != EINVAL) return false;
-  if (::link(from.c_str(), to.c_str()) == 0) {
-    ::unlink(from.c_str());
-    return true;
-  }
-  struct stat taken;
-  if (errno != EEXIST && ::lstat(to.c_str(), &taken) != 0) return ::rename(from.c_str(), to.c_str()) == 0;
-  errno = EEXIST;
-  return false;
 }
 
 File AsideFile::createLocked(const std::string& path, mode_t mode) {
@@ -178,7 +177,7 @@ void AsideFile::flush() {
 }
 
 void AsideFile::replace(const std::function<void()>& before) {
-  File lock = lockToReplace(m_path);
+  File lock = lockForReplace(m_path);
   if (before) before();
   const std::string temporaryPath = std::exchange(m_temporaryPath, {});
   if (::rename(temporaryPath.c_str(), m_path.c_str())) {

@@ -23,15 +23,11 @@ public:
   static bool isOne(const std::string& path);       // by its name
   static void removeIfAbandoned(const std::string& path);
   static void removeAbandonedBeside(const std::string& target);  // what was to take its place
-  // The lock of all who replace this file, until the result is closed. None for one that can't be written.
-  static File lockToReplace(const std::string& path);
-  static std::string passageTo(const std::string& target);  // isOne() knows the name, but no file is created there
-  static bool moveToFreeName(const std::string& from, const std::string& to);  // false, with errno, when it is taken
 
   File& file() { return m_file; }
   const std::string& temporaryPath() const { return m_temporaryPath; }
   void flush();  // here a full disk may show first
-  // file() may have been moved from by then. `before` runs under lockToReplace().
+  // file() may have been moved from by then. `before` runs under a lock that all who replace this target share.
   void replace(const std::function<void()>& before = {});
   void takeFreeName();  // in place of replace(): throws, with EEXIST, when anybody has made the target meanwhile
 

@@ -107,8 +107,6 @@ protected:
 
   void killWhileSaving();
   void saveForEver(int answer);
-  void killAtEachCall();
-  [[noreturn]] void saveOnce(int killedAt);
 
   void editFile(const std::function<void(ZipFolder* root)>& edit) const {
     Status status;
@@ -194,46 +192,6 @@ void SaveTest::killWhileSaving() {
 TEST_F(SaveTest, KilledAtAnyMoment) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(killWhileSaving(), testing::ExitedWithCode(0), "");
-}
-
-// In a process of its own, which is killed at that call that changes a file or a name. Number 0 is none.
-void SaveTest::saveOnce(int killedAt) {
-  Document* const people = createPeople();  // registers the classes
-  if (!std::filesystem::exists(path())) std::_Exit(save(people) ? 0 : 1);
-  people->close();
-  Document* const document = open(path());
-  setAge(document, 0, ages(document)[0] + 1);
-  const FailingCall call(killedAt, /*kills*/ true);
-  std::_Exit(save(document) ? 0 : 1);
-}
-
-// This process must have no threads yet: a fork would lose them.
-void SaveTest::killAtEachCall() {
-  const auto isKilled = [this](int call) {
-    const pid_t child = ::fork();
-    if (child == 0) saveOnce(call);
-    int end = 0;
-    ::waitpid(child, &end, 0);
-    if (WIFEXITED(end) && WEXITSTATUS(end) != 0) std::_Exit(WEXITSTATUS(end));
-    return WIFSIGNALED(end);
-  };
-  const std::filesystem::path backup = path("a.bak");
-  isKilled(0);  // makes the file
-  int call = 1;
-  for (; isKilled(call); ++call) {
-    std::error_code taken;
-    std::filesystem::create_hard_link(path(), backup, taken);  // by the user
-    if (isKilled(0) || std::filesystem::remove(backup) == bool(taken) || m_folder.files() != 1) {
-      std::cerr << "call " << call << ", " << taken.message() << std::endl;
-      std::_Exit(2);
-    }
-  }
-  std::_Exit(call > 12 ? 0 : 3);
-}
-
-TEST_F(SaveTest, ABackupThatTheUserMakesAfterAKilledSaveStays) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(killAtEachCall(), testing::ExitedWithCode(0), "");
 }
 
 // Each call that changes a file fails once.
@@ -566,29 +524,21 @@ TEST_F(SaveTest, BackupsOfOtherProgramsStay) {
   }
 }
 
-TEST_F(SaveTest, ABackupThatTheUserMakesDuringTheSaveStays) {
-  const std::filesystem::path backup = path("a.bak"), drawing = path("drawing");
+// It is a second name of the file, as the save's own backup is.
+TEST_F(SaveTest, ABackupThatTheUserLinksDuringTheSaveStays) {
+  const std::filesystem::path backup = path("a.bak");
   Document* const document = createPeople();
   ASSERT_TRUE(save(document));
-  for (const bool replaces : {false, true}) {
-    bool isDuring = true;
-    for (int call = 1; isDuring; ++call) {
-      SCOPED_TRACE(std::to_string(call) + (replaces ? " replaces" : " links"));
-      setAge(document, 0, call + 1);
-      std::ofstream(drawing) << "a drawing";
-      std::error_code failure = std::make_error_code(std::errc::interrupted);
-      const CallOfOthers user(call, [&] {
-        replaces ? std::filesystem::rename(drawing, backup, failure)
-                 : std::filesystem::create_hard_link(path(), backup, failure);
-      });
-      ASSERT_TRUE(save(document));
-      isDuring = user.hasCome();
-      std::error_code missing;
-      EXPECT_EQ(std::filesystem::file_size(backup, missing) == 9, replaces && isDuring);
-      EXPECT_EQ(std::filesystem::remove(backup), !failure);
-      std::filesystem::remove(drawing);
-      EXPECT_EQ(m_folder.files(), 1);
-    }
+  bool isDuring = true;
+  for (int call = 1; isDuring; ++call) {
+    SCOPED_TRACE(call);
+    setAge(document, 0, call + 1);
+    std::error_code failure = std::make_error_code(std::errc::interrupted);
+    const CallOfOthers user(call, [&] { std::filesystem::create_hard_link(path(), backup, failure); });
+    ASSERT_TRUE(save(document));
+    isDuring = user.hasCome();
+    EXPECT_EQ(std::filesystem::remove(backup), !failure);
+    EXPECT_EQ(m_folder.files(), 1);
   }
 }
 

@@ -112,7 +112,7 @@ TEST_F(OfflineFileCacheTest, RemovesFilesWithTheirCompanions) {
   Cache cache;
   const std::filesystem::path folder = PathInfo::cloudCacheDirectory().string();
   std::filesystem::create_directories(folder / "a.Blobs");
-  for (const char* const name : {"a.ovx", "a.ovx._xx", "a.png", "a.Blobs/blob", "b.ovx"})
+  for (const char* const name : {"a.ovx", "a.ovx._xx", "a.png", "a.Blobs/asset-blob", "b.ovx"})
     std::ofstream(folder / name) << name;
   const ExternalRecord needed((folder / "a.ovx").wstring(), L"asset", L"needed", L"");
   const std::filesystem::path ofOther = folder / "a (other version 1).ovx",
@@ -121,9 +121,11 @@ TEST_F(OfflineFileCacheTest, RemovesFilesWithTheirCompanions) {
   Status status;
   const auto package = ZipPackage::create(ofOther.wstring(), status);
   needed.write(*package->getRoot(), L"needed" + BlobPart::externalSuffix());
+  const ExternalRecord notLoaded((folder / "b.ovx").wstring(), L"asset", L"blob", L"");  // Its folder isn't here.
+  notLoaded.write(*package->getRoot(), L"blob" + BlobPart::externalSuffix());
   ASSERT_TRUE(package->save(status));
   EXPECT_TRUE(cache._removeOfflineFile((folder / "a.ovx").string()));
-  EXPECT_TRUE(exists(neededFile) && !exists(folder / "a.Blobs/blob"));
+  EXPECT_TRUE(exists(neededFile) && !exists(folder / "a.Blobs/asset-blob"));
   std::filesystem::remove(ofOther);
   EXPECT_FALSE(cache._removeOfflineFile((folder / "a.ovx").string()));
   std::set<std::string> left;

@@ -152,6 +152,9 @@ TEST(MadeFiles, TakeOnlyFreeNames) {
     EXPECT_EQ(std::filesystem::file_size(copy), isMine ? 4u : 6u);
     EXPECT_EQ(filesIn(folder.path()), (std::set<std::string>{"copy", "part"}));
   }
+  boost::system::error_code error;
+  EXPECT_FALSE(copyFileToFreeName(original.string(), folder.path().string(), error));
+  EXPECT_EQ(error, boost::system::errc::file_exists);
 }
 
 // A process that was killed while it copied has left half a copy.
