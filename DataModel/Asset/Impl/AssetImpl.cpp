@@ -70,9 +70,11 @@ AssetImpl::~AssetImpl() {
   document->forgetDetachedAsset(m_pAsset);
   if (m_bBeingCopied) document->countCopied(-1);
   if (m_pParentAsset) m_pParentAsset->impl()->_removeHiddenChild(m_pAsset);
-  for (Asset* const child : m_formerChildAssets)  // they remember their parent for the way back
-    if (document->detachedAssets().contains(child) && child->parentAsset() == m_pAsset)
-      child->impl()->m_pParentAsset = nullptr;
+  for (Asset* const child : m_formerChildAssets) {  // they remember their parent for the way back
+    if (!document->detachedAssets().contains(child) || child->parentAsset() != m_pAsset) continue;
+    child->impl()->m_pParentAsset = nullptr;
+    child->makeVisible();  // when it comes back
+  }
   if (m_pAdapter) m_pAdapter->destroy();
   delete m_pUuidGenerator;
   if (m_pDetachedFolder && !document->isClosing() && !document->hasAssetNamed(m_name)) deleteExternalFilesAfterSave();

@@ -162,7 +162,7 @@ void EntityObservers::tellPositions() const {
 int EntityObservers::placeOf(IEntityObserver* observer) const {
   tellPositions();
   const int position = observer->impl().position(const_cast<EntityObservers*>(this));
-  if (position <= 0 || m_nLeft == 0) return position;
+  if (position <= 0 || m_nLeft == 0 || isNotifying()) return position;  // an abort needs the gap itself
   return position - static_cast<int>(std::count(m_observers.begin(), m_observers.begin() + position, nullptr));
 }
 

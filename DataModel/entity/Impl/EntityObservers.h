@@ -83,7 +83,7 @@ private:
   // An observer learns its new position only when somebody asks for one: many may come or go at the front in turn.
   void observersMove(std::size_t from) const;
   void tellPositions() const;
-  int placeOf(IEntityObserver* observer) const;  // its position as if there were no gaps
+  int placeOf(IEntityObserver* observer) const;  // its position, as if gaps that may be closed were
   void saveObservers(IWriteStreamBase* stream, const VisitorContext& context) const;
   void replace(Entity* entity, const std::vector<IEntityObserver*>& entityObservers);
 

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "DataModel/Utility/TestSupport/SegmentFinder.h"
 #include "Platform/Base/Text.h"
@@ -307,6 +308,18 @@ TEST_F(DocumentTest, AVisibleAssetOutlivesTheParentsThatItWasGiven) {
   child->erase(status);
   EXPECT_EQ(document->allAssets(), 2u);
   EXPECT_EQ(document->findInAllAsset(guid), nullptr);
+}
+
+TEST_F(DocumentTest, AHiddenAssetComesBackVisibleWhenItsParentHasGone) {
+  Document* const document = createDocument();
+  Asset* const parent = createAsset(document, L"Parent");
+  Asset* const child = Asset::createHidden(document, parent, L"Child", assetType(), nullptr);
+  Status status;
+  document->transactionMgr()->start(L"Delete");
+  child->markForDelete(status);
+  parent->erase(status);
+  document->transactionMgr()->abort();
+  EXPECT_TRUE(document->asset(L"Child") == child && child->isVisible());
 }
 
 TEST_F(DocumentTest, HiddenAssetsMayBeActive) {

@@ -390,22 +390,35 @@ TEST_F(UndoTest, ObserversLearnWhatKindOfChangeTheyHear) {
   EXPECT_EQ(listener.lastKinds.id(), both.id());
 }
 
-TEST_F(UndoTest, WhoSubscribesDuringANotificationMovesNobody) {
+TEST_F(UndoTest, WhoComesDuringANotificationMovesNobody) {
+  const StrongRef<Watcher> watcher =
+      Watcher::make(createAsset(createDocument(), L"other")->segment(SegmentType::eDesign));
   struct Inviter : ChangeListener {
     void onObservedEntityPostChange(StrongRef<Entity> entity, DataChange::ETransact transact,
                                     const DataChange::EChangeType& kinds, DataChange* details) override {
       ChangeListener::onObservedEntityPostChange(entity, transact, kinds, details);
-      StrongRef<Node>(entity)->subscribe(&first, 0);
+      const StrongRef<Node> node(entity);
+      node->subscribe(&first, 0);
+      node->unsubscribe(this);
+      TransactionMgr* const history = watcher->asset()->transactionMgr();
+      history->start(L"Leave");
+      node->unsubscribe(watcher);
+      history->abort();
     }
     ChangeListener first;
+    Watcher* watcher;
   } inviter;
-  ChangeListener last;
+  inviter.watcher = watcher.target();
+  ChangeListener second, last;
   node->subscribe(&inviter);
+  node->subscribe(&second);
+  node->subscribe(watcher.target());
   node->subscribe(&last);
   node->number(1);
   EXPECT_EQ(inviter.transacts.size(), 1u);
   EXPECT_EQ(last.transacts.size(), 1u);
   EXPECT_EQ(inviter.first.transacts.size(), 0u);
+  EXPECT_EQ(watcher->heard, 1);
 }
 
 // Some megabytes of states: the older ones leave the memory, and an abort cuts into them.
