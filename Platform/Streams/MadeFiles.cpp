@@ -15,8 +15,11 @@
 
 namespace Qv {
 namespace {
-// The numbers of the folder and the name follow, since a file may have been made under several names.
-constexpr std::string_view noteBeginning = "user.qvdatamodel.made.";
+// The name follows, since a file may have been made under several ones. Both texts are short: what doesn't fit into the
+// file's inode takes a block of the disk, and several times as long.
+constexpr std::string_view noteBeginning = "user.qv.";
+
+std::string hashOf(const std::string& text) { return std::to_string(std::hash<std::string>()(text)); }
 
 struct MadeNote {
   std::string attribute, value;
@@ -37,9 +40,8 @@ std::optional<MadeNote> noteOf(const MadeFiles::Path& file, MadeFiles::Path plac
     value += std::to_string(own.st_size) + ' ' + std::to_string(own.st_mtim.tv_sec) + ' ' +
              std::to_string(own.st_mtim.tv_nsec) + ' ';
   const std::string name = place.filename().string();
-  return MadeNote{
-      std::string(noteBeginning) + std::to_string(folder.st_ino) + '.' + std::to_string(std::hash<std::string>()(name)),
-      value + name, isFolder, !isFolder && own.st_nlink > 1};
+  return MadeNote{std::string(noteBeginning) + hashOf(std::to_string(folder.st_ino) + ' ' + name), hashOf(value + name),
+                  isFolder, !isFolder && own.st_nlink > 1};
 }
 
 // Of files that can't have attributes.
