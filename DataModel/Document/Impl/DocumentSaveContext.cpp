@@ -58,16 +58,15 @@ bool keepAs(const std::wstring& path, const std::wstring& name) {
   boost::system::error_code error;
   if (!isReadOnly) bfs::create_hard_link(fileBehindLink(path), name, error);
   if (!isReadOnly && !error) return true;
-  if (error != boost::system::errc::file_exists && copyFileToFreeName(path, name, error)) {
-    OS::platformRemoveReadOnly(name);
-    return true;
-  }
-  if (error != boost::system::errc::file_exists) throw boost::system::system_error(error);
-  return false;
+  if (error == boost::system::errc::file_exists) return false;
+  if (copyFileToFreeName(path, name, error)) OS::platformRemoveReadOnly(name);
+  if (error && error != boost::system::errc::file_exists) throw boost::system::system_error(error);
+  return !error;
 }
 
-// A process that is killed next leaves no name without a note. When somebody takes the name first, perhaps for this
-// very file, the note goes again, unless it is that of another process.
+// The name is noted before it is given, so that a killed process leaves no backup that looks like a user's. When
+// somebody else has taken it first, perhaps for this very file, the note goes again, unless it is that of another
+// process.
 bool keepAsBackup(const std::wstring& path, const std::wstring& name) {
   const std::wstring file = fileBehindLink(path);
   const bool isOfOther = MadeFiles::isNoted(file, name);

@@ -53,7 +53,7 @@ Reason saving(const Subject& subject) {
 // A copy has put its own blob folders in the place of the assets', and takes changes for its own doing. What the
 // package holds of a new copy can be read only by the load that completes that copy.
 Reason copying(const Subject& subject) {
-  if (subject.document) AutoSaveGate::pass(subject.document);  // whoever asks is about to change it
+  if (subject.document) AutoSaveGate::pass(subject.document);  // most who ask are about to change it
   const bool isCopying = subject.asset ? subject.asset->impl()->isBeingCopied()
                                        : subject.document && subject.document->impl()->isAnyAssetCopied();
   return isCopying ? L"This cannot be done while %1% is being copied. A task can do it afterwards." : nullptr;
