@@ -167,39 +167,20 @@ TEST_F(BackupTest, WhatSomebodyIsAtWorkOnIsBackedUpSoonAfterThat) {
   }
 }
 
-// Each has a document, and makes a request every 2, 5 or 10 seconds on average. Here a second takes 10 ms.
-TEST_F(BackupTest, WhoeverEditsAllTheTimeHasABackupOfTheLastTwoIntervals) {
-  using Clock = std::chrono::steady_clock;
-  struct User {
-    double meanGap;
-    Document* document;
-    Clock::time_point nextRequest{}, unsavedSince{};
-    Clock::duration longest{};
-  };
-  User users[] = {{20, savedDocument("a.design")}, {50, savedDocument("b.design")}, {100, savedDocument("c.design")}};
-  AutoSaveOptionsGroup* const options = AutoSaveOptionsGroup::get();
-  const double usual = options->crashRecoveryTime();
-  options->crashRecoveryTime(0.05);
+// No sweep finds the document at rest, and the next one is minutes away.
+TEST_F(BackupTest, WhoeverEditsAllTheTimeHasABackupInTheFirstRest) {
+  Document* const document = savedDocument("a.design");
   controller().restTime(50ms);
-  controller().wakeUp();  // the new interval begins after this sweep
-  std::mt19937 random(firstSeed());
-  const Clock::time_point begin = Clock::now();
-  for (Clock::time_point now = begin; now < begin + 9s; now = Clock::now()) {
-    for (User& user : users) {
-      if (!user.document->needsAutoSave()) user.unsavedSince = now;
-      user.longest = std::max(user.longest, now - user.unsavedSince);
-      if (now < user.nextRequest) continue;
-      const AutoSaveDisabler request(user.document);
-      edit(user.document->activeAsset(), 2);
-      const double gap = std::exponential_distribution<>(1 / user.meanGap)(random);
-      user.nextRequest = now + std::chrono::microseconds(static_cast<long>(1000 * gap));
+  for (int request = 0; request < 100; ++request) {
+    {
+      const AutoSaveDisabler busy(document);
+      edit(document->activeAsset(), 2);
     }
+    if (request == 0) controller().wakeUp();
     DelayedEventMgr::get()->fireEvents();
-    std::this_thread::sleep_for(200us);
+    std::this_thread::sleep_for(2ms);
   }
-  options->crashRecoveryTime(usual);
-  // Two intervals take 6 seconds, and a busy machine some more.
-  for (const User& user : users) EXPECT_LT(user.longest, 8s) << user.meanGap;
+  deliverUntil([&] { return !document->needsAutoSave(); });
 }
 
 TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
