@@ -13,6 +13,7 @@ namespace {
 constinit std::atomic<int> callsLeft = 0;
 constinit std::atomic<bool> isDeadly = false;
 constinit std::atomic<const std::function<void()>*> callOfOthers = nullptr;
+constinit std::atomic<bool> renamesArePlain = false;
 constinit std::atomic<bool> readsFail = false;
 
 template <class... Arguments>
@@ -34,6 +35,11 @@ int sureCall(long number, Arguments... arguments) {
   const bool counts = isDeadly || callOfOthers;
   return static_cast<int>(counts ? call(0, number, arguments...) : ::syscall(number, arguments...));
 }
+
+int refuse(int error) {
+  errno = error;
+  return -1;
+}
 }
 
 FailingCall::FailingCall(int number, bool kills) {
@@ -52,6 +58,9 @@ CallOfOthers::~CallOfOthers() {
   callOfOthers = nullptr;
 }
 bool CallOfOthers::hasCome() const { return callsLeft <= 0; }
+
+PlainRenames::PlainRenames() { renamesArePlain = true; }
+PlainRenames::~PlainRenames() { renamesArePlain = false; }
 
 FailingReads::FailingReads() { readsFail = true; }
 FailingReads::~FailingReads() { readsFail = false; }
@@ -75,9 +84,11 @@ int memfd_create(const char* name, unsigned flags) noexcept {
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
 int rename(const char* from, const char* to) noexcept { return static_cast<int>(call(EACCES, SYS_rename, from, to)); }
 int unlink(const char* path) noexcept { return sureCall(SYS_unlink, path); }
-int link(const char* from, const char* to) noexcept { return sureCall(SYS_link, from, to); }
+int link(const char* from, const char* to) noexcept {
+  return renamesArePlain ? refuse(EPERM) : sureCall(SYS_link, from, to);
+}
 int renameat2(int fromAt, const char* from, int toAt, const char* to, unsigned flags) noexcept {
-  return sureCall(SYS_renameat2, fromAt, from, toAt, to, flags);
+  return renamesArePlain ? refuse(EINVAL) : sureCall(SYS_renameat2, fromAt, from, toAt, to, flags);
 }
 int lsetxattr(const char* path, const char* name, const void* value, std::size_t size, int flags) noexcept {
   return sureCall(SYS_lsetxattr, path, name, value, size, flags);

@@ -25,6 +25,15 @@ private:
   const std::function<void()> m_action;
 };
 
+// Meanwhile files can neither be linked nor renamed to a free name at once, as on some network drives.
+class PlainRenames {
+public:
+  PlainRenames();
+  ~PlainRenames();
+  PlainRenames(const PlainRenames&) = delete;
+  PlainRenames& operator=(const PlainRenames&) = delete;
+};
+
 // Meanwhile each read of a file fails as it does below /proc when the process has ended.
 class FailingReads {
 public:

@@ -54,7 +54,7 @@ File lockForReplace(const std::string& path) {
 }
 
 // False, with errno, when the name is taken. Some file systems can only give a second name, such as NFS, and a few not
-// even that: there a look has to do.
+// even that: there an empty file takes the name first.
 bool moveToFreeName(const std::string& from, const std::string& to) {
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
   if (errno != EINVAL) return false;
@@ -62,9 +62,11 @@ bool moveToFreeName(const std::string& from, const std::string& to) {
     ::unlink(from.c_str());
     return true;
   }
-  struct stat taken;
-  if (errno != EEXIST && ::lstat(to.c_str(), &taken) != 0) return ::rename(from.c_str(), to.c_str()) == 0;
-  errno = EEXIST;
+  if (errno == EEXIST || !File(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600))) return false;
+  if (::rename(from.c_str(), to.c_str()) == 0) return true;
+  const int reason = errno;
+  ::unlink(to.c_str());
+  errno = reason;
   return false;
 }
 

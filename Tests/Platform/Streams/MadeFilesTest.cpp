@@ -6,6 +6,7 @@
 #include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
+#include <optional>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
@@ -134,24 +135,26 @@ TEST(MadeFiles, TakeOnlyFreeNames) {
   const TemporaryFolder folder;
   const std::filesystem::path original = folder.path() / "part", copy = folder.path() / "copy";
   write(original, "a part");
-  bool isDuring = true;
-  for (int call = 1; isDuring; ++call) {
-    SCOPED_TRACE(call);
-    std::filesystem::remove(copy);
-    bool isMine = false;
-    const CallOfOthers user(call, [&] {
-      isMine = !std::filesystem::exists(copy);
-      if (isMine) write(copy, "mine");
-    });
-    boost::system::error_code error;
-    const bool isCopied = copyFileToFreeName(original.string(), copy.string(), error, /*isNoted*/ true);
-    isDuring = user.hasCome();
-    EXPECT_EQ(isCopied, !isMine);
-    EXPECT_EQ(error == boost::system::errc::file_exists, isMine);
-    EXPECT_EQ(MadeFiles::areAsMade(copy.string()), !isMine);
-    EXPECT_EQ(std::filesystem::file_size(copy), isMine ? 4u : 6u);
-    EXPECT_EQ(filesIn(folder.path()), (std::set<std::string>{"copy", "part"}));
-  }
+  for (const bool isPlain : {false, true})
+    for (int call = 1, isDuring = true; isDuring; ++call) {
+      SCOPED_TRACE(testing::Message() << isPlain << ", " << call);
+      std::optional<PlainRenames> plain;
+      if (isPlain) plain.emplace();
+      std::filesystem::remove(copy);
+      bool isMine = false;
+      const CallOfOthers user(call, [&] {
+        isMine = !std::filesystem::exists(copy);
+        if (isMine) write(copy, "mine");
+      });
+      boost::system::error_code error;
+      const bool isCopied = copyFileToFreeName(original.string(), copy.string(), error, /*isNoted*/ true);
+      isDuring = user.hasCome();
+      EXPECT_EQ(isCopied, !isMine);
+      EXPECT_EQ(error == boost::system::errc::file_exists, isMine);
+      EXPECT_EQ(MadeFiles::areAsMade(copy.string()), !isMine);
+      EXPECT_EQ(std::filesystem::file_size(copy), isMine ? 4u : 6u);
+      EXPECT_EQ(filesIn(folder.path()), (std::set<std::string>{"copy", "part"}));
+    }
   boost::system::error_code error;
   EXPECT_FALSE(copyFileToFreeName(original.string(), folder.path().string(), error));
   EXPECT_EQ(error, boost::system::errc::file_exists);
