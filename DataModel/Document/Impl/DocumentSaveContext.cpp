@@ -38,14 +38,20 @@ bool removeLeftOver(const std::wstring& backup, const Document* document) {
 
 bool isOpenDocument(const std::wstring& path) { return DocumentMgr::get()->document(path) != nullptr; }
 
+// A long stem loses its end. What is left leaves room for the names of the files that belong to a document.
+std::wstring pathBeside(const bfs::path& file, std::wstring stem, const std::wstring& ending) {
+  constexpr std::size_t mostBytes = 240;
+  while (stem.size() > 1 && ToHString(stem + ending).size() > mostBytes) stem.pop_back();
+  return (file.parent_path() / (stem + ending)).generic_wstring();
+}
+
 // "Part.bak" for "Part.ovx"; when that is the place of something else "Part.ovx.bak", "Part.ovx.2.bak" and so on.
 std::wstring backupPathFor(const Document* document) {
-  const std::wstring& path = document->absolutePath();
+  const bfs::path file = document->absolutePath();
   for (unsigned number = 0;; ++number) {
-    const std::wstring backup = number == 0   ? bfs::path(path).replace_extension(".bak").generic_wstring()
-                                : number == 1 ? path + L".bak"
-                                              : formatText(L"%1%.%2%.bak", path, number);
-    if (backup == path || backupsInUse().count(backup)) continue;
+    const std::wstring stem = (number == 0 ? file.stem() : file.filename()).wstring();
+    const std::wstring backup = pathBeside(file, stem, number < 2 ? L".bak" : formatText(L".%1%.bak", number));
+    if (backup == document->absolutePath() || backupsInUse().count(backup)) continue;
     if (!bfs::exists(bfs::symlink_status(backup))) return backup;
     if (!isOpenDocument(backup) && removeLeftOver(backup, document)) return backup;
   }
@@ -188,17 +194,12 @@ void DocumentSaveContext::cancelSave(Status& status) {
   if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
 }
 
-// A long name loses the end of its stem, and leaves room for the names of the files that belong to the document.
 std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) {
-  constexpr std::size_t mostBytes = 240;
   const bfs::path file(path);
   for (unsigned number = 1;; ++number) {
     const std::wstring ending = formatText(L" (other version %1%)%2%", number, file.extension().wstring());
-    std::wstring stem = file.stem().wstring();
-    while (stem.size() > 1 && ToHString(stem + ending).size() > mostBytes) stem.pop_back();
-    const bfs::path other = file.parent_path() / (stem + ending);
-    if (!bfs::exists(bfs::symlink_status(other)) && !isOpenDocument(other.generic_wstring()))
-      return other.generic_wstring();
+    std::wstring other = pathBeside(file, file.stem().wstring(), ending);
+    if (!bfs::exists(bfs::symlink_status(other)) && !isOpenDocument(other)) return other;
   }
 }
 }

@@ -286,11 +286,17 @@ TEST_F(SaveTest, OtherVersionsThatAreKeptAtOnceGetNamesOfTheirOwn) {
   EXPECT_EQ(kept[0].size(), 200u);
 }
 
-TEST_F(SaveTest, OtherVersionsOfFilesWithLongNames) {
+TEST_F(SaveTest, BackupsAndOtherVersionsOfFilesWithLongNames) {
   std::wstring name;
   while (ToHString(name).size() < 245) name += L'\x6F22';
   const std::wstring file = path("") + name + L".design";
-  std::ofstream(ToHString(file)) << "version";
+  Document* const document = createPeople();
+  document->path(file);
+  ASSERT_TRUE(save(document));
+  std::ofstream(ToHString(path("") + name + L".bak")) << "a drawing";
+  setAge(document, 0, 2);
+  EXPECT_TRUE(save(document));
+  EXPECT_EQ(m_folder.files(), 2);
   const std::wstring other = DocumentSaveContext::keepAsOtherVersion(file, file);
   EXPECT_TRUE(other.ends_with(L"\x6F22 (other version 1).design")) << ToHString(other);
   EXPECT_TRUE(std::filesystem::equivalent(ToHString(file), ToHString(other)));
