@@ -131,7 +131,7 @@ ExternalSource ExternalFiles::sourceOf(const ExternalRecord& record, const std::
 bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
   if (!makeFolder(base)) throw Zip::Error("The folder can't be written");
-  if (!m_new.emplace(place, base).second) return false;
+  if (m_released.contains(place) || !m_new.emplace(place, base).second) return false;
   m_toCleanUp.insert(base);
   lock.unlock();
   const int failure = makeMark(place + newEnding);

@@ -484,8 +484,10 @@ TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   EXPECT_EQ(contents(path("a.design")), version("third"));
 }
 
+// Not where the package of the first version has its file: a copy of that would show the second.
 TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsStoredAgain) {
   Document* const document = createVersion("first");
+  const fs::path ofFirst = BlobsTest::externalFiles(path("a.design")).front();
   change(document, "second");
   {
     const InSave receiver([this] { fs::remove_all(path("a.Blobs")); });
@@ -493,6 +495,7 @@ TEST_F(ExternalFilesTest, AFileThatAReceiverDeletesDuringTheSaveIsStoredAgain) {
   }
   ASSERT_TRUE(document->close());
   EXPECT_EQ(contents(path("a.design")), version("second"));
+  EXPECT_FALSE(fs::exists(ofFirst));
 }
 
 TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {
