@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <dirent.h>
+#include <filesystem>
 #include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -116,14 +117,23 @@ unsigned PackagesBeside::countNaming(const std::wstring& place) const {
 
 bool PackagesBeside::isMissed(const std::wstring& place) {
   return std::ranges::any_of(m_namingPackages, [file = split(place).second, this](const auto& naming) {
-    return naming.second.contains(file) && !hasFolder(naming.first);
+    return naming.second.contains(file) && missingIn(naming.first, naming.second).contains(file);
   });
 }
 
-bool PackagesBeside::hasFolder(const std::wstring& name) {
-  const auto [known, isNew] = m_folders.try_emplace(name);
-  if (isNew) known->second = ::access((m_folder + ToHString(name)).c_str(), F_OK) == 0;
-  return known->second;
+// The folder's list spares a question for each file. It may have a name in another form, as where case doesn't count.
+const std::set<std::wstring>& PackagesBeside::missingIn(const std::wstring& folder, const NamedFiles& named) {
+  const auto [missing, isNew] = m_missing.try_emplace(folder);
+  if (!isNew) return missing->second;
+  const std::string path = m_folder + ToHString(folder) + "/";
+  std::set<std::string> present;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))
+    present.insert(entry->path().filename().string());
+  for (const auto& [file, count] : named)
+    if (const std::string name = ToHString(file); !present.contains(name) && ::access((path + name).c_str(), F_OK) != 0)
+      missing->second.insert(file);
+  return missing->second;
 }
 
 std::optional<PackagesBeside::Places> PackagesBeside::whichAreNamed(const Places& places) {
@@ -143,7 +153,7 @@ bool PackagesBeside::look() {
   if (!folder) return false;
   ++m_nLooks;
   m_nFound = 0;
-  m_folders.clear();
+  m_missing.clear();
   bool isKnown = true;
   errno = 0;
   for (const dirent* entry; (entry = ::readdir(folder.get())); errno = 0)

@@ -31,8 +31,8 @@ public:
   };
   // Which of the places are named now, for each document file that asks. Nothing for one that isn't there, since its
   // user may have moved it, and for all when a package can't be read. A package that gets another name meanwhile
-  // counts, and so does one that names a file of that name in a folder that is gone: its user may have renamed that,
-  // and may do so again.
+  // counts, and so does one that names a file of that name which is missing in its folder: the user may have renamed
+  // that, and may do so again.
   std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
   // By any package; none when one can't be read. For folders of the library's own, where copies often lack their files
   // and no user renames anything.
@@ -46,6 +46,7 @@ private:
     Places places;
     unsigned look = 0;  // the last one that has found it
   };
+  using NamedFiles = std::unordered_map<std::wstring, unsigned>;  // of one folder, and how many packages name each
   static Stamp stampOf(const struct stat&);
   bool look();
   bool lookAt(int folder, const std::string& name);
@@ -55,14 +56,13 @@ private:
   Named whichAreNamed(const Places&, const Package& document);
   unsigned countNaming(const std::wstring& place) const;
   bool isMissed(const std::wstring& place);
-  bool hasFolder(const std::wstring& name);
+  const std::set<std::wstring>& missingIn(const std::wstring& folder, const NamedFiles&);
 
   const std::string m_folder;
   std::mutex m_mutex;
-  std::unordered_map<std::string, Package> m_packages;  // by file name
-  // How many packages name a file, by its folder and its name there.
-  std::unordered_map<std::wstring, std::unordered_map<std::wstring, unsigned>> m_namingPackages;
-  std::unordered_map<std::wstring, bool> m_folders;  // whether they are there, as far as asked since the last look
+  std::unordered_map<std::string, Package> m_packages;                 // by file name
+  std::unordered_map<std::wstring, NamedFiles> m_namingPackages;       // by folder
+  std::unordered_map<std::wstring, std::set<std::wstring>> m_missing;  // by folder, as far as asked since the last look
   unsigned m_nLooks = 0;
   std::size_t m_nFound = 0;  // by the last one
 };

@@ -51,13 +51,15 @@ protected:
   }
   static Images version(const std::string& text) { return {{"in", text}, {"out", text}}; }
   std::size_t externalFiles() const { return BlobsTest::externalFiles(path("a.design")).size(); }
-  // The user renames the document with its folder, and back later.
+  // The user renames the document with its folder, and back later. Meanwhile there is another folder of that name.
   void saveUnderAnotherName() {
     for (const std::string ending : {".design", ".Blobs"}) fs::rename(path("a" + ending), path("b" + ending));
+    fs::create_directory(path("a.Blobs"));
     Document* const document = open(path("b.design"));
     document->asset(0u)->markDirty(/*newRevision*/ true);
     Status status;
     EXPECT_TRUE(document->save(status) && document->close());
+    fs::remove_all(path("a.Blobs"));
     for (const std::string ending : {".design", ".Blobs"}) fs::rename(path("b" + ending), path("a" + ending));
   }
 
