@@ -245,7 +245,7 @@ bool JSONRef::exists(const std::string& key) const { return (*this)[key].isValid
 
 JSONRef JSONRef::operator[](const std::string& key) const {
   if (!m_document) {
-    const Value::Member* const found = find() ? findMember(*find(), key) : nullptr;
+    const Value::Member* const found = find() ? findMember(*find(), validUtf8(key)) : nullptr;
     if (!found) return {nullptr, nullptr};
     return {&found->value, &found->name};
   }

@@ -117,6 +117,7 @@ TEST(Json, oddNamesAndTexts) {
   node["x\xFF"] = 4;
   node["x\xFF"] = 5;  // the same member
   EXPECT_EQ(node.stringify(false), "{\"b\":2,\"x\xEF\xBF\xBD\":5}");
+  EXPECT_EQ(node.ref().pinned()["x\xFF"].stringify(false), "5");
   for (const std::string& text :
        {std::string(), std::string("plain"), std::string("\"\\"), std::string("a\0\x1F\n \"", 6)}) {
     std::string json;
