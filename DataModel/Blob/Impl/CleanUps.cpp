@@ -8,9 +8,6 @@
 
 namespace Qv {
 namespace {
-constexpr int restForWork = 9;  // The thread takes a tenth of a processor at most.
-constexpr std::chrono::steady_clock::duration longestRest = std::chrono::seconds(1);
-constexpr std::chrono::steady_clock::duration longestFinish = std::chrono::seconds(1);
 constexpr std::size_t mostAtOnce = 200;  // Each takes a descriptor.
 
 std::wstring folderOf(const std::wstring& base) { return base.substr(0, base.rfind(L'/')); }

@@ -26,6 +26,10 @@ public:
   // second. The marks of what it leaves stay, so that a later clean-up of the document finds it.
   void finish();
 
+  // For tests, before the first start.
+  int restForWork = 9;  // The thread takes a tenth of a processor at most.
+  std::chrono::steady_clock::duration longestRest = std::chrono::seconds(1), longestFinish = std::chrono::seconds(1);
+
 private:
   void runAll();
   void takeFolder();

@@ -1,8 +1,8 @@
 // The files beside a package: each package on the disk has those that it was saved with, whatever happens.
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/Blob/BlobPart.h"
+#include "DataModel/Blob/Impl/CleanUps.h"
 #include "DataModel/Blob/Impl/ExternalFiles.h"
-#include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Segment/Segment.h"
@@ -65,7 +65,7 @@ protected:
 
   void killAtEachCall();
   [[noreturn]] void saveNextVersion(int call);
-  [[noreturn]] void endAfterLongCleanUp();
+  [[noreturn]] void endInTheRestAfterACleanUp();
 
   void makePairs();
   void changePairs(unsigned seed);
@@ -525,30 +525,27 @@ TEST_F(ExternalFilesTest, ManyFilesTakeFewDescriptors) {
   ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
-// After a clean-up that takes long, the thread rests a second before it begins with the next folder.
-void ExternalFilesTest::endAfterLongCleanUp() {
+// After the first folder the thread rests for an hour.
+void ExternalFilesTest::endInTheRestAfterACleanUp() {
   AutoSaveController::setDisabledInServiceContext(false);
   AutoSaveController::get();
   for (const char* const name : {"0/a.design", "1/a.design", "0/a.Blobs/A-note%old", "1/a.Blobs/A-note%old"}) {
     fs::create_directories(fs::path(path(name)).parent_path());
     writeFile(name, "");
   }
-  {
-    ExternalFolder ofOther(path("0/a.Blobs"));
-    ofOther.takeAlone();
-    for (const char* const name : {"0/a.design", "1/a.design"}) CleanUps::get().start(nullptr, path(name));
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-  }
+  CleanUps& cleanUps = CleanUps::get();
+  cleanUps.restForWork = 10'000'000;
+  cleanUps.longestRest = cleanUps.longestFinish = std::chrono::hours(1);
+  for (const char* const name : {"0/a.design", "1/a.design"}) cleanUps.start(nullptr, path(name));
   while (fs::exists(path("0/a.Blobs/A-note%old"))) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  const auto start = std::chrono::steady_clock::now();
+  ::alarm(60);
   AutoSaveController::get()->shutdown();
-  const bool isSoon = std::chrono::steady_clock::now() - start < std::chrono::milliseconds(500);
-  std::_Exit(fs::exists(path("1/a.Blobs/A-note%old")) ? 1 : isSoon ? 0 : 2);
+  std::_Exit(fs::exists(path("1/a.Blobs/A-note%old")) ? 1 : 0);
 }
 
 TEST_F(ExternalFilesTest, TheEndOfTheProcessDoesNotWaitForTheRestAfterACleanUp) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(endAfterLongCleanUp(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(endInTheRestAfterACleanUp(), testing::ExitedWithCode(0), "");
 }
 
 // Documents whose names differ only in the extension share a folder, and a copy made by hand names the original's.
