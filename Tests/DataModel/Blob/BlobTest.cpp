@@ -12,6 +12,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/Visitor/JSONGetMembersVisitor.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -57,6 +58,7 @@ struct SheetSerializer : BlobSerializer {
 }
 
 TEST_F(BlobTest, ImagesOfAllSizesComeBackAndAreWrittenOutOnlyWhenAskedFor) {
+  PathInfo::root(m_folder.path().string());  // No other process writes out images there.
   const Images images{{"small.JPEG", "abc"},
                       {"noise.png", randomBytes(2'500'000, 1)},
                       {"plain.tiff", std::string(3'000'000, 'x') + "end"},
@@ -81,6 +83,7 @@ TEST_F(BlobTest, ImagesOfAllSizesComeBackAndAreWrittenOutOnlyWhenAskedFor) {
   EXPECT_TRUE(contents(m_pDocument) == images);
   m_pDocument->close();
   EXPECT_FALSE(fs::exists(file));
+  PathInfo::root({});
 }
 
 TEST_F(BlobTest, ARewrittenFileIsStoredAgainHoweverSoon) {
