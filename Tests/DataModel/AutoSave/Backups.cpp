@@ -34,8 +34,10 @@ void BackupsTest::enableAutoSave() {
 BackupsTest::BackupsTest() {
   enableAutoSave();
   controller().restTime(0ms);
-  AutoSaveEventSource::get()->subscribe(this);
 }
+
+// Not before a derived test is complete: a scan of the recovery folder tells of its copies at any time.
+void BackupsTest::SetUp() { AutoSaveEventSource::get()->subscribe(this); }
 
 // Before the members of a derived test go, which its receivers use.
 void BackupsTest::TearDown() {

@@ -43,6 +43,7 @@ protected:
   void documentNeedsSaving(AutoSaveEvent*) override { note("needsSaving"); }
   void autoSaveCancelStarted(AutoSaveStatusEvent*) override { note("cancelStarted"); }
   void autoSaveCancelFinished(AutoSaveStatusEvent*) override { note("cancelFinished"); }
+  void SetUp() override;
   void TearDown() override;
 
   const TemporaryFolder m_folder;
