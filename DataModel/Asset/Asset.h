@@ -176,6 +176,7 @@ public:
   // loses what that entity refers to in another document, and is refused when that lies in the same document.
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
   // The asset owns the reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
+  // Null too when the target or its document is closing.
   XAssetRef* addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   XAssetRef* addAssetRef(Asset* target, LinkMgmtType::ELinkType, LinkMgmtType::EPathType);
   // Each takes one use away; the reference goes with the last, or at once with `force`. False when there is none.

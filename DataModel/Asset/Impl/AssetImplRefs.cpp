@@ -52,6 +52,7 @@ std::vector<Asset*> assetsDownFrom(Asset* root) {
 XAssetRef* AssetImpl::addAssetRef(Asset* target, std::wstring& linkName, LinkMgmtType::ELinkType linkType,
                                   LinkMgmtType::EPathType pathType) {
   AutoSaveGate::pass(nullptr);
+  if (target->isClosing() || target->document()->isClosing()) return nullptr;  // a receiver of its end may ask
   if (target == m_pAsset || !target->impl()->belongsToDocument() || isRefdBy(target) || isBelowChildOf(target))
     return nullptr;
   noteLastingChange();

@@ -2,6 +2,7 @@
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "Platform/Base/Text.h"
+#include "Tests/DataModel/Document/Listener.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <functional>
@@ -21,6 +22,13 @@ TEST_F(AssetDependencyMgrTest, ADocumentKnowsItsReferrersThroughAllThatHappensTo
     top->transactionMgr()->start(L"Change");
     change();
     top->transactionMgr()->commit();
+  };
+  // A receiver of its end refers to the asset.
+  const auto referWhile = [&](const std::string& event, Asset* target, const std::function<void()>& end) {
+    const Listener listener([&](const std::string& told) {
+      if (told == event) EXPECT_FALSE(user->addAssetRef(target, ELinkType::eRequired, EPathType::eRelative));
+    });
+    end();
   };
   Status status;
   const struct {
@@ -48,7 +56,15 @@ TEST_F(AssetDependencyMgrTest, ADocumentKnowsItsReferrersThroughAllThatHappensTo
        {bolt, side, top}},
       {"it is erased", [&] { top->asset(L"New")->erase(status); }, {bolt, side}},
       {"the target is deleted", [&] { second->markForDelete(status); }, {bolt, side}},
-      {"the copy's document closes", [&] { side->close(); }, {bolt}},
+      {"another one is erased",
+       [&] {
+         Asset* const third = createAsset(bolt, L"Third");
+         referWhile("assetClosing", third, [&] { third->erase(status); });
+       },
+       {bolt, side}},
+      {"the copy's document closes",
+       [&] { referWhile("documentClosed", side->asset(0u), [&] { side->close(); }); },
+       {bolt}},
       {"the reference inside goes", [&] { first->clearAssetRefs(); }, {}},
   };
   for (const auto& [what, happens, referrers] : events) {
