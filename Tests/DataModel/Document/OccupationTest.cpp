@@ -264,6 +264,7 @@ void OccupationTest::editBoth() {
         setAge(document->asset(0u), name, age);
         document->asset(0u)->markDirty(/*newRevision*/ true);
       }
+  remember();  // a document that the commit lets close can still be copied
   global->commit(/*handOverChildren*/ false);
 }
 
