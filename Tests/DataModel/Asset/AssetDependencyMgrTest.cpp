@@ -26,7 +26,9 @@ TEST_F(AssetDependencyMgrTest, ADocumentKnowsItsReferrersThroughAllThatHappensTo
   // A receiver of its end refers to the asset.
   const auto referWhile = [&](const std::string& event, Asset* target, const std::function<void()>& end) {
     const Listener listener([&](const std::string& told) {
-      if (told == event) EXPECT_FALSE(user->addAssetRef(target, ELinkType::eRequired, EPathType::eRelative));
+      if (told == event) {
+        EXPECT_FALSE(user->addAssetRef(target, ELinkType::eRequired, EPathType::eRelative));
+      }
     });
     end();
   };
