@@ -147,13 +147,14 @@ void writeCopiedTarget(const Target& target, bool strong, IBinaryWriteStream* st
 }
 
 // The save looks afterwards what the next open would not find.
-void noteForeignRef(const Target& target, bool isWritten, const VisitorContext& context) {
+void noteForeignRef(const Target& target, bool strong, bool isWritten, const VisitorContext& context) {
   if ((!target.segment && !target.pending) || context.isUndoRedoOrAbort() || context.isCloning()) return;
   const Entity* const owner = context.currentEntity();
   if (!owner || !owner->asset() || owner->asset()->impl()->saveContext()) return;
   SegmentImpl* const segment = owner->segment()->impl();
   if (target.segment)
-    segment->addWrittenForeignRef({owner->id(), context.currentMember(), target.segment, target.id, !isWritten});
+    segment->addWrittenForeignRef(
+        {owner->id(), context.currentMember(), target.segment, target.id, strong, !isWritten});
   else if (target.pending && target.pending->isInterDocument())
     segment->addAwaitedAsset(target.pending->targetAssetGuid());
 }
@@ -355,7 +356,8 @@ void RefMetaType<Ref>::doSave(const void* p, IWriteStreamBase* stream, const Vis
     isWritten = writeTarget(target, isStrong<Ref>, binaryStream, context);
   else if (XmlBulkStream* const xmlStream = xml(stream))
     isWritten = writeTarget(target, isStrong<Ref>, xmlStream, context);
-  if (isStrong<Ref> && target.segment != context.segment()) noteForeignRef(target, isWritten, context);
+  if ((isStrong<Ref> && target.segment != context.segment()) || !isWritten)
+    noteForeignRef(target, isStrong<Ref>, isWritten, context);
 }
 
 template <class Ref>

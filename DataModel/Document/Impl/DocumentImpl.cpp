@@ -184,7 +184,7 @@ void DocumentImpl::endUpdateFromOlderVersion() {
 }
 
 bool DocumentImpl::isDirty(bool askAdapters) const {
-  return m_eChangeType == EChangeType::eDirty || hasDirtyAsset(askAdapters);
+  return m_eChangeType == EChangeType::eDirty || hasDirtyAsset(askAdapters) || hasRefsToComplete();
 }
 
 bool DocumentImpl::isSmudge() const { return m_eChangeType == EChangeType::eSmudge && !isDirty(/*askAdapters*/ false); }

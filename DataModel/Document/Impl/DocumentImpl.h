@@ -236,6 +236,8 @@ public:
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
   bool hasDirtyAsset(bool askAdapters) const;
   bool hasSmudgeAsset() const;
+  void noteRefsLeftOut() { m_bRefsLeftOut = true; }  // by the save of an asset
+  bool hasRefsToComplete() const;
   bool hasAssetNamed(const std::wstring& name) const { return m_assetNames.contains(name); }
   std::wstring uniqueAssetName(const std::wstring& name) const { return m_assetNames.firstFree(name); }
   AssetNames& assetNames() { return m_assetNames; }  // also those of closed assets, whose folders stay in the package
@@ -503,6 +505,7 @@ private:
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
   std::atomic<bool> m_bDocumentSaving = false;
+  std::atomic<bool> m_bRefsLeftOut = false;
   bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
 
   const std::shared_ptr<Ownership> m_pOwnership;

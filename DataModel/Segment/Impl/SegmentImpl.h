@@ -220,6 +220,7 @@ public:
     const Member* member;  // null for a named value
     Segment* targetSegment;
     uint64 targetId;
+    bool isStrong;
     bool isNull;  // it was written as null, since the target would not be found
   };
   void addWrittenForeignRef(const ForeignRef& ref);  // on any thread

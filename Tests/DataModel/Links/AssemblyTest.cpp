@@ -745,6 +745,41 @@ TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
   EXPECT_EQ(DocumentMgr::get()->document(path("top"))->asset(0u)->xAssetRef(0u)->linkName(), L"The bolt");
 }
 
+// A save writes a reference as null while the file of the part lacks its target.
+TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
+  const ReferenceSpecificVersionSwitch copies(false);  // which can't be edited
+  for (const bool isOwner : {false, true})
+    for (const bool savesPartFirst : {false, true}) {
+      SCOPED_TRACE(testing::Message() << isOwner << ", " << savesPartFirst);
+      make("bolt");
+      make("top", {"bolt"});
+      Document* const top = open("top");
+      Document* const bolt = partOf(top);
+      Segment* const segment = root(bolt)->segment();
+      bolt->transactionMgr()->start(L"Add");
+      segment->addRoot(Node::make(segment, L"thread"), "thread");
+      bolt->asset(0u)->markDirty(/*newRevision*/ true);
+      bolt->transactionMgr()->commit();
+      if (isOwner)
+        root(top)->child(root(bolt, "thread"));
+      else
+        root(top)->setValue("thread", new PassiveRef<Entity>(segment->rootEntity("thread")));
+      bolt->transactionMgr()->undo();
+      save(top);
+      bolt->transactionMgr()->redo();
+      for (Document* const document : {savesPartFirst ? bolt : top, top}) {
+        Status status;
+        EXPECT_TRUE(document->save(status, nullptr) && status.isOk()) << ToHString(status.toString());
+      }
+      EXPECT_FALSE(top->isDirty(/*askAdapters*/ false));
+      top->close();
+      Document* const reopened = open("top");
+      EXPECT_TRUE(isOwner ? root(reopened)->child().isNotNull()
+                          : root(reopened)->getValue<PassiveRef<Entity>>("thread")->isNotNull());
+      reopened->close();
+    }
+}
+
 TEST_P(AssemblyTest, anUndoneEditOfAPartIsNoChangeOfIt) {
   make("bolt");
   make("top", {"bolt"});

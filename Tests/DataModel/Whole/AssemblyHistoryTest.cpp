@@ -45,6 +45,7 @@ struct Item {
   Role heldPart = {};
   Role watchedPart = {};
   uint64 watchedId = 0;
+  bool isWatchLost = false;  // perhaps: a file was written while an undo had taken the entity away
 };
 using Items = std::map<std::string, Item>;  // by root name
 using State = std::array<Items, 2>;         // by asset
@@ -74,7 +75,14 @@ struct Open {
   File asFile() const {
     File file{role, state, {}};
     for (const auto& [partRole, part] : parts) file.parts[partRole] = part->path;
+    for (Items& items : file.state)
+      for (auto& [name, item] : items) item.isWatchLost |= !item.watchedPart.empty() && !hasWatched(item);
     return file;
+  }
+  bool hasWatched(const Item& item) const {
+    return std::ranges::any_of(partsAtAnyDepth().at(item.watchedPart)->state[0], [&](const auto& other) {
+      return other.second.id == item.watchedId || other.second.childId == item.watchedId;
+    });
   }
   std::map<Role, Open*> partsAtAnyDepth() const {  // the nearest and first of each role
     std::map<Role, Open*> all = parts;
@@ -562,7 +570,7 @@ void AssemblyHistoryTest::save(Open& open) {
   EXPECT_TRUE(open.document->save(status));
   EXPECT_OK(status);
   const std::function<void(const Open&)> expectSaved = [&](const Open& saved) {
-    if (!saved.isCopy) m_files[saved.path].state = saved.state;
+    if (!saved.isCopy) m_files[saved.path].state = saved.asFile().state;
     for (const auto& [role, part] : saved.parts) expectSaved(*part);
   };
   expectSaved(open);
@@ -726,7 +734,10 @@ void AssemblyHistoryTest::compare(bool all) {
         const StrongRef<Entity> entity = segment->rootEntity(name);
         ASSERT_TRUE(entity) << name;
         if (all || item.kind != Item::eImage) {
-          EXPECT_EQ(found(entity.target()), expected(open, item)) << name;
+          const std::string text = found(entity.target());
+          const bool isLost = item.isWatchLost && text.ends_with("watches nothing");
+          EXPECT_TRUE(isLost || text == expected(open, item))
+              << name << ": " << text << " for " << expected(open, item);
         }
       }
       EXPECT_EQ(segment->entities(), entities);
