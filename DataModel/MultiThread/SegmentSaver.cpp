@@ -78,7 +78,7 @@ void forEachIndex(std::size_t count, bool multiThread, const char* workerName, S
 
 bool SegmentSaver::isToBeSaved(const Asset* asset) {
   if (asset->isDirty(/*askAdapter*/ true) || asset->isSmudge() || asset->impl()->isMigrated() ||
-      asset->impl()->isPendingSave() || asset->impl()->hasRefsToComplete())
+      asset->impl()->isPendingSave())
     return true;
   const ZipFolder* const folder = asset->impl()->packageAssetFolder();
   return folder && !DocumentStreamer::hasManifest(folder, asset->document()->isBinary());
@@ -224,13 +224,13 @@ bool references(const Asset& source, const std::wstring& guid) {
 void SegmentSaver::tellOfLostReferences(Status& status) const {
   const std::unordered_set<const Segment*> saved(m_segments.begin(), m_segments.end());
   std::set<std::wstring> texts;
-  for (Asset* const asset : m_assets) asset->impl()->clearRefsLeftOut();
   for (const Segment* const segment : m_segments) {
     std::set<const Segment*> targetsOfNull;
     for (const SegmentImpl::ForeignRef& ref : segment->impl()->takeWrittenForeignRefs()) {
-      const bool isLacking = ref.targetId >= ref.targetSegment->impl()->persistedHighestId();  // else not declared
-      if (ref.isNull && isLacking && isPersisted(ref.targetSegment))
-        segment->asset()->impl()->addRefLeftOut(ref.targetSegment, ref.targetId);
+      const Segment& target = *ref.targetSegment;
+      if (ref.isNull && isPersisted(&target) && ref.targetId >= target.impl()->persistedHighestId() &&
+          target.document() != m_pDocument)
+        target.document()->impl()->addUserToComplete(segment->asset());
       if (!ref.isStrong) continue;
       if (ref.isNull)
         targetsOfNull.insert(ref.targetSegment);

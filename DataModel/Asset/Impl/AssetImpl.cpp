@@ -15,7 +15,6 @@
 #include "DataModel/Document/Impl/SaveContext.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Refs/PassiveRef.h"
-#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Segment/TextCommandsContext.h"
 #include "DataModel/Utility/DataModelUuidGenerator.h"
 #include "DataModel/Utility/EIPMgr.h"
@@ -228,20 +227,6 @@ bool AssetImpl::isDirty(bool askAdapter) const {
 bool AssetImpl::canMarkDirty() {
   return m_changeType == EChangeType::eDirty ||
          IDocMgmtHandler::notifyAssetDirtyFirstTime(m_pAsset) != IDocMgmtHandler::eCancel;
-}
-
-void AssetImpl::addRefLeftOut(Segment* target, uint64 id) {
-  m_refsLeftOut.emplace_back(target, id);
-  m_pDocument->impl()->noteRefsLeftOut();
-}
-
-bool AssetImpl::hasRefsToComplete() const {
-  return std::ranges::any_of(m_refsLeftOut, [](const auto& ref) {
-    const auto& [target, id] = ref;
-    if (!SegmentImpl::isLiveSegment(target) || !target->impl()->metaTypeOf(id)) return false;
-    return id < target->impl()->persistedHighestId() ||
-           (target->asset() && target->asset()->impl()->changeType() != EChangeType::eClean);
-  });
 }
 
 // Hidden assets

@@ -3,7 +3,6 @@
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/AutoSave/BackupMarks.h"
 #include "Platform/Events/Event.h"
-#include "Platform/Streams/Streams.h"
 
 #include <map>
 #include <set>
@@ -101,12 +100,6 @@ public:
   void noteOverwrittenFile(bool isOverwritten);
   bool isLost() const { return m_bLost; }
   std::wstring lostText() const;
-
-  // References that the last save wrote as null, since the file of the target's asset lacked the entity. An undo may
-  // have taken that away, or its asset was not saved. The asset is to be saved again when they can be written.
-  void clearRefsLeftOut() { m_refsLeftOut.clear(); }
-  void addRefLeftOut(Segment* target, uint64 id);
-  bool hasRefsToComplete() const;
 
   // Hidden assets
   bool isHidden() const { return m_bHidden; }
@@ -313,7 +306,6 @@ private:
   bool m_bBeingCopied = false;
   bool m_bClosing = false;
   std::atomic<bool> m_bPendingSave = false;
-  std::vector<std::pair<Segment*, uint64>> m_refsLeftOut;
   std::atomic<bool> m_bLost = false;
   std::atomic<bool> m_bMigrating = false;
   bool m_bMigrated = false;

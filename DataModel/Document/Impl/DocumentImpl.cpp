@@ -1,6 +1,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 
 #include "DataModel/Asset/Asset.h"
+#include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
 #include "DataModel/AutoSave/AutoSaveController.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
@@ -13,6 +14,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
 #include "DataModel/Document/Impl/DocumentStreamer.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Document/TopLevelDocumentBeingReplaced.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
@@ -122,6 +124,7 @@ const boost::uuids::uuid& DocumentImpl::backupVersion() {
 void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   AutoSaveGate::pass(m_pDocument);
   const EChangeType before = m_eChangeType;
+  if (type != EChangeType::eSmudge && m_bHasUsersToComplete.exchange(false)) markUsersToComplete();
   if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
   const Busy busy(this);
   const Irrevocable irrevocable;  // The change has been made; without its mark no save would write it.
@@ -158,6 +161,25 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   }
 }
 
+void DocumentImpl::addUserToComplete(Asset* user) {
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  m_usersToComplete.insert(user);
+  m_bHasUsersToComplete = true;
+}
+
+void DocumentImpl::markUsersToComplete() {
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  const std::set<Asset*> users = std::exchange(m_usersToComplete, {});
+  lock.release();
+  for (Asset* const user : users) {
+    if (!AssetUtil::isValidAsset(user, /*inUseOnly*/ true)) continue;
+    if (Occupation::isWithOtherThread(user->document()))
+      addUserToComplete(user);
+    else if (!user->isDirty(/*askAdapter*/ false))
+      user->markDirty(/*newRevision*/ true);
+  }
+}
+
 void DocumentImpl::clearChange(bool newVersion) {
   if (m_eChangeType == EChangeType::eDirty)
     markChange(EChangeType::eClean, newVersion);
@@ -184,7 +206,7 @@ void DocumentImpl::endUpdateFromOlderVersion() {
 }
 
 bool DocumentImpl::isDirty(bool askAdapters) const {
-  return m_eChangeType == EChangeType::eDirty || hasDirtyAsset(askAdapters) || hasRefsToComplete();
+  return m_eChangeType == EChangeType::eDirty || hasDirtyAsset(askAdapters);
 }
 
 bool DocumentImpl::isSmudge() const { return m_eChangeType == EChangeType::eSmudge && !isDirty(/*askAdapters*/ false); }

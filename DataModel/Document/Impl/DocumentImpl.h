@@ -143,6 +143,9 @@ public:
   EChangeType changeType() const { return m_eChangeType; }
   void markChange(EChangeType, bool newVersion);
   void clearChange(bool newVersion);
+  // The asset of another document was saved with a reference as null, because no file has its target here: an undo had
+  // taken that away, or this document was not saved. The asset counts as changed from the next change or save here.
+  void addUserToComplete(Asset*);
   // The stamp changes whenever the document is marked dirty or clean; a smudge leaves it alone. Undo and redo put back
   // the stamp of the state they go to.
   std::uint64_t changeStamp() const { return m_changeStamp; }
@@ -236,8 +239,6 @@ public:
   Asset* findAssetInRefdDocuments(const boost::uuids::uuid&) const;
   bool hasDirtyAsset(bool askAdapters) const;
   bool hasSmudgeAsset() const;
-  void noteRefsLeftOut() { m_bRefsLeftOut = true; }  // by the save of an asset
-  bool hasRefsToComplete() const;
   bool hasAssetNamed(const std::wstring& name) const { return m_assetNames.contains(name); }
   std::wstring uniqueAssetName(const std::wstring& name) const { return m_assetNames.firstFree(name); }
   AssetNames& assetNames() { return m_assetNames; }  // also those of closed assets, whose folders stay in the package
@@ -387,6 +388,8 @@ public:
   static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);  // and migrates what is older
 
 private:
+  void markUsersToComplete();
+
   // The answer to a question, until it is forgotten. Any thread may ask, also while another changes what it is about.
   class KeptAnswer {
   public:
@@ -505,7 +508,7 @@ private:
   bool m_bDocumentOpening = false;
   std::atomic<bool> m_bDocumentClosing = false;
   std::atomic<bool> m_bDocumentSaving = false;
-  std::atomic<bool> m_bRefsLeftOut = false;
+  std::atomic<bool> m_bHasUsersToComplete = false;
   bool m_bKeepsForm = false;  // The package stays binary or XML, whatever the option says for new documents.
 
   const std::shared_ptr<Ownership> m_pOwnership;
@@ -532,5 +535,6 @@ private:
   Segment* m_pDocDataSegment = nullptr;
   unsigned m_nDocDataSegmentID = 0;  // session-wide: a later segment may have the address of one that has closed
   std::shared_ptr<const JSONNode> m_pComponentReferenceData = std::make_shared<const JSONNode>();
+  std::set<Asset*> m_usersToComplete;  // some may have closed
 };
 }

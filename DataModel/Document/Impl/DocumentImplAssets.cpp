@@ -178,11 +178,6 @@ bool DocumentImpl::hasDirtyAsset(bool askAdapters) const {
   return m_hasDirtyAsset.get([&] { return ask(isAnyMarked); }) || (askAdapters && anyIsDirty(/*askAdapter*/ true));
 }
 
-bool DocumentImpl::hasRefsToComplete() const {
-  return m_bRefsLeftOut &&
-         std::ranges::any_of(collectAllAssets(), [](const Asset* asset) { return asset->impl()->hasRefsToComplete(); });
-}
-
 bool DocumentImpl::hasSmudgeAsset() const {
   const auto isSmudge = [](const Asset* asset) { return asset->isSmudge(); };
   return std::any_of(m_assets.begin(), m_assets.end(), isSmudge) ||

@@ -666,6 +666,7 @@ private:
   }
   void documentHalfOpened(DocumentEvent*) override { hear("halfOpened"); }
   void documentSharedForRead(DocumentEvent*) override { hear("shared"); }
+  void documentLinksPresaved(DocumentEvent*) override { hear("saving"); }
   void documentClosed(DocumentEvent*) override { hear("closed"); }
   void assetRefAdded(AssetRefEvent*) override { hear("refAdded"); }
   void assetRefDeleted(AssetRefEvent*) override { hear("refDeleted"); }
@@ -756,6 +757,12 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
       Document* const top = open("top");
       Document* const bolt = partOf(top);
       Segment* const segment = root(bolt)->segment();
+      segment->addRoot(Node::make(segment), "computed");
+      bolt->asset(0u)->markSmudge();  // No save of its users writes that.
+      root(top)->setValue("computed", new PassiveRef<Entity>(segment->rootEntity("computed")));
+      save(top);
+      EXPECT_FALSE(top->isDirty(/*askAdapters*/ false));
+
       bolt->transactionMgr()->start(L"Add");
       segment->addRoot(Node::make(segment, L"thread"), "thread");
       bolt->asset(0u)->markDirty(/*newRevision*/ true);
@@ -766,12 +773,18 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
         root(top)->setValue("thread", new PassiveRef<Entity>(segment->rootEntity("thread")));
       bolt->transactionMgr()->undo();
       save(top);
+      const boost::uuids::uuid revision = top->asset(0u)->revisionGuid();
       bolt->transactionMgr()->redo();
-      for (Document* const document : {savesPartFirst ? bolt : top, top}) {
-        Status status;
-        EXPECT_TRUE(document->save(status, nullptr) && status.isOk()) << ToHString(status.toString());
+      Status status;
+      if (savesPartFirst) {
+        EXPECT_TRUE(bolt->save(status, nullptr));
+        const AssemblyReceiver receiver("saving", [] { throw std::runtime_error("no"); });
+        Status failed;
+        EXPECT_FALSE(top->save(failed, nullptr));
       }
+      EXPECT_TRUE(top->save(status, nullptr) && status.isOk()) << ToHString(status.toString());
       EXPECT_FALSE(top->isDirty(/*askAdapters*/ false));
+      EXPECT_NE(top->asset(0u)->revisionGuid(), revision);
       top->close();
       Document* const reopened = open("top");
       EXPECT_TRUE(isOwner ? root(reopened)->child().isNotNull()

@@ -11,6 +11,7 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
+#include "DataModel/entity/NamedValues.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/UniqueString.h"
 #include "Platform/Events/Tasks.h"
@@ -207,6 +208,22 @@ TEST_F(ThreadsTest, WorkersDoWhatTheHeadersAllow) {
         edit(other->asset(0u), 2);
         if (!DocumentMgr::get()->dirtyDocuments().empty()) save(other);
         other->close();
+      },
+      [&](Random&) {  // A part closes while it lacks what a saved document refers to.
+        Document* const other = DocumentMgr::get()->open(path("other.design"), status);
+        Asset *const user = assembly->asset(0u), *const used = other->asset(0u);
+        user->addAssetRef(used, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eAbsolute);
+        used->fullyInitializeIfNeeded(status);
+        Segment* const design = used->segment(SegmentType::eDesign);
+        other->transactionMgr()->start(L"Add");
+        design->addRoot(SimplePerson::make(design, L"", "", true, 30), "Bob");
+        other->transactionMgr()->commit();
+        const StrongRef<Entity> ann = user->segment(SegmentType::eDesign)->rootEntity("Ann");
+        ann->setValue("friend", new PassiveRef<Entity>(design->rootEntity("Bob")));
+        other->transactionMgr()->undo();
+        user->markDirty(/*newRevision*/ true);
+        save(assembly);
+        user->removeAssetRef(used);
       },
       [&](Random&) {
         Document* const passing = createDocument();
