@@ -74,8 +74,9 @@ void DataModelTransactor::finishReplay() {
   subscribeExpected();
   // Whoever refers to an earlier state of them has to hear of this one.
   for (Asset* const asset : std::exchange(m_changedAssets, {})) asset->markHardSmudge();
+  // What ends from here on is older than what was aborted: it was brought back, and has no owner yet.
+  m_bAborting = false;
   RunningReplays::end();
-  m_bAborting = false;  // The next replay may end entities here before it gets to this document.
 }
 
 void DataModelTransactor::finishUndoOrRedo() {

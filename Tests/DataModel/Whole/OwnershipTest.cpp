@@ -234,6 +234,27 @@ TEST_F(ObservedPartTest, WhoeverTakesADocumentTakesThoseThatObserveIt) {
 }
 
 // Two of them always belong together. Whoever would wait for ever gives back what it has.
+// While a step can be redone, an undo first drops what has changed since, here the end of the node. That brings the
+// node back for a moment, before it has an owner again.
+TEST_F(ObservedPartTest, ANodeIsHeardAgainWhoeverOwnedItLast) {
+  observe();
+  StrongRef<Node>(watcher())->child(node());
+  const auto step = [](TransactionMgr* manager, const std::function<void()>& change) {
+    manager->start(L"");
+    change();
+    manager->commit();
+  };
+  step(partHistory, [&] { design(part)->removeRoot("node"); });
+  step(partHistory, [&] { design(part)->addRoot(Node::make(design(part)), "other"); });
+  partHistory->undo();
+  step(history, [&] {
+    StrongRef<Node>(watcher())->child()->number(2);
+    StrongRef<Node>(watcher())->child({});
+  });
+  partHistory->undo();
+  EXPECT_TRUE(isHeard());
+}
+
 TEST_F(ObservedPartTest, ThreadsTakeDocumentsInAnyOrderAndHaveThemAlone) {
   struct Use {
     explicit Use(std::atomic<int>& users) : users(users) { EXPECT_EQ(++users, 1); }
