@@ -227,6 +227,7 @@ void SegmentSaver::tellOfLostReferences(Status& status) const {
   for (const Segment* const segment : m_segments) {
     std::set<const Segment*> targetsOfNull;
     for (const SegmentImpl::ForeignRef& ref : segment->impl()->takeWrittenForeignRefs()) {
+      // An entity that the file has was left out for another reason, which no later save removes.
       const Segment& target = *ref.targetSegment;
       if (ref.isNull && isPersisted(&target) && ref.targetId >= target.impl()->persistedHighestId() &&
           target.document() != m_pDocument)

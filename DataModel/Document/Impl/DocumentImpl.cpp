@@ -124,7 +124,6 @@ const boost::uuids::uuid& DocumentImpl::backupVersion() {
 void DocumentImpl::markChange(EChangeType type, bool newVersion) {
   AutoSaveGate::pass(m_pDocument);
   const EChangeType before = m_eChangeType;
-  if (type != EChangeType::eSmudge && m_bHasUsersToComplete.exchange(false)) markUsersToComplete();
   if (before == EChangeType::eDirty && type == EChangeType::eSmudge) return;
   const Busy busy(this);
   const Irrevocable irrevocable;  // The change has been made; without its mark no save would write it.
@@ -159,6 +158,7 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
     DocumentChangeEvent event(m_pDocument, before, type, Event::eAfter);
     source->fireDocumentChangeEvent(&event);
   }
+  if (type != EChangeType::eSmudge && m_bHasUsersToComplete.exchange(false)) markUsersToComplete();
 }
 
 void DocumentImpl::addUserToComplete(Asset* user) {

@@ -24,6 +24,7 @@
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Tests/DataModel/Document/Listener.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <atomic>
@@ -791,6 +792,28 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
                           : root(reopened)->getValue<PassiveRef<Entity>>("thread")->isNotNull());
       reopened->close();
     }
+}
+
+// The change of the part marks the assembly, whose receiver removes the last reference to the part.
+TEST_P(AssemblyTest, aPartStaysOpenWhileItsChangeIsTold) {
+  const ReferenceSpecificVersionSwitch copies(false);
+  make("bolt");
+  make("top", {"bolt"});
+  Document* const top = open("top");
+  Document* const bolt = partOf(top);
+  Segment* const segment = root(bolt)->segment();
+  bolt->transactionMgr()->start(L"Add");
+  segment->addRoot(Node::make(segment, L"thread"), "thread");
+  bolt->transactionMgr()->commit();
+  root(top)->setValue("thread", new PassiveRef<Entity>(segment->rootEntity("thread")));
+  bolt->transactionMgr()->undo();
+  save(top);
+  const Listener listener([&](const char*) {
+    if (top->isDirty(/*askAdapters*/ false)) top->asset(0u)->clearAssetRefs();
+  });
+  bolt->markChange(EChangeType::eDirty, /*newVersion*/ true);
+  EXPECT_EQ(openFiles(), "bolt top");
+  EXPECT_EQ(top->asset(0u)->refdAssets(), 0u);
 }
 
 TEST_P(AssemblyTest, anUndoneEditOfAPartIsNoChangeOfIt) {
