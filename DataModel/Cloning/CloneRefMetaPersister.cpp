@@ -79,7 +79,7 @@ CloneRefMetaPersister::Target CloneRefMetaPersister::read(bool strong, const IBi
     target.id = clone->id();
     return target;
   }
-  target.place = findOriginal(place, context);
+  target.place = findOriginal(place, target.id, context);
   const Segment* const segment = target.place.segment;
   if (!segment || segment == context.segment()) return target;
   if (!keepsOriginal(place, segment->asset(), strong, context)) return {};
@@ -87,8 +87,9 @@ CloneRefMetaPersister::Target CloneRefMetaPersister::read(bool strong, const IBi
   return target;
 }
 
-// A reference into a document that isn't open can wait only in the document whose links know that one.
-RefPlace CloneRefMetaPersister::findOriginal(const Place& place, const VisitorContext& context) {
+// A reference into a document that isn't open, or is open in an older version without the target, can wait only in the
+// document whose links know that one.
+RefPlace CloneRefMetaPersister::findOriginal(const Place& place, uint64 id, const VisitorContext& context) {
   RefPlace found;
   if (SegmentImpl::isLiveSegment(place.segment)) {
     found.segment = place.segment;
@@ -96,6 +97,7 @@ RefPlace CloneRefMetaPersister::findOriginal(const Place& place, const VisitorCo
   }
   found = place.description;
   if (!found.isNull()) RefMetaPersister::findSegment(found, /*isOwnDocument*/ false, context);
+  if (found.segment && found.segment->impl()->isAwaited(id)) found.segment = nullptr;
   const Segment* const source = sourceOf(context);
   const bool canWait = !place.segment && source && source->document() == context.segment()->document();
   return found.segment || canWait ? found : RefPlace();

@@ -46,7 +46,7 @@ private:
   };
 
   std::uint32_t placeOf(Segment* segment, bool isReplacement, const VisitorContext& context);
-  static RefPlace findOriginal(const Place& place, const VisitorContext& context);
+  static RefPlace findOriginal(const Place& place, uint64 id, const VisitorContext& context);
   static bool keepsOriginal(const Place& place, const Asset* asset, bool strong, const VisitorContext& context);
   void refuseCircle(const Asset* asset, const VisitorContext& context);
 

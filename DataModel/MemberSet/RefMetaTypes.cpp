@@ -236,9 +236,16 @@ void setTarget(PassiveRefBase& ref, Segment* segment, uint64 id, const VisitorCo
 void clear(StrongRefBase& ref) { ref.reset(); }
 void clear(PassiveRefBase& ref) { ref.setNull(); }
 
+// What only a later version of the target's file has is waited for like a file that is missing.
+bool isAwaited(const Segment& target, uint64 id, const VisitorContext& context) {
+  const bool isFromFile = !context.isUndoRedoOrAbort() && !context.isCloning();
+  if (isFromFile && target.document() != context.segment()->document()) target.impl()->await(id);
+  return target.impl()->isAwaited(id);
+}
+
 template <class Ref>
 void setTarget(Ref& ref, const RefPlace& place, uint64 id, const VisitorContext& context) {
-  if (place.segment) return setTarget(ref, place.segment, id, context);
+  if (place.segment && !isAwaited(*place.segment, id, context)) return setTarget(ref, place.segment, id, context);
   if (place.isNull()) return clear(ref);
   if (place.link)
     ref.setTarget(context.segment(), place.link, place.assetGuid, place.segmentId, id, place.metaTypeName);

@@ -221,6 +221,8 @@ constexpr LoadFailure couldNotLoadAsset{"DelayLoadTargetError_CouldNotLoadAsset"
                                         "Could not load the asset in the referenced document"};
 constexpr LoadFailure noSegment{"DelayLoadTargetError_NoRefdSeg",
                                 "Could not find the necessary segment in the referenced document"};
+constexpr LoadFailure noEntity{"DelayLoadTargetError_OlderVersion",
+                               "An older version of the referenced document is open, without the necessary entity"};
 
 void reportLoadFailure(const LoadFailure& failure, const std::wstring& path, const Document* referencing,
                        Status& status) {
@@ -307,6 +309,13 @@ Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, 
 }
 }
 
+// Also when the document was not open before. Then the reference goes on waiting.
+bool XSegEntityRef::isAwaitedIn(const Segment& segment) const {
+  if (!isInterDocument()) return false;
+  segment.impl()->await(m_targetEntityId);
+  return segment.impl()->isAwaited(m_targetEntityId);
+}
+
 Segment* XSegEntityRef::targetSegment(bool find) {
   if (m_pTargetSegment || !find || m_bResolved) return m_pTargetSegment;
   const Document* document = nullptr;
@@ -318,6 +327,7 @@ Segment* XSegEntityRef::targetSegment(bool find) {
   QV_CHECK(!m_targetAssetGuid.empty());
   const Asset* const asset = document->findInAllAsset(fromString(m_targetAssetGuid));
   Segment* const segment = asset ? asset->segmentWithId(m_targetSegmentId) : nullptr;
+  if (!segment || isAwaitedIn(*segment)) return nullptr;
   if (!AutoSaveGate::isAnythingLent()) m_pTargetSegment = segment;
   return segment;
 }
@@ -349,8 +359,12 @@ void XSegEntityRef::loadTarget(Status& status) {
   const std::wstring path = asset->document()->path();
   asset->fullyInitializeIfNeeded(status);
   if (status.isError()) return reportLoadFailure(couldNotLoadAsset, path, referencing, status);
-  if (!m_pTargetSegment && !m_bResolved) m_pTargetSegment = asset->segmentWithId(m_targetSegmentId);
-  if (!m_pTargetSegment && !m_bResolved) return reportLoadFailure(noSegment, path, referencing, status);
+  if (!m_pTargetSegment && !m_bResolved) {
+    Segment* const segment = asset->segmentWithId(m_targetSegmentId);
+    if (!segment) return reportLoadFailure(noSegment, path, referencing, status);
+    if (isAwaitedIn(*segment)) return reportLoadFailure(noEntity, path, referencing, status);
+    m_pTargetSegment = segment;
+  }
   const std::string metaTypeId = m_metaTypeId;
   const Entity* const target = resolve();
   QV_CHECK(!target || metaTypeId.empty() || target->metaType()->name() == metaTypeId ||

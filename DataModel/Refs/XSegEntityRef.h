@@ -32,7 +32,8 @@ public:
   Entity* resolve();
   Entity* resolveToOwn();  // null also while another thread has the target's document
   Segment* targetSegment(bool find);
-  // May open the document for reference and load the asset. A missing entity is no error.
+  // May open the document for reference and load the asset. A deleted entity is no error, but one that only a later
+  // version of the document has.
   void loadTarget(Status& status);
 
   bool isTargetLoaded() const;
@@ -63,6 +64,8 @@ public:
   static int _order(const XSegEntityRef& lhs, const XSegEntityRef& rhs);
 
 private:
+  bool isAwaitedIn(const Segment& segment) const;
+
   Segment* m_pSourceSegment = nullptr;
   std::shared_ptr<LinkInfo> m_pLinkInfo;
   boost::uuids::uuid m_targetDocUuid{};

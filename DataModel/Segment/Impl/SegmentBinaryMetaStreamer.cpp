@@ -97,7 +97,7 @@ void SegmentBinaryMetaStreamer::writeAll() const {
   for (const auto& version : m_segment.previousSavedVersions()) write(m_pWriteStream, fromUuid(version));
   writeMetaTypes();
   writePositions();
-  m_pWriteStream->write(m_segment.getHighestId());
+  m_pWriteStream->write(m_segment.highestIdToSave());
   m_segment.xSegRefTable().save(m_pWriteStream);
   writeMigratorNumbers();
 }
@@ -166,8 +166,9 @@ void SegmentBinaryMetaStreamer::load(Status& status) {
   if (version >= 2) {
     const auto nextId = get<uint64>(m_pReadStream);
     if (!SegmentImpl::isStorableId(nextId)) throwCorrupt("next entity id");
-    m_segment._resetNextAvailableId(nextId);
-    m_segment.updatePersistedHighestId(nextId);
+    m_segment.loadHighestId(nextId);
+  } else if (const SegmentImpl::Positions& positions = m_segment.entityPositions(); !positions.empty()) {
+    m_segment.updatePersistedHighestId(positions.back().first + 1);
   }
   if (version >= 5) m_segment.xSegRefTable().load(m_pReadStream);
   m_segment.clearPersistedMaxMigratorNumbers();  // a module that the file doesn't name has not been applied

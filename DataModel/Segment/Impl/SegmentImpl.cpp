@@ -260,6 +260,43 @@ void SegmentImpl::_resetNextAvailableId(uint64 id) {
   while (id >= next && !m_nextAvailableId.compare_exchange_weak(next, id + 1, std::memory_order_relaxed)) {}
 }
 
+// The next new entity gets the id above it. Who goes on after a save without a load gives the id itself away.
+void SegmentImpl::loadHighestId(uint64 id) {
+  updatePersistedHighestId(id);
+  if (id < getHighestId()) return;
+  _resetNextAvailableId(id);
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  m_passedOverIds.emplace_back(id, id + 1);
+}
+
+uint64 SegmentImpl::highestIdToSave() const {
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const uint64 next = getHighestId();
+  return !m_passedOverIds.empty() && m_passedOverIds.back().second == next ? m_passedOverIds.back().first : next;
+}
+
+void SegmentImpl::await(uint64 id) {
+  constexpr uint64 mostNewEntities = 1 << 28;  // a reference that leads further is damaged, and must not use up the ids
+  const uint64 stored = persistedHighestId();
+  if (id >= stored && id - stored < mostNewEntities && !wasGivenAway(id)) m_endOfAwaitedIds.raiseTo(id + 1);
+}
+
+bool SegmentImpl::isAwaited(uint64 id) const { return id < m_endOfAwaitedIds.get() && !wasGivenAway(id); }
+
+bool SegmentImpl::wasGivenAway(uint64 id) const {
+  if (id >= getHighestId()) return false;
+  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  return std::ranges::none_of(m_passedOverIds, [id](const auto& ids) { return id >= ids.first && id < ids.second; });
+}
+
+void SegmentImpl::passOverAwaitedIds() {
+  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const uint64 end = m_endOfAwaitedIds.get();
+  uint64 next = getHighestId();
+  while (next < end && !m_nextAvailableId.compare_exchange_weak(next, end, std::memory_order_relaxed)) {}
+  if (next < end) m_passedOverIds.emplace_back(next, end);
+}
+
 // ---- roots ----
 
 // The names that the entity has now are noted once, before the first change. They are what an undo gives back.

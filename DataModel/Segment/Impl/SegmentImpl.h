@@ -118,9 +118,18 @@ public:
   // so that a backup need not look at each entity while the UI thread waits.
   void noteComplete(const Entity* entity);
   void entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const;
-  uint64 _getAndIncrementNextAvailableId() { return m_nextAvailableId.fetch_add(1, std::memory_order_relaxed); }
+  uint64 _getAndIncrementNextAvailableId() {
+    if (getHighestId() < m_endOfAwaitedIds.get()) passOverAwaitedIds();
+    return m_nextAvailableId.fetch_add(1, std::memory_order_relaxed);
+  }
   uint64 getHighestId() const { return m_nextAvailableId.load(std::memory_order_relaxed); }
   void _resetNextAvailableId(uint64 id);
+  // Another document may have been saved with a later version of this one's file. What it names and this version has
+  // never had is awaited: no new entity gets such an id, and references to it stay as they are stored.
+  void await(uint64 id);  // what a file names; no effect on an id that was given away
+  bool isAwaited(uint64 id) const;
+  void loadHighestId(uint64 id);
+  uint64 highestIdToSave() const;  // the loaded one, until a new entity gets an id
   uint64 persistedHighestId() const { return m_stored.highestId.get(); }
   void updatePersistedHighestId(uint64 id) { m_stored.highestId.raiseTo(id); }
   uint64 backedUpHighestId() const { return m_backedUpHighestId.load(std::memory_order_relaxed); }
@@ -261,6 +270,8 @@ private:
     if (AutoSaveGate::isAnythingLent() && m_pAsset) AutoSaveGate::pass(m_pInterface->document());
   }
   void enterAsset();  // the last steps of every construction
+  bool wasGivenAway(uint64 id) const;
+  void passOverAwaitedIds();
   static Segment* initializedByAddIn(SegmentImpl* segment);
 
   using Roots = std::map<std::string, StrongRef<Entity>>;
@@ -309,6 +320,8 @@ private:
   EntityTable m_entities;
   std::atomic<uint64> m_nextAvailableId = 0;
   std::atomic<uint64> m_backedUpHighestId = 0;
+  RisingId m_endOfAwaitedIds;
+  std::vector<std::pair<uint64, uint64>> m_passedOverIds;  // from the first to before the second
   Roots m_roots;
   std::unordered_map<uint64, std::vector<std::string_view>> m_rootNames;  // the keys of m_roots by entity id, sorted
   std::vector<StrongRef<Entity>> m_heldEntities;

@@ -179,7 +179,7 @@ void SegmentImpl::save(Status& status) {
   QV_CHECK(!m_bStandalone);
   ExchangedStored stored(*this);
   m_stored.softwareVersion = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
-  updatePersistedHighestId(getHighestId());
+  updatePersistedHighestId(highestIdToSave());
   m_stored.xSegRefTable.resetUsed();
   m_writtenForeignRefs.clear();
   m_awaitedAssets.clear();

@@ -77,7 +77,7 @@ void SegmentXmlMetaStreamer::save(Status& status) {
   }
 
   root.appendChild(Names::rootEntityIdsKey().narrow())[Names::entityIdsAttr()] = toText(m_segment.rootIds());
-  root[Names::highestIdAttr()] = m_segment.getHighestId();
+  root[Names::highestIdAttr()] = m_segment.highestIdToSave();
   stream.terminate(status);
 }
 
@@ -106,8 +106,7 @@ void SegmentXmlMetaStreamer::load(Status& status) {
   m_segment.xSegRefTable().xSegRefItems({});  // references tell their place themselves
   const uint64 nextId = get(node, Names::highestIdAttr()).asUint64();
   if (!SegmentImpl::isStorableId(nextId)) throwCorrupt("next entity id");
-  m_segment._resetNextAvailableId(nextId);
-  m_segment.updatePersistedHighestId(nextId);
+  m_segment.loadHighestId(nextId);
 }
 
 void SegmentXmlMetaStreamer::checkStreamVersion() const {

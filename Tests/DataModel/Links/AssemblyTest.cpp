@@ -200,6 +200,63 @@ TEST_P(AssemblyTest, aMissingAssociativePartSurvivesASave) {
   EXPECT_EQ(tree(open("top")), "top(bolt)");
 }
 
+// As after a backup was restored, or when a part comes later than the assembly that was saved with it.
+TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
+  Document* const bolt = create("bolt");
+  save(bolt);
+  std::filesystem::copy_file(file("bolt"), file("older"));
+  for (const char* const name : {"thread", "washer"})
+    root(bolt)->segment()->addRoot(Node::make(root(bolt)->segment()), name);
+  save(bolt);
+  bolt->close();
+  std::filesystem::copy_file(file("bolt"), file("newer"));
+  make("top", {"bolt"});
+  Document* top = open("top");
+  const auto observer = [&] { return root(top, "observer"); };
+  root(top)->segment()->addRoot(EntityTests::Watcher::make(root(top)->segment()), "observer");
+  observer()->child(root(partOf(top), "thread"));
+  observer()->setValue("washer", new PassiveRef<Entity>(root(partOf(top), "washer").target()));
+  root(partOf(top), "thread")->subscribe(static_cast<EntityTests::Watcher*>(observer().target()));
+  save(top);
+  top->close();
+
+  for (const std::string version : {"older", "newer"}) {
+    std::filesystem::copy_file(file(version), file("bolt"), std::filesystem::copy_options::overwrite_existing);
+    const bool isOlder = version != "newer";
+    Status status;
+    top = DocumentMgr::get()->open(path("top"), status, nullptr);
+    EXPECT_EQ(status.isWarning(), isOlder) << version;
+    top->asset(0u)->fullyInitializeIfNeeded(status);
+    const Node* const thread = root(partOf(top), "thread").target();
+    EXPECT_EQ(!thread, isOlder);
+    {
+      const StrongRef<Node> slot = Node::make(root(partOf(top))->segment());  // gets no id that is referred to
+      EXPECT_EQ(observer()->child().target(), thread);
+    }
+    EXPECT_EQ(observer()->getValue<PassiveRef<Entity>>("washer")->getTarget(), root(partOf(top), "washer").target());
+    EXPECT_TRUE(isOlder || thread->hasEntityObserver(static_cast<EntityTests::Watcher*>(observer().target())));
+    EXPECT_TRUE(!isOlder || load(top, "observer").find(L"An older version") != std::wstring::npos);
+    if (version == "older") {
+      Segment* const design = root(top)->segment();
+      CloningContext context;
+      CloneManager::EntityMap clones;
+      top->transactionMgr()->start(L"Paste");
+      ASSERT_TRUE(CloneManager::get()->copy({observer()}, context) &&
+                  CloneManager::get()->paste({{design, design}}, clones, context));
+      design->addRoot(clones.at(observer()), "pasted");
+      top->transactionMgr()->commit();
+      CloneManager::get()->clear();
+    }
+    EXPECT_EQ(root(top, "pasted")->child().target(), thread);
+    top->transactionMgr()->start(L"Edit");
+    observer()->number(1);
+    top->transactionMgr()->commit();
+    top->transactionMgr()->undo();
+    save(top);
+    top->close();
+  }
+}
+
 TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
   make("nut");
   make("bolt");

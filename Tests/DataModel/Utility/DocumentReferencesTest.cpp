@@ -128,7 +128,7 @@ TEST_F(DocumentReferences, ChildIsFoundAmongTheReferencedNotByItsIdentityAlone) 
   EXPECT_EQ(find(a, L"urn:before?version=1"), copy);
   Segment* const wanted = copy->asset(0u)->segment(SegmentType::eDesign);
   XSegEntityRef pending(a->asset(0u)->segment(SegmentType::eDesign), copy->identifier(), L"urn:before?version=1",
-                        fromUuid(copy->asset(0u)->guid()), wanted->id(), 1, "");
+                        fromUuid(copy->asset(0u)->guid()), wanted->id(), 0, "");
   EXPECT_EQ(pending.targetSegment(/*find*/ true), wanted);
 }
 
