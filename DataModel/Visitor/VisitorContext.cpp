@@ -35,7 +35,8 @@ IVisitable* VisitorContext::lastVisited(unsigned int mask) const {
 }
 
 Entity* VisitorContext::currentEntity() const {
-  IVisitable* const entity = lastVisited(IVisitable::eEntity);
+  const bool isAtEntity = m_pCurrentTarget && m_pCurrentTarget->type() == IVisitable::eEntity;
+  IVisitable* const entity = isAtEntity ? m_pCurrentTarget : lastVisited(IVisitable::eEntity);
   return entity ? static_cast<Entity*>(entity->identity()) : nullptr;
 }
 

@@ -31,7 +31,7 @@ public:
   const std::vector<IVisitable*>& currentPath() const { return m_currentPath; }
   const std::vector<int>& currentIndexes() const { return m_currentIndexes; }  // member sets take no index
   IVisitable* lastVisited(unsigned int mask) const;                            // the innermost ancestor of these kinds
-  Entity* currentEntity() const;                                               // the visit is inside it; null: none
+  Entity* currentEntity() const;                                               // the visit is at or inside it
   Member* currentMember() const;                                               // the visit is at or inside it
   Member* setOrMapMember() const;  // the one that holds the outermost set or map around the visit; null: there is none
   bool onReturnPass() const { return m_bOnReturnPass; }

@@ -400,9 +400,6 @@ std::optional<int> EntitySubjects::takeUp(Entity* subject) {
     return found->second < 0 ? atEnd : found->second;
   if (m_lostSubjects.erase(reference) == 0) return {};
   m_subjects.emplace(reference, -1);
-  // A save meanwhile has not written a reference to an entity that the subject's file never had.
-  Asset* const asset = m_pObservingEntity->asset();
-  if (asset && subject->id() >= subject->segment()->impl()->persistedHighestId()) asset->markSmudge();
   return atEnd;
 }
 

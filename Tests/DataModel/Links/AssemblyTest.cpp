@@ -807,9 +807,13 @@ TEST_P(AssemblyTest, aRenamedLinkKeepsItsReferences) {
 // A save writes a reference as null while the file of the part lacks its target.
 TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
   const ReferenceSpecificVersionSwitch copies(false);  // which can't be edited
-  for (const bool isOwner : {false, true})
+  const auto watcher = [](const Document* document) {
+    return StrongRef<EntityTests::Watcher>(root(document, "watcher")).target();
+  };
+  enum EKind { eOwner, eReference, eObserver };
+  for (const EKind kind : {eOwner, eReference, eObserver})
     for (const bool savesPartFirst : {false, true}) {
-      SCOPED_TRACE(testing::Message() << isOwner << ", " << savesPartFirst);
+      SCOPED_TRACE(testing::Message() << kind << ", " << savesPartFirst);
       make("bolt");
       make("top", {"bolt"});
       Document* const top = open("top");
@@ -817,22 +821,26 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
       Segment* const segment = root(bolt)->segment();
       segment->addRoot(Node::make(segment), "computed");
       bolt->asset(0u)->markSmudge();  // No save of its users writes that.
-      root(top)->setValue("computed", new PassiveRef<Entity>(segment->rootEntity("computed")));
+      if (kind != eObserver) root(top)->setValue("computed", new PassiveRef<Entity>(segment->rootEntity("computed")));
       save(top);
       EXPECT_FALSE(top->isDirty(/*askAdapters*/ false));
 
+      root(top)->segment()->addRoot(EntityTests::Watcher::make(root(top)->segment()), "watcher");
       bolt->transactionMgr()->start(L"Add");
       segment->addRoot(Node::make(segment, L"thread"), "thread");
       bolt->asset(0u)->markDirty(/*newRevision*/ true);
       bolt->transactionMgr()->commit();
-      if (isOwner)
+      if (kind == eOwner)
         root(top)->child(root(bolt, "thread"));
+      else if (kind == eObserver)
+        root(bolt, "thread")->subscribe(watcher(top));
       else
         root(top)->setValue("thread", new PassiveRef<Entity>(segment->rootEntity("thread")));
       bolt->transactionMgr()->undo();
       save(top);
       const boost::uuids::uuid revision = top->asset(0u)->revisionGuid();
       bolt->transactionMgr()->redo();
+      EXPECT_TRUE(top->isDirty(/*askAdapters*/ false));
       Status status;
       if (savesPartFirst) {
         EXPECT_TRUE(bolt->save(status, nullptr));
@@ -845,8 +853,9 @@ TEST_P(AssemblyTest, referencesAreSavedOnceARedoHasBroughtTheirTargetBack) {
       EXPECT_NE(top->asset(0u)->revisionGuid(), revision);
       top->close();
       Document* const reopened = open("top");
-      EXPECT_TRUE(isOwner ? root(reopened)->child().isNotNull()
-                          : root(reopened)->getValue<PassiveRef<Entity>>("thread")->isNotNull());
+      EXPECT_TRUE(kind == eOwner      ? root(reopened)->child().isNotNull()
+                  : kind == eObserver ? root(partOf(reopened), "thread")->hasEntityObserver(watcher(reopened))
+                                      : root(reopened)->getValue<PassiveRef<Entity>>("thread")->isNotNull());
       reopened->close();
     }
 }
