@@ -18,6 +18,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/ZipFolder.h"
 
+#include <boost/filesystem/operations.hpp>
+
 namespace Qv {
 BlobPart* BlobPart::make(BlobPartFolder* folder, const std::wstring& path) {
   return new BlobPart(folder, path, /*owner*/ false);
@@ -96,13 +98,20 @@ bool BlobPart::storeExternally(const std::wstring& sourceFile) {
   const std::wstring base = context ? context->externalBlobsBase() : ExternalRecord::baseOf(asset()->document());
   ExternalFiles& files = context ? context->externalFiles() : asset()->document()->impl()->externalFiles();
   const std::wstring& assetName = context ? context->assetName(asset()) : asset()->name();
-  const std::optional<ExternalRecord> old = externalRecord();
-  const ExternalRecord record =
-      files.reserve({base, assetName, m_name, sourceFile}, base, old ? old->place(m_recordBase) : std::wstring());
+  const ExternalRecord record = files.reserve(newRecord(base, assetName, sourceFile), base);
   if (!files.store(sourceFile, record, base)) return false;
   deleteExternalFileAfterSave();
   writeRecord(record, base);
   return true;
+}
+
+// Older versions of the package at that path may name the first file of this part, and must never show another.
+ExternalRecord BlobPart::newRecord(const std::wstring& base, const std::wstring& assetName,
+                                   const std::wstring& sourceFile) const {
+  const ExternalRecord first(base, assetName, m_name, sourceFile);
+  boost::system::error_code error;
+  const bool isFirst = m_recordBase.empty() || (m_recordBase != base && !boost::filesystem::exists(base, error));
+  return isFirst ? first : first.renamed();
 }
 
 void BlobPart::writeRecord(const ExternalRecord& record, const std::wstring& base) {
@@ -141,8 +150,8 @@ std::optional<ExternalCopy> BlobPart::externalCopyFor(const std::wstring& docume
   const std::wstring place = record->place(m_recordBase);
   if (source.path.empty()) missing.push_back(place);
   if (source.path.empty() || (m_recordBase == documentPath && !source.held)) return std::nullopt;
-  const ExternalRecord wanted(documentPath, asset()->name(), m_name, record->sourcePath());
-  return ExternalCopy{source, files.reserve(wanted, documentPath, place), documentPath};
+  const ExternalRecord wanted = newRecord(documentPath, asset()->name(), record->sourcePath());
+  return ExternalCopy{source, files.reserve(wanted, documentPath), documentPath};
 }
 
 void BlobPart::deleteFromDisk() {

@@ -84,6 +84,8 @@ private:
   void deleteExternalFileAfterSave() const;
   bool shareContent(const BlobPart& other);
   std::optional<ExternalRecord> externalRecord() const;
+  ExternalRecord newRecord(const std::wstring& base, const std::wstring& assetName,
+                           const std::wstring& sourceFile) const;
   void writeRecord(const ExternalRecord&, const std::wstring& base);
   ExternalSource externalSource(const ExternalRecord&) const;
   // For a package that goes to that path. None when the record holds there too, and the file is still in its place. It

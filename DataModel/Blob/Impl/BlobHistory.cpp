@@ -77,6 +77,7 @@ BlobPart* BlobHistory::takeBack(const std::wstring& folderName, const std::wstri
   if (!part) return nullptr;
   if (kept.isExternal) {
     const TemporaryFile file(L"qvBlob");
+    part->m_recordBase = ExternalRecord::baseOf(m_pAsset->document());  // It had a file there before.
     if (!kept.content.extractTo(file) || !part->createZipPartFromFile(file)) {
       part->destroy();
       throw std::runtime_error("An external file that an undo has brought back could not be written: " +

@@ -131,7 +131,8 @@ ExternalSource ExternalFiles::sourceOf(const ExternalRecord& record, const std::
 bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
   if (!makeFolder(base)) throw Zip::Error("The folder can't be written");
-  if (m_released.contains(place) || !m_new.emplace(place, base).second) return false;
+  // A file that is held open may be missing in its place, which the save gives up once it has stored the file again.
+  if (m_released.contains(place) || m_open.contains(place) || !m_new.emplace(place, base).second) return false;
   m_toCleanUp.insert(base);
   lock.unlock();
   const int failure = makeMark(place + newEnding);
@@ -143,17 +144,13 @@ bool ExternalFiles::take(const std::wstring& place, const std::wstring& base) {
   return false;
 }
 
-ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::wstring& base,
-                                      const std::wstring& replaced) {
+ExternalRecord ExternalFiles::reserve(const ExternalRecord& wanted, const std::wstring& base) {
   boost::system::error_code error;
   bfs::create_directories(bfs::path(base).parent_path(), error);
   if (!wanted.staysBeside(base)) return wanted;  // It can't be stored.
   try {
-    for (unsigned number = 1;; ++number) {
-      ExternalRecord record = number == 1 ? wanted : wanted.numbered(number);
-      const std::wstring place = record.place(base);
-      if (place != replaced && take(place, base)) return record;
-    }
+    for (ExternalRecord record = wanted;; record = wanted.renamed())
+      if (take(record.place(base), base)) return record;
   } catch (const std::exception& exception) {
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"Exception Copying Blob: %1%", exception.what()));
     return wanted;

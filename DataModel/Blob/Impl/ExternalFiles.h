@@ -1,10 +1,11 @@
 #pragma once
 // The external files of a document, or of a package that is written for one.
 //
-//   DOCUMENT.Blobs/ASSET-PART.png        a file; "ASSET-PART (2).png" where that name is taken
-//   DOCUMENT.Blobs/ASSET-PART.png%wip    a mark, an empty file: the document file may not name it yet
-//   DOCUMENT.Blobs/ASSET-PART.png%old    another: the document file may not name it any more
-//   DOCUMENT.Blobs/.lock                 see ExternalFolder.h
+//   DOCUMENT.Blobs/ASSET-PART.png            the first file of a part
+//   DOCUMENT.Blobs/ASSET-PART 1c0e4f92.png   a later one, whose name never comes again
+//   DOCUMENT.Blobs/ASSET-PART.png%wip        a mark, an empty file: the document file may not name it yet
+//   DOCUMENT.Blobs/ASSET-PART.png%old        another: the document file may not name it any more
+//   DOCUMENT.Blobs/.lock                     see ExternalFolder.h
 //
 // 1. An open document holds the folders of all files that its package names, and so does whoever writes files for one.
 //    When the package was replaced before they were held, it is read again.
@@ -58,9 +59,8 @@ public:
   const FilesOfRecovery* filesOfRecovery() const { return m_pRecovered.get(); }  // null for other documents
   ExternalSource sourceOf(const ExternalRecord&, const std::wstring& base) const;
 
-  // Takes a free place for the bytes of a record, the wanted one if it can, and answers the record that names it. The
-  // place of the file that it replaces isn't free, even when that file is missing: a saved package may name it.
-  ExternalRecord reserve(const ExternalRecord& wanted, const std::wstring& base, const std::wstring& replaced = {});
+  // Takes a free place for the bytes of a record, the wanted one if it can, and answers the record that names it.
+  ExternalRecord reserve(const ExternalRecord& wanted, const std::wstring& base);
   bool store(const std::wstring& source, const ExternalRecord& reserved, const std::wstring& base);
   bool store(const ExternalCopy&, Status&);
 

@@ -29,6 +29,7 @@ namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
 constexpr std::size_t longestRecord = 1 << 16;
+constexpr std::size_t longestName = 251;  // in bytes; a mark is four longer
 
 bool takeCounted(std::string_view& bytes, std::string_view& text) {
   std::uint32_t count = 0;
@@ -54,6 +55,11 @@ bool hasFormOfPlace(const std::wstring& place) {
   const std::size_t slash = place.find(L'/');
   return slash != std::wstring::npos && slash == place.rfind(L'/') && place.substr(0, slash).ends_with(L".Blobs") &&
          place.find(L'\0') == std::wstring::npos && !bfs::path(place).filename_is_dot_dot();
+}
+
+std::wstring fileName(std::wstring stem, const std::wstring& ending) {
+  while (!stem.empty() && ToHString(stem + ending).size() > longestName) stem.pop_back();
+  return stem + ending;
 }
 
 // The path leads to a file in a folder that lies in that of the base.
@@ -91,9 +97,11 @@ bool copyBlob(const bfs::path& from, const bfs::path& to, bool isNoted) {
 
 ExternalRecord::ExternalRecord(const std::wstring& base, const std::wstring& assetName, const std::wstring& partName,
                                std::wstring sourcePath)
-    : m_place(bfs::path(blobsFolder(base)).filename().wstring() + L"/" +
-              ToIString(toEntryName(assetName + L"-" + partName))),
-      m_sourcePath(std::move(sourcePath)) {}
+    : m_sourcePath(std::move(sourcePath)) {
+  const bfs::path name = ToIString(toEntryName(assetName + L"-" + partName));
+  m_place = bfs::path(blobsFolder(base)).filename().wstring() + L"/" +
+            fileName(name.stem().wstring(), name.extension().wstring());
+}
 
 std::optional<ExternalRecord> ExternalRecord::read(const ZipPart* part) {
   if (!part || part->size() == 0 || part->size() > longestRecord) return std::nullopt;
@@ -173,10 +181,11 @@ bool ExternalRecord::hasBlobsFolder(const std::wstring& base) {
   return bfs::is_directory(folder, error) && isInsideFolderOf(base, folder);
 }
 
-ExternalRecord ExternalRecord::numbered(unsigned number) const {
+ExternalRecord ExternalRecord::renamed() const {
+  const bfs::path place(m_place);
+  const std::wstring number = L" " + fromUuid(UuidGenerator::generateRandomUuid()).substr(0, 8);
   ExternalRecord record = *this;
-  record.m_place.insert(m_place.size() - bfs::path(m_place).extension().wstring().size(),
-                        formatText(L" (%1%)", number));
+  record.m_place = folderName() + L"/" + fileName(place.stem().wstring(), number + place.extension().wstring());
   return record;
 }
 

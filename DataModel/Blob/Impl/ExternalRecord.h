@@ -33,7 +33,7 @@ public:
   static std::wstring blobsFolder(const std::wstring& base);
   static bool hasBlobsFolder(const std::wstring& base);  // and no symbolic link leads out of the base's folder
 
-  ExternalRecord numbered(unsigned number) const;  // "ASSET-PART (2).png" for "ASSET-PART.png"
+  ExternalRecord renamed() const;  // "ASSET-PART 1c0e4f92.png" for "ASSET-PART.png", each time another one
 
   const std::wstring& relativePlace() const { return m_place; }  // from the base's folder
   std::wstring folderName() const { return m_place.substr(0, m_place.find(L'/')); }

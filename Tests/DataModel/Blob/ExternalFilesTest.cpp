@@ -5,6 +5,7 @@
 #include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
@@ -387,6 +388,16 @@ TEST_F(ExternalFilesTest, ANameMayBeginWithWhiteSpace) {
   }
 }
 
+TEST_F(ExternalFilesTest, AnAssetMayHaveALongName) {
+  Document* const document = createVersion("first");
+  Status status;
+  document->asset(0u)->rename(status, std::wstring(210, L'x'));
+  addNote(document->asset(0u), "more", "more", /*external*/ true);
+  change(document, "second");
+  save(document);
+  EXPECT_EQ(contents(document), (Images{{"in", "second"}, {"more", "more"}, {"out", "second"}}));
+}
+
 // What others have put in the place of a file that the document doesn't need any more.
 TEST_F(ExternalFilesTest, OnlyFilesOfTheLibraryGo) {
   Document* const document = createVersion("first");
@@ -484,6 +495,74 @@ TEST_F(ExternalFilesTest, AMissingFileIsToldOfUntilItsBlobIsStoredAgain) {
   }
   ASSERT_TRUE(document->close());
   EXPECT_EQ(contents(path("a.design")), version("third"));
+}
+
+// The packages in the renamed files go on naming files in the folder of the former name.
+TEST_F(ExternalFilesTest, AVersionThatWasRenamedWithItsFolderNeverShowsALaterImage) {
+  Document* const document = createVersion("monday");
+  for (const std::string next : {"tuesday", "wednesday"}) {
+    const std::string former = contents(document).at("out");
+    for (const std::string ending : {".design", ".Blobs"}) fs::rename(path("a" + ending), path(former + ending));
+    change(document, next);
+    save(document);
+  }
+  for (const std::string former : {"monday", "tuesday"})
+    EXPECT_EQ(contents(path(former + ".design")), (Images{{"in", former}, {"out", "?"}}));
+}
+
+// Somebody puts an earlier version of the document file back, or gets it before the files that belong to it.
+TEST_F(ExternalFilesTest, AnEarlierFileAloneNeverShowsALaterImage) {
+  Status status;
+  const auto removeAndUndo = [&](Document* document) {
+    setImage(document->asset(0u), "out", L"");
+    save(document);
+    document->transactionMgr()->undo(nullptr);
+    save(document);
+  };
+  const auto copyOver = [&](Document* document) {
+    ASSERT_TRUE(document->close());
+    document = open(path("b.design"), /*initialize*/ false);
+    document->saveCopyAs(path("a.design"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+  };
+  const auto saveOver = [&](Document* document) { document->saveAs(path("a.design"), status); };
+  const std::tuple<std::string, std::string, std::function<void(Document*)>> ways[] = {
+      {"plain", "a.design", [](Document*) {}},
+      {"undo", "a.design", removeAndUndo},
+      {"copy", "b.design", copyOver},
+      {"save as", "b.design", saveOver}};
+  for (const auto& [way, edited, next] : ways) {
+    SCOPED_TRACE(way);
+    for (int version = 0; version < 4; ++version) {
+      Document* const document = version == 0 ? createVersion("0") : open(path(edited));
+      if (version == 0 && edited != "a.design") document->saveAs(path(edited), status);
+      change(document, std::to_string(version));
+      save(document);
+      next(document);
+      EXPECT_TRUE(status.isOk()) << status.toString();
+      DocumentMgr::get()->impl()->closeAll();
+      fs::create_directory(path("backup"));
+      fs::copy(path("a.design"), path("backup/" + std::to_string(version)));
+    }
+    for (int version = 0; version < 4; ++version) {
+      fs::rename(path("backup/" + std::to_string(version)), path("a.design"));
+      const std::string shown = contents(path("a.design")).at("out");
+      EXPECT_EQ(shown, version == 3 || shown != "?" ? std::to_string(version) : "?");
+    }
+    for (const char* name : {"a.Blobs", "a.design", "b.Blobs", "b.design"}) fs::remove_all(path(name));
+  }
+}
+
+TEST_F(ExternalFilesTest, ARenamedDocumentHoldsTheFilesInTheFolderOfItsFormerName) {
+  ASSERT_TRUE(createVersion("first")->close());
+  fs::rename(path("a.design"), path("b.design"));
+  Document* const document = open(path("b.design"));
+  for (const bool isDeleted : {false, true}) {
+    if (isDeleted) fs::remove_all(path("a.Blobs"));
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    save(document);
+  }
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(contents(path("b.design")), version("first"));
 }
 
 // Not where the package of the first version has its file: a copy of that would show the second.
