@@ -229,8 +229,7 @@ bool ExternalFiles::releaseAllOf(const std::wstring& base) {
 void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) {
   const auto isOfBase = [&](const auto& file) { return file.second == base; };
   const auto isSetAside = [this](const auto& file) { return m_setAside.contains(file.first); };
-  const bool hasFolder = ExternalRecord::hasBlobsFolder(base);
-  PackagesBeside::Places needed = hasFolder ? PackagesBeside::namedIn(package) : PackagesBeside::Places();
+  PackagesBeside::Places needed = PackagesBeside::namedIn(package);
   std::unique_lock lock(m_mutex);
   ++m_nCommits;
   m_needed.swap(needed);
@@ -246,7 +245,7 @@ void ExternalFiles::commit(const std::wstring& base, const ZipPackage& package) 
   });
   lock.unlock();
   // The packages in the folder may be thousands, and the user waits for the save.
-  if (hasFolder && !markedBeside(base).empty()) CleanUps::get().start(this, base);
+  if (ExternalRecord::hasBlobsFolder(base) && !markedBeside(base).empty()) CleanUps::get().start(this, base);
 }
 
 void ExternalFiles::removeFolder(const std::wstring& path, bool isInCache) {
