@@ -152,16 +152,14 @@ AutoSaveSweep::Turn AutoSaveSweep::consider(Document* candidate) {
   }
   if (!candidate->needsAutoSave() && !hasChangesInContext(candidate)) return {};
   if (!m_passedOver.insert(candidate).second) return {};
-  if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive ||
-      !AutoSaveController::hasAutoSavePermission(candidate) || !candidate->documentType())
+  if (candidate->isReadOnlyRefdDoc() || candidate->impl()->flags().openedFromArchive || !candidate->documentType())
     return {};
-  if (!m_controller.isAutoSaveAllowedFor(candidate)) {
-    if (!hasDependentsToGoOn(candidate)) {
-      postpone(candidate);
-      m_failed.push_back(candidate);
-      return {};
-    }
-  } else if (candidate->needsManualAutoSave()) {
+  const bool isAllowed = m_controller.isAutoSaveAllowedFor(candidate);
+  if (!AutoSaveController::hasAutoSavePermission(candidate) || (!isAllowed && !hasDependentsToGoOn(candidate))) {
+    postpone(candidate);
+    return {};
+  }
+  if (isAllowed && candidate->needsManualAutoSave()) {
     askForManualSave(candidate);
     return {};
   }
@@ -230,7 +228,7 @@ AutoSaveSweep::Turn AutoSaveSweep::continueChain(const AutoSaveTask::Chain& chai
   } else if (!chain->isForced && !(m_controller.isAutoSaveAllowedFor(topLevel) &&
                                    (hasPermission || AutoSaveController::hasAutoSavePermission(topLevel)))) {
     traceChoice(L"Next document selected for autosave is %1%, can not be autosaved as its disabled", topLevel);
-    return giveUp(/*isInUse*/ !m_controller.isAutoSaveAllowedFor(topLevel));
+    return giveUp(/*isInUse*/ true);
   }
   std::vector<Document*> documents = documentsToLend(document, chain->isForced);
   if (documents.empty()) return giveUp(/*isInUse*/ true);
@@ -258,11 +256,12 @@ void AutoSaveSweep::finished(Document* document, bool succeeded) {
 }
 
 // A document that the user went on editing right after its backup is no cause for a warning, and a postponed one only
-// when the next sweep begins before it has had its second look.
+// when the next sweep begins before it has had its second look. The application knows of what it denies.
 void AutoSaveSweep::reportFailures() {
   for (Document* const document : std::exchange(m_failed, {}))
     if (!m_bSecondLook && !m_backedUp.contains(document) && !m_postponed.contains(document) && isOpen(document) &&
-        !Occupation::isHandedOver(document) && document->needsAutoSave())
+        !Occupation::isHandedOver(document) && document->needsAutoSave() &&
+        AutoSaveController::hasAutoSavePermission(document))
       m_controller.noteAutoSaveFailing(document);
 }
 }

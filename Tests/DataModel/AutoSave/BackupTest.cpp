@@ -154,7 +154,9 @@ TEST_F(BackupTest, WhatSomebodyIsAtWorkOnIsBackedUpSoonAfterThat) {
       {[&] { controller().disable(document, false); }, [&] { controller().enable(document); }},
       {[&] { mgr->start(L"", L"", Change::eIdentified, L"", L""); }, [&] { mgr->commit(false); }},
       {[&] { std::thread([&] { mgr->setOwningThread(); }).join(); }, [&] { mgr->resetThreadId(); }},
-      {[&] { controller().disable(nullptr, false); }, [&] { controller().enable(nullptr); }}};
+      {[&] { controller().disable(nullptr, false); }, [&] { controller().enable(nullptr); }},
+      {[&] { m_onPermission = [](AutoSaveQueryPermissionEvent* event) { event->denyPermission(); }; },
+       [&] { m_onPermission = {}; }}};
   for (const auto& [begin, end] : cases) {
     SCOPED_TRACE(&begin - &cases[0].first);
     edit(document->activeAsset(), 2);
@@ -287,6 +289,13 @@ TEST_F(BackupTest, TheApplicationIsWarnedOnceOfACopyThatGetsOld) {
   EXPECT_EQ(site.texts, L"");  // It has only rested.
   controller().restTime(0ms);
   makeOld();
+  m_onPermission = [&](AutoSaveQueryPermissionEvent* event) {
+    if (event->document() == document) event->denyPermission();
+  };
+  edit(document->activeAsset(), 5);
+  for (int i = 0; i < 2; ++i) sweep();
+  EXPECT_EQ(site.texts, L"");  // The application wants it so.
+  m_onPermission = {};
   const AutoSaveDisabler noAutoSave(document);
   edit(document->activeAsset(), 3);
   deliverUntil([&] {
