@@ -157,12 +157,18 @@ bool CloneManager::replacingEntity(const PassiveRef<Entity>& entity, StrongRef<E
 
 bool CloneManager::copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context) {
   if (!QV_CHECK(!m_bRunning)) return false;
-  AutoSaveGate::pass(nullptr);  // the hooks of a copy may write to what they copy
+  // The hooks may write to what they copy. On the UI thread the gate of a single document fires events, and a receiver
+  // of these may clear the manager: so all backups are stopped there, before the copy begins.
+  if (OS::platformIsUIThread()) AutoSaveGate::pass(nullptr);
   Running running(*this);
   Status status;
   catchInto(status, L"Got an unknown exception when copying entities.", [&] {
     makeStreams(entities, context);
-    for (const auto& stream : m_cloningStreams) running.keepOpen(stream->sourceSegment());
+    for (const auto& stream : m_cloningStreams) {
+      const Segment* const source = stream->sourceSegment();
+      if (assetOf(source)) AutoSaveGate::pass(source->document());
+      running.keepOpen(source);
+    }
     for (const auto& stream : running.takeStreams(context))
       if (!status.isError()) stream->write(status);
   });

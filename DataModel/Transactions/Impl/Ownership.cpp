@@ -88,7 +88,8 @@ void Ownership::wait(std::unique_lock<std::mutex>& lock, std::uint32_t thread) {
   waits().erase(thread);
 }
 
-// In this order: a backup that begins meanwhile sees that a thread wants the documents, or is seen at the gate.
+// In this order: a backup that begins meanwhile sees that a thread wants the documents, or is seen at the gate. One of
+// a document that is connected after that is stopped by the first change there.
 void Ownership::take() {
   const std::uint32_t self = WorksFor::current();
   std::unique_lock lock(takes);
@@ -96,9 +97,12 @@ void Ownership::take() {
     ++m_nOthers;
     settle();
   }
-  const bool isAlone = m_pConnected->size() == 1;
+  std::vector<const Document*> wanted;
+  if (AutoSaveGate::isAnythingLent())
+    for (const Ownership* const one : *m_pConnected)
+      if (one->m_pDocument) wanted.push_back(one->m_pDocument);
   lock.unlock();
-  AutoSaveGate::pass(isAlone ? m_pDocument : nullptr);
+  for (const Document* const document : wanted) AutoSaveGate::pass(document);
   lock.lock();
   wait(lock, self);
   ++m_nTaken;

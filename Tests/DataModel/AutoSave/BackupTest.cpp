@@ -1,9 +1,14 @@
 // When backups are made, and what they hold.
 #include "DataModel/AutoSave/AutoSaveInterruptTask.h"
 #include "DataModel/AutoSave/AutoSaveOptionsGroup.h"
+#include "DataModel/Cloning/CloneManager.h"
+#include "DataModel/Cloning/CloningContext.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/Transactions/TransactionMgr.h"
+#include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Text.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
@@ -192,6 +197,33 @@ TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
     EXPECT_FALSE(controller().forceCrashRecoveryBackup(document));
   }).join();
   document->transactionMgr()->resetThreadId();
+}
+
+TEST_F(BackupTest, AWorkerStopsNoBackupOfOtherDocuments) {
+  Document* const document = savedDocument("a.design");
+  for (int i = 0; i < 20000; ++i) setAge(document->activeAsset(), std::to_string(i), 1);
+  Document *const first = savedDocument("b.design"), *const second = savedDocument("c.design");
+  EXPECT_TRUE(first->impl()->ownership()->connect(*second->impl()->ownership()));
+  const PassiveRef<Entity> ann = first->activeAsset()->segment(SegmentType::eDesign)->rootEntity("Ann");
+  for (const bool copies : {false, true}) {
+    SCOPED_TRACE(copies);
+    document->activeAsset()->markDirty(/*newRevision*/ true);
+    std::atomic<bool> isOver = false;
+    std::thread worker([&] {
+      while (!isOver) {
+        const TransactionUtil::TxnMgrThreadScope owner(first->transactionMgr());
+        CloningContext context;
+        if (copies) {
+          EXPECT_TRUE(CloneManager::get()->copy({ann}, context));
+        }
+      }
+    });
+    controller().wakeUp();
+    deliverUntil([&] { return !document->needsAutoSave(); });
+    isOver = true;
+    worker.join();
+  }
+  CloneManager::clearTempCloneManagers();
 }
 
 TEST_F(BackupTest, ADocumentRestsAfterADisabler) {
