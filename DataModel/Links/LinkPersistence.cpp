@@ -86,7 +86,8 @@ void Link::prepareSave(LinkInfo& link) {
            "!pLink->m_bPersistent || LinkUtility::isReferencedFilePath(pLink->m_toPath) == false");
 }
 
-void Link::save(const std::shared_ptr<LinkInfo>& link, IBinaryWriteStream* stream, unsigned version) {
+void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, IBinaryWriteStream* stream,
+                unsigned version) {
   prepareSave(*link);
   write(stream, link->name());
   if (version <= 10) write(stream, std::wstring());
@@ -95,7 +96,7 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, IBinaryWriteStream* strea
   write(stream, link->resolvedToPath());
   stream->write(static_cast<int>(link->linkType()));
   stream->write(static_cast<int>(link->pathType()));
-  stream->write(link->useCount());
+  stream->write(useCount);
   if (!hasAttributes(version, link->pathType())) return;
   write(stream, link->timeStamp());
   const LinkInfo::Attributes attributes = link->attributes();
@@ -118,7 +119,7 @@ std::shared_ptr<LinkInfo> Link::load(const XMLNode& node) {
   return link;
 }
 
-void Link::save(const std::shared_ptr<LinkInfo>& link, const XMLNode& node) {
+void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, const XMLNode& node) {
   prepareSave(*link);
   node[XmlManifestStream::linkNameAttr()] = link->name();
   node[XmlManifestStream::linkFromPathAttr()] = link->fromPath();
@@ -126,6 +127,6 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, const XMLNode& node) {
   node[XmlManifestStream::linkResolvedToPathAttr()] = link->resolvedToPath();
   node[XmlManifestStream::linkTypeAttr()] = static_cast<unsigned>(link->linkType());
   node[XmlManifestStream::linkPathTypeAttr()] = static_cast<unsigned>(link->pathType());
-  node[XmlManifestStream::linkUseCountAttr()] = link->useCount();
+  node[XmlManifestStream::linkUseCountAttr()] = useCount;
 }
 }

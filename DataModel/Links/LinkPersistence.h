@@ -13,11 +13,12 @@ class Link {
 public:
   // The version is that of the manifest. A loaded link is persistent and belongs to no manager yet.
   static std::shared_ptr<LinkInfo> load(const IBinaryReadStream*, const std::string& documentType, unsigned version);
-  static void save(const std::shared_ptr<LinkInfo>&, IBinaryWriteStream*, unsigned version);
+  // Not all uses of a link in memory need be uses in the file.
+  static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, IBinaryWriteStream*, unsigned version);
 
   // Elements "Link" of XML manifests, which hold no attributes of links
   static std::shared_ptr<LinkInfo> load(const XMLNode&);
-  static void save(const std::shared_ptr<LinkInfo>&, const XMLNode&);
+  static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, const XMLNode&);
 
 private:
   static void finishLoad(LinkInfo&, const std::wstring& resolvedPath);

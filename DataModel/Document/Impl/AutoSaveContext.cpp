@@ -52,8 +52,8 @@ AutoSaveContext::AutoSaveContext(Document* document, const std::wstring& backupN
 void AutoSaveContext::initialize() {
   WriteToDiskSaveContext::initialize();
   if (const LinkMgr* const links = LinkMgr::find(document()))
-    for (const auto& [name, link] : links->allLinkInfos())
-      LinkMgrImpl::get(this)->impl()->copyLink(*link, /*addUse*/ false);
+    for (const LinkMgrImpl::StoredLink& stored : links->impl()->linksToStore())
+      LinkMgrImpl::get(this)->impl()->copyLink(*stored.link, /*addUse*/ false);
   if (document()->isConfigMember()) addLinkToFactory();
 }
 

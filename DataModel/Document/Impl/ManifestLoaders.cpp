@@ -129,7 +129,8 @@ bool DocumentManifestLoader::writeUpdatedLinkInfos(DocumentManifest& manifest, I
     stream->write(manifest.m_bHasLinks);
     if (manifest.m_bHasLinks) stream->write(static_cast<unsigned>(manifest.m_links.size()));
     if (manifest.m_bHasLinks)
-      for (const auto& link : manifest.m_links) Link::save(link, stream, manifest.m_nPersistedVersion);
+      for (const auto& link : manifest.m_links)
+        Link::save(link, link->useCount(), stream, manifest.m_nPersistedVersion);
     return true;
   });
 }

@@ -70,13 +70,19 @@ void SaveContext::fireAssetSaving() {
   m_bTellingReceivers = false;
 }
 
+// No undo reaches a copy.
+bool SaveContext::leadsNowhere(const XAssetRef* ref) {
+  const Asset* const target = ref->target();
+  return target && target->document() == ref->source()->document() && !target->impl()->belongsToDocument();
+}
+
 // The copy of a reference that leaves the written assets puts its link into the context's manager.
 void SaveContext::_adjustXAssetRefsAndExternalLinks() {
   for (Asset* const asset : m_assets) {
     std::vector<XAssetRef*>& copies = m_assetToXRefs[asset];
     for (unsigned i = 0; i < asset->refdAssets(); ++i) {
       const XAssetRef* const ref = asset->xAssetRef(i);
-      if (dropXAssetRefsOutsideSave() && !bothAssetsSaved(asset, ref->target())) continue;
+      if (leadsNowhere(ref) || (dropXAssetRefsOutsideSave() && !bothAssetsSaved(asset, ref->target()))) continue;
       const std::shared_ptr<LinkInfo> link = ref->link();
       QV_CHECK(link || ref->linkName().empty(), "pLinkInfo");
       copies.push_back(new XAssetRef(*ref, {}, link ? link->linkType() : ref->linkType(),

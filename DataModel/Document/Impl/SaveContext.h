@@ -89,7 +89,8 @@ protected:
   SaveContext(const Document*, const std::wstring& path);  // all assets of the document
   SaveContext(const SaveContext&) = delete;
   SaveContext& operator=(const SaveContext&) = delete;
-  bool attach(Status&);  // false when an asset has a context already
+  bool attach(Status&);                        // false when an asset has a context already
+  static bool leadsNowhere(const XAssetRef*);  // to an asset of the same document that is deleted or undone
   void unlockAssets() { m_assetLocks.reset(); }
   void _adjustXAssetRefsAndExternalLinks();
   void fireAssetSaving();

@@ -121,8 +121,9 @@ void WriteToDiskSaveContext::checkAssets(Status& status) const {
     if (!names.insert(foldedCase(asset->name())).second || !guids.insert(asset->guid()).second)
       return status.addError(formatText(L"Two of the assets have the name or the identifier of %1%.", asset->name()));
     for (unsigned i = 0; !m_bAutoSaving && !dropXAssetRefsOutsideSave() && i < asset->refdAssets(); ++i)
-      if (const Asset* const target = asset->refdAsset(i);
-          target && !bothAssetsSaved(asset, target) && target->document()->path().empty())
+      if (const Asset* const target = asset->refdAsset(i); target && !leadsNowhere(asset->xAssetRef(i)) &&
+                                                           !bothAssetsSaved(asset, target) &&
+                                                           target->document()->path().empty())
         return status.addError(formatText(L"The asset %1% references %2% in the document %3%, which has no file.",
                                           asset->name(), target->name(), target->document()->displayName()));
   }
@@ -164,7 +165,9 @@ bool WriteToDiskSaveContext::needsLoading(const Asset* asset) const {
   if (asset->isDirty(/*askAdapter*/ true) || asset->isSmudge()) return true;
   if (dropXAssetRefsOutsideSave() && asset->refdAssets() != 0) return true;
   for (unsigned i = 0; i < asset->refdAssets(); ++i)  // streams tell references inside a document from the others
-    if (asset->xAssetRef(i)->linkName().empty() != bothAssetsSaved(asset, asset->refdAsset(i))) return true;
+    if (!leadsNowhere(asset->xAssetRef(i)) &&
+        asset->xAssetRef(i)->linkName().empty() != bothAssetsSaved(asset, asset->refdAsset(i)))
+      return true;
   return false;
 }
 

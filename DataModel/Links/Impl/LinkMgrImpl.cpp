@@ -373,10 +373,41 @@ void LinkMgrImpl::restoreIndirectMark(const LinkPtr& link) {
   if (manager && manager->document() && !manager->impl()->hasRecordWith(link->name())) markIndirect(*link);
 }
 
+// Deleted and undone assets keep their references, for an undo. The file has the links as if they had released them:
+// otherwise it would need documents that nothing in it refers to.
+std::vector<LinkMgrImpl::StoredLink> LinkMgrImpl::linksToStore() const {
+  std::map<std::wstring, unsigned> released;
+  if (m_pDocument)
+    for (const Asset* const gone : m_pDocument->impl()->detachedAssets())
+      for (unsigned i = 0; i < gone->refdAssets(); ++i)
+        if (const std::wstring& name = gone->xAssetRef(i)->linkName(); !name.empty()) ++released[name];
+  const std::optional<std::set<std::wstring>> used = released.empty() ? std::nullopt : namesInUse();
+  std::vector<StoredLink> stored;
+  for (const auto& [name, link] : allLinkInfos()) {
+    const auto found = released.find(name);
+    const unsigned uses = link->useCount();
+    if (found == released.end())
+      stored.push_back({link, uses});
+    else if (uses > found->second)
+      stored.push_back({link, uses - found->second});
+    else if (!used || used->contains(name))
+      stored.push_back({link, 1});
+  }
+  return stored;
+}
+
 bool LinkMgrImpl::hasRecordWith(const std::wstring& name) const {
   if (!find(m_links, name)) return false;
   const std::vector<Asset*> assets = m_pDocument->impl()->collectAllAssets();
   return std::any_of(assets.begin(), assets.end(), [&](const Asset* asset) { return hasRecordNaming(asset, name); });
+}
+
+std::optional<std::set<std::wstring>> LinkMgrImpl::namesInUse() const {
+  std::optional<std::set<std::wstring>> names = namesUsedBySegments();
+  if (names)
+    for (const Asset* const asset : m_pDocument->impl()->collectAllAssets())
+      for (unsigned i = 0; i < asset->refdAssets(); ++i) names->insert(asset->xAssetRef(i)->linkName());
+  return names;
 }
 
 std::optional<std::set<std::wstring>> LinkMgrImpl::namesUsedBySegments() const {

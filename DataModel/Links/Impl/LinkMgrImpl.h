@@ -103,6 +103,11 @@ public:
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
   // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
+  struct StoredLink {
+    LinkPtr link;
+    unsigned useCount;
+  };
+  std::vector<StoredLink> linksToStore() const;
   void save(IBinaryWriteStream*, unsigned version) const;
   void load(const IBinaryReadStream*, unsigned version, Status&);
   void save(const XMLNode& links) const;
@@ -122,6 +127,7 @@ private:
   bool remove(Links&, const std::wstring& name, bool removeAll);
   void rename(const LinkPtr&, const std::wstring& newName);
   std::optional<std::set<std::wstring>> namesUsedBySegments() const;  // No value while that cannot be told.
+  std::optional<std::set<std::wstring>> namesInUse() const;           // The same with those that records name.
   static bool leadToSameFile(const LinkInfo&, const LinkInfo&);
   std::wstring pathToStore(const std::wstring& path, EPathType) const;
   LinkPtr tryPath(const std::wstring& path, const Document* target, EPathType) const;

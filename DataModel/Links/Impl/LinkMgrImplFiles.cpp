@@ -116,9 +116,9 @@ void completeDerivedCloudLink(LinkInfo& link) {
 // The list in a manifest
 
 void LinkMgrImpl::save(IBinaryWriteStream* stream, unsigned version) const {
-  const Links links = allLinkInfos();
+  const std::vector<StoredLink> links = linksToStore();
   stream->write(static_cast<unsigned>(links.size()));
-  for (const auto& [name, link] : links) Link::save(link, stream, version);
+  for (const auto& [link, useCount] : links) Link::save(link, useCount, stream, version);
 }
 
 void LinkMgrImpl::load(const IBinaryReadStream* stream, unsigned version, Status&) {
@@ -131,8 +131,8 @@ void LinkMgrImpl::load(const IBinaryReadStream* stream, unsigned version, Status
 }
 
 void LinkMgrImpl::save(const XMLNode& links) const {
-  for (const auto& [name, link] : allLinkInfos())
-    Link::save(link, XMLNode(links).appendChild(XmlManifestStream::linkKey().narrow()));
+  for (const auto& [link, useCount] : linksToStore())
+    Link::save(link, useCount, XMLNode(links).appendChild(XmlManifestStream::linkKey().narrow()));
 }
 
 void LinkMgrImpl::load(const XMLNode& links, Status&) {
@@ -243,7 +243,7 @@ bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   // Another program's file has links of its own. From here on the editor notices a replacement itself.
   if (!manifest || !m_pDocument->impl()->zipPackage()->readsFileAt(path)) return false;
   manifest->m_links.clear();
-  for (const auto& [name, link] : allLinkInfos()) manifest->m_links.push_back(link);
+  for (const StoredLink& stored : linksToStore()) manifest->m_links.push_back(stored.link);
   editor.manifestChanged();
   return editor.commit();
 }

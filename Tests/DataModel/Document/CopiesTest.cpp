@@ -629,6 +629,70 @@ TEST_F(CopiesTest, AReferenceToWhatIsGoneStopsNoCopy) {
   save(target);
 }
 
+TEST_F(CopiesTest, NoFileNeedsWhatOnlyAnAssetThatIsGoneHasUsed) {
+  createSaved("part.design")->close();
+  for (const auto& [isBinary, isDeleted] : {std::pair(true, false), {true, true}, {false, false}}) {
+    SCOPED_TRACE(testing::Message() << isBinary << ", " << isDeleted);
+    PersistenceOptionGroup::binaryPersistence(isBinary);
+    Document* const document = createDocument();
+    document->transactionMgr()->start(L"Insert");
+    Asset* const gone = createAsset(document, L"Gone");
+    connect(document->asset(0u), gone);
+    connect(gone, open(path("part.design"))->asset(0u));
+    document->transactionMgr()->commit();
+    Status status;
+    isDeleted ? gone->markForDelete(status) : document->transactionMgr()->undo();
+    document->saveCopyAs(path("first.design"), status, false, false);
+    document->path(path("saved.design"));
+    save(document);
+    document->saveCopyAs(path("second.design"), status, false, false);
+    EXPECT_OK(status);
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    for (const std::wstring& file :
+         {path("first.design"), path("second.design"), backup(document), (document->close(), path("saved.design"))}) {
+      Document* const written = open(file);
+      EXPECT_FALSE(LinkMgr::get(written)->hasLinks()) << ToHString(file);
+      written->close();
+    }
+  }
+}
+
+// Two assets use the part, and go in later sessions. Somebody else may need the link too.
+TEST_F(CopiesTest, ALinkStaysInTheFileAsLongAsThatUsesIt) {
+  createSaved("part.design")->close();
+  enum EOtherUser { eNobody, eApplication, eEntity };
+  for (const bool isBinary : {true, false})
+    for (const EOtherUser user : {eNobody, eApplication, eEntity}) {
+      SCOPED_TRACE(testing::Message() << isBinary << ", " << user);
+      PersistenceOptionGroup::binaryPersistence(isBinary);
+      Document* document = createDocument();
+      Asset* const part = open(path("part.design"))->asset(0u);
+      for (const wchar_t* const name : {L"First", L"Second"}) connect(createAsset(document, name), part);
+      LinkMgr* const links = LinkMgr::get(document);
+      if (user == eApplication)
+        links->createLink(links->getLinkName(part->document()), part->document(), LinkMgmtType::ELinkType::eRequired,
+                          LinkMgmtType::EPathType::eRelative, /*addUse*/ true, /*persistent*/ true);
+      Segment* const own = design(document->asset(0u));
+      own->addRoot(Node::make(own), "root");
+      if (user == eEntity)
+        own->rootEntity("root")->setValue("to", new PassiveRef<Entity>(design(part)->rootEntity("to").target()));
+      document->asset(0u)->markDirty(/*newRevision*/ true);
+      document->path(path("user.design"));
+      save(document);
+      for (const wchar_t* const name : {L"First", L"Second"}) {
+        document = reopened(document, /*initialize*/ !isBinary && user == eNobody);  // else XML doesn't tell its links
+        Status status;
+        document->asset(name)->markForDelete(status);
+        document->markDirty(/*newVersion*/ true);
+        save(document);
+        EXPECT_OK(status);
+      }
+      document = reopened(document, /*initialize*/ false);
+      EXPECT_EQ(LinkMgr::get(document)->hasLinks(), user != eNobody);
+      document->close();
+    }
+}
+
 TEST_F(CopiesTest, AFailedCopyLeavesNothingInTheTarget) {
   Document* const source = createSaved();
   Document* const target = createSaved("target.design");
