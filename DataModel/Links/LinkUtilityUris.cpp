@@ -38,7 +38,7 @@ std::uint32_t LinkUtility::versionNumFromVersionURI(const std::string& uri) {
   if (!isVersion) throw std::invalid_argument("Invalid Version URI.");
   std::uint32_t number = 0;
   if (std::from_chars(uri.data() + digits, uri.data() + uri.size(), number).ec != std::errc())
-    throw std::out_of_range("The version number is too large.");
+    throw std::out_of_range("stoul argument out of range");
   return number;
 }
 

@@ -8,6 +8,7 @@
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
 #include <fstream>
+#include <stdexcept>
 #include <sys/stat.h>
 
 namespace Qv {
@@ -30,6 +31,11 @@ TEST(LinkUtility, cloudIdentifiers) {
   EXPECT_EQ(version, "urn:a:fs.file:vf.XYZ?version=3");
   EXPECT_EQ(LinkUtility::versionURItoLineageURI(version), "urn:a:dm.lineage:XYZ");
   EXPECT_EQ(LinkUtility::versionURItoLineageURI(version + "?"), version + "?");
+  try {
+    ADD_FAILURE() << LinkUtility::versionNumFromVersionURI("a?version=4294967296");
+  } catch (const std::out_of_range& error) {
+    EXPECT_STREQ(error.what(), "stoul argument out of range");
+  }
   const std::pair<std::string, std::string> cases[] = {{"a=b=-4", "a -4"}, {"=3", " 3"}, {"a=b", ""}, {"7", ""}};
   for (const auto& [text, expected] : cases) {
     std::string start;
