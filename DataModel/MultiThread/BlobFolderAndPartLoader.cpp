@@ -21,6 +21,7 @@ void BlobFolderAndPartLoader::load(Status& status) {
     parallelFor(all, "BlobFolderAndPartLoader", loadRange);
   else
     loadRange(all);
+  status = {};
   for (const Status& one : statuses) status += one;
 }
 }

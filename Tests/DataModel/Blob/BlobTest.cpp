@@ -134,7 +134,9 @@ TEST_F(BlobTest, ASaveKeepsTheBlobsOfSegmentsThatAreNotLoaded) {
   save(m_pDocument);
   reopen(/*initialize*/ false);
   Status status;
+  status.addError(L"of another call");
   m_pDocument->loadAllBlobFoldersAndParts(status);
+  EXPECT_TRUE(status.isOk());
   EXPECT_EQ(asset()->impl()->blobFolders(), 1u);
   AssetDataLoader({{asset(), {asset()->segment(SegmentType::eZOR)->segmentType()}}}).load(status);
   saveAnyway();
