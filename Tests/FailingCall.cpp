@@ -4,8 +4,16 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
+#include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
+#include <filesystem>
+#include <linux/magic.h>
 #include <signal.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -14,7 +22,13 @@ constinit std::atomic<int> callsLeft = 0;
 constinit std::atomic<bool> isDeadly = false;
 constinit std::atomic<const std::function<void()>*> callOfOthers = nullptr;
 constinit std::atomic<bool> renamesArePlain = false;
-constinit std::atomic<bool> readsFail = false;
+constinit std::atomic<int> errorOfReads = 0;
+constinit std::atomic<ino_t> onlyUnreadable = 0;
+constinit std::atomic<bool> isLossKnown = false;
+constinit std::atomic<bool> isShare = false;
+// What this machine still believes of a file that another one has replaced.
+constinit std::atomic<const char*> staleName = nullptr;
+struct stat staleInfo;
 
 template <class... Arguments>
 long call(int error, long number, Arguments... arguments) {
@@ -40,6 +54,61 @@ int refuse(int error) {
   errno = error;
   return -1;
 }
+
+int tellType(int result, struct statfs* info) {
+  if (isShare && result == 0) info->f_type = SMB2_SUPER_MAGIC;
+  return result;
+}
+
+bool isOpenHere(const char* path) {
+  struct stat wanted, info;
+  if (::syscall(SYS_stat, path, &wanted) != 0) return false;
+  for (int file = 0; file < 1024; ++file)
+    if (::fstat(file, &info) == 0 && info.st_ino == wanted.st_ino && info.st_dev == wanted.st_dev) return true;
+  return false;
+}
+
+bool isOpenHere(const char* path) {
+  struct stat wanted;
+  return ::syscall(SYS_stat, path, &wanted) == 0 && isOpenHere(wanted);
+}
+
+// A file that was deleted on a share keeps its name until all have closed it.
+class NamesOfDeleted {
+public:
+  static NamesOfDeleted& get() {
+    static auto& names = *new NamesOfDeleted;
+    return names;
+  }
+  void add(const char* path) {
+    const std::lock_guard lock(m_mutex);
+    struct stat info;
+    if (::syscall(SYS_lstat, path, &info) == 0) m_names.emplace_back(path, info);
+  }
+  bool has(const char* path) {
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::any_of(m_names, [&](const auto& one) { return one.first == path && isOpenHere(one.second); });
+  }
+
+private:
+  std::mutex m_mutex;
+  std::vector<std::pair<std::string, struct stat>> m_names;
+};
+
+int errorOfReading(int file) {
+  struct stat info;
+  const ino_t only = onlyUnreadable;
+  return errorOfReads && only && (::syscall(SYS_fstat, file, &info) || info.st_ino != only) ? 0 : errorOfReads.load();
+}
+
+// Whoever locks bytes of a file on a share keeps all others from reading them.
+bool isLockedByOthers(int file, std::size_t count, off_t at) {
+  struct flock wanted {};
+  wanted.l_type = F_RDLCK;
+  wanted.l_start = at;
+  wanted.l_len = static_cast<off_t>(count);
+  return ::fcntl(file, F_OFD_GETLK, &wanted) == 0 && wanted.l_type == F_WRLCK;
+}
 }
 
 FailingCall::FailingCall(int number, bool kills) {
@@ -62,27 +131,95 @@ bool CallOfOthers::hasCome() const { return callsLeft <= 0; }
 PlainRenames::PlainRenames() { renamesArePlain = true; }
 PlainRenames::~PlainRenames() { renamesArePlain = false; }
 
-FailingReads::FailingReads() { readsFail = true; }
-FailingReads::~FailingReads() { readsFail = false; }
+WindowsShare::WindowsShare() { isShare = true; }
+WindowsShare::~WindowsShare() {
+  isShare = false;
+  staleName = nullptr;
+}
+
+// It has no smaller units than microseconds.
+void WindowsShare::tellOwnTimes(const std::string& folder) {
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    struct stat info;
+    if (::lstat(file.path().c_str(), &info) || info.st_mtim.tv_nsec % 1000 == 0) continue;
+    const timespec times[] = {{0, UTIME_OMIT}, {info.st_mtim.tv_sec, info.st_mtim.tv_nsec / 1000 * 1000}};
+    ::utimensat(AT_FDCWD, file.path().c_str(), times, 0);
+  }
+}
+
+void WindowsShare::renameElsewhere(const std::string& from, const std::string& to) {
+  static std::string name;
+  name = to;
+  ::stat(to.c_str(), &staleInfo);
+  ::syscall(SYS_rename, from.c_str(), to.c_str());
+  staleName = name.c_str();
+}
+
+FailingReads::FailingReads(int error, const std::string& file) {
+  struct stat info {};
+  if (!file.empty()) ::lstat(file.c_str(), &info);
+  onlyUnreadable = info.st_ino;
+  errorOfReads = error;
+}
+FailingReads::~FailingReads() {
+  errorOfReads = 0;
+  isLossKnown = false;
+}
 
 // The program's functions come before those of the C library, for the libraries too.
 extern "C" {
 ssize_t read(int file, void* to, std::size_t count) {
-  if (!readsFail) return ::syscall(SYS_read, file, to, count);
-  errno = ESRCH;
-  return -1;
+  const int error = errorOfReading(file);
+  return error ? refuse(error) : ::syscall(SYS_read, file, to, count);
+}
+ssize_t pread(int file, void* to, std::size_t count, off_t at) {
+  if (const int error = errorOfReading(file)) return refuse(error);
+  return isShare && isLockedByOthers(file, count, at) ? refuse(EACCES) : ::syscall(SYS_pread64, file, to, count, at);
 }
 ssize_t pwrite(int file, const void* from, std::size_t count, off_t at) {
   return call(ENOSPC, SYS_pwrite64, file, from, count, at);
 }
 ssize_t copy_file_range(int from, off64_t* fromAt, int to, off64_t* toAt, std::size_t count, unsigned flags) {
+  if (const int error = errorOfReading(from)) return refuse(error);
   return call(EIO, SYS_copy_file_range, from, fromAt, to, toAt, count, flags);
 }
 int memfd_create(const char* name, unsigned flags) noexcept {
   return static_cast<int>(call(EMFILE, SYS_memfd_create, name, flags));
 }
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
-int rename(const char* from, const char* to) noexcept { return static_cast<int>(call(EACCES, SYS_rename, from, to)); }
+int rename(const char* from, const char* to) noexcept {
+  if (!isShare || !isOpenHere(to)) return static_cast<int>(call(EACCES, SYS_rename, from, to));
+  ::syscall(SYS_unlink, to);
+  return refuse(EACCES);
+}
+int stat(const char* path, struct stat* info) noexcept {
+  const char* const stale = staleName;
+  if (!stale || std::strcmp(path, stale) != 0) return static_cast<int>(::syscall(SYS_stat, path, info));
+  *info = staleInfo;
+  return 0;
+}
+// A share doesn't count the folders in a folder.
+int lstat(const char* path, struct stat* info) noexcept {
+  const int result = static_cast<int>(::syscall(SYS_lstat, path, info));
+  if (isShare && result == 0 && S_ISDIR(info->st_mode)) info->st_nlink = 2;
+  return result;
+}
+DIR* opendir(const char* path) {
+  static const auto original = reinterpret_cast<DIR* (*)(const char*)>(::dlsym(RTLD_NEXT, "opendir"));
+  staleName = nullptr;
+  return original(path);
+}
+int statfs(const char* path, struct statfs* info) noexcept {
+  return tellType(static_cast<int>(::syscall(SYS_statfs, path, info)), info);
+}
+int fstatfs(int file, struct statfs* info) noexcept {
+  return tellType(static_cast<int>(::syscall(SYS_fstatfs, file, info)), info);
+}
+int flock(int file, int operation) noexcept {
+  struct stat info;
+  const bool isOtherMachines = isShare && ::fstat(file, &info) == 0 && S_ISDIR(info.st_mode);
+  return isOtherMachines ? 0 : static_cast<int>(::syscall(SYS_flock, file, operation));
+}
 int unlink(const char* path) noexcept { return sureCall(SYS_unlink, path); }
 int link(const char* from, const char* to) noexcept {
   return renamesArePlain ? refuse(EPERM) : sureCall(SYS_link, from, to);
@@ -96,6 +233,7 @@ int lsetxattr(const char* path, const char* name, const void* value, std::size_t
 int lremovexattr(const char* path, const char* name) noexcept { return sureCall(SYS_lremovexattr, path, name); }
 int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_fremovexattr, file, name); }
 int open(const char* path, int flags, ...) {
+  if (const char* const stale = staleName; stale && std::strcmp(path, stale) == 0) return refuse(EINVAL);
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   std::va_list arguments;
   va_start(arguments, flags);

@@ -1,5 +1,7 @@
 #pragma once
+#include <cerrno>
 #include <functional>
+#include <string>
 
 // Makes one of the calls fail by which the library changes files: creating, writing, flushing, renaming. Or the process
 // is killed there, or where it gives or takes a name or an attribute.
@@ -34,10 +36,23 @@ public:
   PlainRenames& operator=(const PlainRenames&) = delete;
 };
 
-// Meanwhile each read of a file fails as it does below /proc when the process has ended.
+// Meanwhile all files are as on a share of a Windows server that this and other machines use.
+class WindowsShare {
+public:
+  WindowsShare();
+  ~WindowsShare();
+  WindowsShare(const WindowsShare&) = delete;
+  WindowsShare& operator=(const WindowsShare&) = delete;
+  static void tellOwnTimes(const std::string& folder);  // of the files whose times nobody has set
+  // Another machine renames the file. This one learns that when it reads the folder.
+  static void renameElsewhere(const std::string& from, const std::string& to);
+};
+
+// Meanwhile each read of a file fails, as it does below /proc when the process has ended, or for another reason. Or
+// only each of the file that has the given path at the beginning.
 class FailingReads {
 public:
-  FailingReads();
+  explicit FailingReads(int error = ESRCH, const std::string& file = {});
   ~FailingReads();
   FailingReads(const FailingReads&) = delete;
   FailingReads& operator=(const FailingReads&) = delete;

@@ -14,6 +14,7 @@
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Time.h"
@@ -162,6 +163,7 @@ Document* DocumentMgrImpl::findForReference(const std::wstring& path, Status& st
 Document* DocumentMgrImpl::open(const std::wstring& path, bool noUI, bool noGraphics, Status& status, bool& alreadyOpen,
                                 const std::shared_ptr<DocumentNode>& node) {
   QV_CHECK(!path.empty());
+  NetworkDrive::refreshName(ToHString(path));
   Document* const document = findForOpen(path, noUI, noGraphics, node);
   alreadyOpen = document != nullptr;
   return alreadyOpen ? document : openFile(path, path, noUI, noGraphics, status, node, DocumentImpl::timeStamp(node));

@@ -6,6 +6,7 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <cwchar>
@@ -131,7 +132,7 @@ std::wstring LinkUtility::fileName(const std::wstring& path) {
 
 bool LinkUtility::fileExists(const std::wstring& path) {
   boost::system::error_code error;
-  return !path.empty() && boost::filesystem::exists(path, error);
+  return !path.empty() && (boost::filesystem::exists(path, error) || Zip::AsideFile::putBack(ToHString(path)));
 }
 
 bool LinkUtility::isSameFile(const std::wstring& a, const std::wstring& b) {

@@ -48,7 +48,7 @@ public:
   // stays right however the base is opened; down it keeps the symbolic links of the path. Empty when there is no way.
   static std::wstring relativePath(const std::wstring& base, const std::wstring& path);
   static std::wstring fileName(const std::wstring& path);  // What follows the last "/" or "\".
-  static bool fileExists(const std::wstring& path);
+  static bool fileExists(const std::wstring& path);  // A file that a killed save has moved aside is put back first.
   static bool isSameFile(const std::wstring& a, const std::wstring& b);  // Equal paths are, also without a file.
   // The absolute paths of an open document's own file and of the original that it stands for; empty without a path.
   static std::wstring filePathOf(const Document*);

@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -17,17 +16,30 @@ bool takeFolderLock(int descriptor, std::chrono::milliseconds patience) {
     if (std::chrono::steady_clock::now() >= end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  struct stat info;
-  return ::fstat(descriptor, &info) == 0 && info.st_nlink > 0;
-}
+  if (isHeld() && NetworkDrive::isDeleted(m_folder)) release();
 }
 
-FolderLock::FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience, ELinks links)
-    : m_descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | (links == eRefuse ? O_NOFOLLOW : 0))) {
-  if (isHeld() && !takeFolderLock(m_descriptor, patience)) ::close(std::exchange(m_descriptor, -1));
+void FolderLock::openFile(const boost::filesystem::path& folder) {
+  boost::system::error_code error;
+  const boost::filesystem::path real = boost::filesystem::canonical(folder, error);
+  const std::string path = (real.parent_path() / ".lock").string();
+  m_byte = static_cast<off_t>(std::hash<std::string>()(real.filename().string()) >> 2);
+  constexpr int flags = O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
+  m_file = ::open(path.c_str(), flags | O_CREAT, 0666);
 }
 
-FolderLock::~FolderLock() {
-  if (isHeld()) ::close(m_descriptor);
+// On a file system without locks everybody gets one. Some drives refuse with EACCES.
+bool FolderLock::isTaken() const {
+  struct flock one {};
+  one.l_type = F_WRLCK;
+  one.l_start = m_byte;
+  one.l_len = 1;
+  const bool isMine = (m_file < 0 ? ::flock(m_folder, LOCK_EX | LOCK_NB) : ::fcntl(m_file, F_OFD_SETLK, &one)) == 0;
+  return !isMine && (errno == EWOULDBLOCK || errno == EACCES);
+}
+
+void FolderLock::release() {
+  for (int* const descriptor : {&m_file, &m_folder})
+    if (*descriptor >= 0) ::close(std::exchange(*descriptor, -1));
 }
 }

@@ -17,6 +17,14 @@ public:
   bool isHeld() const { return m_descriptor >= 0; }  // false also when the folder is missing or was removed meanwhile
 
 private:
-  int m_descriptor;
+  void openFile(const boost::filesystem::path& folder);
+  bool isTaken() const;
+  void release();
+
+  int m_folder;
+  // On a network drive the lock of a folder counts for this machine only. So a byte of the file ".lock" beside it is
+  // locked there, which one depends on the folder's name. The file stays: to delete it safely takes a lock.
+  int m_file = -1;
+  off_t m_byte = 0;
 };
 }

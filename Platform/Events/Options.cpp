@@ -14,6 +14,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Xml.h"
 #include "Platform/Streams/XmlTexts.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
@@ -43,7 +44,7 @@ XMLNode childWith(const XMLNode& parent, const wchar_t* attribute, const std::st
 
 bool exists(const std::wstring& file) {
   boost::system::error_code error;
-  return boost::filesystem::exists(file, error);
+  return boost::filesystem::exists(file, error) || Zip::AsideFile::putBack(ToHString(file));
 }
 }
 

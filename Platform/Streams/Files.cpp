@@ -1,5 +1,6 @@
 #include "Platform/Streams/Files.h"
 
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -147,7 +148,7 @@ bool copyFileKeepingTime(const boost::filesystem::path& from, const boost::files
     if (::fchmod(target.descriptor(), (info.st_mode & 0777) | S_IWUSR) || ::futimens(target.descriptor(), times))
       Zip::throwSystemError("Copying failed");
     MadeFiles::note(temporary, to);
-    if (::rename(temporary.c_str(), to.c_str())) Zip::throwSystemError("Copying failed");
+    if (!NetworkDrive::replace(temporary, to.string())) Zip::throwSystemError("Copying failed");
   } catch (const std::system_error& exception) {
     error.assign(exception.code().value(), boost::system::generic_category());
   } catch (const std::exception&) {

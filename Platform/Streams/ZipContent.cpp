@@ -1,5 +1,6 @@
 #include "Platform/Streams/ZipContent.h"
 
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/StreamEnd.h"
@@ -78,7 +79,7 @@ bool ZipContent::extractTo(const std::wstring& path) const {
   const std::filesystem::path aside = target.parent_path() / HStringfromUuid(UuidGenerator::generateRandomUuid());
   try {
     Zip::extractToNewFile(*this, aside);
-    std::filesystem::rename(aside, target);
+    if (!NetworkDrive::replace(aside, target)) Zip::throwSystemError("Replacing a file failed");
     return true;
   } catch (const std::exception&) {
     std::filesystem::remove(aside, error);

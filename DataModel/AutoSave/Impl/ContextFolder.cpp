@@ -3,12 +3,14 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/FolderLock.h"
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
 #include "Platform/Streams/Files.h"
 
 #include <boost/filesystem/operations.hpp>
+#include <cerrno>
 
 namespace Qv {
 namespace {
@@ -44,10 +46,11 @@ void promoteFile(const fs::path& source, const fs::path& target) {
   const fs::path beside = target.string() + ".promoting";
   fs::remove(beside);
   fs::create_hard_link(source, beside, error);
-  if (!error)
-    fs::rename(beside, target);
-  else if (!copyFileAside(source, target, error))
-    throw fs::filesystem_error("Promoting a recovery copy failed", target, error);
+  if (error)
+    copyFileAside(source, target, error);
+  else if (!NetworkDrive::replace(beside.string(), target.string()))
+    error.assign(errno, boost::system::generic_category());
+  if (error) throw fs::filesystem_error("Promoting a recovery copy failed", target, error);
 }
 
 void promoteCopy(const fs::path& source, const fs::path& target) {

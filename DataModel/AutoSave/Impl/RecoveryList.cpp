@@ -16,6 +16,7 @@
 #include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Base/Uuid.h"
@@ -237,9 +238,8 @@ bool RecoveryList::saveQuietly(bool flush) const {
   std::ofstream stream(whole.string(), std::ios::binary);
   stream << m_document.toText();
   stream.close();
-  boost::system::error_code error, ignored;
-  if (stream) fs::rename(whole, m_file, error);
-  const bool isSaved = stream && !error;
+  const bool isSaved = stream && NetworkDrive::replace(whole.string(), m_file.string());
+  boost::system::error_code ignored;
   if (!isSaved) fs::remove(whole, ignored);
   return isSaved;
 }

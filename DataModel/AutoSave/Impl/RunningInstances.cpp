@@ -30,7 +30,8 @@ std::optional<bool> isLocked(const std::string& path) {
   const Zip::File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
   if (!file) return std::nullopt;
   if (::flock(file.descriptor(), LOCK_SH | LOCK_NB) == 0) return false;
-  return errno == EWOULDBLOCK ? std::optional(true) : std::nullopt;
+  // A share of a Windows server refuses with EACCES.
+  return errno == EWOULDBLOCK || errno == EACCES ? std::optional(true) : std::nullopt;
 }
 
 // The locks of this process, by folder: after another user has signed in, the documents that are open keep their copies

@@ -2,6 +2,7 @@
 
 #include "DataModel/Blob/Impl/ExternalFolder.h"
 #include "DataModel/Blob/Impl/ExternalRecord.h"
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -99,8 +100,7 @@ bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const s
   MadeFiles::note(filled, versionFolderOf(copy, base));
   bfs::rename(filled, versionFolderOf(copy, base), error);  // Fails when another process has kept the same version.
   MadeFiles::note(next, copy);
-  bfs::rename(next, copy, error);
-  return !error;
+  return NetworkDrive::replace(ToHString(next), ToHString(copy));
 }
 }
 

@@ -91,9 +91,12 @@ void removeRest(const boost::filesystem::path& folder) {
       FilesOfCopy::remove((folder / file.stem()).wstring());
     else if (Zip::AsideFile::isOne(file.string()))
       Zip::AsideFile::removeIfAbandoned(file.string());
+    else if (NetworkDrive::isPlaceOfReplaced(file.string()))
+      removeKept(file);  // The save has been killed when the new file was in place.
 }
 
 std::vector<boost::filesystem::path> closedPackagesIn(const boost::filesystem::path& folder) {
+  Zip::AsideFile::putBackAll(folder.string());
   std::vector<boost::filesystem::path> packages;
   boost::system::error_code error;
   for (boost::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))

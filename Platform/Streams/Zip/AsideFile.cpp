@@ -1,18 +1,22 @@
 #include "Platform/Streams/Zip/AsideFile.h"
 
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Streams/MadeFiles.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <fcntl.h>
 #include <filesystem>
 #include <linux/limits.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
+#include <thread>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -27,26 +31,39 @@ std::string stemBeside(const fs::path& target) {
   return (target.parent_path() / target.filename().string().substr(0, 220)).string() + nameEnding;
 }
 
+// Its maker creates it before it is locked. On NFS he may learn too late that it was deleted in between.
+bool mayBeInTheMaking(const File& file) {
+  struct stat info;
+  return ::fstat(file.descriptor(), &info) == 0 && info.st_size == 0 && std::time(nullptr) - info.st_mtime < 60 &&
+         NetworkDrive::isOnNfs(file.descriptor());
+}
+
 // Answers whether the first was there and is gone. The highest go first: while any are left, the lowest leads to them,
 // also when this process is killed. There can be a gap: a process that starts during this finds the names still locked,
 // and takes the one after them.
 bool removeAbandonedFrom(const std::string& stem, unsigned number) {
   const std::string path = stem + std::to_string(number);
   const File file = AsideFile::lockIfFree(path);
-  if (!file) return false;
+  if (!file || mayBeInTheMaking(file)) return false;
   removeAbandonedFrom(stem, number + 2);
   removeAbandonedFrom(stem, number + 1);
   return ::unlink(path.c_str()) == 0;
 }
 
 // Locks the file that stands at the path until the result is closed. There is no lock without a file, or where the file
-// system has none. It is not the kind of lock that marks files being written, so the two never wait for each other.
+// system has none. It is not the kind of lock that marks files being written, so the two never wait for each other. It
+// is one on a byte that no file has: on a share of a Windows server nobody else can read what is locked.
 File lockForReplace(const std::string& path) {
   for (;;) {
-    File file(::open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK));
-    struct flock whole {};
-    whole.l_type = F_WRLCK;
-    while (file && ::fcntl(file.descriptor(), F_OFD_SETLKW, &whole) && errno == EINTR) {}
+    File file(NetworkDrive::open(path, O_WRONLY | O_CLOEXEC | O_NONBLOCK));
+    struct flock last {};
+    last.l_type = F_WRLCK;
+    last.l_start = 1ll << 62;
+    last.l_len = 1;
+    // On NFS the kernel can tell of a free lock half a minute late, when it is left to wait for that.
+    while (file && ::fcntl(file.descriptor(), F_OFD_SETLK, &last) && (errno == EAGAIN || errno == EACCES))
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    NetworkDrive::refreshName(path);
     struct stat locked, named;  // the one who had the lock has replaced the file
     if (!file || ::fstat(file.descriptor(), &locked) || ::stat(path.c_str(), &named) || locked.st_ino == named.st_ino)
       return file;
@@ -100,8 +117,7 @@ File AsideFile::createLocked(const std::string& path, mode_t mode) {
     if (!file && errno == EEXIST) return file;
     if (!file) throwSystemError("Creating a file failed");
     while (::flock(file.descriptor(), LOCK_EX) && errno == EINTR) {}
-    struct stat info;  // before it was locked it may have looked abandoned
-    if (::fstat(file.descriptor(), &info) || info.st_nlink > 0) return file;
+    if (!NetworkDrive::isDeleted(file.descriptor())) return file;  // before it was locked it may have looked abandoned
   }
 }
 
@@ -109,6 +125,7 @@ File AsideFile::createLocked(const std::string& path, mode_t mode) {
 File AsideFile::lockIfFree(const std::string& path) {
   File file(::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
   if (!file || ::flock(file.descriptor(), LOCK_EX | LOCK_NB)) return File();
+  NetworkDrive::refreshName(path);
   struct stat locked, named;  // it may have taken its target's place meanwhile, and the name be another's
   const bool isIt =
       ::fstat(file.descriptor(), &locked) == 0 && ::lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino;
@@ -137,7 +154,7 @@ AsideFile::AsideFile(const std::string& path) {
   char folder[PATH_MAX];
   target = ::realpath(parent.c_str(), folder) ? folder / target.filename() : fs::absolute(target);
   struct stat old;
-  bool exists = ::lstat(target.c_str(), &old) == 0;
+  bool exists = ::lstat(target.c_str(), &old) == 0 || (putBack(target) && ::lstat(target.c_str(), &old) == 0);
   if (exists && S_ISLNK(old.st_mode)) {  // the file behind it is replaced
     std::error_code none;
     if (const fs::path file = fs::canonical(target, none); !none) target = file;
@@ -148,12 +165,30 @@ AsideFile::AsideFile(const std::string& path) {
 
   const mode_t mode = exists ? 0600 : 0666;  // nobody can open it before it has the mode of the old file
   m_file = createBeside(m_path, exists, mode, m_temporaryPath);
+  m_descriptor = m_file.descriptor();
   if (exists) keepOwners(m_file, old);
   if (exists) keepAttributes(m_file, m_path);
   if (exists && ::fchmod(m_file.descriptor(), old.st_mode & 07777)) {
     ::unlink(m_temporaryPath.c_str());
     throwSystemError("Creating a file failed");
   }
+}
+
+bool AsideFile::putBack(const std::string& path) {
+  const std::string replaced = NetworkDrive::placeOfReplaced(path);
+  struct stat info;
+  if (::lstat(replaced.c_str(), &info) != 0) return false;
+  const File lock = lockForReplace(replaced);  // which a living process has until both renames are done
+  NetworkDrive::refreshName(path);
+  return moveToFreeName(replaced, path) || ::lstat(path.c_str(), &info) == 0;
+}
+
+void AsideFile::putBackAll(const std::string& folder) {
+  std::vector<std::string> files;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    if (NetworkDrive::isPlaceOfReplaced(entry->path())) files.push_back(entry->path().stem());
+  for (const std::string& file : files) putBack(folder + '/' + file);
 }
 
 bool AsideFile::isOne(const std::string& path) {
@@ -176,13 +211,18 @@ AsideFile::~AsideFile() {
 
 void AsideFile::flush() {
   if (::fsync(m_file.descriptor())) throwSystemError("Writing to disk failed");
+  NetworkDrive::keepTime(m_file.descriptor());
 }
 
 void AsideFile::replace(const std::function<void()>& before) {
   File lock = lockForReplace(m_path);
+  if (NetworkDrive::isDeleted(m_descriptor)) {
+    m_temporaryPath.clear();  // somebody else's by now
+    throw Error("Another program has deleted the new file");
+  }
   if (before) before();
   const std::string temporaryPath = std::exchange(m_temporaryPath, {});
-  if (::rename(temporaryPath.c_str(), m_path.c_str())) {
+  if (!NetworkDrive::replace(temporaryPath, m_path)) {
     const int reason = errno;
     ::unlink(temporaryPath.c_str());  // now, while the lock says whose it is
     errno = reason;

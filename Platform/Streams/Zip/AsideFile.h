@@ -21,13 +21,19 @@ public:
   static File createBeside(const std::string& target, bool exists, mode_t mode, std::string& path);
   static File lockIfFree(const std::string& path);  // none when somebody has it locked, and when there is no such file
   static bool isOne(const std::string& path);       // by its name
+  // For a file that is missing: a process may have been killed while it replaced that (see NetworkDrive.h). Whoever
+  // looks for one by its name passes here, and whoever goes by the names in a folder calls the second one first.
+  static bool putBack(const std::string& path);  // whether it is there now
+  static void putBackAll(const std::string& folder);
   static void removeIfAbandoned(const std::string& path);
   static void removeAbandonedBeside(const std::string& target);  // what was to take its place
 
   File& file() { return m_file; }
+  const std::string& path() const { return m_path; }  // of the target, behind a link
   const std::string& temporaryPath() const { return m_temporaryPath; }
   void flush();  // here a full disk may show first
-  // file() may have been moved from by then. `before` runs under a lock that all who replace this target share.
+  // file() may have been moved from by then, but is open. `before` runs under a lock that all who replace this target
+  // share.
   void replace(const std::function<void()>& before = {});
   void takeFreeName();  // in place of replace(): throws, with EEXIST, when anybody has made the target meanwhile
 
@@ -36,5 +42,6 @@ private:
 
   std::string m_path, m_temporaryPath;
   File m_file;
+  int m_descriptor = -1;  // of the file, wherever it has been moved to
 };
 }

@@ -1,5 +1,8 @@
 #include "Platform/Streams/Zip/File.h"
 
+#include "Platform/Base/NetworkDrive.h"
+#include "Platform/Streams/Zip/AsideFile.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
@@ -11,16 +14,22 @@
 namespace Qv::Zip {
 void throwSystemError(const std::string& what) { throw std::system_error(errno, std::generic_category(), what); }
 
+bool isOfLostDisk(const std::system_error& error) {
+  constexpr int reasons[] = {EIO, ENXIO, ENODEV, ENOTCONN, ESTALE};
+  return std::ranges::count(reasons, error.code().value()) > 0;
+}
+
 File::~File() {
   if (m_descriptor >= 0) ::close(m_descriptor);
 }
 
 File File::openToRead(const std::string& path) {
+  constexpr int flags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
+  File file(NetworkDrive::open(path, flags));
+  if (!file && errno == ENOENT && AsideFile::putBack(path)) file = File(NetworkDrive::open(path, flags));
   struct stat info;
-  if (::stat(path.c_str(), &info)) throwSystemError("Opening failed");
+  if (!file || ::fstat(file.descriptor(), &info)) throwSystemError("Opening failed");
   if (!S_ISREG(info.st_mode)) throw Error("It is no file");
-  File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-  if (!file) throwSystemError("Opening failed");
   return file;
 }
 
@@ -31,6 +40,7 @@ std::uint64_t File::size() const {
 }
 
 bool File::isAt(const std::string& path) const {
+  NetworkDrive::refreshName(path);
   struct stat own, there;
   return ::fstat(m_descriptor, &own) == 0 && ::stat(path.c_str(), &there) == 0 && own.st_dev == there.st_dev &&
          own.st_ino == there.st_ino;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <stdexcept>
 #include <string>
+#include <system_error>
 #include <utility>
 
 namespace Qv::Zip {
@@ -11,6 +12,8 @@ struct Error : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 [[noreturn]] void throwSystemError(const std::string& what);  // with the reason that errno holds
+// Whether a file can't be read since its disk is gone, or since NFS has deleted what another machine has replaced.
+bool isOfLostDisk(const std::system_error&);
 
 class File {
 public:
@@ -21,7 +24,8 @@ public:
     return *this;
   }
   ~File();
-  static File openToRead(const std::string& path);  // regular files only: opening a pipe would wait for ever
+  // Regular files only.
+  static File openToRead(const std::string& path);
 
   int descriptor() const { return m_descriptor; }
   explicit operator bool() const { return m_descriptor >= 0; }

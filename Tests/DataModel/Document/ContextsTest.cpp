@@ -351,13 +351,15 @@ TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
 TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
   make("part");
   make("top", {"part"});
-  const auto leaveWork = [&](const std::string& context, const std::wstring& text) {
+  const auto leaveWork = [&](const std::string& context, const std::wstring& text, const std::string& ending = {}) {
     std::filesystem::create_directories(folder() / "_XRef_" / context);
     std::filesystem::copy_file(file("part"), file("work"));
     rename("work", text);
-    std::filesystem::rename(file("work"), file("_XRef_/" + context + "/part"));
+    std::filesystem::rename(file("work"), file("_XRef_/" + context + "/part").string() + ending);
   };
-  leaveWork("1", L"lost");
+  leaveWork("1", L"lost", ".replaced");  // in the middle of another save
+  std::filesystem::copy_file(file("part"), folder() / "_XRef_/1/other.design.replaced");
+  std::filesystem::copy_file(file("part"), file("_XRef_/1/other"));
   leaveWork("2", L"in use");
   XRefContext other(2);
   ASSERT_NE(other.placeCopy(path("part"), path("part"), m_status), L"");
@@ -365,6 +367,7 @@ TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
   EXPECT_EQ(root(open("part (other version 1)"))->name(), L"lost");
   EXPECT_TRUE(!exists("_XRef_/1/part.design") && exists("_XRef_/2/part.design"));
   EXPECT_FALSE(exists("part (other version 2).design"));
+  EXPECT_FALSE(exists("_XRef_/1/other.design.replaced"));
 }
 
 TEST_P(Contexts, DocumentThatWasMadeInAContextIsSavedWhereItIsPut) {

@@ -67,11 +67,54 @@ struct PackageSaveTest : PackageFixture {
       if (left.path() != file("a.zip")) endWith("killed saves left " + left.path().filename().string());
     endWith("all is well");
   }
+  // Also in a process of its own.
+  void killAtEachCallOnAWindowsShare() {
+    const WindowsShare share;
+    Status status;
+    const auto package = ZipPackage::create(path(), status);
+    fill(package->getRoot(), 0);
+    package->save(status);
+    int end = SIGKILL;
+    for (int call = 1; WIFSIGNALED(end); ++call) {
+      const pid_t child = ::fork();
+      if (child == 0) {
+        const FailingCall killing(call, /*kills*/ true);
+        fill(package->getRoot(), 1);
+        std::_Exit(package->save(status) ? 0 : 1);
+      }
+      ::waitpid(child, &end, 0);
+      if (version() < 0) endWith("a save that was cut off did harm");
+    }
+    endWith(end == 0 && version() == 1 && filesInFolder() == 1 ? "all is well" : "the last save failed");
+  }
 };
 
 TEST_F(PackageSaveTest, KilledAtAnyMoment) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(killWhileSaving(), testing::ExitedWithCode(0), "all is well");
+}
+
+TEST_F(PackageSaveTest, KilledAtAnyCallOnAWindowsShare) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(killAtEachCallOnAWindowsShare(), testing::ExitedWithCode(0), "all is well");
+}
+
+TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
+  const WindowsShare share;
+  Status status;
+  const auto package = ZipPackage::create(path(), status);
+  for (int next = 0; next < 3; ++next) {
+    fill(package->getRoot(), next);
+    // Whoever saves looks whether others have written there.
+    EXPECT_TRUE(package->save(status, [&] { EXPECT_EQ(version(), next - 1); })) << ToHString(status.toString());
+    WindowsShare::tellOwnTimes(m_folder);
+    EXPECT_FALSE(package->fileChangedByOthers());
+    EXPECT_EQ(version(), next);
+    EXPECT_EQ(filesInFolder(), 1);
+  }
+  std::filesystem::copy_file(file("a.zip"), file("b.zip"));
+  WindowsShare::renameElsewhere(file("b.zip"), file("a.zip"));
+  EXPECT_TRUE(package->fileChangedByOthers());
 }
 
 TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {

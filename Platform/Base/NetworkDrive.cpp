@@ -1,0 +1,142 @@
+#include "Platform/Base/NetworkDrive.h"
+
+#include <cerrno>
+#include <cstdint>
+#include <cstdio>
+#include <ctime>
+#include <dirent.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/statfs.h>
+#include <unistd.h>
+
+namespace Qv::NetworkDrive {
+namespace {
+constexpr const char* replacedEnding = ".replaced";
+
+std::uint32_t typeOf(const struct statfs& info) { return static_cast<std::uint32_t>(info.f_type); }
+
+bool isWindowsShare(const struct statfs& info) {
+  return typeOf(info) == CIFS_SUPER_MAGIC || typeOf(info) == SMB2_SUPER_MAGIC;
+}
+
+bool isOnWindowsShare(int descriptor) {
+  struct statfs info;
+  return ::fstatfs(descriptor, &info) == 0 && isWindowsShare(info);
+}
+
+std::string folderOf(const std::string& path) {
+  const std::size_t name = path.rfind('/') + 1;
+  return name == 0 ? "." : path.substr(0, name);
+}
+
+void refreshState(int descriptor, const std::string& path) {
+  struct statx ignored;
+  ::statx(descriptor, path.c_str(), AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
+}
+
+// On a share of a Windows server. Opening fails when this machine still expects another file there. No open file has
+// the same flags, and so the same handle (see open() below).
+bool isNameKnown(const std::string& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
+  if (file >= 0) ::close(file);
+  return file >= 0;
+}
+
+int openKnown(const std::string& path, int flags) {
+  const int file = ::open(path.c_str(), flags);
+  if (file >= 0 || errno != EINVAL) return file;
+  refreshName(path);
+  return ::open(path.c_str(), flags);
+}
+
+// For a large folder this takes a thousand times as long.
+void readNames(const std::string& folder) {
+  DIR* const names = ::opendir(folder.c_str());
+  while (names && ::readdir(names)) {}
+  if (names) ::closedir(names);
+}
+
+// Others may have the file open, and so keep the name under which it is deleted. That is to be a spare one.
+void removeAs(const std::string& spare, const std::string& path) {
+  const bool isSpare = ::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, spare.c_str(), RENAME_NOREPLACE) == 0;
+  ::unlink((isSpare ? spare : path).c_str());
+}
+}
+
+bool holds(int descriptor) {
+  constexpr std::uint32_t others[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, V9FS_MAGIC, FUSE_SUPER_MAGIC};
+  struct statfs info;
+  return ::fstatfs(descriptor, &info) == 0 &&
+         (isWindowsShare(info) || std::find(std::begin(others), std::end(others), typeOf(info)) != std::end(others));
+}
+
+bool isOnNfs(int descriptor) {
+  struct statfs info;
+  return ::fstatfs(descriptor, &info) == 0 && typeOf(info) == NFS_SUPER_MAGIC;
+}
+
+std::string placeOfReplaced(const std::string& path) {
+  return path.substr(0, path.rfind('/') + 1 + 246) + replacedEnding;
+}
+bool isPlaceOfReplaced(const std::string& path) { return path.ends_with(replacedEnding); }
+
+bool replace(const std::string& from, const std::string& to) {
+  struct statfs info;
+  if (::statfs(from.c_str(), &info) || !isWindowsShare(info)) return ::rename(from.c_str(), to.c_str()) == 0;
+  const std::string replaced = placeOfReplaced(to);
+  struct stat old;
+  if (::lstat(to.c_str(), &old) == 0) ::unlink(replaced.c_str());  // of a process that was killed after both renames
+  if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
+  if (::rename(from.c_str(), to.c_str()) == 0) {
+    ::unlink(replaced.c_str());
+    return true;
+  }
+  const int reason = errno;
+  ::rename(replaced.c_str(), to.c_str());
+  errno = reason;
+  return false;
+}
+
+bool isNameTaken(const std::string& path) {
+  struct statfs info;
+  return errno == EEXIST || (errno == ENOENT && ::statfs(folderOf(path).c_str(), &info) == 0 && isWindowsShare(info));
+}
+
+void keepTime(int descriptor) {
+  if (!isOnWindowsShare(descriptor)) return;
+  timespec times[] = {{0, UTIME_OMIT}, {}};
+  ::clock_gettime(CLOCK_REALTIME, &times[1]);
+  times[1].tv_nsec -= times[1].tv_nsec % 1000;  // the share has no smaller units
+  [[maybe_unused]] const int ignored = ::futimens(descriptor, times);
+}
+
+void refreshName(const std::string& path) {
+  const std::string folder = folderOf(path);
+  struct statfs info;
+  if (::statfs(folder.c_str(), &info)) return;
+  if (typeOf(info) == NFS_SUPER_MAGIC) refreshState(AT_FDCWD, folder);
+  if (isWindowsShare(info) && !isNameKnown(path)) readNames(folder);
+}
+
+// A file that is opened like the last one at the path shares the handle of that one, though others may have replaced
+// the file since. Two that are opened differently can't both do so.
+int open(const std::string& path, int flags) {
+  const int file = openKnown(path, flags);
+  if (file < 0 || !isOnWindowsShare(file)) return file;
+  const int own = openKnown(path, flags | O_DSYNC);
+  const int reason = errno;
+  ::close(file);
+  errno = reason;
+  return own;
+}
+
+void refreshState(int descriptor) { refreshState(descriptor, ""); }
+
+bool isDeleted(int descriptor) {
+  struct statx info;
+  return ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_NLINK, &info) != 0 || info.stx_nlink == 0;
+}
+
+bool isOfDeletedFile(const std::string& name) { return name.starts_with(".nfs") || name.starts_with(".fuse_hidden"); }
+}

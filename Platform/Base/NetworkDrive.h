@@ -1,0 +1,30 @@
+#pragma once
+// Files on the drives of other machines, where not all is as on a local disk.
+//
+// On a share of a Windows server no file can take the place of one that anybody has open: the rename fails, and the old
+// file is gone when it is closed. So that one gets another name first. A process that is killed between the two renames
+// leaves it there, and whoever then looks for the file puts it back (Zip::AsideFile).
+#include <string>
+
+namespace Qv::NetworkDrive {
+bool holds(int descriptor);  // the open file or folder; locks on folders there count for this machine only
+bool isOnNfs(int descriptor);
+
+// As rename() on a local disk. After a failure, with errno, the old file is in its place.
+bool replace(const std::string& from, const std::string& to);
+std::string placeOfReplaced(const std::string& path);  // between the two renames
+bool isPlaceOfReplaced(const std::string& path);
+
+// For a file that has just been written. Else such a share first tells the time of this machine, and soon its own.
+void keepTime(int descriptor);
+// Else this machine may go on finding a file at the path for which others have put another one there: on NFS for half a
+// minute, on a share of a Windows server for as long as it has the former one open.
+void refreshName(const std::string& path);
+int open(const std::string& path, int flags);  // the file that is there now, also on such a share
+// For an open file or folder. Else this machine goes on for some seconds as if nobody had written or deleted it.
+void refreshState(int descriptor);
+bool isDeleted(int descriptor);  // also when another machine has just done that
+
+// Whether that is the name of a file that was deleted while somebody had it open.
+bool isOfDeletedFile(const std::string& name);
+}
