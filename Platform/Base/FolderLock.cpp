@@ -1,22 +1,29 @@
 #include "Platform/Base/FolderLock.h"
 
+#include "Platform/Base/NetworkDrive.h"
+
+#include <boost/filesystem/operations.hpp>
 #include <cerrno>
 #include <fcntl.h>
+#include <functional>
+#include <string>
 #include <sys/file.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
 
 namespace Qv {
-namespace {
-// On a file system without locks everybody gets one.
-bool takeFolderLock(int descriptor, std::chrono::milliseconds patience) {
+FolderLock::FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience, ELinks links)
+    : m_folder(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | (links == eRefuse ? O_NOFOLLOW : 0))) {
+  if (isHeld() && NetworkDrive::holds(m_folder)) openFile(folder);
   const auto end = std::chrono::steady_clock::now() + patience;
-  while (::flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-    if (std::chrono::steady_clock::now() >= end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  while (isHeld() && isTaken()) {
+    if (std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    else
+      release();
   }
-  if (isHeld() && NetworkDrive::isDeleted(m_folder)) release();
+  if (isHeld() && isRemoved()) release();
 }
 
 void FolderLock::openFile(const boost::filesystem::path& folder) {
@@ -36,6 +43,12 @@ bool FolderLock::isTaken() const {
   one.l_len = 1;
   const bool isMine = (m_file < 0 ? ::flock(m_folder, LOCK_EX | LOCK_NB) : ::fcntl(m_file, F_OFD_SETLK, &one)) == 0;
   return !isMine && (errno == EWOULDBLOCK || errno == EACCES);
+}
+
+bool FolderLock::isRemoved() const {
+  NetworkDrive::refreshState(m_folder);
+  struct stat info;
+  return ::fstat(m_folder, &info) != 0 || info.st_nlink == 0;
 }
 
 void FolderLock::release() {

@@ -2,6 +2,7 @@
 // An exclusive lock on a folder, against other processes and other locks of this one. It ends with its process.
 #include <boost/filesystem/path.hpp>
 #include <chrono>
+#include <sys/types.h>
 
 namespace Qv {
 class FolderLock {
@@ -10,15 +11,16 @@ public:
   // as that one, or as a missing one where anybody may have put the link there.
   enum ELinks { eFollow, eRefuse };
   FolderLock(const boost::filesystem::path& folder, std::chrono::milliseconds patience, ELinks = eFollow);
-  ~FolderLock();
+  ~FolderLock() { release(); }
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;
 
-  bool isHeld() const { return m_descriptor >= 0; }  // false also when the folder is missing or was removed meanwhile
+  bool isHeld() const { return m_folder >= 0; }  // false also when the folder is missing or was removed meanwhile
 
 private:
   void openFile(const boost::filesystem::path& folder);
   bool isTaken() const;
+  bool isRemoved() const;
   void release();
 
   int m_folder;

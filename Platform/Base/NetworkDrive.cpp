@@ -1,10 +1,12 @@
 #include "Platform/Base/NetworkDrive.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <ctime>
 #include <dirent.h>
+#include <iterator>
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
@@ -74,6 +76,13 @@ bool holds(int descriptor) {
 bool isOnNfs(int descriptor) {
   struct statfs info;
   return ::fstatfs(descriptor, &info) == 0 && typeOf(info) == NFS_SUPER_MAGIC;
+}
+
+bool holds(int descriptor) {
+  constexpr std::uint32_t others[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, V9FS_MAGIC, FUSE_SUPER_MAGIC};
+  struct statfs info;
+  return ::fstatfs(descriptor, &info) == 0 &&
+         (isWindowsShare(info) || std::find(std::begin(others), std::end(others), typeOf(info)) != std::end(others));
 }
 
 std::string placeOfReplaced(const std::string& path) {

@@ -297,7 +297,7 @@ bool RecoveryFolder::removeUnlisted(const RecoveryList& list) const {
 }
 
 bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) const {
-  std::set<std::wstring> inUse{ToIString(RecoveryList::fileName)};
+  std::set<std::wstring> inUse{ToIString(RecoveryList::fileName), L".lock"};  // see FolderLock.h
   for (const auto& [path, record] : list.records()) addNamesOf(record, inUse);
   OtherInstances others(m_path);
   for (const AutoSavedFileInfo& record : copiesNewToList(list, others))

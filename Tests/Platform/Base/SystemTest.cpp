@@ -1,5 +1,6 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/FolderLock.h"
 #include "Platform/Base/Notifications.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/PathInfo.h"
@@ -12,6 +13,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <optional>
 #include <sys/stat.h>
 #include <thread>
 
@@ -64,6 +66,19 @@ TEST_F(TestFolder, readOnlyGoesByTheMode) {
   EXPECT_TRUE(OS::platformRemoveReadOnly(file));
   EXPECT_FALSE(OS::platformIsReadOnly(file));
   EXPECT_FALSE(OS::platformMakeReadOnly(file + L"missing"));
+}
+
+TEST_F(TestFolder, aFolderIsLockedForAllMachinesThatUseIt) {
+  for (const bool isShared : {false, true}) {
+    std::optional<WindowsShare> share;
+    if (isShared) share.emplace();
+    for (int round = 0; round < 2; ++round) {
+      const FolderLock first(folder, {}), second(folder, {});
+      EXPECT_TRUE(first.isHeld());
+      EXPECT_FALSE(second.isHeld());
+    }
+    EXPECT_FALSE(fs::exists(folder.string() + ".lock"));
+  }
 }
 
 TEST_F(TestFolder, foldersFollowTheUser) {
