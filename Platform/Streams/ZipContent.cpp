@@ -9,9 +9,11 @@
 #include "Platform/Streams/Zip/Spool.h"
 #include "Platform/Streams/ZipBlock.h"
 
+#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <new>
+#include <system_error>
 
 namespace Qv {
 namespace {
@@ -100,6 +102,8 @@ bool ZipContent::isLost() const {
     return false;
   } catch (const Zip::Error&) {
     return true;
+  } catch (const std::system_error& error) {
+    return error.code().value() == ESTALE;  // NFS 3 deletes a file that another machine has replaced
   } catch (const std::exception&) {
     return false;  // there is no memory, or the disk can't be read now: the bytes may be whole
   }

@@ -247,5 +247,11 @@ TEST_F(PackageSaveTest, FileChangedByOthers) {
   package->setFilePath(path("b.zip"));
   EXPECT_FALSE(package->save(status));
   EXPECT_EQ(dumpFile("b.zip"), tree);
+
+  const ZipContent content = package->getRoot()->folder(0)->part(0)->content();
+  for (const auto& [error, isLost] : {std::pair(EIO, false), {ESTALE, true}}) {  // NFS has deleted the file.
+    const FailingReads failing(error);
+    EXPECT_EQ(content.isLost(), isLost);
+  }
 }
 }
