@@ -128,24 +128,5 @@ void refreshName(const std::string& path) {
   if (isWindowsShare(info) && !isNameKnown(path)) readNames(folder);
 }
 
-// A file that is opened like the last one at the path shares the handle of that one, though others may have replaced
-// the file since. Two that are opened differently can't both do so.
-int open(const std::string& path, int flags) {
-  const int file = openKnown(path, flags);
-  if (file < 0 || !isOnWindowsShare(file)) return file;
-  const int own = openKnown(path, flags | O_DSYNC);
-  const int reason = errno;
-  ::close(file);
-  errno = reason;
-  return own;
-}
-
-void refreshState(int descriptor) { refreshState(descriptor, ""); }
-
-bool isDeleted(int descriptor) {
-  struct statx info;
-  return ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_NLINK, &info) != 0 || info.stx_nlink == 0;
-}
-
 bool isOfDeletedFile(const std::string& name) { return name.starts_with(".nfs") || name.starts_with(".fuse_hidden"); }
 }

@@ -11,6 +11,7 @@
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -67,7 +68,8 @@ bool makeRoomForNeighbour(const boost::filesystem::path& copy, const boost::file
 bool isPackage(const boost::filesystem::path& file) {
   boost::system::error_code error;
   return boost::filesystem::symlink_status(file, error).type() == boost::filesystem::regular_file &&
-         !Zip::AsideFile::isOne(file.string()) && ZipPackage::IsZipPackage(file.wstring());
+         !Zip::AsideFile::isOne(file.string()) && !NetworkDrive::isOfDeletedFile(file.filename().string()) &&
+         ZipPackage::IsZipPackage(file.wstring());
 }
 
 // For a copy whose work its original or another version has.

@@ -290,12 +290,15 @@ TEST_P(Contexts, FilesBesideAPartStayWhereTheyWereChanged) {
   renameAndSave(part, L"edited");
   for (const char* const name : {"part.bak.saving-0", "part.design.saving-1"})  // Another was killed.
     std::filesystem::copy_file(part->path(), folder() / "_XRef_/1" / name);
+  std::filesystem::copy_file(part->path(), folder() / "_XRef_/1/.nfs01");  // Somebody has a deleted file open.
   top->close();
   EXPECT_FALSE(exists("_XRef_/1/part.bak.saving-0") || exists("_XRef_/1/part.design.saving-1"));
   EXPECT_TRUE(exists("part (other version 1).design") && std::filesystem::exists(mine));
   EXPECT_FALSE(exists("_XRef_/1/part.design") || exists("_XRef_/1/part.png") || exists("_XRef_/1/part.bak"));
   for (const auto& entry : std::filesystem::directory_iterator(folder()))
-    EXPECT_TRUE(entry.path().extension() != ".bak" && !Zip::AsideFile::isOne(entry.path())) << entry.path();
+    EXPECT_TRUE(entry.path().extension() != ".bak" && entry.path().extension() != ".nfs01" &&
+                !Zip::AsideFile::isOne(entry.path()))
+        << entry.path();
   const auto textInContext = [&](const char* const name) {
     std::string text;
     std::ifstream(folder() / "_XRef_/1" / name) >> text;
