@@ -18,6 +18,7 @@
 #include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
+#include "Tests/FailingCall.h"
 
 #include <fstream>
 #include <linux/capability.h>
@@ -352,6 +353,7 @@ TEST_P(Contexts, WorkThatAKilledProcessHasSavedIsKept) {
 }
 
 TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
+  const WindowsShare share;  // where less is known of folders
   make("part");
   make("top", {"part"});
   const auto leaveWork = [&](const std::string& context, const std::wstring& text, const std::string& ending = {}) {
