@@ -23,7 +23,6 @@ constinit std::atomic<bool> isDeadly = false;
 constinit std::atomic<const std::function<void()>*> callOfOthers = nullptr;
 constinit std::atomic<bool> renamesArePlain = false;
 constinit std::atomic<int> errorOfReads = 0;
-constinit std::atomic<ino_t> onlyUnreadable = 0;
 constinit std::atomic<bool> isLossKnown = false;
 constinit std::atomic<bool> isShare = false;
 // What this machine still believes of a file that another one has replaced.
@@ -155,12 +154,7 @@ void WindowsShare::renameElsewhere(const std::string& from, const std::string& t
   staleName = name.c_str();
 }
 
-FailingReads::FailingReads(int error, const std::string& file) {
-  struct stat info {};
-  if (!file.empty()) ::lstat(file.c_str(), &info);
-  onlyUnreadable = info.st_ino;
-  errorOfReads = error;
-}
+FailingReads::FailingReads(int error) { errorOfReads = error; }
 FailingReads::~FailingReads() {
   errorOfReads = 0;
   isLossKnown = false;
@@ -197,6 +191,14 @@ int stat(const char* path, struct stat* info) noexcept {
   if (!stale || std::strcmp(path, stale) != 0) return static_cast<int>(::syscall(SYS_stat, path, info));
   *info = staleInfo;
   return 0;
+}
+// What another machine has deleted on NFS looks whole until somebody asks the server.
+int fstat(int file, struct stat* info) noexcept {
+  return isLossKnown ? refuse(ESTALE) : static_cast<int>(::syscall(SYS_fstat, file, info));
+}
+int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* info) noexcept {
+  if ((flags & AT_STATX_FORCE_SYNC) && errorOfReads == ESTALE) isLossKnown = true;
+  return isLossKnown ? refuse(ESTALE) : static_cast<int>(::syscall(SYS_statx, folder, path, flags, wanted, info));
 }
 // A share doesn't count the folders in a folder.
 int lstat(const char* path, struct stat* info) noexcept {

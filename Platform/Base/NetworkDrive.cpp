@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <ctime>
 #include <dirent.h>
+#include <fcntl.h>
 #include <iterator>
 #include <linux/magic.h>
 #include <sys/stat.h>
@@ -126,6 +127,11 @@ void refreshName(const std::string& path) {
   if (::statfs(folder.c_str(), &info)) return;
   if (typeOf(info) == NFS_SUPER_MAGIC) refreshState(AT_FDCWD, folder);
   if (isWindowsShare(info) && !isNameKnown(path)) readNames(folder);
+}
+
+void refreshState(int descriptor) {
+  struct statx ignored;
+  ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
 }
 
 bool isOfDeletedFile(const std::string& name) { return name.starts_with(".nfs") || name.starts_with(".fuse_hidden"); }

@@ -18,6 +18,8 @@ bool isPlaceOfReplaced(const std::string& path);
 void keepTime(int descriptor);
 // For a file that was opened at the path. Else this machine goes on finding it there, whatever others have put there.
 void refreshNames(int descriptor, const std::string& path);
+// For an open file. Else this machine goes on for some seconds as if nobody had written or deleted it meanwhile.
+void refreshState(int descriptor);
 
 // Whether that is the name of a file that was deleted while somebody had it open.
 bool isOfDeletedFile(const std::string& name);

@@ -1,5 +1,6 @@
 #include "Platform/Streams/ZipPackage.h"
 
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -118,6 +119,7 @@ bool ZipPackage::fileChangedByOthers() const {
 
 bool ZipPackage::isOverwritten() const {
   std::lock_guard lock(*m_treeMutex);
+  if (m_file) NetworkDrive::refreshState(m_file->file().descriptor());
   return m_file && m_file->changedByOthers();
 }
 

@@ -249,9 +249,11 @@ TEST_F(PackageSaveTest, FileChangedByOthers) {
   EXPECT_EQ(dumpFile("b.zip"), tree);
 
   const ZipContent content = package->getRoot()->folder(0)->part(0)->content();
+  const auto unchanged = ZipPackage::open(path("b.zip"), status);
   for (const auto& [error, isLost] : {std::pair(EIO, false), {ESTALE, true}}) {  // NFS has deleted the file.
     const FailingReads failing(error);
     EXPECT_EQ(content.isLost(), isLost);
+    EXPECT_EQ(unchanged->isOverwritten(), isLost);
   }
 }
 }
