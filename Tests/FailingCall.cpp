@@ -1,5 +1,6 @@
 #include "Tests/FailingCall.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
@@ -10,12 +11,15 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <linux/magic.h>
+#include <mutex>
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <utility>
+#include <vector>
 
 namespace {
 constinit std::atomic<int> callsLeft = 0;
@@ -59,9 +63,8 @@ int tellType(int result, struct statfs* info) {
   return result;
 }
 
-bool isOpenHere(const char* path) {
-  struct stat wanted, info;
-  if (::syscall(SYS_stat, path, &wanted) != 0) return false;
+bool isOpenHere(const struct stat& wanted) {
+  struct stat info;
   for (int file = 0; file < 1024; ++file)
     if (::fstat(file, &info) == 0 && info.st_ino == wanted.st_ino && info.st_dev == wanted.st_dev) return true;
   return false;
@@ -93,12 +96,6 @@ private:
   std::mutex m_mutex;
   std::vector<std::pair<std::string, struct stat>> m_names;
 };
-
-int errorOfReading(int file) {
-  struct stat info;
-  const ino_t only = onlyUnreadable;
-  return errorOfReads && only && (::syscall(SYS_fstat, file, &info) || info.st_ino != only) ? 0 : errorOfReads.load();
-}
 
 // Whoever locks bytes of a file on a share keeps all others from reading them.
 bool isLockedByOthers(int file, std::size_t count, off_t at) {
@@ -182,6 +179,7 @@ int memfd_create(const char* name, unsigned flags) noexcept {
 }
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
 int rename(const char* from, const char* to) noexcept {
+  if (isShare && NamesOfDeleted::get().has(to)) return refuse(EACCES);
   if (!isShare || !isOpenHere(to)) return static_cast<int>(call(EACCES, SYS_rename, from, to));
   ::syscall(SYS_unlink, to);
   return refuse(EACCES);
@@ -222,11 +220,15 @@ int flock(int file, int operation) noexcept {
   const bool isOtherMachines = isShare && ::fstat(file, &info) == 0 && S_ISDIR(info.st_mode);
   return isOtherMachines ? 0 : static_cast<int>(::syscall(SYS_flock, file, operation));
 }
-int unlink(const char* path) noexcept { return sureCall(SYS_unlink, path); }
+int unlink(const char* path) noexcept {
+  if (isShare) NamesOfDeleted::get().add(path);
+  return sureCall(SYS_unlink, path);
+}
 int link(const char* from, const char* to) noexcept {
   return renamesArePlain ? refuse(EPERM) : sureCall(SYS_link, from, to);
 }
 int renameat2(int fromAt, const char* from, int toAt, const char* to, unsigned flags) noexcept {
+  if (isShare && NamesOfDeleted::get().has(to)) return refuse(EACCES);
   return renamesArePlain ? refuse(EINVAL) : sureCall(SYS_renameat2, fromAt, from, toAt, to, flags);
 }
 int lsetxattr(const char* path, const char* name, const void* value, std::size_t size, int flags) noexcept {
@@ -237,6 +239,7 @@ int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_frem
 int open(const char* path, int flags, ...) {
   if (const char* const stale = staleName; stale && std::strcmp(path, stale) == 0) return refuse(EINVAL);
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
+  if (isShare && NamesOfDeleted::get().has(path)) return refuse(ENOENT);
   std::va_list arguments;
   va_start(arguments, flags);
   const mode_t mode = va_arg(arguments, mode_t);

@@ -28,55 +28,11 @@ bool isOnWindowsShare(int descriptor) {
   return ::fstatfs(descriptor, &info) == 0 && isWindowsShare(info);
 }
 
-std::string folderOf(const std::string& path) {
-  const std::size_t name = path.rfind('/') + 1;
-  return name == 0 ? "." : path.substr(0, name);
-}
-
-void refreshState(int descriptor, const std::string& path) {
-  struct statx ignored;
-  ::statx(descriptor, path.c_str(), AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
-}
-
-// On a share of a Windows server. Opening fails when this machine still expects another file there. No open file has
-// the same flags, and so the same handle (see open() below).
-bool isNameKnown(const std::string& path) {
-  const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
-  if (file >= 0) ::close(file);
-  return file >= 0;
-}
-
-int openKnown(const std::string& path, int flags) {
-  const int file = ::open(path.c_str(), flags);
-  if (file >= 0 || errno != EINVAL) return file;
-  refreshName(path);
-  return ::open(path.c_str(), flags);
-}
-
-// For a large folder this takes a thousand times as long.
-void readNames(const std::string& folder) {
-  DIR* const names = ::opendir(folder.c_str());
-  while (names && ::readdir(names)) {}
-  if (names) ::closedir(names);
-}
-
 // Others may have the file open, and so keep the name under which it is deleted. That is to be a spare one.
 void removeAs(const std::string& spare, const std::string& path) {
   const bool isSpare = ::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, spare.c_str(), RENAME_NOREPLACE) == 0;
   ::unlink((isSpare ? spare : path).c_str());
 }
-}
-
-bool holds(int descriptor) {
-  constexpr std::uint32_t others[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, V9FS_MAGIC, FUSE_SUPER_MAGIC};
-  struct statfs info;
-  return ::fstatfs(descriptor, &info) == 0 &&
-         (isWindowsShare(info) || std::find(std::begin(others), std::end(others), typeOf(info)) != std::end(others));
-}
-
-bool isOnNfs(int descriptor) {
-  struct statfs info;
-  return ::fstatfs(descriptor, &info) == 0 && typeOf(info) == NFS_SUPER_MAGIC;
 }
 
 bool holds(int descriptor) {
@@ -96,10 +52,11 @@ bool replace(const std::string& from, const std::string& to) {
   if (::statfs(from.c_str(), &info) || !isWindowsShare(info)) return ::rename(from.c_str(), to.c_str()) == 0;
   const std::string replaced = placeOfReplaced(to);
   struct stat old;
-  if (::lstat(to.c_str(), &old) == 0) ::unlink(replaced.c_str());  // of a process that was killed after both renames
+  if (::lstat(to.c_str(), &old) == 0)
+    removeAs(from + ".replaced", replaced);  // of a process that was killed after both renames
   if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
   if (::rename(from.c_str(), to.c_str()) == 0) {
-    ::unlink(replaced.c_str());
+    removeAs(from, replaced);
     return true;
   }
   const int reason = errno;
@@ -110,7 +67,8 @@ bool replace(const std::string& from, const std::string& to) {
 
 bool isNameTaken(const std::string& path) {
   struct statfs info;
-  return errno == EEXIST || (errno == ENOENT && ::statfs(folderOf(path).c_str(), &info) == 0 && isWindowsShare(info));
+  return errno == EEXIST ||
+         (errno == ENOENT && ::statfs(path.substr(0, path.rfind('/') + 1).c_str(), &info) == 0 && isWindowsShare(info));
 }
 
 void keepTime(int descriptor) {

@@ -14,6 +14,10 @@ bool replace(const std::string& from, const std::string& to);
 std::string placeOfReplaced(const std::string& path);  // between the two renames
 bool isPlaceOfReplaced(const std::string& path);
 
+// After a file could not be created there, with errno. On such a share a deleted file keeps its name until all have
+// closed it, and looks missing.
+bool isNameTaken(const std::string& path);
+
 // For a file that has just been written. Else such a share first tells the time of this machine, and soon its own.
 void keepTime(int descriptor);
 // For a file that was opened at the path. Else this machine goes on finding it there, whatever others have put there.

@@ -114,7 +114,7 @@ void keepAttributes(const File& file, const std::string& old) {
 File AsideFile::createLocked(const std::string& path, mode_t mode) {
   for (;;) {
     File file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    if (!file && errno == EEXIST) return file;
+    if (!file && NetworkDrive::isNameTaken(path)) return file;
     if (!file) throwSystemError("Creating a file failed");
     while (::flock(file.descriptor(), LOCK_EX) && errno == EINTR) {}
     if (!NetworkDrive::isDeleted(file.descriptor())) return file;  // before it was locked it may have looked abandoned

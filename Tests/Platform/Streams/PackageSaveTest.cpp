@@ -103,6 +103,7 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
   const WindowsShare share;
   Status status;
   const auto package = ZipPackage::create(path(), status);
+  std::vector<std::shared_ptr<ZipPackage>> ofOthers;  // They have all versions open.
   for (int next = 0; next < 3; ++next) {
     fill(package->getRoot(), next);
     // Whoever saves looks whether others have written there.
@@ -111,6 +112,7 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
     EXPECT_FALSE(package->fileChangedByOthers());
     EXPECT_EQ(version(), next);
     EXPECT_EQ(filesInFolder(), 1);
+    ofOthers.push_back(ZipPackage::open(path(), status));
   }
   std::filesystem::copy_file(file("a.zip"), file("b.zip"));
   WindowsShare::renameElsewhere(file("b.zip"), file("a.zip"));
