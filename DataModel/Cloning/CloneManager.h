@@ -19,7 +19,8 @@ class CloningStream;
 
 // Each thread has a manager of its own, which copies from and pastes into documents that the thread owns. The order of
 // calls is: clear, setCutOff and replaceReference as needed, copy, then paste as often as wanted. An undo forgets the
-// copy, and so does the end of an asset that it was taken from.
+// copy, and so does the end of an asset that it was taken from. An application whose users copy, undo and then paste
+// pastes each copy into a document of its own at once, and copies from there before each paste.
 class CloneManager : public AssetEventSite {
 public:
   using SegmentMap = std::map<Segment*, Segment*>;                    // from the source to the target
@@ -50,8 +51,9 @@ public:
   // False: it could not be written, the reason is in the log, and there is no copy any more.
   bool copy(const std::vector<PassiveRef<Entity>>& entities, CloningContext& context);
   // Clones the copy of each source segment in its target, inside the caller's transaction, and enters the clones into
-  // `clones`. Those that nothing else owns die with that map. After a failure the map is unchanged, the reason is in
-  // the log, and the caller aborts the transaction. Hooks can neither copy nor paste, nor close what is pasted into.
+  // `clones`. Those that nothing else owns die with that map. No event announces them, so the caller tells its views.
+  // After a failure the map is unchanged, the reason is in the log, and the caller aborts the transaction. Hooks can
+  // neither copy nor paste, nor close what is pasted into.
   // A clone keeps its strong references into other assets. Before the next save the caller makes the asset pasted into
   // reference those assets, or the save fails.
   bool paste(const SegmentMap& segments, EntityMap& clones, CloningContext& context);

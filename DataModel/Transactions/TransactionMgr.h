@@ -53,13 +53,15 @@ public:
   // in it after its part or another thread owns it, there is no step: canUndo and canRedo say so, and undo and redo
   // change nothing anywhere.
   // Pointers to entities may be stale afterwards, while a PassiveRef finds its target again.
-  // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert.
+  // An abort, undo or redo always runs to its end: what a hook or a receiver throws becomes an alert. It clears no
+  // mark, so a document that is back at its saved state is still dirty.
   void undo(Transaction* target = nullptr);
   void redo(Transaction* target = nullptr);
   bool canUndo(Transaction* target = nullptr) const;
   bool canRedo(Transaction* target = nullptr) const;
   // Forgets what could be undone: all that is older than now, and when the current transaction is a part of a
-  // GlobalTransaction, the same in the other documents. The abort of an open transaction then keeps those changes.
+  // GlobalTransaction, the same in the other documents. The abort of an open transaction then keeps those changes. An
+  // application calls it once a new document has its first entities. Its user could undo them otherwise.
   void trimUndo();
   void trimRedo();  // Forgets what it could redo.
   // Makes each of the transactions unidentified, so that it forms one step with the one before it.

@@ -41,7 +41,8 @@ private:
 };
 
 // A receiver stops a change by throwing from preChange. The other three tell of what can't be stopped any more. A
-// receiver of preDelete must not keep a strong reference to the entity.
+// receiver of preDelete must not keep a strong reference to the entity. A paste doesn't announce its clones with
+// postCreate: its caller tells the views of them.
 class EntityEventSite : public EventSite {
 public:
   ~EntityEventSite() override;

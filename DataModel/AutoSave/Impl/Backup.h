@@ -29,8 +29,8 @@ public:
   void read();
   bool isCancelled() const;  // by a change, a save or a close
   bool write();              // true: the copy is on disk and recorded
-  // Whether it isn't found after a crash until it is listed, or takes the place of the copy that a killed process has
-  // made of the same file.
+  // Whether the list must be written at once: the copy could not be announced, or it replaces one that a killed process
+  // has left.
   bool needsList() const { return !m_bAnnounced || !m_superseded.empty(); }
   void deleteSuperseded();
   void report();

@@ -31,8 +31,8 @@ public:
   };
   // Which of the places are named now, for each document file that asks. Nothing for one that isn't there, since its
   // user may have moved it, and for all when a package can't be read. A package that gets another name meanwhile
-  // counts, and so does one that names a file of that name which is missing in its folder: the user may have renamed
-  // that, and may do so again.
+  // counts. So does one that names a file of that name in another folder which lacks it: that folder may have been
+  // renamed to this one.
   std::map<std::wstring, Named> whichAreNamed(const std::map<std::wstring, Places>&);
   // By any package; none when one can't be read. For folders of the library's own, where copies often lack their files
   // and no user renames anything.

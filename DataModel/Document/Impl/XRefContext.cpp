@@ -79,8 +79,8 @@ void removeKept(const boost::filesystem::path& copy) {
   FilesOfCopy::remove(copy.wstring());
 }
 
-// Of all copies that are gone, and what killed saves have not finished. Others may need the same external files, or
-// still have to be kept with them.
+// Deletes the external files of copies that are gone, and what killed saves have left unfinished. What another copy
+// needs stays.
 void removeRest(const boost::filesystem::path& folder) {
   std::vector<boost::filesystem::path> files;
   boost::system::error_code error;

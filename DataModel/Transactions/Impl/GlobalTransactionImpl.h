@@ -69,8 +69,10 @@ private:
   std::vector<Transaction*> parts() const { return {m_transactions.begin(), m_transactions.end()}; }
   bool isLikeOthers(const Transaction* transaction) const;    // open or committed as they are
   std::vector<Transaction*> ownParts(OwnedDocuments&) const;  // the others are left out
-  std::vector<Transaction*> takeLostParts(OwnedDocuments&);   // the same; without them, the others are no step any more
-  bool ownsAll(OwnedDocuments&) const;                        // else an alert tells why
+  // The calling thread's parts, which are about to go. When other threads have the rest, nobody can undo or redo the
+  // step any more.
+  std::vector<Transaction*> takeLostParts(OwnedDocuments&);
+  bool ownsAll(OwnedDocuments&) const;  // else an alert tells why
   void clear(const wchar_t* lockName, void (TransactionImpl::*clearList)());
   bool endInside(void (TransactionMgr::*end)(bool)) const;  // false: a part is not open any more
   std::wstring nameAndCommand(const std::wstring& pattern) const;
