@@ -42,6 +42,14 @@ std::wstring linksToItselfMessage(const Document* document) {
                      Strings::sanitizeName(document->displayName()));
 }
 
+std::wstring lacksAssetMessage(const LinkInfo& link, const Document* document) {
+  return nestMessage(
+      "ReferencedDocumentLacksAsset",
+      "%1% lacks a design that %2% references. Either that was deleted there, or the file was replaced by "
+      "an older version or by another document.",
+      LinkUtility::fileName(link.designFilePath()), Strings::sanitizeName(document->displayName()));
+}
+
 bool opensItsTarget(const LinkInfo& link) {
   return link.status() != LinkMgmtType::ELinkStatus::eUnresolved &&
          link.linkType() != LinkMgmtType::ELinkType::eAuxiliary && link.linkType() != LinkMgmtType::ELinkType::eDerived;
@@ -308,7 +316,11 @@ void DocumentNest::connect(File& root) {
       continue;
     }
     reference.asset = target->document->findInAllAsset(reference.stored.targetAsset);
-    if (!reference.asset && reference.stored.source) continue;  // Nothing would lock the document.
+    if (!reference.asset && reference.stored.source) {  // Nothing would lock the document.
+      if (!std::exchange(target->isVersionTold, true))
+        root.status.addWarning(lacksAssetMessage(*reference.link, file.document));
+      continue;
+    }
     if (target->state == File::eRead)
       enter(*target);
     else

@@ -39,6 +39,7 @@ public:
     Status status;                 // For a root: the errors of all that failed below it, or its cycles.
     bool isRoot = false;
     bool isRegistered = false;
+    bool isVersionTold = false;  // A warning tells that it isn't what a referrer was saved with.
 
     enum EState { eRead, eUnreadable, eFailedBelow, eOnPath, eConnected } state = eRead;
     std::vector<Reference> references;

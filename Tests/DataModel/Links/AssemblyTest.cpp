@@ -303,12 +303,15 @@ TEST_P(AssemblyTest, theSaveNamesReferencesThatItsAssetHasNotDeclared) {
   EXPECT_NE(saved().find("top"), std::string::npos);
 }
 
-TEST_P(AssemblyTest, aPartWithoutTheAssetIsNotKeptOpen) {
+TEST_P(AssemblyTest, aPartWithoutTheAssetIsToldAndNotKeptOpen) {
   make("bolt");
   make("top", {"bolt"});
   make("other");
   std::filesystem::rename(file("other"), file("bolt"));
-  Document* const top = open("top");
+  Status status;
+  Document* const top = DocumentMgr::get()->open(path("top"), status, nullptr);
+  ASSERT_TRUE(top && status.isWarning());
+  EXPECT_NE(status.toString().find(L"bolt.design lacks a design that top.design references"), std::wstring::npos);
   EXPECT_NE(load(top, "bolt").find(L"Could not find the necessary asset"), std::wstring::npos);
   EXPECT_EQ(openFiles(), "top");
   EXPECT_TRUE(top->asset(0u)->xAssetRef(0u)->isNull());
