@@ -8,6 +8,8 @@
 #include "DataModel/entity/NameValueMap.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/StreamEnd.h"
 
@@ -42,10 +44,14 @@ void Entity::visitStoredMemberSets(Visitor* visitor) {
   for (int level = 0; type; ++level) {
     MemberSet* const set = type->storedMemberSet(*m_pSegment);
     visitor->visit(set);
-    type = type->storedBaseType(*set, *m_pSegment);
-    const bool isPart =
-        !type || set->base() == type->memberSet() || type == staticMetaType() || queryMTInterface(type) != nullptr;
-    if (!isPart || level == EntityMetaType::maxStoredLevels) throwCorrupt("base of a class");
+    const EntityMetaType* const base = type->storedBaseType(*set, *m_pSegment);
+    if (level == EntityMetaType::maxStoredLevels) throwCorrupt("base of a class");
+    if (base && base != staticMetaType() && !queryMTInterface(base))
+      throw Exception(
+          formatText(L"%1% has no part for %2%, its base in the stored data. If the class has lost that base, "
+                     L"its MigrationHelper has to answer for it.",
+                     type->name(), base->name()));
+    type = base;
   }
 }
 

@@ -793,6 +793,20 @@ TEST_F(MigrationTest, AMigratorGetsOnlyValuesThatAreStillThere) {
 
 // Files that lie
 
+// It has lost its base EmployeeM, and has no helper for the members of that.
+class Orphan : public Entity {
+  QV_ENTITY_CLASS(Orphan)
+
+private:
+  Orphan(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
+  std::wstring onToString() override { return {}; }
+};
+QV_IMPLEMENT_ENTITY_CLASS(Orphan, Entity, "", "5B0C7D1E-93A4-4F1B-8D26-7E0A4C5F9B38", 1)
+
+void Orphan::initializeMemberSet(std::uint32_t version, MemberSet* set) {
+  if (version == 0) set->base(EmployeeM::staticMetaType()->memberSet());
+}
+
 TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
   {
     MigrationDebugHelper old;
@@ -831,6 +845,12 @@ TEST_F(MigrationTest, TheStoredBaseMustBeAPartOfTheObject) {
     EXPECT_EQ(!status.isError(), one.opens) << ToHString(status.toString());
     closeAll();
   }
+  std::ofstream(ToHString(path()), std::ios::binary) << good;
+  patch(L"MetaStream.dat",
+        [&](std::string& bytes) { bytes.replace(bytes.find(worker), worker.size(), idOf(Orphan::staticMetaType())); });
+  Status status;
+  load(status);
+  EXPECT_NE(status.toString().find(L"OrphanMetaType has no part for EmployeeMMetaType"), std::wstring::npos);
 }
 
 // An error, or a document; nothing stays in memory, and the file is only read.
