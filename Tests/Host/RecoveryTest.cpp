@@ -139,6 +139,28 @@ TEST_F(Recovery, ARunningConsoleHearsOfTheEndOfAnother) {
   EXPECT_TRUE(has(text, "Document 1: Untitled (~recovered)\n") && has(text, "display name: new.ovx\n")) << text;
 }
 
+// Whoever starts a console is told of the copies that are there, but not of those that others leave afterwards.
+TEST_F(Recovery, TheFirstBackupOfAFileReplacesACopyThatWasThereAtTheStart) {
+  run("Document.Create OrvidaAssetType\nDocumentMgt.Save a.ovx\n");
+  const auto backUp = [](RunningConsole& console) {
+    console.type("Document.Open a.ovx\nAssetMgt.Create a.ovx OrvidaAssetType A\nAutoSave.ForceCrashRecoveryBackup\n");
+    EXPECT_TRUE(console.waitFor("Document was auto-saved"));
+  };
+  RunningConsole survivor(m_folder.path()), killed(m_folder.path());
+  survivor.type("AutoSave.Status\n");
+  ASSERT_TRUE(survivor.waitFor("0 files available for recovery"));
+  backUp(killed);
+  killed.kill();
+  survivor.type("Document.Recover\n");
+  ASSERT_TRUE(survivor.waitFor("a.ovx"));
+  backUp(survivor);
+  EXPECT_EQ(copies(), 2);
+  survivor.kill();
+  RunningConsole next(m_folder.path());
+  backUp(next);
+  EXPECT_EQ(copies(), 2);
+}
+
 // Each console adds assets A1, A2 and so on to a document of its own, and forces a backup after each.
 TEST_F(Recovery, TwoConsolesAreKilledAtRandomMoments) {
   std::mt19937 random;

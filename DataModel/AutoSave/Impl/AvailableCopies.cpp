@@ -65,13 +65,15 @@ std::vector<std::wstring> AvailableCopies::readAutoSavedFile(const RecoveryList:
   const AutoSavedFiles before = std::exchange(m_recoverFiles, {});
   m_otherInstancesRecoverFiles.swap(running);
   m_pathsBySource.clear();
-  ++m_nReadings;
+  const bool isFirst = m_nReadings++ == 0;
   bool hasEnded = false;
   for (const auto& [path, record] : listed) {
     enter(record);
     const auto known = before.find(path);
-    hasEnded |=
-        !ThisInstance::owns(record) && (known == before.end() || known->second.orvidaPID() != record.orvidaPID());
+    if (ThisInstance::owns(record) || (known != before.end() && known->second.orvidaPID() == record.orvidaPID()))
+      continue;
+    hasEnded = true;
+    if (!isFirst) m_leftLater.insert(path);
   }
   lock.unlock();
   reading.unlock();
@@ -127,13 +129,14 @@ std::optional<AutoSavedFileInfo> AvailableCopies::find(const std::wstring& recov
   return found == m_recoverFiles.end() ? std::nullopt : std::optional(found->second);
 }
 
-std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile, bool excludeOwn) const {
+std::wstring AvailableCopies::pathBySource(const std::wstring& sourceFile, bool fromStart) const {
   const std::lock_guard lock(m_mutex);
   const auto paths = m_pathsBySource.find(sourceFile);
   if (paths == m_pathsBySource.end()) return {};
   for (const std::wstring& path : paths->second) {
     const auto record = m_recoverFiles.find(path);
-    if (record != m_recoverFiles.end() && !(excludeOwn && ThisInstance::owns(record->second))) return path;
+    if (record == m_recoverFiles.end()) continue;
+    if (!fromStart || !(m_leftLater.contains(path) || ThisInstance::owns(record->second))) return path;
   }
   return {};
 }

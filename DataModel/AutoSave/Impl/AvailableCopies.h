@@ -22,7 +22,9 @@ public:
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
-  std::wstring pathBySource(const std::wstring& sourceFile, bool excludeOwn) const;  // of the first; empty: none
+  // Of the first copy of the file; empty: none. With `fromStart` only of those that others had left when the list was
+  // read for the first time.
+  std::wstring pathBySource(const std::wstring& sourceFile, bool fromStart) const;
   void put(const AutoSavedFileInfo&);
   bool erase(const std::wstring& recoveryPath);
 
@@ -33,10 +35,11 @@ private:
 
   std::mutex m_reading;               // held by a reader of the list, before the next one
   std::set<std::wstring> m_compared;  // with the documents' files; only a reader uses it
-  mutable std::mutex m_mutex;         // guards the three below
+  mutable std::mutex m_mutex;         // guards the four below
   AutoSavedFiles m_recoverFiles;
   AutoSavedFiles m_otherInstancesRecoverFiles;
   std::map<std::wstring, std::set<std::wstring>> m_pathsBySource;  // may name records that are gone
+  std::set<std::wstring> m_leftLater;                              // copies that a later reading has found
   std::atomic<unsigned> m_nReadings = 0;
   std::atomic<bool> m_bRecoveryNotificationShown = false;
 };

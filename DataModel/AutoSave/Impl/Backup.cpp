@@ -115,8 +115,9 @@ void Backup::prepare(const std::vector<Document*>& documentsToLend) {
   });
   guarded([this] {
     m_entry = recoveryEntryOf(m_pDocument, m_pContext->path());
+    // The application has told of the copies that were there at its start. Later ones are still to be offered.
     if (m_place.isFirst && m_place.subFolder.empty())
-      m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*excludeOwn*/ true);
+      m_superseded = m_controller.m_pAvailableCopies->pathBySource(m_entry.oriSourceFile(), /*fromStart*/ true);
     m_epoch = m_pDocument->impl()->backupMarks().beginBackup();
     DocumentMgr::get()->impl()->prepareBackup(*m_pContext, m_status);
   });

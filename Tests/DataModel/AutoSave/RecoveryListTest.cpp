@@ -323,15 +323,15 @@ TEST_F(RecoveryListTest, ARecoveredDocumentKeepsItsCopyUntilItIsSavedElsewhere) 
   }
 }
 
-TEST_F(RecoveryListTest, TheFirstBackupOfAFileReplacesTheAbandonedOne) {
+TEST_F(RecoveryListTest, ABackupSparesTheCopyThatAnotherProgramHasLeftMeanwhile) {
   Document* const document = savedDocument("a.design");
   const fs::path abandoned = put(recoveryFolder() / "old.backup");
   putList(entry(abandoned, "SourceFile='" + ToHString(document->path()) + "'"));
   ASSERT_EQ(offered().size(), 1u);
   EXPECT_EQ(controller().getSavedUuidNameByDoc(document), L"old");
   ASSERT_TRUE(controller().forceCrashRecoveryBackup(document));
-  EXPECT_FALSE(fs::exists(abandoned));
-  EXPECT_EQ(controller().getAutoSavedFiles({}).size(), 1u);
+  EXPECT_TRUE(fs::exists(abandoned));
+  EXPECT_EQ(controller().getAutoSavedFiles({}).size(), 2u);
 }
 
 TEST_F(RecoveryListTest, RoamingCopiesMoveOver) {
