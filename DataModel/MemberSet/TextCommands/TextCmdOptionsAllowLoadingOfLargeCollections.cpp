@@ -9,8 +9,10 @@ TextCmdOptionsAllowLoadingOfLargeCollections::TextCmdOptionsAllowLoadingOfLargeC
                   "", true, true) {}
 
 TextCommandResult TextCmdOptionsAllowLoadingOfLargeCollections::onExecute(const TextCommandParameters& parameters) {
-  if (parameters.parameters() == 1)
-    CollectionMetaTypeBase::allowLoadingOfLargeCollections(parameters.parameter(0) == L"true");
+  const bool hasParameter = parameters.parameters() == 1;
+  const bool allow = parameters.hasFlag(L"true") || (hasParameter && parameters[0] == L"true");
+  if (allow || hasParameter || parameters.hasFlag(L"false"))
+    CollectionMetaTypeBase::allowLoadingOfLargeCollections(allow);
   const bool allowed = CollectionMetaTypeBase::allowLoadingOfLargeCollections();
   return {0, std::wstring(L"Allow loading of designs, which has collection size beyond 33M ") +
                  (allowed ? L"Enabled" : L"Disabled")};

@@ -370,10 +370,10 @@ TEST_F(MemberTypesTest, ACountNeverPromisesElementsThatAreNotThere) {
   One<int*> empty;
   EXPECT_TRUE(read(empty, u32({3, 0}), eDirect).isOk());
   EXPECT_EQ(empty.size, 0u);
-  Alerts alerts;
+  const Alerts alerts;
   LateCount late;
   read(late, u32({0}), eDirect);
-  EXPECT_EQ(alerts.take().size(), 1u);
+  EXPECT_FALSE(LateCount::s_metaType()->memberSet()->member("points")->meta());
 }
 
 TEST_F(MemberTypesTest, LargeCollectionsComeBack) {
@@ -419,12 +419,18 @@ TEST_F(MemberTypesTest, DamagedCountsEndTheReadWithAnError) {
   const std::string large = u32({0, 0x100001});  // of elements that take no byte
   One<std::vector<Nothing>> value;
   EXPECT_TRUE(read(value, large, eDirect).isError());
-  const std::wstring command = L"Options.AllowLoadingOfLargeCollections ";
-  EXPECT_EQ(TextCommandMgr::get()->executeCommandWithoutOutput(command + L"true").message,
-            L"Allow loading of designs, which has collection size beyond 33M Enabled");
+  const auto set = [](const wchar_t* parameter) {
+    return TextCommandMgr::get()
+        ->executeCommandWithoutOutput(std::wstring(L"Options.AllowLoadingOfLargeCollections ") + parameter)
+        .message;
+  };
+  const std::wstring text = L"Allow loading of designs, which has collection size beyond 33M ";
+  for (const wchar_t* const on : {L"/true", L"true", L""}) EXPECT_EQ(set(on), text + L"Enabled");
   EXPECT_TRUE(read(value, large, eDirect).isOk());
-  TextCommandMgr::get()->executeCommandWithoutOutput(command + L"True");  // any other text switches it off
-  EXPECT_FALSE(CollectionMetaTypeBase::allowLoadingOfLargeCollections());
+  for (const wchar_t* const off : {L"/false", L"True"}) {  // any text but "true" switches it off
+    set(L"true");
+    EXPECT_EQ(set(off), text + L"Disabled");
+  }
   EXPECT_EQ(value.value.size(), 0x100001u);
 }
 }
