@@ -174,7 +174,7 @@ struct SetFunctions : StorageFunctions<C> {
       table.visitElement(const_cast<void*>(static_cast<const void*>(&element)), index++, visitor);
     };
     const C& container = *static_cast<const C*>(p);
-    if constexpr (isSortable)
+    if constexpr (isHashed)
       if (container.size() > 1 && !context.isUndoRedoOrAbort()) return visitSorted(container, visit);
     for (const auto& element : container) visit(element);
   }
@@ -219,16 +219,20 @@ private:
   static constexpr bool isHashed = requires { typename C::hasher; };
   static constexpr bool takesSeveral =
       std::same_as<decltype(std::declval<C&>().insert(std::declval<typename C::value_type>())), typename C::iterator>;
-  static constexpr bool isSortable = isHashed && std::totally_ordered<typename C::key_type>;
 
-  // Hashed elements come in an order that changes with their past. They are shown by their keys, so that equal data
-  // gives equal files; those with one key keep their order.
+  // Hashed elements come in an order that changes with their past. They are shown by their keys, or by the hashes of
+  // keys that have no order, so that equal data gives equal files and texts; those with one key keep their order.
   template <class Visit>
   static void visitSorted(const C& container, Visit visit) {
     std::vector<const typename C::value_type*> elements;
     elements.reserve(container.size());
     for (const auto& element : container) elements.push_back(&element);
-    std::stable_sort(elements.begin(), elements.end(), [](auto* a, auto* b) { return key(*a) < key(*b); });
+    std::stable_sort(elements.begin(), elements.end(), [&](auto* a, auto* b) {
+      if constexpr (std::totally_ordered<typename C::key_type>)
+        return key(*a) < key(*b);
+      else
+        return container.hash_function()(key(*a)) < container.hash_function()(key(*b));
+    });
     for (const auto* const address : elements) visit(*address);
   }
   template <class E>

@@ -8,10 +8,11 @@
 
 namespace Qv {
 // What the text doesn't name stays as it is, and so does what it names with another type or with an equal value. A list
-// is replaced whole, or stays whole when the text has an element of another type.
-// A reference is cleared by `null` or `{}`; `{}` keeps one whose target is not in memory, since that is how it reads.
-// A member stays as it is, whole, when any other of its references names nothing that the entity may refer to.
-// The asset is not marked dirty. What an observer throws ends the walk and stands in visitorStatus().
+// is replaced whole, or stays whole when the text has an element of another type. Sets and maps are equal only to a
+// text in the order in which JSONGetMembersVisitor writes them. A reference is cleared by `null` or `{}`; `{}` keeps
+// one whose target is not in memory, since that is how it reads. A member stays as it is, whole, when any other of its
+// references names nothing that the entity may refer to. The asset is not marked dirty. What an observer throws ends
+// the walk and stands in visitorStatus().
 class JSONSetMembersVisitor : public Visitor {
 public:
   JSONSetMembersVisitor(Entity* entity, const std::string& text);  // the caller holds the entity

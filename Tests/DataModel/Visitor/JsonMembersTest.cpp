@@ -35,6 +35,20 @@ struct JsonLink {
   int weight = 0;
 };
 
+// It has a hash, but no order.
+struct JsonPoint {
+  static ConcreteValueMetaType<JsonPoint>* s_metaType() {
+    static ConcreteValueMetaType<JsonPoint> type("Test.JsonPoint", 0, "JsonPoint");
+    return &type;
+  }
+  void initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("x", &x); }
+  bool operator==(const JsonPoint& other) const { return x == other.x; }
+  struct Hash {
+    std::size_t operator()(const JsonPoint& point) const { return static_cast<std::size_t>(point.x); }
+  };
+  int x = 0;
+};
+
 class JsonBase : public Entity {
 public:
   JsonBase(Segment* segment, uint64 id) : Entity(segment, id) { initializeMemberSetIfNeeded(); }
@@ -42,6 +56,7 @@ public:
   int baseSize = 1;
   std::vector<JsonLink> links;
   std::pair<std::vector<int>, int> pair;
+  std::unordered_set<JsonPoint, JsonPoint::Hash> points;
   QV_ENTITY_CLASS(JsonBase)
 };
 
@@ -58,6 +73,7 @@ void JsonBase::initializeMemberSet(std::uint32_t, MemberSet* set) {
   set->addNewMember("baseSize", &baseSize, "size");
   set->addNewMember("links", &links);
   set->addNewMember("pair", &pair);
+  set->addNewMember("points", &points);
 }
 void JsonDerived::initializeMemberSet(std::uint32_t, MemberSet* set) { set->addNewMember("size", &size); }
 
@@ -153,6 +169,8 @@ TEST_F(JsonMembersTest, AListStaysWholeOrIsReplacedWhole) {
   }
   EXPECT_GT(set(person.target(), R"({"childrenAges": [["Ben"]]})"), 0u);  // the form without zeros
   EXPECT_EQ(person->childrenAgesToChange(), (std::map<std::wstring, unsigned short>{{L"Ben", 0}}));
+  for (const bool isNew : {true, false})
+    EXPECT_EQ(set(entity.target(), R"({"points": [{"x": 1}, {"x": 2}, {"x": 3}]})") != 0, isNew);
 }
 
 TEST_F(JsonMembersTest, SharedEntitiesAreWrittenOnce) {
