@@ -13,6 +13,7 @@
 #include "Platform/Commands/TextCommand.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Graph/DataReadyEvent.h"
+#include "Platform/Graph/GraphServices.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 
@@ -214,6 +215,11 @@ TEST_F(LinkMgrTest, cloudLinksAreResolvedByTheApplicationAndHearOfNewVersions) {
     bool onIsLinkPathEquivalent(LinkPtr, LinkPtr, bool) override { return false; }
     const std::wstring m_file;
   };
+  struct Versions : VersionPluginsService {  // the built-in service remembers what an earlier run has told it
+    Versions() { replace(this); }
+    ~Versions() override { replace(nullptr); }
+  };
+  const Versions versions;
   links->createLink(L"part", L"urn:fs.file:vf.Bolt?version=5", L"", ELinkType::eRequired, false, true)
       ->lineageUrn(L"urn:dm.lineage:Bolt");
   save(top);
