@@ -2,6 +2,7 @@
 
 #include "DataModel/Migration/Impl/MigratorImpl.h"
 #include "DataModel/Migration/Migrator.h"
+#include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Text.h"
 
@@ -20,7 +21,11 @@ void MigratorTable::declare(std::size_t index, const std::string& name, const st
   slot.name = name;
   slot.module = module;
   slot.number = number;
-  if (isDue) fill(slot, /*isDue*/ true);
+  if (!isDue) return;
+  fill(slot, /*isDue*/ true);
+  // Each type declares the migrators of the server module, whose classes few applications have.
+  if (!slot.migrator && module != AssetMigrationInfo::serverModuleName())
+    QV_ALERT(formatText(L"No migrator is registered as %1%, so what it should convert stays as it is.", name));
 }
 
 void MigratorTable::fill(Slot& slot, bool isDue) {

@@ -442,6 +442,17 @@ TEST_F(MigrationTest, AMigratorThatThrowsLeavesTheFileAsItWas) {
   }
 }
 
+TEST_F(MigrationTest, AMigratorThatIsNotRegisteredIsReported) {
+  writeOldGauges();
+  declareMigrators();
+  m_documentType.appendDocumentMigrator("forgotten", 2, "", "", "Gauges");
+  Alerts alerts;
+  EXPECT_EQ(gauge(load())->value(), 11111);
+  const std::vector<std::wstring> texts = alerts.take();
+  ASSERT_EQ(texts.size(), 1u);
+  EXPECT_NE(texts[0].find(L"No migrator is registered as forgotten"), std::wstring::npos);
+}
+
 TEST_F(MigrationTest, AFailedLoadTakesTheSegmentsOfItsMigratorsAlong) {
   writeOldGauges();
   declareMigrators();
