@@ -17,7 +17,8 @@ public:
   explicit DocumentMigrator(std::string name);
   Document* document() const { return m_pDocument; }
 
-  // May be called on any loading thread. It does not make the migrator run: only its number does.
+  // May be called on any loading thread. It does not make the migrator run: only its number does. The load warns of
+  // entities that stay behind, as those do that an older program adds to a converted file.
   void addEntity(const StrongRef<Entity>& entity);
 
 protected:

@@ -82,6 +82,7 @@ void AssetDataLoader::load(Status& status) {
     processAssetMigrate(assets, multiThreaded, loading);
   });
   if (!loading.isError()) {
+    for (const auto& [document, _] : migrating) document->impl()->migrators().warnOfUnusedWork(loading);
     for (const Asset* const asset : assets) asset->impl()->migrators().accept();
     return;
   }

@@ -50,6 +50,13 @@ DocumentMigrator* DocumentMigrators::find(const std::string& name) {
   return static_cast<DocumentMigrator*>(migrator);
 }
 
+// The file says that the migrator has run, and an older program has added to it since.
+void DocumentMigrators::warnOfUnusedWork(Status& status) const {
+  if (m_pTable && m_pTable->hasUnusedWork())
+    status.addWarning(
+        formatText(L"What an older version has added to %1% is converted only in part.", m_pDocument->displayName()));
+}
+
 void DocumentMigrators::forgetEntities(const Asset* asset) {
   if (m_pTable) m_pTable->forgetEntities([asset](const Entity* entity) { return entity->asset() == asset; });
 }

@@ -31,7 +31,8 @@ public:
   void create();                                    // once the file is read
   DocumentMigrator* find(const std::string& name);  // null when it has run
   const std::vector<std::string>& executed() const { return m_executed; }
-  void forgetEntities(const Asset*);  // which somebody has handed to a migrator
+  void warnOfUnusedWork(Status&) const;  // after a load has handed entities to a migrator that won't run
+  void forgetEntities(const Asset*);     // which somebody has handed to a migrator
 
   void runIfNeeded(Status&, bool force);  // without force, a foreign CAD file waits for its asset
   static void runIfNeeded(const std::vector<Document*>&, bool force, Status&);

@@ -93,7 +93,7 @@ void MigratorTable::raiseToExecuted(MaxMigratorNumbers& numbers, std::initialize
 bool MigratorTable::hasUnusedWork() const {
   return std::any_of(m_slots.begin(), m_slots.end(), [](const Slot& slot) {
     const Migrator* const migrator = slot.migrator;
-    return migrator && !slot.hasRun &&
+    return migrator && !slot.hasRun && !isDue(slot) &&
            (!migrator->entitesToMigrate().empty() || !migrator->impl()->valueInstancesToMigrate().empty());
   });
 }

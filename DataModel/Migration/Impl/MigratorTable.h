@@ -47,7 +47,7 @@ public:
   // later failure doesn't meet them again. A number stays low enough for those that are still due. Null tables are
   // passed over.
   static void raiseToExecuted(MaxMigratorNumbers& numbers, std::initializer_list<const MigratorTable*> tables);
-  bool hasUnusedWork() const;  // a migrator that has not run was given entities or values
+  bool hasUnusedWork() const;  // a migrator that won't run was given entities or values
   void forgetEntities(const std::function<bool(const Entity*)>& isForgotten);
 
 private:

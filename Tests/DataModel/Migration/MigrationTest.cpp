@@ -453,6 +453,16 @@ TEST_F(MigrationTest, AMigratorThatIsNotRegisteredIsReported) {
   EXPECT_NE(texts[0].find(L"No migrator is registered as forgotten"), std::wstring::npos);
 }
 
+// The file says that all four have run, and no entity was of an old version then.
+TEST_F(MigrationTest, WhatAnOlderProgramHasAddedGoesToAllButTheDocumentsMigrator) {
+  declareMigrators();
+  writeOldGauges();
+  Status status;
+  EXPECT_EQ(gauge(load(status))->value(), 11110);
+  EXPECT_TRUE(status.isWarning());
+  EXPECT_NE(status.toString().find(L"converted only in part"), std::wstring::npos);
+}
+
 TEST_F(MigrationTest, AFailedLoadTakesTheSegmentsOfItsMigratorsAlong) {
   writeOldGauges();
   declareMigrators();
