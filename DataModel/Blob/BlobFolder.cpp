@@ -57,7 +57,7 @@ bool BlobFolder::createZipArchiveFromFile(const std::wstring& path) {
 }
 
 bool BlobFolder::extractZipArchiveToFile(const std::wstring& path) const {
-  return zipFolder() && zipFolder()->extractPartToFile(path, name());
+  return zipFolder() && extractBlobFile(asset(), *zipFolder(), name(), path);
 }
 
 std::wstring BlobFolder::toString() const {

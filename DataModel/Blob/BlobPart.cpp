@@ -11,6 +11,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/SaveContext.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/IgnoreCase.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
@@ -123,8 +124,9 @@ void BlobPart::writeRecord(const ExternalRecord& record, const std::wstring& bas
 bool BlobPart::extractZipPartToFile(const std::wstring& targetFile) const {
   const ZipFolder* const folder = m_pFolder->zipFolder();
   if (!folder) return false;
-  if (!hasExternalFile()) return folder->extractPartToFile(targetFile, zipPartName());
+  if (!hasExternalFile()) return extractBlobFile(asset(), *folder, zipPartName(), targetFile);
   const std::optional<ExternalRecord> record = externalRecord();
+  if (isStored() && !record) LinkUtility::repairCopyForNextOpen(asset()->document());
   return record && record->copyOut(externalSource(*record).path, targetFile);
 }
 

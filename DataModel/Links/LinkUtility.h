@@ -71,7 +71,7 @@ public:
   static std::wstring expectedFileForReference(const std::wstring& path);  // The same, without writing anything.
   // Makes a shared copy that could not be read once more. False when it is no such copy or equals its original.
   static bool repairCopy(const std::wstring& original, const std::wstring& copy);
-  static void repairCopyForNextOpen(const Document*);  // The same for an open document whose entities failed to load.
+  static void repairCopyForNextOpen(const Document*);  // The same for an open document with damaged entities or blobs.
   // These three make the folder of the copy that they name. The first throws when that fails; the others answer empty.
   static std::wstring xRefFilePath(const std::wstring& path);
   static std::wstring getLocalFileVersion(const std::wstring& path, bool cloud, const std::wstring& contextFolderName);

@@ -5,6 +5,7 @@
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/DocumentPathDecorator.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/XRefContext.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/ComputeCacheDBHandler.h"
@@ -18,6 +19,7 @@
 #include "Platform/Graph/Graph.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/MadeFiles.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <filesystem>
@@ -201,10 +203,10 @@ bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& c
   return FilesOfCopy::copyDocumentFile(original, copy, original, error);
 }
 
-// The document goes on reading the file that it has opened.
+// The document goes on reading the file that it has opened, so it may find more damage in that after the repair.
 void LinkUtility::repairCopyForNextOpen(const Document* document) {
   const std::wstring original = originalPathOf(document), copy = filePathOf(document);
-  if (hasSizeAndTimeOf(copy, original)) repairCopy(original, copy);
+  if (hasSizeAndTimeOf(copy, original) && document->impl()->zipPackage()->readsFileAt(copy)) repairCopy(original, copy);
 }
 
 std::wstring LinkUtility::xRefFilePath(const std::wstring& path) {

@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Utility/DataModelUtil.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -12,6 +13,13 @@ namespace Qv {
 ZipPart* storeBlobFile(const Asset* asset, ZipFolder& folder, const std::wstring& file, const std::wstring& partName) {
   const bool isBackup = asset && asset->isAutoSaving();
   return folder.createPartFromFile(file, partName, [isBackup] { return isBackup && AutoSaveGate::isCancelling(); });
+}
+
+bool extractBlobFile(const Asset* asset, const ZipFolder& folder, const std::wstring& partName,
+                     const std::wstring& file) {
+  if (folder.extractPartToFile(file, partName)) return true;
+  if (asset && folder.getPart(partName)) LinkUtility::repairCopyForNextOpen(asset->document());
+  return false;
 }
 
 void trackBlobLoadError(const Asset* asset, const char* errorCode) {

@@ -4,8 +4,10 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/XRefContext.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/MadeFiles.h"
+#include "Platform/Streams/Zip/Reader.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
@@ -135,6 +137,28 @@ TEST_P(ReferencedBlobsTest, WorkThatOutlivesItsContextTakesItsExternalFilesToIts
   part->releaseLock(L"window");
   EXPECT_EQ(contents(path("else.design")), (Images{{"in", "inside"}, {"new", "added"}, {"out", "outside"}}));
   EXPECT_FALSE(std::filesystem::exists(path("_XRef_/1")));
+}
+
+// A crash of the machine can leave a copy with the right size and time but the wrong bytes.
+TEST_P(ReferencedBlobsTest, ACopyWithADamagedBlobIsMadeAgainForTheNextOpen) {
+  if (!GetParam()) GTEST_SKIP() << "There are no shared copies.";
+  for (const auto& [blob, ending] : {std::pair("in", ".note"), std::pair("out", ".lnk")}) {
+    const std::wstring copy = m_pMgr->openForReference(path("part.design"), m_status, nullptr)->absolutePath();
+    m_pMgr->impl()->closeAll();
+    const Zip::Reader reader(ToHString(copy));
+    const auto entry =
+        std::ranges::find_if(reader.entries(), [ending](const auto& one) { return one.name.ends_with(ending); });
+    std::fstream file(ToHString(copy), std::ios::in | std::ios::out | std::ios::binary);
+    const auto head = static_cast<std::streamoff>(entry->offset + 30 + entry->name.size());
+    file.seekp(head) << std::string(entry->packed, '\0') << std::flush;
+    std::filesystem::last_write_time(copy, std::filesystem::last_write_time(path("part.design")));
+    Images damaged = m_stored;
+    damaged[blob] = "?";
+    for (const Images& expected : {damaged, m_stored}) {
+      EXPECT_EQ(contents(loaded(m_pMgr->openForReference(path("part.design"), m_status, nullptr))), expected);
+      m_pMgr->impl()->closeAll();
+    }
+  }
 }
 
 // An earlier release has left a copy without notes, and so does another process where files have no room for them.
