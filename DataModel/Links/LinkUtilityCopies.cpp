@@ -129,7 +129,10 @@ std::wstring refreshCopy(const CopyPath& original, const CopyPath& base, bool cl
   if (!isCopyUpToDate(original, copy, cloud)) {
     const bool isRenewed = ownFileType(copy) == boost::filesystem::regular_file;
     if (isRenewed && DocumentMgr::get()->document(copy)) return copy;
-    if (MadeFiles::isOfOthers(copy) && !XRefContext::keepSavedWork(copy, original.wstring())) return {};
+    // Somebody may have saved it there. But it may also have come with a copied project, or by a program that
+    // synchronises folders, so it is no version of the part that users should see beside that.
+    if (MadeFiles::isOfOthers(copy) && !XRefContext::keepSavedWork(copy, original.wstring(), /*amongCopies*/ true))
+      return {};
     boost::system::error_code error;
     if (!FilesOfCopy::copyDocumentFile(original.wstring(), copy, original.wstring(), error)) return {};
     if (isRenewed) FilesOfCopy::remove(copy);  // those of its former version

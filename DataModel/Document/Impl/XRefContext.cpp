@@ -114,12 +114,12 @@ std::unique_ptr<const FolderLock> lockIfFree(const boost::filesystem::path& fold
 }
 }
 
-bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& original) {
+bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& original, bool amongCopies) {
   if (!lacksWorkOf(original, file)) return true;
   std::wstring other;
   bool isKept = false;
   runLogged("Keeping what was saved in a copy", [&] {
-    other = DocumentSaveContext::pathForOtherVersion(original);
+    other = DocumentSaveContext::pathForOtherVersion(amongCopies ? file : original);
     isKept = ExternalRecord::copyWithFiles(file, other);
   });
   AppLogMgr::appLog(AppLogMgr::eWarning,

@@ -26,8 +26,9 @@ public:
   using Originals = std::map<std::wstring, std::wstring>;
   static void rescueSavedWork(const std::wstring& folderOfCopies, const Originals&);
 
-  // Keeps saved work that the original lacks as another version of it. False when it is still only in the copy.
-  static bool keepSavedWork(const std::wstring& copy, const std::wstring& original);
+  // Keeps saved work that the original lacks as another version, beside the original or among the copies. False when it
+  // is still only in the copy.
+  static bool keepSavedWork(const std::wstring& copy, const std::wstring& original, bool amongCopies = false);
 
   int number() const { return m_number; }
   std::wstring name() const { return std::to_wstring(m_number); }

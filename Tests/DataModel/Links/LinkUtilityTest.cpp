@@ -110,7 +110,7 @@ TEST_F(XRefCopyTest, takesNoPlaceFromADocumentThatWasSavedThere) {
   std::filesystem::create_directory(folder() / "_XRef_");
   std::filesystem::rename(file("mine"), file("_XRef_/bolt"));
   EXPECT_TRUE(haveSameBytes(copyOf("bolt").string(), file("bolt").string()));
-  EXPECT_EQ(root(open("bolt (other version 1)"))->name(), L"mine");
+  EXPECT_EQ(root(open("_XRef_/bolt (other version 1)"))->name(), L"mine");
   DocumentMgr::get()->impl()->closeAll();
 }
 
