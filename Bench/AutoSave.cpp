@@ -73,6 +73,7 @@ void forceBackup(Document* document) {
 double cancelOnce(Asset* asset, double backup, std::mt19937& random) {
   std::vector<StrongRef<Entity>> roots;
   asset->segment(SegmentType::eDesign)->rootEntities(roots);
+  forceBackup(asset->document());  // one that has been stopped several times can't be stopped any more
   asset->markDirty(/*newRevision*/ true);
   AutoSaveController::get()->wakeUp();
   // The reading of a small document may be over before anybody sees it.

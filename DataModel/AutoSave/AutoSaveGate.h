@@ -6,6 +6,10 @@
 // whoever is about to write anything that a backup reads passes the gate first, before the first write and before
 // taking any lock. The gate stops the reading and takes the documents back. The file is written after the loan, and
 // nobody waits for that but a close.
+//
+// Whoever knows which documents he writes to passes the gate for these alone. Opening, loading, saving and closing
+// reach others, and stop any backup. So that a program which does this all the time gets its backups too, one that has
+// been stopped three times is read while the UI thread stands still.
 #include "Platform/Base/WorksFor.h"
 
 #include <atomic>

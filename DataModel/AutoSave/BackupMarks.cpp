@@ -24,5 +24,6 @@ void BackupMarks::finishBackup(Epoch epoch) {
 void BackupMarks::clear() {
   finishBackup(m_epoch++);
   m_bBackupBegun = false;
+  m_nStopped = 0;
 }
 }

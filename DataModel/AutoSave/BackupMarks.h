@@ -25,6 +25,8 @@ public:
   Epoch beginBackup();       // answers the last epoch that the backup holds
   void finishBackup(Epoch);  // once its file is whole
   void clear();              // nothing is left to back up, as after a save
+  void readingEnded(bool isStopped) { m_nStopped = isStopped ? m_nStopped + 1 : 0; }
+  unsigned stoppedReadings() const { return m_nStopped; }  // one after the other, up to now
 
 private:
   void renew(Mark& mark) const;
@@ -33,5 +35,6 @@ private:
   std::atomic<Epoch> m_backedUp = 0;
   Mark m_mark = 0;
   std::atomic<bool> m_bBackupBegun = false;
+  std::atomic<unsigned> m_nStopped = 0;
 };
 }

@@ -8,6 +8,7 @@
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 #include "DataModel/AutoSave/Impl/PostponedDocuments.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -25,6 +26,7 @@ constexpr const wchar_t* meetingMessage = L"AutoSave.Meet";
 constexpr std::chrono::milliseconds shortestWait = 100ms;
 constexpr std::chrono::milliseconds listInterval = 250ms;  // at least; a long list takes a tenth of the time
 constexpr std::chrono::hours longestWait{24};
+constexpr unsigned mostStopped = 3;  // backups of a document, before the UI thread waits for one
 
 // Whole seconds. The options file may hold any number, or none.
 std::chrono::milliseconds waitOf(double minutes) {
@@ -198,6 +200,7 @@ void AutoSaveTask::runSweep(AutoSaveSweep& sweep) {
       if (!turn.document) return;
       backup.emplace(m_controller, turn.document, *turn.chain, m_bWriting);
       backup->prepare(turn.documentsToLend);
+      if (turn.document->impl()->backupMarks().stoppedReadings() >= mostStopped) backup->read();
     }
     backup->read();
     post(meetingMessage);

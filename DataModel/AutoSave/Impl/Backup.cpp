@@ -136,7 +136,9 @@ void Backup::makeContext(const std::vector<Document*>& sortedBelow) {
 }
 
 void Backup::read() {
+  if (!m_bReading) return;
   guarded([this] { DocumentMgr::get()->impl()->readBackup(*m_pContext, m_status); });
+  m_pDocument->impl()->backupMarks().readingEnded(isCancelled());
   endReading();
 }
 

@@ -15,8 +15,9 @@ class AutoSaveController;
 class ZipPackage;
 struct AutoSaveChain;
 
-// For the auto-save thread. A step after a failed one does nothing; the failure is told by report(). Only prepare()
-// looks at more of the document than its entities and blobs. A close of the document waits for the end of this object.
+// For the auto-save thread. A step after a failed one does nothing, and neither does a second read(); the failure is
+// told by report(). Only prepare() looks at more of the document than its entities and blobs. A close of the document
+// waits for the end of this object.
 class Backup {
 public:
   static bool copyMetaFile(const std::wstring& documentPath, const std::wstring& recoveryPath, Status&);

@@ -199,27 +199,37 @@ TEST_F(BackupTest, AWorkerDoesNotWaitForABackupOfItsOwnDocument) {
   document->transactionMgr()->resetThreadId();
 }
 
-TEST_F(BackupTest, AWorkerStopsNoBackupOfOtherDocuments) {
+// The worker's takes and copies stop no other document's backup. What the UI thread opens and closes does, for a while.
+TEST_F(BackupTest, WorkOnOtherDocumentsKeepsNoneFromItsBackup) {
   Document* const document = savedDocument("a.design");
   for (int i = 0; i < 20000; ++i) setAge(document->activeAsset(), std::to_string(i), 1);
   Document *const first = savedDocument("b.design"), *const second = savedDocument("c.design");
   EXPECT_TRUE(first->impl()->ownership()->connect(*second->impl()->ownership()));
   const PassiveRef<Entity> ann = first->activeAsset()->segment(SegmentType::eDesign)->rootEntity("Ann");
-  for (const bool copies : {false, true}) {
-    SCOPED_TRACE(copies);
+  const struct {
+    const char* name;
+    std::function<void()> ofWorker, ofUIThread;
+  } cases[] = {{"take", [&] { const TransactionUtil::TxnMgrThreadScope owner(first->transactionMgr()); }, [] {}},
+               {"copy",
+                [&] {
+                  const TransactionUtil::TxnMgrThreadScope owner(first->transactionMgr());
+                  CloningContext context;
+                  EXPECT_TRUE(CloneManager::get()->copy({ann}, context));
+                },
+                [] {}},
+               {"open and close", [] { std::this_thread::yield(); }, [] { createDocument()->close(); }}};
+  for (const auto& [name, ofWorker, ofUIThread] : cases) {
+    SCOPED_TRACE(name);
     document->activeAsset()->markDirty(/*newRevision*/ true);
     std::atomic<bool> isOver = false;
     std::thread worker([&] {
-      while (!isOver) {
-        const TransactionUtil::TxnMgrThreadScope owner(first->transactionMgr());
-        CloningContext context;
-        if (copies) {
-          EXPECT_TRUE(CloneManager::get()->copy({ann}, context));
-        }
-      }
+      while (!isOver) ofWorker();
     });
     controller().wakeUp();
-    deliverUntil([&] { return !document->needsAutoSave(); });
+    deliverUntil([&] {
+      ofUIThread();
+      return !document->needsAutoSave();
+    });
     isOver = true;
     worker.join();
   }
@@ -277,6 +287,7 @@ TEST_F(BackupTest, AFailedWriteIsToldAndLeavesTheOlderCopy) {
     EXPECT_EQ(age, document->needsAutoSave() ? before : 10 + call);
     EXPECT_TRUE(!isBackedUp || age == 10 + call);
     EXPECT_TRUE(controller().getAutoSavedFiles({}).contains(controller().getAutoSavedFile(document)));
+    EXPECT_EQ(document->impl()->backupMarks().stoppedReadings(), 0u);  // The UI thread needn't wait for the next one.
     before = age;
   }
   Analytics::receiver({});
