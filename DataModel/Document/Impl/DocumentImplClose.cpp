@@ -28,7 +28,7 @@
 
 namespace Qv {
 namespace {
-constexpr std::chrono::seconds longestCloseDelay{22};
+constexpr std::chrono::milliseconds closeDelayPause{5}, longestCloseDelay{22000};
 
 // The documents whose last lock goes during a close. They close after it, since a chain of references may be longer
 // than the stack is deep.
@@ -170,15 +170,15 @@ bool DocumentImpl::startClosing() {
   return false;
 }
 
+// The pauses are counted, since the users stand still with a process that is stopped, and the clock goes on.
 void DocumentImpl::waitForCloseDelays() {
   const auto inUse = [this] {
     ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
     return m_nActiveUses != 0;
   };
-  const auto end = std::chrono::steady_clock::now() + longestCloseDelay;
-  while (inUse()) {
-    if (!QV_CHECK(std::chrono::steady_clock::now() < end)) return;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  for (int pauses = 0; inUse(); ++pauses) {
+    if (!QV_CHECK(pauses < longestCloseDelay / closeDelayPause)) return;
+    std::this_thread::sleep_for(closeDelayPause);
   }
 }
 
