@@ -29,11 +29,12 @@ void tellWaiting() {
 }
 
 Ownership::Ownership(const Document* document)
-    : m_pDocument(document), m_pConnected(std::make_shared<Connected>(1, this)) {}
+    : m_pDocument(document), m_pConnected(std::make_shared<Connected>(Connected{{this}})) {}
 
 Ownership::~Ownership() {
   const std::lock_guard lock(takes);
-  std::erase(*m_pConnected, this);
+  std::erase(m_pConnected->all, this);
+  countTaken(-m_nTaken);
   settle();
   tellWaiting();
 }
@@ -42,24 +43,27 @@ void Ownership::setOwner(std::uint32_t thread) {
   if (m_owner.exchange(thread) != thread) HistoryStamp::change();
 }
 
+void Ownership::countTaken(int times) {
+  m_nTaken += times;
+  m_pConnected->nTaken += times;
+}
+
 // Makes the connected documents alike after a change of one.
 void Ownership::settle() const {
-  const bool isTaken = std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nTaken != 0; });
   const bool isHandedOver =
-      std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nOthers != 0; });
-  for (Ownership* const one : *m_pConnected) {
-    if (!isTaken) one->setOwner(WorksFor::uiThread);
+      std::ranges::any_of(m_pConnected->all, [](const Ownership* one) { return one->m_nOthers != 0; });
+  for (Ownership* const one : m_pConnected->all) {
+    if (m_pConnected->nTaken == 0) one->setOwner(WorksFor::uiThread);
     one->m_bHandedOver = isHandedOver;
   }
 }
 
 // A save waits for whoever takes the document from inside an event of that save.
 bool Ownership::canTake(std::uint32_t thread) const {
-  if (std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nTaken != 0; }))
-    return m_owner == thread;
-  if (std::ranges::any_of(*m_pConnected, [](const Ownership* one) { return one->m_nKept != 0; }))
+  if (m_pConnected->nTaken != 0) return m_owner == thread;
+  if (std::ranges::any_of(m_pConnected->all, [](const Ownership* one) { return one->m_nKept != 0; }))
     return thread == WorksFor::uiThread;
-  return thread == WorksFor::uiThread || std::ranges::none_of(*m_pConnected, [this](const Ownership* one) {
+  return thread == WorksFor::uiThread || std::ranges::none_of(m_pConnected->all, [this](const Ownership* one) {
            return (one->m_nReading != 0 && !Delivery::concerns(one->m_pDocument)) ||
                   (one != this && one->m_bInTransaction);
          });
@@ -99,21 +103,21 @@ void Ownership::take() {
   }
   std::vector<const Document*> wanted;
   if (AutoSaveGate::isAnythingLent())
-    for (const Ownership* const one : *m_pConnected)
+    for (const Ownership* const one : m_pConnected->all)
       if (one->m_pDocument) wanted.push_back(one->m_pDocument);
   lock.unlock();
   for (const Document* const document : wanted) AutoSaveGate::pass(document);
   lock.lock();
   wait(lock, self);
-  ++m_nTaken;
-  for (Ownership* const one : *m_pConnected) one->setOwner(self);
+  countTaken(1);
+  for (Ownership* const one : m_pConnected->all) one->setOwner(self);
 }
 
 bool Ownership::takeIfMine() {
   const std::lock_guard lock(takes);
   if (!isMine()) return false;
   if (m_owner != WorksFor::uiThread) ++m_nOthers;
-  ++m_nTaken;
+  countTaken(1);
   return true;
 }
 
@@ -124,12 +128,12 @@ bool Ownership::giveBack() {
     QV_ALERT("A document was given back that nobody has taken");
     return false;
   }
-  --m_nTaken;
+  countTaken(-1);
   bool isReturned = false;
   if (m_owner != WorksFor::uiThread) {
     --m_nOthers;
-    settle();
-    isReturned = m_owner == WorksFor::uiThread;
+    isReturned = m_pConnected->nTaken == 0;
+    if (isReturned) settle();
   }
   tellWaiting();
   return isReturned;
@@ -161,8 +165,9 @@ bool Ownership::connect(Ownership& other) {
   if (m_pConnected == other.m_pConnected) return true;
   if (!isMine() || !other.isMine()) return false;
   const std::shared_ptr<Connected> others = other.m_pConnected;
-  for (Ownership* const one : *others) one->m_pConnected = m_pConnected;
-  m_pConnected->insert(m_pConnected->end(), others->begin(), others->end());
+  for (Ownership* const one : others->all) one->m_pConnected = m_pConnected;
+  m_pConnected->all.insert(m_pConnected->all.end(), others->all.begin(), others->all.end());
+  m_pConnected->nTaken += others->nTaken;
   settle();
   return true;
 }

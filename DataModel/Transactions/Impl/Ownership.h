@@ -57,13 +57,17 @@ public:
   bool isInTransaction() const { return m_bInTransaction; }  // for any thread
 
 private:
-  using Connected = std::vector<Ownership*>;
+  struct Connected {
+    std::vector<Ownership*> all;
+    int nTaken = 0;  // the sum of theirs
+  };
   bool canTake(std::uint32_t thread) const;
   bool isWaitedForInTurn(std::uint32_t thread) const;
   void wait(std::unique_lock<std::mutex>&, std::uint32_t thread);
   void settle() const;
   void tellIfWanted() const;
   void setOwner(std::uint32_t thread);
+  void countTaken(int times);
 
   const Document* const m_pDocument;  // may be gone already
   std::atomic<std::uint32_t> m_owner = WorksFor::uiThread;
@@ -72,7 +76,7 @@ private:
   // The others are locked.
   std::shared_ptr<Connected> m_pConnected;  // with this one
   unsigned m_nOthers = 0;                   // times that others than the UI thread have taken it, or wait to
-  unsigned m_nTaken = 0;                    // by the owner
+  int m_nTaken = 0;                         // by the owner
   unsigned m_nReading = 0;
 };
 
