@@ -334,6 +334,11 @@ void StormTest::replayAll(bool undoing) {
 
 TEST_F(StormTest, DocumentsStayWhole) {
   ASSERT_NO_FATAL_FAILURE(makeDocuments());
+  Alerts alerts;
+  const auto checkAlerts = [&] {
+    for (const std::wstring& alert : alerts.take())  // a worker was faster
+      EXPECT_TRUE(alert.find(L"thread") != alert.npos || alert.find(L"forgotten") != alert.npos) << alert;
+  };
   std::atomic<bool> ends = false;
   std::vector<std::thread> workers;
   for (unsigned seed = 1; seed <= 3; ++seed)
@@ -342,7 +347,6 @@ TEST_F(StormTest, DocumentsStayWhole) {
       while (!ends) work(1 + random() % (documents - 1), random);
     });
 
-  Alerts alerts;
   Random random(firstSeed());
   const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(60 * minutes(0.05));
   while (std::chrono::steady_clock::now() < end && !HasFatalFailure()) {
@@ -351,13 +355,13 @@ TEST_F(StormTest, DocumentsStayWhole) {
     controller().wakeUp();
     Application::get()->tasks().executeAll();
     DelayedEventMgr::get()->fireEvents();
-    for (const std::wstring& alert : alerts.take())  // a worker was faster
-      EXPECT_TRUE(alert.find(L"thread") != alert.npos || alert.find(L"forgotten") != alert.npos) << alert;
+    checkAlerts();
   }
   ends = true;
   for (std::thread& worker : workers) worker.join();
   Application::get()->tasks().executeAll();
   DelayedEventMgr::get()->fireEvents();
+  checkAlerts();
 
   std::vector<int64> last;
   for (std::size_t i = 0; i < documents; ++i) {
