@@ -172,8 +172,8 @@ public:
   // one of another asset only when its asset references that one.
   // The target's document closes with its last lock, unsaved and whoever has opened it: an application that goes on
   // using it takes a lock of its own (Document::addLock).
-  // No undo or abort touches them: who removes one adds it again when his entity comes back. Without it, the next save
-  // loses what that entity refers to in another document, and is refused when that lies in the same document.
+  // No undo or abort touches them: whoever adds one for an entity does so in its onPostCreation and removes it in its
+  // onPreDeletion. Without it, the next save loses references into another document, and is refused with one into this.
   // Adds a use to the reference to the target, which is made first, with a link when the target is in another document.
   // The asset owns the reference. Null when it would close a cycle; a hidden asset counts as referenced by its parent.
   // Null too when the target or its document is closing.
