@@ -179,6 +179,10 @@ void EntityBulletin::revert() {
   if (action() == eCreate) {
     scheduleDeletion(entity.target());
   } else {
+    // Who observed it at its end may not have done so before. The files of those observers still say so: taking the
+    // subscription away from them again marks their assets.
+    if (action() == eDelete && m_afterPosition != EntityTxnStream::noPosition)
+      restore(entity.target(), m_afterPosition);
     restore(entity.target(), m_beforePosition);
     giveRootNames(entity.target(), &EntityTxnStream::RootNames::before);
   }
@@ -296,15 +300,16 @@ bool EntityBulletin::onIsSameTypeChange(Bulletin* destination) const {
 void EntityBulletin::onMergeBulletin(Bulletin* later) {
   if (!QV_CHECK(onIsSameObject(later) && later->action() == Bulletin::eModify)) return;
   auto& other = static_cast<EntityBulletin&>(*later);
+  if (action() == eDelete) {
+    if (m_afterPosition == EntityTxnStream::noPosition) m_afterPosition = m_beforePosition;
+    m_beforePosition = other.m_beforePosition;
+    return takeOverRootNames(other);
+  }
   m_afterPosition = EntityTxnStream::noPosition;
   if (action() == eCreate) return;  // an undo leaves nothing of it
-  if (action() == eModify) {
-    addChangeType(other.changeType());
-    if (!m_bRootNames) takeOverRootNames(other);
-  } else if (QV_CHECK(action() == eDelete)) {
-    m_beforePosition = other.m_beforePosition;
-    takeOverRootNames(other);
-  }
+  if (!QV_CHECK(action() == eModify)) return;
+  addChangeType(other.changeType());
+  if (!m_bRootNames) takeOverRootNames(other);
 }
 
 std::wstring EntityBulletin::onToString() const {

@@ -435,5 +435,29 @@ TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
     EXPECT_TRUE(root(document)->hasEntityObserver(loaded.target())) << first;
   }
 }
+
+// The subject ends outside transactions, so one undo brings it back and takes away its observer of another asset.
+TEST_P(NeighboursTest, AnUndoneSubscriptionLeavesTheFile) {
+  Document* document = create("pair");
+  Segment* const segment = createAsset(document, L"Other")->segment(SegmentType::eDesign);
+  segment->addRoot(Watcher::make(segment), "watcher");
+  TransactionMgr* const manager = document->transactionMgr();
+  manager->start(L"Observe");
+  root(document)->subscribe(StrongRef<Watcher>(segment->rootEntity("watcher")).target());
+  segment->asset()->markDirty(/*newRevision*/ true);
+  manager->commit();
+  LinkedDocumentsTest::save(document);
+  root(document)->segment()->removeRoot("root");
+  document->asset(0u)->markDirty(/*newRevision*/ true);
+  manager->undo();
+  LinkedDocumentsTest::save(document);
+  document->close();
+  document = LinkedDocumentsTest::open("pair");
+  Status status;
+  document->asset(1u)->fullyInitializeIfNeeded(status);
+  std::vector<IEntityObserver*> observers;
+  root(document)->entityObservers(observers);
+  EXPECT_TRUE(observers.empty());
+}
 }
 }
