@@ -57,7 +57,7 @@ void EntityBulletin::operator delete(void* bulletin) { pages().give(bulletin); }
 EntityBulletin::EntityBulletin(ITransactor* transactor, Entity* entity, EAction action, Change::EChangeType kind,
                                const DataChange::EChangeType& type)
     : Bulletin(transactor, action, kind, entity->segment(), entity->id()),
-      m_beforePosition(EntityTxnStream::noPosition),
+      m_beforePosition(action == eCreate ? EntityTxnStream::statesOfAll() : EntityTxnStream::noPosition),
       m_changeType(RecordedTypes::get().number(type)),
       m_afterPosition(EntityTxnStream::noPosition) {
   EntityTxnStream* const txnStream = entityTxnStream();

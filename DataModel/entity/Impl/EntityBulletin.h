@@ -26,6 +26,8 @@ public:
   EntityTxnStream* entityTxnStream() const;
   // False when the state before a modification could not be written.
   bool canRevert() const { return action() != eModify || m_beforePosition != EntityTxnStream::noPosition; }
+  // Whether it is the creation of an entity, and no document has recorded any state since.
+  bool isNewerThanStates() const { return action() == eCreate && m_beforePosition == EntityTxnStream::statesOfAll(); }
   void addChangeType(const DataChange::EChangeType& type);
   void postCreate(const Entity* entity);  // notes its class: the entity may have to be made again
   void noteRootNames();                   // before the first change of them
@@ -69,8 +71,9 @@ private:
   const UniqueString* metaTypeId() const;  // null: not noted yet
 
   // A history holds one of these for each change, so they are kept small.
-  uint64 m_beforePosition : EntityTxnStream::positionBits;  // of the state before the transaction
-  uint64 m_changeType : changeTypeBits;                     // the number of the set; only few occur
+  // Of the state before the transaction. A creation has none, and keeps the number of states that there were then.
+  uint64 m_beforePosition : EntityTxnStream::positionBits;
+  uint64 m_changeType : changeTypeBits;  // the number of the set; only few occur
   // As one run of 15 bytes, clang 14 writes these fields back with a byte of the next bulletin, perhaps another
   // thread's.
   uint64 : 0;

@@ -11,6 +11,7 @@
 #include "DataModel/Transactor/Impl/RunningReplays.h"
 #include "DataModel/entity/EntityChange.h"
 #include "DataModel/entity/EntityMetaType.h"
+#include "DataModel/entity/Impl/EntityBulletin.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
 #include "DataModel/entity/Impl/RecordStream.h"
@@ -94,6 +95,7 @@ std::unique_ptr<EntityTxnStream::Record> EntityTxnStream::takeRecord() {
 uint64 EntityTxnStream::append(Entity* entity, uint64 former) {
   std::unique_ptr<Record> taken = takeRecord();
   if (!taken->write(entity)) return noPosition;
+  s_states.fetch_add(1, std::memory_order_relaxed);
   const ScopedSpinLock lock(m_mutex, 0, 0);
   const Record& record = *m_spareRecords.emplace_back(std::move(taken));
   if (standsAt(record.stream(), former)) return former;
@@ -211,11 +213,13 @@ void EntityTxnStream::removeBulletin() {
 
 // In a replay, anything else dies with the member that owned it. Otherwise the history may have taken the entity away
 // before, and only its last owner has gone now. Or that is one of another document, whose undo will look for it: what
-// a document's own open transaction deletes has gone by a change of its own.
+// a document's own open transaction deletes has gone by a change of its own. No undo looks for what came after the last
+// state that any document has recorded.
 bool EntityTxnStream::isLostWithOwner(const Entity* dying) {
   const TransactionMgr* const history = dying->transactionMgr();
   if (history->isDoingUndoRedoOrAbort()) return !dying->owningTransactor()->bringsBack(dying);
   if (dying->isScheduledForDeletion() && !dying->bulletin()) return true;
+  if (dying->bulletin() && dying->bulletin()->isNewerThanStates()) return false;
   const TransactionMgr* const changing = EntityChange::s_history;
   const bool isOwnDeletion = history->hasActiveTransaction() && (!changing || changing == history);
   return !isOwnDeletion && !dying->segment()->isBulkLoading() && mayOthersName(dying->segment());

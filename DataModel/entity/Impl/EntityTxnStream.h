@@ -31,6 +31,7 @@ public:
   // entities.
   uint64 append(Entity* entity, uint64 former = noPosition);
   uint64 end() const { return m_end; }
+  static uint64 statesOfAll() { return s_states.load(std::memory_order_relaxed) & noPosition; }  // written so far
   void shorten(uint64 end);  // unless a state that is still needed stands behind
 
   // Puts the states into the temporary folder. That is worth while only when they fill more than one block.
@@ -90,6 +91,7 @@ private:
   void cutAt(uint64 end);
   bool standsAt(const RecordStream& record, uint64 position);
 
+  static inline constinit std::atomic<uint64> s_states = 0;
   tbb::spin_mutex m_mutex;  // held for an append, not while an entity is asked for its state
   uint64 m_end = 0;
   OlderStates m_olderStates;  // all before the part

@@ -459,5 +459,25 @@ TEST_P(NeighboursTest, AnUndoneSubscriptionLeavesTheFile) {
   root(document)->entityObservers(observers);
   EXPECT_TRUE(observers.empty());
 }
+
+// Also in a part, whose entities the histories of others may name.
+TEST_P(NeighboursTest, WhatHasComeAndGoneStaysGone) {
+  LinkedDocumentsTest::make("bolt");
+  LinkedDocumentsTest::make("top", {"bolt"});
+  Document* const bolt = partOf(LinkedDocumentsTest::open("top"));
+  TransactionMgr* const manager = bolt->transactionMgr();
+  manager->start(L"Edit");
+  root(bolt)->number(1);
+  manager->commit();
+  EntityTests::Hooked::make(root(bolt)->segment());
+  std::string told;
+  EntityTests::Hooked::told = [&](const std::string& hook) { told += hook + " "; };
+  for (int i = 0; i < 2; ++i) {
+    manager->undo();
+    manager->redo();
+  }
+  EntityTests::Hooked::told = nullptr;
+  EXPECT_EQ(told, "");
+}
 }
 }
