@@ -1,10 +1,12 @@
 #include "DataModel/Links/LinkInfo.h"
 
+#include "DataModel/Asset/Asset.h"
 #include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Links/Impl/LinkMgrImpl.h"
 #include "DataModel/Links/Impl/LocalPathLinkResolver.h"
@@ -12,6 +14,7 @@
 #include "DataModel/Links/LinkResolverMgr.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/Offline/OfflineFileCache.h"
+#include "DataModel/Segment/Impl/SegmentImpl.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/IConfigMemberUtil.h"
 #include "DataModel/Utility/IgnoreCase.h"
@@ -314,6 +317,32 @@ void LinkInfo::isLatestVersionReady(bool ready) {
   const std::lock_guard lock(VersionAnswers::get().mutex);
   m_versionQuestion = std::chrono::steady_clock::now();
   m_bLatestVersionReady = false;
+}
+
+static bool awaitsEntities(const Document* document) {
+  for (const Asset* const asset : document->impl()->collectAllAssets())
+    for (unsigned i = 0; i < asset->segments(); ++i)
+      if (asset->segment(i)->impl()->awaitsAny()) return true;
+  return false;
+}
+
+// The first and the last saved version of the open target. The list of a copy begins anew, so the first tells whether
+// the last is to be expected in another list. While the target is too old for some references, these are still those to
+// the later version, and the link says so.
+std::wstring LinkInfo::targetVersionsToSave() const {
+  const Document* const target = toDocument();
+  if (!target || Occupation::isWithOtherThread(target) || (wasSavedWithLaterVersion(target) && awaitsEntities(target)))
+    return attributeValue(TargetVersionsAttribute);
+  const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
+  return versions.empty() ? std::wstring() : fromUuid(versions.front()) + L' ' + fromUuid(versions.back());
+}
+
+bool LinkInfo::wasSavedWithLaterVersion(const Document* target) const {
+  const std::wstring saved = attributeValue(TargetVersionsAttribute);
+  const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
+  const std::wstring last = saved.substr(saved.find(L' ') + 1);
+  return !versions.empty() && saved.starts_with(fromUuid(versions.front())) && isValidUUID(last) &&
+         !target->isDescendedFrom(fromString(last));
 }
 
 bool LinkInfo::linkedFileModified() { return LinkResolverMgr::get()->linkedFileModified(getSharedPtrToSelf()); }

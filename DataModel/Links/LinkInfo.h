@@ -109,6 +109,8 @@ public:
   // Takes the time stamp anew. A link whose original has changed is out of date at each open until the application has
   // called this and saved the document.
   void updateLinkToLatestVersion();
+  // Whether the target is neither the version that the document was last saved with nor based on it.
+  bool wasSavedWithLaterVersion(const Document* target) const;
 
   // Attributes, in the order of their insertion. A key or an index that the link lacks reads as empty.
   Attributes attributes() const { return read(m_attributeVec); }
@@ -159,6 +161,7 @@ private:
   static constexpr const char* LinkedFactoryLineageUrlAttribute = "LinkedFactoryLineageUrl";
   static constexpr const char* LinkedToConfigurationAttribute = "LinkedToConfiguration";
   static constexpr const char* OldLinkedFactoryLineageIdAttribute = "OldLinkedFactoryLineageId";
+  static constexpr const char* TargetVersionsAttribute = "TargetVersions";
 
   LinkInfo() = default;
   void init(LinkMgr*, const std::wstring& resolvedToPath);
@@ -171,6 +174,7 @@ private:
   void change(std::wstring& storedField, const std::wstring& value);
   void kindChanged() const;
   bool waitForVersionAnswer();
+  std::wstring targetVersionsToSave() const;
   void checkCloudLink(std::wstring& findings, std::wstring& reason) const;
 
   template <class T>

@@ -1,7 +1,7 @@
 // link = name wstr, [V <= 10: empty wstr], from wstr, to wstr, resolved wstr, linkType i32, pathType i32, useCount u32,
 //        [V >= 7, or a cloud file: timeStamp wstr, n u32, (key wstr, value wstr){n}]
 //
-// In XML: Link LinkName FromPath ToPath ResolvedToPath LinkType PathType UseCount
+// In XML: Link LinkName FromPath ToPath ResolvedToPath LinkType PathType UseCount [TargetVersions]
 #include "DataModel/Links/LinkPersistence.h"
 
 #include "DataModel/Links/LinkInfo.h"
@@ -99,7 +99,10 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, IBinar
   stream->write(useCount);
   if (!hasAttributes(version, link->pathType())) return;
   write(stream, link->timeStamp());
-  const LinkInfo::Attributes attributes = link->attributes();
+  LinkInfo::Attributes attributes = link->attributes();
+  std::erase_if(attributes, [](const auto& one) { return one.first == LinkInfo::TargetVersionsAttribute; });
+  if (std::wstring versions = link->targetVersionsToSave(); !versions.empty())
+    attributes.emplace_back(LinkInfo::TargetVersionsAttribute, std::move(versions));
   stream->write(static_cast<unsigned>(attributes.size()));
   for (const auto& [key, value] : attributes) {
     write(stream, key);
@@ -115,6 +118,8 @@ std::shared_ptr<LinkInfo> Link::load(const XMLNode& node) {
   link->m_linkType = static_cast<ELinkType>(node[XmlManifestStream::linkTypeAttr()].asUint32());
   link->m_pathType = static_cast<EPathType>(node[XmlManifestStream::linkPathTypeAttr()].asUint32());
   link->m_useCount = node[XmlManifestStream::linkUseCountAttr()].asUint32();
+  if (std::wstring versions = node[XmlManifestStream::linkTargetVersionsAttr()].asStr(); !versions.empty())
+    link->m_attributeVec.emplace_back(LinkInfo::TargetVersionsAttribute, std::move(versions));
   finishLoad(*link, node[XmlManifestStream::linkResolvedToPathAttr()].asStr());
   return link;
 }
@@ -128,5 +133,7 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, const 
   node[XmlManifestStream::linkTypeAttr()] = static_cast<unsigned>(link->linkType());
   node[XmlManifestStream::linkPathTypeAttr()] = static_cast<unsigned>(link->pathType());
   node[XmlManifestStream::linkUseCountAttr()] = useCount;
+  if (const std::wstring versions = link->targetVersionsToSave(); !versions.empty())
+    node[XmlManifestStream::linkTargetVersionsAttr()] = versions;
 }
 }

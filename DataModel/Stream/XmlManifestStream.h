@@ -37,6 +37,7 @@ public:
   X(linkTypeAttr, "LinkType")                                           \
   X(linkPathTypeAttr, "PathType")                                       \
   X(linkUseCountAttr, "UseCount")                                       \
+  X(linkTargetVersionsAttr, "TargetVersions")                           \
   X(linkProjectNameAttr, "ProjectName")                                 \
   X(assetsKey, "Assets")                                                \
   X(activeAssetGUIDAttr, "ActiveAsset")                                 \

@@ -50,6 +50,14 @@ std::wstring lacksAssetMessage(const LinkInfo& link, const Document* document) {
       LinkUtility::fileName(link.designFilePath()), Strings::sanitizeName(document->displayName()));
 }
 
+std::wstring isOlderVersionMessage(const LinkInfo& link, const Document* document) {
+  return nestMessage(
+      "ReferencedDocumentIsOlderVersion",
+      "%1% is older than the version that %2% was saved with, or was changed by somebody who didn't have "
+      "that one. What %2% references there may be missing, or be something else.",
+      LinkUtility::fileName(link.designFilePath()), Strings::sanitizeName(document->displayName()));
+}
+
 bool opensItsTarget(const LinkInfo& link) {
   return link.status() != LinkMgmtType::ELinkStatus::eUnresolved &&
          link.linkType() != LinkMgmtType::ELinkType::eAuxiliary && link.linkType() != LinkMgmtType::ELinkType::eDerived;
@@ -316,11 +324,13 @@ void DocumentNest::connect(File& root) {
       continue;
     }
     reference.asset = target->document->findInAllAsset(reference.stored.targetAsset);
-    if (!reference.asset && reference.stored.source) {  // Nothing would lock the document.
-      if (!std::exchange(target->isVersionTold, true))
-        root.status.addWarning(lacksAssetMessage(*reference.link, file.document));
-      continue;
+    const bool isAssetMissing = !reference.asset && reference.stored.source;
+    if (!target->isVersionTold && (isAssetMissing || reference.link->wasSavedWithLaterVersion(target->document))) {
+      root.status.addWarning(
+          (isAssetMissing ? lacksAssetMessage : isOlderVersionMessage)(*reference.link, file.document));
+      target->isVersionTold = true;
     }
+    if (isAssetMissing) continue;  // Nothing would lock the document.
     if (target->state == File::eRead)
       enter(*target);
     else

@@ -128,6 +128,7 @@ public:
   // never had is awaited: no new entity gets such an id, and references to it stay as they are stored.
   void await(uint64 id);  // what a file names; no effect on an id that was given away
   bool isAwaited(uint64 id) const;
+  bool awaitsAny() const { return m_endOfAwaitedIds.get() != 0; }
   void loadHighestId(uint64 id);
   uint64 highestIdToSave() const;  // the loaded one, until a new entity gets an id
   uint64 persistedHighestId() const { return m_stored.highestId.get(); }

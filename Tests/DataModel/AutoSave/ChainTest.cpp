@@ -385,7 +385,11 @@ TEST_F(ChainTest, AKilledSaveLeavesNoCopyThatIsOlderThanItsFile) {
     fs::rename(file("part"), isPartReplaced ? file("unused") : file("parts/part"));
     const std::vector<AutoSavedFileInfo> records = copiesOfEndedProcess();
     EXPECT_EQ(records.size(), isPartReplaced ? 0u : 1u);
-    for (const AutoSavedFileInfo& record : records) recover(record);
+    for (const AutoSavedFileInfo& record : records) {
+      Status status;
+      EXPECT_TRUE(controller().recover(record, status));
+      EXPECT_TRUE(status.isWarning()) << status.toString();  // the file was saved with a later state of the part
+    }
     EXPECT_EQ(tree(open(name)), isPartReplaced ? "saved(saved)" : "saved(changed)");
     DocumentMgr::get()->impl()->closeAll();
     EXPECT_EQ(this->copies(), 0);

@@ -42,6 +42,14 @@ protected:
   static AutoSaveController& controller() { return *AutoSaveController::get(); }
   unsigned next(unsigned below) { return static_cast<unsigned>(m_random() % below); }
   std::string design(const std::string& name) const { return (m_place / name).string(); }
+  // A part whose changes in a context were set aside is older than its assembly knows it, which is a warning.
+  Document* open(const std::string& name) const {
+    Status status;
+    Document* const document = DocumentMgr::get()->open(path(name), status, nullptr);
+    if (document) document->asset(0u)->fullyInitializeIfNeeded(status);
+    if (!document || status.isError()) throw std::runtime_error(ToHString(status.toString()));
+    return document;
+  }
 
   // Journal: "name value ;" says that a save or a backup has finished, "name - ;" that the context's work may be gone.
   // A process that is killed may leave half a line.

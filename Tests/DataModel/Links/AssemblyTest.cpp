@@ -210,6 +210,8 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   save(bolt);
   bolt->close();
   std::filesystem::copy_file(file("bolt"), file("newer"));
+  std::filesystem::copy_file(file("older"), file("changed"));
+  rename("changed", L"pin");
   make("top", {"bolt"});
   Document* top = open("top");
   const auto observer = [&] { return root(top, "observer"); };
@@ -220,12 +222,16 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   save(top);
   top->close();
 
-  for (const std::string version : {"older", "newer"}) {
+  for (const std::string version : {"older", "changed", "newer"}) {
     std::filesystem::copy_file(file(version), file("bolt"), std::filesystem::copy_options::overwrite_existing);
     const bool isOlder = version != "newer";
     Status status;
     top = DocumentMgr::get()->open(path("top"), status, nullptr);
     EXPECT_EQ(status.isWarning(), isOlder) << version;
+    if (version == "changed") {  // it only goes on from the older one, and yet it is told
+      top->close();
+      continue;
+    }
     top->asset(0u)->fullyInitializeIfNeeded(status);
     const Node* const thread = root(partOf(top), "thread").target();
     EXPECT_EQ(!thread, isOlder);
@@ -253,6 +259,31 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
     top->transactionMgr()->commit();
     top->transactionMgr()->undo();
     save(top);
+    top->close();
+  }
+}
+
+TEST_P(AssemblyTest, anOpenTellsOnceOfAPartThatIsOlderThanTheSavedOne) {
+  const auto copy = [this](const char* from, const char* to) {
+    std::filesystem::copy_file(file(from), file(to), std::filesystem::copy_options::overwrite_existing);
+  };
+  make("parts/bolt");
+  copy("parts/bolt", "older");
+  rename("parts/bolt", L"screw");
+  make("left", {"parts/bolt"});
+  make("top", {"parts/bolt", "left"});
+  copy("older", "changed");
+  rename("changed", L"pin");
+  copy("parts/bolt", "newer");
+  rename("newer", L"nut");
+  copyUnread("parts/bolt", "copied");
+  rename("copied", L"rivet");
+  for (const auto& [version, warnings] :
+       std::map<const char*, unsigned>{{"older", 1}, {"changed", 1}, {"newer", 0}, {"copied", 0}}) {
+    copy(version, "parts/bolt");
+    Status status;
+    Document* const top = DocumentMgr::get()->open(path("top"), status, nullptr);
+    EXPECT_EQ(status.topLevelStatusCodes().size(), warnings) << version << ": " << ToHString(status.toString());
     top->close();
   }
 }
@@ -341,7 +372,8 @@ TEST_P(AssemblyTest, aCycleOfFilesIsReportedAndKept) {
     a = DocumentMgr::get()->open(path("a"), status, nullptr);
     AppLogMgr::receiver({});
     ASSERT_TRUE(a && !isSaidToBeMissing);
-    EXPECT_EQ(status.toString(), L"The document links to itself, which is incorrect, the document: b.design\n");
+    EXPECT_EQ(status.getLastTopLevelStatusCode().message(),
+              L"The document links to itself, which is incorrect, the document: b.design\n");
     EXPECT_EQ(openFiles(), files("*b a"));
     a->asset(0u)->fullyInitializeIfNeeded(status);
     b = DocumentMgr::get()->document(0u);

@@ -319,7 +319,10 @@ TEST_P(LinkFormTest, aReferenceDoesNotTakeAnEntityOfAnotherClass) {
   design = bolt->asset(0u)->segment(SegmentType::eDesign);
   design->addRoot(SimplePerson::make(design, L"Ann", "1", false, 30), "second");
   Alerts alerts;
-  EXPECT_EQ(root(open("top"))->getValue<PassiveRef<Entity>>("second")->getTarget(), nullptr);
+  Status status;
+  top = DocumentMgr::get()->open(path("top"), status, nullptr);
+  EXPECT_TRUE(status.isWarning());
+  EXPECT_EQ(root(top)->getValue<PassiveRef<Entity>>("second")->getTarget(), nullptr);
   EXPECT_EQ(alerts.take(), std::vector<std::wstring>{GetParam() ? L"bTargetEntityNull" : L"isTargetEntityNull"});
 }
 

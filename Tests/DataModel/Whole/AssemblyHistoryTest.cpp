@@ -488,7 +488,8 @@ void AssemblyHistoryTest::findDocuments(Open& open, Document* document) {
 Open& AssemblyHistoryTest::open(const std::wstring& path, const File& file) {
   Status status;
   Document* const document = DocumentMgr::get()->open(path, status);
-  if (!status.isOk()) throw std::runtime_error(ToHString(status.toString()));
+  // A part whose changes in a context were set aside is older than its assembly knows it, which is a warning.
+  if (!document || status.isError()) throw std::runtime_error(ToHString(status.toString()));
   Open& open = modelOpen(path, file, /*forReference*/ false);
   findDocuments(open, document);
   if (!std::exchange(open.hasWindow, true)) document->addLock(L"window");
