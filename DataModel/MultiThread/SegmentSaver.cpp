@@ -192,6 +192,7 @@ void SegmentSaver::tellWhatIsLeft(Status& status) const {
 }
 
 namespace {
+// A migrator that makes entities makes them anew at each open, until the other file is saved.
 std::wstring nullText(const Segment& source, const Segment& target) {
   const Asset &asset = *source.asset(), &other = *target.asset();
   const std::wstring reason =
@@ -200,7 +201,10 @@ std::wstring nullText(const Segment& source, const Segment& target) {
                 L"Asset %1% in document %2% refers to entities that the file of asset %3% in document %4% lacks.",
                 asset.name(), asset.document()->displayName(), other.name(), other.document()->displayName())
           : RefMetaPersister::undeclaredText(asset, other);
-  return reason + L" References to them were saved as null.";
+  const std::wstring text = reason + L" References to them were saved as null.";
+  if (!other.impl()->isMigrated()) return text;
+  return text + formatText(L" Open and save %1% to convert it, then open %2% again and set the references anew.",
+                           other.document()->displayName(), asset.document()->displayName());
 }
 
 // A segment writes what its own roots reach. An entity that is owned only from another segment is gone after the next

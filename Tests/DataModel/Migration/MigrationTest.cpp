@@ -323,6 +323,11 @@ TEST_F(MigrationTest, EachMigratorRunsOnceHoweverTheFileIsLoaded) {
 TEST_F(MigrationTest, AnOldPartIsMigratedInEachSessionAndNeverWritten) {
   writeOldGauges();
   declareMigrators(/*ofDocument*/ 0);
+  g_afterWork = [](Migrator& migrator) {
+    if (migrator.name() != segmentName) return;
+    Segment* const segment = static_cast<SegmentMigrator&>(migrator).segment();
+    segment->addRoot(Gauge::make(segment), "made");
+  };
   const std::string before = bytes();
   const std::wstring assembly = (m_folder.path() / "assembly.gauges").wstring();
   Status status;
@@ -338,7 +343,13 @@ TEST_F(MigrationTest, AnOldPartIsMigratedInEachSessionAndNeverWritten) {
     top->asset(0u)->fullyInitializeIfNeeded(status);
     part = top->asset(0u)->refdAsset(0)->document();
   }
-  EXPECT_TRUE(top->close() && status.isOk());
+  EXPECT_TRUE(status.isOk());
+  design(top)->addRoot(Gauge::make(design(top)), "0");
+  gauge(top)->setValue("made", new StrongRef<Entity>(design(part)->rootEntity("made")));
+  top->asset(0u)->markDirty(/*newRevision*/ true);
+  EXPECT_TRUE(top->save(status, nullptr));
+  EXPECT_NE(status.toString().find(L"Open and save old.gauges to convert it"), std::wstring::npos);
+  EXPECT_TRUE(top->close());
   EXPECT_EQ(bytes(), before);
 }
 
