@@ -59,7 +59,9 @@ struct Folders {
     if (data.is_absolute()) return data;
     path home = OS::platformGetEnvironmentVariable("HOME");
     if (const passwd* user = home.empty() ? ::getpwuid(::geteuid()) : nullptr) home = user->pw_dir;
-    return home / ".local/share";
+    // Without a home it is the folder where the program was when it first asked.
+    static const path start = absolutePathOf(L".");
+    return boost::filesystem::absolute(home / ".local/share", start).lexically_normal();
   }
   path unbranded() const { return base() / "velkorn"; }
   path local() const { return unbranded() / "orvida" / userFolder; }

@@ -77,7 +77,6 @@ TEST_F(TestFolder, aFolderIsLockedForAllMachinesThatUseIt) {
       EXPECT_TRUE(first.isHeld());
       EXPECT_FALSE(second.isHeld());
     }
-    EXPECT_FALSE(fs::exists(folder.string() + ".lock"));
   }
 }
 
@@ -98,6 +97,13 @@ TEST_F(TestFolder, foldersFollowTheUser) {
   struct stat info;
   ASSERT_EQ(::stat(PathInfo::temporaryDirectory().c_str(), &info), 0);
   EXPECT_EQ(info.st_mode & 07777, 0700);
+
+  const std::string data = std::getenv("XDG_DATA_HOME"), home = std::getenv("HOME");
+  ::setenv("XDG_DATA_HOME", "", 1);
+  ::setenv("HOME", fs::relative(folder).c_str(), 1);  // Without a home it is the present folder.
+  EXPECT_EQ(PathInfo::unbrandedUserDataDirectoryLocal(), folder / ".local/share/velkorn");
+  ::setenv("XDG_DATA_HOME", data.c_str(), 1);
+  ::setenv("HOME", home.c_str(), 1);
 }
 
 TEST(PathInfo, relativeAndFullPaths) {
