@@ -56,7 +56,7 @@ public:
   void erase() { m_bErased = true; }
 
   bool isStored() const { return m_pZipPart; }
-  bool isLost() const;  // another program has written over what was stored
+  bool isLost() const;  // what was stored is written over by others, or gone with its disk
   // The file is read now. False when it can't be read or stored; the part then holds what it held. An external part
   // gets a new file, and the old one goes with the next save of the document.
   bool createZipPartFromFile(const std::wstring& sourceFile);

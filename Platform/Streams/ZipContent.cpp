@@ -9,7 +9,6 @@
 #include "Platform/Streams/Zip/Spool.h"
 #include "Platform/Streams/ZipBlock.h"
 
-#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <new>
@@ -103,9 +102,9 @@ bool ZipContent::isLost() const {
   } catch (const Zip::Error&) {
     return true;
   } catch (const std::system_error& error) {
-    return error.code().value() == ESTALE;  // NFS 3 deletes a file that another machine has replaced
+    return Zip::isOfLostDisk(error);
   } catch (const std::exception&) {
-    return false;  // there is no memory, or the disk can't be read now: the bytes may be whole
+    return false;  // there is no memory: the bytes may be whole
   }
 }
 

@@ -28,7 +28,7 @@ struct ZipContent {
   ZipContent spooled() const;   // the same bytes in the temporary folder, or in memory still when that takes none
   bool extractTo(const std::wstring& path) const;  // a failure, such as a wrong checksum, leaves the path as it was
   bool sameAs(const ZipContent&) const;
-  bool isLost() const;                      // somebody has written over the bytes in their file
+  bool isLost() const;                      // written over by others, or gone with its disk
   std::shared_ptr<ZipBlock> bytes() const;  // unpacked and checked; throws when they are damaged or find no memory
 };
 }

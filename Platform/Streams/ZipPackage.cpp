@@ -114,7 +114,7 @@ bool ZipPackage::fileChangedByOthers() const {
     file = m_file;
     path = ToHString(m_path);
   }
-  return file && ::access(path.c_str(), F_OK) == 0 && (!file->file().isAt(path) || file->changedByOthers());
+  return file && ::access(path.c_str(), F_OK) == 0 && !file->isAt(path);
 }
 
 bool ZipPackage::isOverwritten() const {
@@ -125,7 +125,7 @@ bool ZipPackage::isOverwritten() const {
 
 bool ZipPackage::readsFileAt(const std::wstring& path) const {
   std::lock_guard lock(*m_treeMutex);
-  return m_file && m_file->file().isAt(ToHString(path)) && !m_file->changedByOthers();
+  return m_file && m_file->isAt(ToHString(path));
 }
 
 // ---- saving ----
@@ -149,20 +149,20 @@ void ZipPackage::collect(const ZipFolder& folder, const std::string& path, std::
   }
 }
 
-// Answers their names. Nearly all parts are in one file, which mostly is as it was.
-std::wstring ZipPackage::leaveOutLost(std::vector<SavedPart>& parts,
-                                      const std::function<bool(const std::string&)>& mayLack) {
-  std::wstring names;
+// Nearly all parts are in one file, which mostly is as it was.
+std::vector<ZipPackage::SavedPart> ZipPackage::takeOutLost(std::vector<SavedPart>& parts,
+                                                           const std::function<bool(const std::string&)>& mayLack) {
+  std::vector<SavedPart> lost;
   const Zip::Reader* whole = nullptr;
   std::erase_if(parts, [&](const SavedPart& one) {
     const Zip::Reader* const file = one.content.file.get();
     if (!file || file == whole) return false;
     if (!file->changedByOthers()) whole = file;
     if (file == whole || !mayLack(one.name.substr(one.name.rfind('/') + 1)) || !one.content.isLost()) return false;
-    names += (names.empty() ? L"" : L", ") + fromEntryName(one.name);
+    lost.push_back(one);
     return true;
   });
-  return names;
+  return lost;
 }
 
 bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace,
@@ -178,11 +178,18 @@ bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace
     if (path.empty()) throw Zip::Error("It has no path");
     // Replacing a file takes no right to write it, so nothing else would stop it.
     if (OS::platformIsReadOnly(path)) throw Zip::Error("The file is read-only");
-    const std::wstring lost = mayLack ? leaveOutLost(parts, mayLack) : std::wstring();
-    readFrom(write(path, parts, beforeReplace), path, parts);
+    const std::vector<SavedPart> lost = mayLack ? takeOutLost(parts, mayLack) : std::vector<SavedPart>();
+    const auto replace = [&] {
+      for (const SavedPart& one : lost)
+        if (!one.content.file->changedByOthers()) throw Zip::Error("A disk was away for a moment");
+      if (beforeReplace) beforeReplace();
+    };
+    readFrom(write(path, parts, replace), path, parts);
+    std::wstring names;
+    for (const SavedPart& one : lost) names += (names.empty() ? L"" : L", ") + fromEntryName(one.name);
     if (!lost.empty())
-      status.addWarning(formatText(
-          L"\"%1%\" lacks parts that another program has written over in the file that held them: %2%", path, lost));
+      status.addWarning(
+          formatText(L"\"%1%\" lacks parts that can no longer be read from the file that held them: %2%", path, names));
     return true;
   } catch (const std::exception& error) {
     addFailure(status, path, L"saved", error);

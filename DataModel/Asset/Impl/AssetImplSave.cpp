@@ -96,9 +96,8 @@ void AssetImpl::noteOverwrittenFile(bool isOverwritten) {
 
 std::wstring AssetImpl::lostText() const {
   return formatText(
-      L"The asset %1% of %2% is not written: only the file held its data, and another program has written "
-      L"into that.",
-      m_name, m_pDocument->displayName());
+      L"The asset %1% of %2% is not written: only the file held its data, which can no longer be read from it.", m_name,
+      m_pDocument->displayName());
 }
 
 bool AssetImpl::rename(Status& status, const std::wstring& name) {

@@ -16,6 +16,7 @@ using Bytes = std::unique_ptr<std::uint8_t[]>;
 
 struct Piece {  // as it stands in the directory of a package
   std::uint32_t packed, checksum;
+  bool operator==(const Piece&) const = default;
 };
 struct Packed {
   std::vector<Piece> pieces;

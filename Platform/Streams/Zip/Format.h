@@ -41,6 +41,7 @@ struct Entry {
   std::uint16_t method = storedMethod, flags = 0;
   std::vector<Piece> pieces;  // of large packed parts
   bool isFolder() const { return name.back() == '/'; }
+  bool operator==(const Entry&) const = default;
 };
 
 template <class T>

@@ -1,9 +1,10 @@
 #include "Platform/Streams/Zip/Reader.h"
 
 #include <algorithm>
-#include <atomic>
+#include <fcntl.h>
 #include <memory>
-#include <sys/stat.h>
+#include <system_error>
+#include <unistd.h>
 
 namespace Qv::Zip {
 namespace {
@@ -60,7 +61,7 @@ Entry readEntry(const std::uint8_t*& next, const std::uint8_t* end) {
 }
 }
 
-Reader::Reader(const std::string& path) : m_file(File::openToRead(path)) {
+Reader::Reader(const std::string& path) : m_file(File::openToRead(path, /*staysOpen*/ true)) {
   noteTime();
   std::vector<std::uint8_t> tail(std::min<std::uint64_t>(m_fileSize, endSize + max16 + locator64Size));
   m_file.readAt(tail.data(), tail.size(), m_fileSize - tail.size());
@@ -68,10 +69,14 @@ Reader::Reader(const std::string& path) : m_file(File::openToRead(path)) {
   m_directoryStart = directory.start;
   readDirectory(directory, tail);
   checkEntries(m_entries);
+  m_path = path;
 }
 
-Reader::Reader(File file, std::vector<Entry> entries, std::uint64_t directoryStart)
-    : m_file(std::move(file)), m_directoryStart(directoryStart), m_entries(std::move(entries)) {
+Reader::Reader(File file, std::string path, std::vector<Entry> entries, std::uint64_t directoryStart)
+    : m_file(std::move(file)),
+      m_path(std::move(path)),
+      m_directoryStart(directoryStart),
+      m_entries(std::move(entries)) {
   noteTime();
 }
 
@@ -82,11 +87,53 @@ void Reader::noteTime() {
   m_fileTime = info.st_mtim;
 }
 
+bool Reader::isAt(const std::string& path) const { return (m_file.isAt(path) && !changedByOthers()) || takeUp(path); }
+
 bool Reader::changedByOthers() const {
   if (m_bSpool) return false;
+  if (m_isGone && !takeUp(m_path)) return true;
   struct stat info;
-  return ::fstat(m_file.descriptor(), &info) || static_cast<std::uint64_t>(info.st_size) != m_fileSize ||
-         info.st_mtim.tv_sec != m_fileTime.tv_sec || info.st_mtim.tv_nsec != m_fileTime.tv_nsec;
+  return ::fstat(m_file.descriptor(), &info) || !isAsOpened(info);
+}
+
+bool Reader::isAsOpened(const struct stat& info) const {
+  return static_cast<std::uint64_t>(info.st_size) == m_fileSize && info.st_mtim.tv_sec == m_fileTime.tv_sec &&
+         info.st_mtim.tv_nsec == m_fileTime.tv_nsec;
+}
+
+// ---- a disk that was away ----
+
+// False when another file is there, or none. Threads may read meanwhile: the bytes are the same.
+bool Reader::takeUp(const std::string& path) const try {
+  struct stat info;
+  if (m_bSpool || ::stat(path.c_str(), &info) || !isAsOpened(info)) return false;
+  const Reader there(path);
+  if (there.m_entries != m_entries || ::dup3(there.m_file.descriptor(), m_file.descriptor(), O_CLOEXEC) < 0)
+    return false;
+  m_isGone = false;
+  return true;
+} catch (const std::exception&) {
+  return false;
+}
+
+template <class Read>
+void Reader::readAgainIfGone(const Read& read) const {
+  try {
+    read();
+  } catch (const std::system_error& error) {
+    if (m_path.empty() || !isOfLostDisk(error)) throw;
+    m_isGone = !takeUp(m_path);
+    if (m_isGone) throw;
+    read();
+  }
+}
+
+void Reader::readAt(void* to, std::size_t count, std::uint64_t at) const {
+  readAgainIfGone([&] { m_file.readAt(to, count, at); });
+}
+
+void Reader::copy(std::uint64_t at, const File& to, std::uint64_t toAt, std::uint64_t count) const {
+  readAgainIfGone([&] { copyBytes(m_file, at, to, toAt, count); });
 }
 
 // ---- the directory ----
@@ -107,7 +154,7 @@ Reader::Directory Reader::findDirectory(const std::vector<std::uint8_t>& tail) c
     end -= locator64Size;
     if (end64 > end || end - end64 < end64Size) throw Error("The directory is damaged");
     std::uint8_t record[end64Size];
-    m_file.readAt(record, end64Size, end64);
+    readAt(record, end64Size, end64);
     if (get<std::uint32_t>(record) != end64Mark) throw Error("The directory is damaged");
     directory = {get<std::uint64_t>(record + 48), get<std::uint64_t>(record + 40), get<std::uint64_t>(record + 32)};
     end = end64;
@@ -123,7 +170,7 @@ void Reader::readDirectory(const Directory& directory, const std::vector<std::ui
   const std::uint64_t tailStart = m_fileSize - tail.size();
   const bool isInTail = directory.start >= tailStart;
   std::vector<std::uint8_t> bytes(isInTail ? 0 : directory.size);
-  m_file.readAt(bytes.data(), bytes.size(), directory.start);
+  readAt(bytes.data(), bytes.size(), directory.start);
   m_entries.reserve(directory.count);
   const std::uint8_t* next = isInTail ? tail.data() + (directory.start - tailStart) : bytes.data();
   const std::uint8_t* const end = next + directory.size;
@@ -148,7 +195,7 @@ void Reader::checkSizes(const Entry& entry) const {
 std::uint64_t Reader::bytesStart(const Entry& entry) const {
   if (m_bSpool) return entry.offset;
   std::uint8_t head[partHeadSize];
-  m_file.readAt(head, partHeadSize, entry.offset);
+  readAt(head, partHeadSize, entry.offset);
   return bytesStart(entry, head);
 }
 
@@ -164,7 +211,7 @@ bool Reader::readSmall(const Entry& entry, std::uint8_t* to) const {
   std::uint8_t bytes[1 << 13];
   const std::uint64_t headSize = partHeadSize + entry.name.size(), size = headSize + entry.packed;
   if (m_bSpool || size > sizeof bytes || size > m_directoryStart - entry.offset) return false;
-  m_file.readAt(bytes, size, entry.offset);
+  readAt(bytes, size, entry.offset);
   if (bytesStart(entry, bytes) != entry.offset + headSize) return false;
   if (entry.method == storedMethod)
     std::memcpy(to, bytes + headSize, entry.size);
@@ -184,9 +231,9 @@ void Reader::read(const Entry& entry, std::uint8_t* to) const {
 }
 
 void Reader::readWhole(const Entry& entry, std::uint64_t at, std::uint8_t* to) const {
-  if (entry.method == storedMethod) return m_file.readAt(to, entry.size, at);
+  if (entry.method == storedMethod) return readAt(to, entry.size, at);
   const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(entry.packed);
-  m_file.readAt(packed.get(), entry.packed, at);
+  readAt(packed.get(), entry.packed, at);
   if (!unpack(packed.get(), entry.packed, to, entry.size)) throw Error("A part is damaged");
 }
 
@@ -207,7 +254,7 @@ bool Reader::readPiece(const Entry& entry, std::size_t index, std::uint64_t at, 
   const std::size_t packedSize = entry.pieces[index].packed;
   const std::size_t size = std::min<std::uint64_t>(pieceSize, entry.size - index * pieceSize);
   const Bytes packed = std::make_unique_for_overwrite<std::uint8_t[]>(packedSize + 2);
-  m_file.readAt(packed.get(), packedSize, at);
+  readAt(packed.get(), packedSize, at);
   packed[packedSize] = 3;  // an empty last block ends the piece
   packed[packedSize + 1] = 0;
   return unpack(packed.get(), packedSize + 2, to, size) && checksum(to, size) == entry.pieces[index].checksum;
@@ -222,7 +269,7 @@ bool Reader::extract(const Entry& entry, const File& to) const {
   for (std::uint64_t i = 0; i * pieceSize < entry.size; ++i) {
     const std::size_t size = std::min<std::uint64_t>(pieceSize, entry.size - i * pieceSize);
     if (isStored)
-      m_file.readAt(piece.get(), size, at);
+      readAt(piece.get(), size, at);
     else if (!readPiece(entry, i, at, piece.get()))
       return false;
     at += isStored ? size : entry.pieces[i].packed;

@@ -105,7 +105,7 @@ ZipContent spoolBytes(const void* bytes, std::size_t count) {
 
 ZipContent spoolEntry(const Reader& from, const Entry& entry) {
   const auto stretch = std::make_shared<Stretch>(entry, entry.packed);
-  copyBytes(from.file(), from.bytesStart(entry), stretch->file(), stretch->entry.offset, entry.packed);
+  from.copy(from.bytesStart(entry), stretch->file(), stretch->entry.offset, entry.packed);
   return contentOf(stretch);
 }
 }

@@ -67,7 +67,7 @@ void Writer::copy(std::size_t slot, std::string name, const Reader& from, const 
   Entry& entry = m_entries[slot] = old;
   entry.name = cleanName(std::move(name));
   entry.flags = utf8Flag;
-  m_sources[slot].file = &from.file();
+  m_sources[slot].file = &from;
   m_sources[slot].fileOffset = from.bytesStart(old);
 }
 
@@ -96,7 +96,7 @@ void Writer::appendPart(std::size_t slot) {
   append(head.data(), head.size());
   if (source.file) {
     writeWaiting();
-    copyBytes(*source.file, source.fileOffset, m_target.file(), m_written, entry.packed);
+    source.file->copy(source.fileOffset, m_target.file(), m_written, entry.packed);
     m_written += entry.packed;
   }
   if (source.plain) append(source.plain.get(), entry.size);
@@ -143,7 +143,7 @@ std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& before
   append(end.data(), end.size());
   writeWaiting();
   m_target.flush();
-  auto reader = std::make_shared<Reader>(std::move(m_target.file()), std::move(m_entries), m_end);
+  auto reader = std::make_shared<Reader>(std::move(m_target.file()), m_target.path(), std::move(m_entries), m_end);
   m_target.replace(beforeReplace);
   ::flock(reader->file().descriptor(), LOCK_UN);
   return reader;

@@ -25,7 +25,7 @@ private:
   struct Source {  // of the bytes of a part; at most one of the three is set
     std::shared_ptr<const std::uint8_t> plain;
     Packed packed;
-    const File* file = nullptr;
+    const Reader* file = nullptr;
     std::uint64_t fileOffset = 0;
   };
   void append(const void* bytes, std::size_t count);

@@ -250,12 +250,55 @@ TEST_F(PackageSaveTest, FileChangedByOthers) {
   EXPECT_FALSE(package->save(status));
   EXPECT_EQ(dumpFile("b.zip"), tree);
 
-  const ZipContent content = package->getRoot()->folder(0)->part(0)->content();
   const auto unchanged = ZipPackage::open(path("b.zip"), status);
-  for (const auto& [error, isLost] : {std::pair(EIO, false), {ESTALE, true}}) {  // NFS has deleted the file.
-    const FailingReads failing(error);
-    EXPECT_EQ(content.isLost(), isLost);
-    EXPECT_EQ(unchanged->isOverwritten(), isLost);
+  EXPECT_FALSE(unchanged->isOverwritten());
+  const FailingReads failing(ESTALE);  // NFS has deleted the file.
+  EXPECT_TRUE(unchanged->isOverwritten());
+  EXPECT_TRUE(unchanged->getRoot()->folder(0)->part(0)->content().isLost());
+}
+
+TEST_F(PackageSaveTest, ADiskMayBeAwayForAMoment) {
+  Status status;
+  auto package = ZipPackage::create(path(), status);
+  fill(package->getRoot(), 0);
+  ASSERT_TRUE(package->save(status));
+  const auto unplug = [&] { std::filesystem::rename(file("a.zip"), file("gone")); };
+  const auto plugIn = [&] {
+    std::filesystem::copy_file(file("gone"), file("a.zip"));
+    std::filesystem::last_write_time(file("a.zip"), std::filesystem::last_write_time(file("gone")));
+    std::filesystem::remove(file("gone"));
+  };
+  for (const bool isSaved : {true, false}) {
+    if (!isSaved) package = ZipPackage::open(path(), status);
+    const FailingReads dead(EIO, file("a.zip"));
+    unplug();
+    plugIn();
+    write(package->getRoot(), L"new", "text");
+    EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
+    EXPECT_EQ(dumpFile(), dump(package->getRoot()));
+    unplug();
+    plugIn();
+    EXPECT_FALSE(package->fileChangedByOthers());
   }
+
+  // While it is away, what is in memory can be saved elsewhere. What comes back takes nobody's place.
+  const auto copy = ZipPackage::open(path(), status);
+  const FailingReads dead(EIO, file("a.zip"));
+  unplug();
+  for (ZipPackage* const one : {copy.get(), package.get()}) {
+    write(one->getRoot(), L"new", "newer");
+    EXPECT_FALSE(one->save(status));
+    EXPECT_TRUE(one->isOverwritten());
+  }
+  copy->setFilePath(path("b.zip"));
+  EXPECT_TRUE(copy->save(status, {}, [](const std::string&) { return true; })) << ToHString(status.toString());
+  EXPECT_EQ(dumpFile("b.zip"), "new=newer ");
+  int asked = 0;
+  EXPECT_FALSE(package->save(status, {}, [&](const std::string&) {
+    if (++asked == 2) plugIn();
+    return true;
+  }));
+  EXPECT_TRUE(package->save(status)) << ToHString(status.toString());
+  EXPECT_EQ(dumpFile(), dump(package->getRoot()));
 }
 }
