@@ -411,6 +411,18 @@ TEST_F(ExternalFilesTest, OnlyFilesOfTheLibraryGo) {
   EXPECT_EQ(externalFiles(), 3u);
 }
 
+// The package doesn't tell whose a file is. The application does when it saves the part again.
+TEST_F(ExternalFilesTest, AFileOfTheApplicationsOwnGoesAlsoInALaterSession) {
+  ASSERT_TRUE(createVersion("first")->close());
+  Document* const document = open(path("a.design"));
+  change(document, "second");
+  save(document);
+  setImage(document->asset(0u), "out", L"");
+  save(document);
+  ASSERT_TRUE(document->close());
+  EXPECT_EQ(externalFiles(), 0u);
+}
+
 // The clean-up after a save goes on beside the application, and takes a while with many packages in the folder.
 TEST_F(ExternalFilesTest, ACleanUpSparesWhatTheDocumentNeedsWhenAnotherProcessReplacesItsFile) {
   Document* const document = createVersion("first");
