@@ -105,6 +105,16 @@ bool isLockedByOthers(int file, std::size_t count, off_t at) {
   wanted.l_len = static_cast<off_t>(count);
   return ::fcntl(file, F_OFD_GETLK, &wanted) == 0 && wanted.l_type == F_WRLCK;
 }
+
+// Also by the same descriptor: on a share no lock takes the place of another one.
+bool isLockedAtAll(int file, struct flock wanted) {
+  const std::string path = "/proc/self/fd/" + std::to_string(file);
+  const int other = static_cast<int>(::syscall(SYS_open, path.c_str(), O_RDWR));
+  const bool isLocked =
+      wanted.l_type == F_WRLCK && ::syscall(SYS_fcntl, other, F_OFD_GETLK, &wanted) == 0 && wanted.l_type != F_UNLCK;
+  ::close(other);
+  return isLocked;
+}
 }
 
 FailingCall::FailingCall(int number, bool kills) {
@@ -214,6 +224,15 @@ int statfs(const char* path, struct statfs* info) noexcept {
 }
 int fstatfs(int file, struct statfs* info) noexcept {
   return tellType(static_cast<int>(::syscall(SYS_fstatfs, file, info)), info);
+}
+int fcntl(int file, int command, ...) {
+  std::va_list arguments;
+  va_start(arguments, command);
+  void* const argument = va_arg(arguments, void*);
+  va_end(arguments);
+  const bool locks = isShare && command == F_OFD_SETLK;
+  if (locks && isLockedAtAll(file, *static_cast<const struct flock*>(argument))) return refuse(EACCES);
+  return static_cast<int>(::syscall(SYS_fcntl, file, command, argument));
 }
 int flock(int file, int operation) noexcept {
   struct stat info;

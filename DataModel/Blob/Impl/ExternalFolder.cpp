@@ -49,15 +49,29 @@ ExternalFolder::ExternalFolder(const std::wstring& path, Time end) : m_path(ToHS
 
 bool ExternalFolder::isHeld() const { return m_lock && m_lock.isAt(m_path + lockName); }
 
-bool ExternalFolder::lock(short kind) const {
-  struct flock whole {};
-  whole.l_type = kind;
-  return ::fcntl(m_lock.descriptor(), F_OFD_SETLK, &whole) == 0;
+bool ExternalFolder::lock(short kind, EByte byte) const {
+  struct flock one {};
+  one.l_type = kind;
+  one.l_start = byte;
+  one.l_len = 1;
+  return ::fcntl(m_lock.descriptor(), F_OFD_SETLK, &one) == 0;
 }
 
-// The kernel keeps the shared lock when it can't give the other one.
-bool ExternalFolder::takeAlone() { return m_lock && lock(F_WRLCK); }
-void ExternalFolder::shareAgain() { lock(F_RDLCK); }
+// On a share of a Windows server no lock takes the place of another one. So there is a moment without, in which nobody
+// else can get the folder alone: only one at a time has the turn.
+bool ExternalFolder::takeAlone() {
+  if (!m_lock || !lock(F_WRLCK, eTurn)) return false;
+  lock(F_UNLCK);
+  if (lock(F_WRLCK)) return true;
+  shareAgain();
+  return false;
+}
+
+void ExternalFolder::shareAgain() {
+  lock(F_UNLCK);
+  lock(F_RDLCK);
+  lock(F_UNLCK, eTurn);
+}
 
 bool ExternalFolder::removeIfEmpty() {
   std::error_code error;

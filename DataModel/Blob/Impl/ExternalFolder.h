@@ -25,7 +25,8 @@ public:
   bool removeIfEmpty();  // by one who has it alone, and who then has nothing any more
 
 private:
-  bool lock(short kind) const;
+  enum EByte { eFolder, eTurn };  // of the file
+  bool lock(short kind, EByte = eFolder) const;
 
   const std::string m_path;
   Zip::File m_lock;

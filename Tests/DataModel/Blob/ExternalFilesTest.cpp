@@ -483,6 +483,7 @@ TEST_F(ExternalFilesTest, FilesBesideManyPackagesGoAfterTheClose) {
 }
 
 TEST_F(ExternalFilesTest, AFileThatAFailedSaveHasLeftGoesWithTheNextSave) {
+  const WindowsShare share;  // where it is harder to have the folder alone
   const std::wstring base = path("a.design");
   Document* const document = createVersion("first");
   ExternalFiles& files = document->impl()->externalFiles();
