@@ -65,6 +65,11 @@ bool replace(const std::string& from, const std::string& to) {
   return false;
 }
 
+bool link(const std::string& from, const std::string& to) {
+  struct statfs info;
+  return ::statfs(from.c_str(), &info) == 0 && !isWindowsShare(info) && ::link(from.c_str(), to.c_str()) == 0;
+}
+
 bool isNameTaken(const std::string& path) {
   struct statfs info;
   return errno == EEXIST ||

@@ -14,6 +14,9 @@ bool replace(const std::string& from, const std::string& to);
 std::string placeOfReplaced(const std::string& path);  // between the two renames
 bool isPlaceOfReplaced(const std::string& path);
 
+// As link(). On such a share a file that is open can't be opened by another name: there it gives none.
+bool link(const std::string& from, const std::string& to);
+
 // After a file could not be created there, with errno. On such a share a deleted file keeps its name until all have
 // closed it, and looks missing.
 bool isNameTaken(const std::string& path);

@@ -10,6 +10,7 @@
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "Platform/Base/AppLog.h"
+#include "Platform/Base/NetworkDrive.h"
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
@@ -218,8 +219,7 @@ bool ExternalRecord::linkIn(const std::wstring& source, const std::wstring& base
   boost::system::error_code error;
   if (bfs::create_directory(target.parent_path(), error)) MadeFiles::note(target.parent_path());
   const bfs::path real = bfs::canonical(source, error);
-  if (!error && staysBeside(base)) bfs::create_hard_link(real, target, error);
-  if (error) return copyIn(source, base);
+  if (error || !staysBeside(base) || !NetworkDrive::link(real.string(), target.string())) return copyIn(source, base);
   MadeFiles::note(target);
   return true;
 }

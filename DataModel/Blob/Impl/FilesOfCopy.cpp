@@ -91,8 +91,9 @@ bool copyWithFiles(const std::wstring& source, const std::wstring& copy, const s
   Status ignored;
   if (const std::unique_ptr<ZipPackage> package = ZipPackage::open(base, ignored))
     for (const ExternalRecord& record : ExternalRecord::allIn(*package->getRoot()))
-      if (const std::wstring file = record.file(baseOfVersion(record, source, base, original)); !file.empty())
-        record.linkIn(file, base);
+      if (const std::wstring file = record.file(baseOfVersion(record, source, base, original));
+          !file.empty() && !record.linkIn(file, base))
+        return false;
   const std::wstring next = filled + L".copy";
   bfs::create_hard_link(base, next, error);
   if (error && !copyFileKeepingTime(base, next, error)) return false;
