@@ -523,6 +523,48 @@ TEST_F(ExternalFilesTest, AVersionThatWasRenamedWithItsFolderNeverShowsALaterIma
     EXPECT_EQ(contents(path(former + ".design")), (Images{{"in", former}, {"out", "?"}}));
 }
 
+// Somebody puts an earlier version of the document file back, or gets it before the files that belong to it.
+TEST_F(ExternalFilesTest, AnEarlierFileAloneNeverShowsALaterImage) {
+  Status status;
+  const auto removeAndUndo = [&](Document* document) {
+    setImage(document->asset(0u), "out", L"");
+    save(document);
+    document->transactionMgr()->undo(nullptr);
+    save(document);
+  };
+  const auto copyOver = [&](Document* document) {
+    ASSERT_TRUE(document->close());
+    document = open(path("b.design"), /*initialize*/ false);
+    document->saveCopyAs(path("a.design"), status, /*omitLinks*/ false, /*dropXAssetRefsOutsideSave*/ false);
+  };
+  const auto saveOver = [&](Document* document) { document->saveAs(path("a.design"), status); };
+  const std::tuple<std::string, std::string, std::function<void(Document*)>> ways[] = {
+      {"plain", "a.design", [](Document*) {}},
+      {"undo", "a.design", removeAndUndo},
+      {"copy", "b.design", copyOver},
+      {"save as", "b.design", saveOver}};
+  for (const auto& [way, edited, next] : ways) {
+    SCOPED_TRACE(way);
+    for (int version = 0; version < 4; ++version) {
+      Document* const document = version == 0 ? createVersion("0") : open(path(edited));
+      if (version == 0 && edited != "a.design") document->saveAs(path(edited), status);
+      change(document, std::to_string(version));
+      save(document);
+      next(document);
+      EXPECT_TRUE(status.isOk()) << status.toString();
+      DocumentMgr::get()->impl()->closeAll();
+      fs::create_directory(path("backup"));
+      fs::copy(path("a.design"), path("backup/" + std::to_string(version)));
+    }
+    for (int version = 0; version < 4; ++version) {
+      fs::rename(path("backup/" + std::to_string(version)), path("a.design"));
+      const std::string shown = contents(path("a.design")).at("out");
+      EXPECT_EQ(shown, version == 3 || shown != "?" ? std::to_string(version) : "?");
+    }
+    for (const char* name : {"a.Blobs", "a.design", "b.Blobs", "b.design"}) fs::remove_all(path(name));
+  }
+}
+
 TEST_F(ExternalFilesTest, ARenamedDocumentHoldsTheFilesInTheFolderOfItsFormerName) {
   ASSERT_TRUE(createVersion("first")->close());
   fs::rename(path("a.design"), path("b.design"));

@@ -228,10 +228,6 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
     Status status;
     top = DocumentMgr::get()->open(path("top"), status, nullptr);
     EXPECT_EQ(status.isWarning(), isOlder) << version;
-    if (version == "changed") {  // it only goes on from the older one, and yet it is told
-      top->close();
-      continue;
-    }
     top->asset(0u)->fullyInitializeIfNeeded(status);
     const Node* const thread = root(partOf(top), "thread").target();
     EXPECT_EQ(!thread, isOlder);
