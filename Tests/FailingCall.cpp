@@ -27,6 +27,7 @@ constinit std::atomic<bool> isDeadly = false;
 constinit std::atomic<const std::function<void()>*> callOfOthers = nullptr;
 constinit std::atomic<bool> renamesArePlain = false;
 constinit std::atomic<int> errorOfReads = 0;
+constinit std::atomic<ino_t> onlyUnreadable = 0;
 constinit std::atomic<bool> isLossKnown = false;
 constinit std::atomic<bool> isShare = false;
 // What this machine still believes of a file that another one has replaced.
@@ -97,6 +98,12 @@ private:
   std::vector<std::pair<std::string, struct stat>> m_names;
 };
 
+int errorOfReading(int file) {
+  struct stat info;
+  const ino_t only = onlyUnreadable;
+  return errorOfReads && only && (::syscall(SYS_fstat, file, &info) || info.st_ino != only) ? 0 : errorOfReads.load();
+}
+
 // Whoever locks bytes of a file on a share keeps all others from reading them.
 bool isLockedByOthers(int file, std::size_t count, off_t at) {
   struct flock wanted {};
@@ -161,7 +168,12 @@ void WindowsShare::renameElsewhere(const std::string& from, const std::string& t
   staleName = name.c_str();
 }
 
-FailingReads::FailingReads(int error) { errorOfReads = error; }
+FailingReads::FailingReads(int error, const std::string& file) {
+  struct stat info {};
+  if (!file.empty()) ::lstat(file.c_str(), &info);
+  onlyUnreadable = info.st_ino;
+  errorOfReads = error;
+}
 FailingReads::~FailingReads() {
   errorOfReads = 0;
   isLossKnown = false;

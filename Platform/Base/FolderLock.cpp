@@ -23,7 +23,7 @@ FolderLock::FolderLock(const boost::filesystem::path& folder, std::chrono::milli
     else
       release();
   }
-  if (isHeld() && isRemoved()) release();
+  if (isHeld() && NetworkDrive::isDeleted(m_folder)) release();
 }
 
 void FolderLock::openFile(const boost::filesystem::path& folder) {
@@ -43,12 +43,6 @@ bool FolderLock::isTaken() const {
   one.l_len = 1;
   const bool isMine = (m_file < 0 ? ::flock(m_folder, LOCK_EX | LOCK_NB) : ::fcntl(m_file, F_OFD_SETLK, &one)) == 0;
   return !isMine && (errno == EWOULDBLOCK || errno == EACCES);
-}
-
-bool FolderLock::isRemoved() const {
-  NetworkDrive::refreshState(m_folder);
-  struct stat info;
-  return ::fstat(m_folder, &info) != 0 || info.st_nlink == 0;
 }
 
 void FolderLock::release() {

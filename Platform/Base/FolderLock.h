@@ -20,7 +20,6 @@ public:
 private:
   void openFile(const boost::filesystem::path& folder);
   bool isTaken() const;
-  bool isRemoved() const;
   void release();
 
   int m_folder;

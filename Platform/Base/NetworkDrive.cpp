@@ -28,6 +28,38 @@ bool isOnWindowsShare(int descriptor) {
   return ::fstatfs(descriptor, &info) == 0 && isWindowsShare(info);
 }
 
+std::string folderOf(const std::string& path) {
+  const std::size_t name = path.rfind('/') + 1;
+  return name == 0 ? "." : path.substr(0, name);
+}
+
+void refreshState(int descriptor, const std::string& path) {
+  struct statx ignored;
+  ::statx(descriptor, path.c_str(), AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
+}
+
+// On a share of a Windows server. Opening fails when this machine still expects another file there. No open file has
+// the same flags, and so the same handle (see open() below).
+bool isNameKnown(const std::string& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
+  if (file >= 0) ::close(file);
+  return file >= 0;
+}
+
+int openKnown(const std::string& path, int flags) {
+  const int file = ::open(path.c_str(), flags);
+  if (file >= 0 || errno != EINVAL) return file;
+  refreshName(path);
+  return ::open(path.c_str(), flags);
+}
+
+// For a large folder this takes a thousand times as long.
+void readNames(const std::string& folder) {
+  DIR* const names = ::opendir(folder.c_str());
+  while (names && ::readdir(names)) {}
+  if (names) ::closedir(names);
+}
+
 // Others may have the file open, and so keep the name under which it is deleted. That is to be a spare one.
 void removeAs(const std::string& spare, const std::string& path) {
   const bool isSpare = ::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, spare.c_str(), RENAME_NOREPLACE) == 0;
@@ -40,6 +72,11 @@ bool holds(int descriptor) {
   struct statfs info;
   return ::fstatfs(descriptor, &info) == 0 &&
          (isWindowsShare(info) || std::find(std::begin(others), std::end(others), typeOf(info)) != std::end(others));
+}
+
+bool isOnNfs(int descriptor) {
+  struct statfs info;
+  return ::fstatfs(descriptor, &info) == 0 && typeOf(info) == NFS_SUPER_MAGIC;
 }
 
 std::string placeOfReplaced(const std::string& path) {
@@ -72,8 +109,7 @@ bool link(const std::string& from, const std::string& to) {
 
 bool isNameTaken(const std::string& path) {
   struct statfs info;
-  return errno == EEXIST ||
-         (errno == ENOENT && ::statfs(path.substr(0, path.rfind('/') + 1).c_str(), &info) == 0 && isWindowsShare(info));
+  return errno == EEXIST || (errno == ENOENT && ::statfs(folderOf(path).c_str(), &info) == 0 && isWindowsShare(info));
 }
 
 void keepTime(int descriptor) {
@@ -92,9 +128,23 @@ void refreshName(const std::string& path) {
   if (isWindowsShare(info) && !isNameKnown(path)) readNames(folder);
 }
 
-void refreshState(int descriptor) {
-  struct statx ignored;
-  ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
+// A file that is opened like the last one at the path shares the handle of that one, though others may have replaced
+// the file since. Two that are opened differently can't both do so.
+int open(const std::string& path, int flags) {
+  const int file = openKnown(path, flags);
+  if (file < 0 || !isOnWindowsShare(file)) return file;
+  const int own = openKnown(path, flags | O_DSYNC);
+  const int reason = errno;
+  ::close(file);
+  errno = reason;
+  return own;
+}
+
+void refreshState(int descriptor) { refreshState(descriptor, ""); }
+
+bool isDeleted(int descriptor) {
+  struct statx info;
+  return ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_NLINK, &info) != 0 || info.stx_nlink == 0;
 }
 
 bool isOfDeletedFile(const std::string& name) { return name.starts_with(".nfs") || name.starts_with(".fuse_hidden"); }

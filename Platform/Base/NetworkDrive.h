@@ -8,6 +8,7 @@
 
 namespace Qv::NetworkDrive {
 bool holds(int descriptor);  // the open file or folder; locks on folders there count for this machine only
+bool isOnNfs(int descriptor);
 
 // As rename() on a local disk. After a failure, with errno, the old file is in its place.
 bool replace(const std::string& from, const std::string& to);
@@ -23,10 +24,13 @@ bool isNameTaken(const std::string& path);
 
 // For a file that has just been written. Else such a share first tells the time of this machine, and soon its own.
 void keepTime(int descriptor);
-// For a file that was opened at the path. Else this machine goes on finding it there, whatever others have put there.
-void refreshNames(int descriptor, const std::string& path);
-// For an open file. Else this machine goes on for some seconds as if nobody had written or deleted it meanwhile.
+// Else this machine may go on finding a file at the path for which others have put another one there: on NFS for half a
+// minute, on a share of a Windows server for as long as it has the former one open.
+void refreshName(const std::string& path);
+int open(const std::string& path, int flags);  // the file that is there now, also on such a share
+// For an open file or folder. Else this machine goes on for some seconds as if nobody had written or deleted it.
 void refreshState(int descriptor);
+bool isDeleted(int descriptor);  // also when another machine has just done that
 
 // Whether that is the name of a file that was deleted while somebody had it open.
 bool isOfDeletedFile(const std::string& name);

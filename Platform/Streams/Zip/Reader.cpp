@@ -61,7 +61,7 @@ Entry readEntry(const std::uint8_t*& next, const std::uint8_t* end) {
 }
 }
 
-Reader::Reader(const std::string& path) : m_file(File::openToRead(path, /*staysOpen*/ true)) {
+Reader::Reader(const std::string& path) : m_file(File::openToRead(path)) {
   noteTime();
   std::vector<std::uint8_t> tail(std::min<std::uint64_t>(m_fileSize, endSize + max16 + locator64Size));
   m_file.readAt(tail.data(), tail.size(), m_fileSize - tail.size());
