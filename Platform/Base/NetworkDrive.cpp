@@ -33,6 +33,11 @@ std::string folderOf(const std::string& path) {
   return name == 0 ? "." : path.substr(0, name);
 }
 
+// Of the old file, between the two renames.
+std::string placeOfReplaced(const std::string& path) {
+  return path.substr(0, path.rfind('/') + 1 + 246) + replacedEnding;
+}
+
 void refreshState(int descriptor, const std::string& path) {
   struct statx ignored;
   ::statx(descriptor, path.c_str(), AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &ignored);
@@ -79,10 +84,16 @@ bool isOnNfs(int descriptor) {
   return ::fstatfs(descriptor, &info) == 0 && typeOf(info) == NFS_SUPER_MAGIC;
 }
 
-std::string placeOfReplaced(const std::string& path) {
-  return path.substr(0, path.rfind('/') + 1 + 246) + replacedEnding;
+bool isNameOfReplaced(const std::string& path) { return path.ends_with(replacedEnding); }
+
+std::string findReplaced(const std::string& path) {
+  const std::string replaced = placeOfReplaced(path);
+  struct stat file;
+  struct statfs drive;
+  const bool isThere = ::lstat(replaced.c_str(), &file) == 0 && ::statfs(folderOf(path).c_str(), &drive) == 0 &&
+                       isWindowsShare(drive);  // elsewhere it is a user's
+  return isThere ? replaced : std::string();
 }
-bool isPlaceOfReplaced(const std::string& path) { return path.ends_with(replacedEnding); }
 
 bool replace(const std::string& from, const std::string& to) {
   struct statfs info;
@@ -144,7 +155,8 @@ void refreshState(int descriptor) { refreshState(descriptor, ""); }
 
 bool isDeleted(int descriptor) {
   struct statx info;
-  return ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_NLINK, &info) != 0 || info.stx_nlink == 0;
+  const int result = ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_NLINK, &info);
+  return result == 0 ? info.stx_nlink == 0 : errno == ESTALE;
 }
 
 bool isOfDeletedFile(const std::string& name) { return name.starts_with(".nfs") || name.starts_with(".fuse_hidden"); }

@@ -12,8 +12,9 @@ bool isOnNfs(int descriptor);
 
 // As rename() on a local disk. After a failure, with errno, the old file is in its place.
 bool replace(const std::string& from, const std::string& to);
-std::string placeOfReplaced(const std::string& path);  // between the two renames
-bool isPlaceOfReplaced(const std::string& path);
+// The old file, where a process was killed between the two renames or after both; empty: there is none.
+std::string findReplaced(const std::string& path);
+bool isNameOfReplaced(const std::string& path);
 
 // As link(). On such a share a file that is open can't be opened by another name: there it gives none.
 bool link(const std::string& from, const std::string& to);

@@ -93,7 +93,7 @@ void removeRest(const boost::filesystem::path& folder) {
       FilesOfCopy::remove((folder / file.stem()).wstring());
     else if (Zip::AsideFile::isOne(file.string()))
       Zip::AsideFile::removeIfAbandoned(file.string());
-    else if (NetworkDrive::isPlaceOfReplaced(file.string()))
+    else if (NetworkDrive::findReplaced((folder / file.stem()).string()) == file.string())
       removeKept(file);  // The save has been killed when the new file was in place.
 }
 

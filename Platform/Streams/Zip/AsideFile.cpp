@@ -175,11 +175,11 @@ AsideFile::AsideFile(const std::string& path) {
 }
 
 bool AsideFile::putBack(const std::string& path) {
-  const std::string replaced = NetworkDrive::placeOfReplaced(path);
-  struct stat info;
-  if (::lstat(replaced.c_str(), &info) != 0) return false;
+  const std::string replaced = NetworkDrive::findReplaced(path);
+  if (replaced.empty()) return false;
   const File lock = lockForReplace(replaced);  // which a living process has until both renames are done
   NetworkDrive::refreshName(path);
+  struct stat info;
   return moveToFreeName(replaced, path) || ::lstat(path.c_str(), &info) == 0;
 }
 
@@ -187,7 +187,7 @@ void AsideFile::putBackAll(const std::string& folder) {
   std::vector<std::string> files;
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-    if (NetworkDrive::isPlaceOfReplaced(entry->path())) files.push_back(entry->path().stem());
+    if (NetworkDrive::isNameOfReplaced(entry->path())) files.push_back(entry->path().stem());
   for (const std::string& file : files) putBack(folder + '/' + file);
 }
 

@@ -99,6 +99,17 @@ TEST_F(PackageSaveTest, KilledAtAnyCallOnAWindowsShare) {
   EXPECT_EXIT(killAtEachCallOnAWindowsShare(), testing::ExitedWithCode(0), "all is well");
 }
 
+TEST_F(PackageSaveTest, OnlyOnAWindowsShareAReplacedFileComesBack) {
+  Status status;
+  const auto package = ZipPackage::create(path(), status);
+  fill(package->getRoot(), 0);
+  package->save(status);
+  std::filesystem::rename(file("a.zip"), file("a.zip.replaced"));
+  EXPECT_FALSE(ZipPackage::open(path(), status));  // a user has named it so
+  const WindowsShare share;
+  EXPECT_TRUE(ZipPackage::open(path(), status));
+}
+
 TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
   const WindowsShare share;
   Status status;
