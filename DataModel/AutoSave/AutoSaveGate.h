@@ -8,8 +8,8 @@
 // nobody waits for that but a close.
 //
 // Whoever knows which documents he writes to passes the gate for these alone. Opening, loading, saving and closing
-// reach others, and stop any backup. So that a program which does this all the time gets its backups too, one that has
-// been stopped three times is read while the UI thread stands still.
+// reach others, and stop any backup. A program may do this all the time. So a document whose backup was stopped three
+// times in a row is read while the UI thread stands still.
 #include "Platform/Base/WorksFor.h"
 
 #include <atomic>

@@ -339,10 +339,10 @@ std::wstring LinkInfo::targetVersionsToSave() const {
 
 bool LinkInfo::wasSavedWithLaterVersion(const Document* target) const {
   const std::wstring saved = attributeValue(TargetVersionsAttribute);
-  const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
   const std::wstring last = saved.substr(saved.find(L' ') + 1);
-  return !versions.empty() && saved.starts_with(fromUuid(versions.front())) && isValidUUID(last) &&
-         !target->isDescendedFrom(fromString(last));
+  if (!isValidUUID(last) || target->isDescendedFrom(fromString(last))) return false;
+  const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
+  return !versions.empty() && saved.starts_with(fromUuid(versions.front()));
 }
 
 bool LinkInfo::linkedFileModified() { return LinkResolverMgr::get()->linkedFileModified(getSharedPtrToSelf()); }

@@ -101,7 +101,7 @@ bool replace(const std::string& from, const std::string& to) {
   const std::string replaced = placeOfReplaced(to);
   struct stat old;
   if (::lstat(to.c_str(), &old) == 0)
-    removeAs(from + ".replaced", replaced);  // of a process that was killed after both renames
+    removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
   if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
   if (::rename(from.c_str(), to.c_str()) == 0) {
     removeAs(from, replaced);

@@ -42,20 +42,18 @@ std::wstring linksToItselfMessage(const Document* document) {
                      Strings::sanitizeName(document->displayName()));
 }
 
-std::wstring lacksAssetMessage(const LinkInfo& link, const Document* document) {
-  return nestMessage(
-      "ReferencedDocumentLacksAsset",
-      "%1% lacks a design that %2% references. Either that was deleted there, or the file was replaced by "
-      "an older version or by another document.",
-      LinkUtility::fileName(link.designFilePath()), Strings::sanitizeName(document->displayName()));
-}
-
-std::wstring isOlderVersionMessage(const LinkInfo& link, const Document* document) {
-  return nestMessage(
-      "ReferencedDocumentIsOlderVersion",
-      "%1% is older than the version that %2% was saved with, or was changed by somebody who didn't have "
-      "that one. What %2% references there may be missing, or be something else.",
-      LinkUtility::fileName(link.designFilePath()), Strings::sanitizeName(document->displayName()));
+std::wstring otherVersionMessage(const LinkInfo& link, const Document* document, bool isAssetMissing) {
+  const std::wstring file = LinkUtility::fileName(link.designFilePath());
+  const std::wstring name = Strings::sanitizeName(document->displayName());
+  if (isAssetMissing)
+    return nestMessage("ReferencedDocumentLacksAsset",
+                       "%1% lacks a design that %2% references. Either that was deleted there, or the file was "
+                       "replaced by an older version or by another document.",
+                       file, name);
+  return nestMessage("ReferencedDocumentIsOlderVersion",
+                     "%1% is older than the version that %2% was saved with, or was changed by somebody who didn't "
+                     "have that one. What %2% references there may be missing, or be something else.",
+                     file, name);
 }
 
 bool opensItsTarget(const LinkInfo& link) {
@@ -326,8 +324,7 @@ void DocumentNest::connect(File& root) {
     reference.asset = target->document->findInAllAsset(reference.stored.targetAsset);
     const bool isAssetMissing = !reference.asset && reference.stored.source;
     if (!target->isVersionTold && (isAssetMissing || reference.link->wasSavedWithLaterVersion(target->document))) {
-      root.status.addWarning(
-          (isAssetMissing ? lacksAssetMessage : isOlderVersionMessage)(*reference.link, file.document));
+      root.status.addWarning(otherVersionMessage(*reference.link, file.document, isAssetMissing));
       target->isVersionTold = true;
     }
     if (isAssetMissing) continue;  // Nothing would lock the document.

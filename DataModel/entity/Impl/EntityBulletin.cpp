@@ -179,8 +179,8 @@ void EntityBulletin::revert() {
   if (action() == eCreate) {
     scheduleDeletion(entity.target());
   } else {
-    // Who observed it at its end may not have done so before. The files of those observers still say so: taking the
-    // subscription away from them again marks their assets.
+    // The files of those who observed the entity at its end may say so. It gets that state first: when the older one
+    // then takes away a subscription, the observer's asset is marked for the next save.
     if (action() == eDelete && m_afterPosition != EntityTxnStream::noPosition)
       restore(entity.target(), m_afterPosition);
     restore(entity.target(), m_beforePosition);

@@ -40,7 +40,7 @@ std::uint64_t File::size() const {
 }
 
 bool File::isAt(const std::string& path) const {
-  NetworkDrive::refreshName(path);
+  if (NetworkDrive::holds(m_descriptor)) NetworkDrive::refreshName(path);
   struct stat own, there;
   return ::fstat(m_descriptor, &own) == 0 && ::stat(path.c_str(), &there) == 0 && own.st_dev == there.st_dev &&
          own.st_ino == there.st_ino;
