@@ -221,9 +221,11 @@ void KilledWorker::recoverAll() {
   for (const AutoSavedFileInfo& record : records) {
     Status status;
     EXPECT_TRUE(controller().recover(record, status)) << ToHString(record.oriSourceFile());
-    // The context has taken a document from its file, and that was opened anew.
+    // The context has taken a document from its file, and that was opened anew; or its changes were set aside.
     const std::string text = ToHString(status.toString());
-    EXPECT_TRUE(status.isOk() || text.find("is open already") != text.npos) << text;
+    EXPECT_TRUE(status.isOk() || text.find("is open already") != text.npos ||
+                text.find("is older than the version") != text.npos)
+        << text;
   }
   for (unsigned i = 0; i < DocumentMgr::get()->documents(); ++i)
     EXPECT_NE(nameOf(DocumentMgr::get()->document(i)), "?") << openFiles();
