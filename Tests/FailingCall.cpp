@@ -30,8 +30,9 @@ constinit std::atomic<int> errorOfReads = 0;
 constinit std::atomic<ino_t> onlyUnreadable = 0;
 constinit std::atomic<bool> isLossKnown = false;
 constinit std::atomic<bool> isShare = false;
-// What this machine still believes of a file that another one has replaced.
+// What this machine still believes of a file that another one has replaced, or has moved away.
 constinit std::atomic<const char*> staleName = nullptr;
+constinit std::atomic<int> looksAtGone = 0;  // how often it still finds the one that was moved away
 struct stat staleInfo;
 
 template <class... Arguments>
@@ -162,8 +163,10 @@ void WindowsShare::tellOwnTimes(const std::string& folder) {
 
 void WindowsShare::renameElsewhere(const std::string& from, const std::string& to) {
   static std::string name;
-  name = to;
-  ::stat(to.c_str(), &staleInfo);
+  const bool isGone = ::stat(to.c_str(), &staleInfo) != 0;
+  if (isGone) ::stat(from.c_str(), &staleInfo);
+  looksAtGone = isGone ? 3 : 0;
+  name = isGone ? from : to;
   ::syscall(SYS_rename, from.c_str(), to.c_str());
   staleName = name.c_str();
 }
@@ -210,6 +213,7 @@ int stat(const char* path, struct stat* info) noexcept {
   const char* const stale = staleName;
   if (!stale || std::strcmp(path, stale) != 0) return static_cast<int>(::syscall(SYS_stat, path, info));
   *info = staleInfo;
+  if (looksAtGone > 0 && --looksAtGone == 0) staleName = nullptr;
   return 0;
 }
 // What another machine has deleted on NFS looks whole until somebody asks the server.
@@ -228,7 +232,7 @@ int lstat(const char* path, struct stat* info) noexcept {
 }
 DIR* opendir(const char* path) {
   static const auto original = reinterpret_cast<DIR* (*)(const char*)>(::dlsym(RTLD_NEXT, "opendir"));
-  staleName = nullptr;
+  if (looksAtGone == 0) staleName = nullptr;
   return original(path);
 }
 int statfs(const char* path, struct statfs* info) noexcept {
@@ -260,6 +264,7 @@ int link(const char* from, const char* to) noexcept {
 }
 int renameat2(int fromAt, const char* from, int toAt, const char* to, unsigned flags) noexcept {
   if (isShare && NamesOfDeleted::get().has(to)) return refuse(EACCES);
+  if (const char* const stale = staleName; stale && std::strcmp(to, stale) == 0) return refuse(EEXIST);
   return renamesArePlain ? refuse(EINVAL) : sureCall(SYS_renameat2, fromAt, from, toAt, to, flags);
 }
 int lsetxattr(const char* path, const char* name, const void* value, std::size_t size, int flags) noexcept {
@@ -268,7 +273,8 @@ int lsetxattr(const char* path, const char* name, const void* value, std::size_t
 int lremovexattr(const char* path, const char* name) noexcept { return sureCall(SYS_lremovexattr, path, name); }
 int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_fremovexattr, file, name); }
 int open(const char* path, int flags, ...) {
-  if (const char* const stale = staleName; stale && std::strcmp(path, stale) == 0) return refuse(EINVAL);
+  const char* const stale = looksAtGone == 0 ? staleName.load() : nullptr;
+  if (stale && std::strcmp(path, stale) == 0) return refuse(EINVAL);
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   if (isShare && NamesOfDeleted::get().has(path)) return refuse(ENOENT);
   std::va_list arguments;

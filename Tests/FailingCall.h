@@ -44,7 +44,8 @@ public:
   WindowsShare(const WindowsShare&) = delete;
   WindowsShare& operator=(const WindowsShare&) = delete;
   static void tellOwnTimes(const std::string& folder);  // of the files whose times nobody has set
-  // Another machine renames the file. This one learns that when it reads the folder.
+  // Another machine renames the file. This one learns that when it reads the folder, or a moment later where the old
+  // name is free now.
   static void renameElsewhere(const std::string& from, const std::string& to);
 };
 

@@ -19,6 +19,7 @@
 #include "Platform/Graph/Graph.h"
 #include "Platform/Streams/Files.h"
 #include "Platform/Streams/MadeFiles.h"
+#include "Platform/Streams/Zip/AsideFile.h"
 #include "Platform/Streams/ZipPackage.h"
 
 #include <boost/filesystem/operations.hpp>
@@ -178,7 +179,7 @@ bool LinkUtility::redirectFileForReference(const std::wstring& path, std::wstrin
   }
   const CopyPath original = absolutePath(path);
   boost::system::error_code error;
-  if (!boost::filesystem::is_regular_file(original, error)) return false;
+  if (!boost::filesystem::is_regular_file(original, error) && !Zip::AsideFile::putBack(original.string())) return false;
   const bool cloud = DocumentMetaDataMgr::get()->isCloudFile(path);
   if (const Document* const open =
           cloud && !contextFolderName.empty() ? findOpenCloudCopy(path, contextFolderName) : nullptr) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <ctime>
@@ -11,6 +12,7 @@
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
+#include <thread>
 #include <unistd.h>
 
 namespace Qv::NetworkDrive {
@@ -21,6 +23,11 @@ std::uint32_t typeOf(const struct statfs& info) { return static_cast<std::uint32
 
 bool isWindowsShare(const struct statfs& info) {
   return typeOf(info) == CIFS_SUPER_MAGIC || typeOf(info) == SMB2_SUPER_MAGIC;
+}
+
+bool isNetworkDrive(const struct statfs& info) {
+  constexpr std::uint32_t others[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, V9FS_MAGIC, FUSE_SUPER_MAGIC};
+  return isWindowsShare(info) || std::find(std::begin(others), std::end(others), typeOf(info)) != std::end(others);
 }
 
 bool isOnWindowsShare(int descriptor) {
@@ -48,7 +55,7 @@ void refreshState(int descriptor, const std::string& path) {
 bool isNameKnown(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
   if (file >= 0) ::close(file);
-  return file >= 0;
+  return file >= 0 || (errno != ENOENT && errno != EINVAL);  // others only say who may read it now
 }
 
 int openKnown(const std::string& path, int flags) {
@@ -73,10 +80,13 @@ void removeAs(const std::string& spare, const std::string& path) {
 }
 
 bool holds(int descriptor) {
-  constexpr std::uint32_t others[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, V9FS_MAGIC, FUSE_SUPER_MAGIC};
   struct statfs info;
-  return ::fstatfs(descriptor, &info) == 0 &&
-         (isWindowsShare(info) || std::find(std::begin(others), std::end(others), typeOf(info)) != std::end(others));
+  return ::fstatfs(descriptor, &info) == 0 && isNetworkDrive(info);
+}
+
+bool holds(const std::string& path) {
+  struct statfs info;
+  return ::statfs(path.c_str(), &info) == 0 && isNetworkDrive(info);
 }
 
 bool isOnNfs(int descriptor) {
@@ -136,7 +146,14 @@ void refreshName(const std::string& path) {
   struct statfs info;
   if (::statfs(folder.c_str(), &info)) return;
   if (typeOf(info) == NFS_SUPER_MAGIC) refreshState(AT_FDCWD, folder);
-  if (isWindowsShare(info) && !isNameKnown(path)) readNames(folder);
+  if (!isWindowsShare(info) || isNameKnown(path)) return;
+  readNames(folder);
+  // What others have just moved away is found here for another second. (EINVAL: until this machine closes it.)
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
+  struct stat former;
+  while (!isNameKnown(path) && errno == ENOENT && ::stat(path.c_str(), &former) == 0 &&
+         std::chrono::steady_clock::now() < end)
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
 }
 
 // A file that is opened like the last one at the path shares the handle of that one, though others may have replaced

@@ -8,6 +8,7 @@
 
 namespace Qv::NetworkDrive {
 bool holds(int descriptor);  // the open file or folder; locks on folders there count for this machine only
+bool holds(const std::string& path);
 bool isOnNfs(int descriptor);
 
 // As rename() on a local disk. After a failure, with errno, the old file is in its place.

@@ -177,6 +177,7 @@ AsideFile::AsideFile(const std::string& path) {
 bool AsideFile::putBack(const std::string& path) {
   const std::string replaced = NetworkDrive::findReplaced(path);
   if (replaced.empty()) return false;
+  NetworkDrive::refreshName(path);  // which can't end an old belief while the file is open under its other name
   const File lock = lockForReplace(replaced);  // which a living process has until both renames are done
   NetworkDrive::refreshName(path);
   struct stat info;

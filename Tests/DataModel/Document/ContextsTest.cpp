@@ -373,6 +373,8 @@ TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
   EXPECT_TRUE(!exists("_XRef_/1/part.design") && exists("_XRef_/2/part.design"));
   EXPECT_FALSE(exists("part (other version 2).design"));
   EXPECT_FALSE(exists("_XRef_/1/other.design.replaced"));
+  std::filesystem::rename(file("part"), folder() / "part.design.replaced");
+  EXPECT_TRUE(m_pMgr->openForReference(path("part"), m_status, {}));
 }
 
 TEST_P(Contexts, DocumentThatWasMadeInAContextIsSavedWhereItIsPut) {

@@ -108,6 +108,8 @@ TEST_F(PackageSaveTest, OnlyOnAWindowsShareAReplacedFileComesBack) {
   EXPECT_FALSE(ZipPackage::open(path(), status));  // a user has named it so
   const WindowsShare share;
   EXPECT_TRUE(ZipPackage::open(path(), status));
+  WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));  // just after this machine has looked there
+  EXPECT_TRUE(ZipPackage::open(path(), status));
 }
 
 TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
