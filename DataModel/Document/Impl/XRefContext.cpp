@@ -129,8 +129,11 @@ bool XRefContext::keepSavedWork(const std::wstring& file, const std::wstring& or
 
 void XRefContext::rescueSavedWork(const std::wstring& folderOfCopies, const Originals& originals) {
   const Path copies(folderOfCopies);
+  struct stat info {};
+  if (::lstat(copies.c_str(), &info) != 0 || !S_ISDIR(info.st_mode)) return;
+  // Disks of this machine count a folder's subfolders, which spares reading the names of all shared copies.
+  if (info.st_nlink == 2 && !NetworkDrive::holds(copies.string())) return;
   boost::system::error_code error;
-  if (boost::filesystem::symlink_status(copies, error).type() != boost::filesystem::directory_file) return;
   for (boost::filesystem::directory_iterator entry(copies, error), end; !error && entry != end; entry.increment(error))
     if (!LinkUtility::getContextFolderFilePath((entry->path() / "file").wstring()).empty())
       rescueFrom(entry->path(), originals);
