@@ -24,10 +24,14 @@ File::~File() {
 }
 
 File File::openToRead(const std::string& path) {
+  struct stat info;
+  return openToRead(path, info);
+}
+
+File File::openToRead(const std::string& path, struct stat& info) {
   constexpr int flags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
   File file(NetworkDrive::open(path, flags));
   if (!file && errno == ENOENT && AsideFile::putBack(path)) file = File(NetworkDrive::open(path, flags));
-  struct stat info;
   if (!file || ::fstat(file.descriptor(), &info)) throwSystemError("Opening failed");
   if (!S_ISREG(info.st_mode)) throw Error("It is no file");
   return file;
@@ -40,10 +44,15 @@ std::uint64_t File::size() const {
 }
 
 bool File::isAt(const std::string& path) const {
+  struct stat info;
+  return isAt(path, info);
+}
+
+bool File::isAt(const std::string& path, struct stat& info) const {
   if (NetworkDrive::holds(m_descriptor)) NetworkDrive::refreshName(path);
-  struct stat own, there;
-  return ::fstat(m_descriptor, &own) == 0 && ::stat(path.c_str(), &there) == 0 && own.st_dev == there.st_dev &&
-         own.st_ino == there.st_ino;
+  struct stat there;
+  return ::fstat(m_descriptor, &info) == 0 && ::stat(path.c_str(), &there) == 0 && info.st_dev == there.st_dev &&
+         info.st_ino == there.st_ino;
 }
 
 void File::readAt(void* to, std::size_t count, std::uint64_t at) const {

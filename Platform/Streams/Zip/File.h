@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <stdexcept>
 #include <string>
+#include <sys/stat.h>
 #include <system_error>
 #include <utility>
 
@@ -24,13 +25,15 @@ public:
     return *this;
   }
   ~File();
-  // Regular files only.
+  // Regular files only. The info is that of the opened file.
   static File openToRead(const std::string& path);
+  static File openToRead(const std::string& path, struct stat& info);
 
   int descriptor() const { return m_descriptor; }
   explicit operator bool() const { return m_descriptor >= 0; }
   std::uint64_t size() const;
   bool isAt(const std::string& path) const;                          // not replaced or deleted since it was opened
+  bool isAt(const std::string& path, struct stat& info) const;       // info: of this file
   void readAt(void* to, std::size_t count, std::uint64_t at) const;  // all of it, or throws
   void writeAt(const void* from, std::size_t count, std::uint64_t at) const;
 

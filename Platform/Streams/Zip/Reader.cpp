@@ -61,8 +61,10 @@ Entry readEntry(const std::uint8_t*& next, const std::uint8_t* end) {
 }
 }
 
-Reader::Reader(const std::string& path) : m_file(File::openToRead(path)) {
-  noteTime();
+Reader::Reader(const std::string& path) {
+  struct stat info;
+  m_file = File::openToRead(path, info);
+  noteTime(info);
   std::vector<std::uint8_t> tail(std::min<std::uint64_t>(m_fileSize, endSize + max16 + locator64Size));
   m_file.readAt(tail.data(), tail.size(), m_fileSize - tail.size());
   const Directory directory = findDirectory(tail);
@@ -77,17 +79,20 @@ Reader::Reader(File file, std::string path, std::vector<Entry> entries, std::uin
       m_path(std::move(path)),
       m_directoryStart(directoryStart),
       m_entries(std::move(entries)) {
-  noteTime();
-}
-
-void Reader::noteTime() {
   struct stat info;
   if (::fstat(m_file.descriptor(), &info)) throwSystemError("Opening failed");
+  noteTime(info);
+}
+
+void Reader::noteTime(const struct stat& info) {
   m_fileSize = static_cast<std::uint64_t>(info.st_size);
   m_fileTime = info.st_mtim;
 }
 
-bool Reader::isAt(const std::string& path) const { return (m_file.isAt(path) && !changedByOthers()) || takeUp(path); }
+bool Reader::isAt(const std::string& path) const {
+  struct stat info;
+  return (!m_isGone && m_file.isAt(path, info) && isAsOpened(info)) || takeUp(path);
+}
 
 bool Reader::changedByOthers() const {
   if (m_bSpool) return false;

@@ -35,7 +35,7 @@ private:
   struct Directory {
     std::uint64_t start = 0, size = 0, count = 0;
   };
-  void noteTime();
+  void noteTime(const struct stat&);
   void readAt(void* to, std::size_t count, std::uint64_t at) const;
   template <class Read>
   void readAgainIfGone(const Read&) const;
