@@ -88,7 +88,7 @@ const std::vector<boost::uuids::uuid>& Document::previouslySavedVersions() const
 }
 bool Document::isDescendedFrom(const boost::uuids::uuid& version) const {
   const auto& earlier = m_pImpl->previouslySavedVersions();
-  return std::find(earlier.rbegin(), earlier.rend(), version) != earlier.rend();  // mostly it is one of the last
+  return std::find(earlier.begin(), earlier.end(), version) != earlier.end();
 }
 unsigned Document::persistedVersion() const { return m_pImpl->persistedVersion(); }
 std::uint64_t Document::lastSavedSoftwareVersion() const { return m_pImpl->lastSavedSoftwareVersion(); }

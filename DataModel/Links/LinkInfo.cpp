@@ -29,6 +29,7 @@
 #include "Platform/Graph/GraphServices.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace Qv {
 namespace {
@@ -326,23 +327,36 @@ static bool awaitsEntities(const Document* document) {
   return false;
 }
 
-// The first and the last saved version of the open target. The list of a copy begins anew, so the first tells whether
-// the last is to be expected in another list. While the target is too old for some references, these are still those to
-// the later version, and the link says so.
-std::wstring LinkInfo::targetVersionsToSave() const {
+// What nobody has loaded still refers to the later version.
+static bool isLoaded(const LinkMgr* links) {
+  const Document* const document = links ? links->document() : nullptr;
+  return !document || std::ranges::all_of(document->impl()->collectAllAssets(), &Asset::fullyInitialized);
+}
+
+static std::uint32_t shortened(const boost::uuids::uuid& version) {
+  std::uint32_t start;
+  std::memcpy(&start, version.data, sizeof start);
+  return start;
+}
+
+// The list of a copy begins anew, so the first version tells whether the last is to be expected in another list. While
+// the target is too old for some references, these are still those to the later version, and the link says so.
+std::uint64_t LinkInfo::targetVersionsToSave() const {
   const Document* const target = toDocument();
-  if (!target || Occupation::isWithOtherThread(target) || (wasSavedWithLaterVersion(target) && awaitsEntities(target)))
-    return attributeValue(TargetVersionsAttribute);
+  if (!target || Occupation::isWithOtherThread(target) ||
+      (wasSavedWithLaterVersion(target) && (awaitsEntities(target) || !isLoaded(m_pLinkMgr))))
+    return m_targetVersions;
   const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
-  return versions.empty() ? std::wstring() : fromUuid(versions.front()) + L' ' + fromUuid(versions.back());
+  return versions.empty() ? 0 : std::uint64_t{shortened(versions.front())} << 32 | shortened(versions.back());
 }
 
 bool LinkInfo::wasSavedWithLaterVersion(const Document* target) const {
-  const std::wstring saved = attributeValue(TargetVersionsAttribute);
-  const std::wstring last = saved.substr(saved.find(L' ') + 1);
-  if (!isValidUUID(last) || target->isDescendedFrom(fromString(last))) return false;
   const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
-  return !versions.empty() && saved.starts_with(fromUuid(versions.front()));
+  const auto isLast = [last = static_cast<std::uint32_t>(m_targetVersions)](const boost::uuids::uuid& version) {
+    return shortened(version) == last;
+  };
+  return !versions.empty() && shortened(versions.front()) == m_targetVersions >> 32 &&
+         std::none_of(versions.rbegin(), versions.rend(), isLast);  // mostly it is one of the last
 }
 
 bool LinkInfo::linkedFileModified() { return LinkResolverMgr::get()->linkedFileModified(getSharedPtrToSelf()); }
@@ -376,6 +390,11 @@ bool LinkInfo::attributeExists(const std::string& key) const {
   QV_CHECK(!key.empty());
   const std::shared_lock lock(m_mutex);
   return findAttribute(m_attributeVec, key) != m_attributeVec.end();
+}
+
+void LinkInfo::takeAttributes(const LinkInfo& source) {
+  for (const auto& [key, value] : source.attributes()) addAttribute(key, value);
+  m_targetVersions = source.m_targetVersions;
 }
 
 void LinkInfo::addAttribute(const std::string& key, const std::wstring& value) {

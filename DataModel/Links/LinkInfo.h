@@ -120,6 +120,7 @@ public:
   std::wstring attributeValue(const std::string& key) const;
   bool attributeExists(const std::string& key) const;
   void addAttribute(const std::string& key, const std::wstring& value);  // Replaces the value of a key that exists.
+  void takeAttributes(const LinkInfo& source);                           // and what that knows of the target's versions
   void removeAttribute(const std::string& key);
   void removeAttribute(std::size_t index);
 
@@ -161,7 +162,6 @@ private:
   static constexpr const char* LinkedFactoryLineageUrlAttribute = "LinkedFactoryLineageUrl";
   static constexpr const char* LinkedToConfigurationAttribute = "LinkedToConfiguration";
   static constexpr const char* OldLinkedFactoryLineageIdAttribute = "OldLinkedFactoryLineageId";
-  static constexpr const char* TargetVersionsAttribute = "TargetVersions";
 
   LinkInfo() = default;
   void init(LinkMgr*, const std::wstring& resolvedToPath);
@@ -174,7 +174,7 @@ private:
   void change(std::wstring& storedField, const std::wstring& value);
   void kindChanged() const;
   bool waitForVersionAnswer();
-  std::wstring targetVersionsToSave() const;
+  std::uint64_t targetVersionsToSave() const;
   void checkCloudLink(std::wstring& findings, std::wstring& reason) const;
 
   template <class T>
@@ -190,6 +190,8 @@ private:
 
   bool m_bPersistent = false;
   bool m_bNonVelkornDocLink = false;
+  // Four bytes each of the first and the last saved version that the target had when the document was saved; 0: unknown
+  std::uint64_t m_targetVersions = 0;
   std::atomic<ELinkType> m_linkType = ELinkType::eUnknown;
   std::atomic<EPathType> m_pathType = EPathType::eCloudFileItem;
   mutable std::atomic<ELinkStatus> m_status = ELinkStatus::eUnknown;

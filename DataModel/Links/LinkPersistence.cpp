@@ -11,12 +11,16 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/Streams.h"
 
+#include <cwchar>
+#include <string>
+
 namespace Qv {
 namespace {
 using LinkMgmtType::ELinkType;
 using LinkMgmtType::EPathType;
 
 constexpr const char* targetPointer = "TgtOrvidaDocPtr";  // an address of the session that wrote it
+constexpr const char* targetVersions = "TargetVersions";
 
 bool hasAttributes(unsigned version, EPathType pathType) {
   return version >= 7 || (version == 6 && pathType == EPathType::eCloudFileItem);
@@ -54,7 +58,10 @@ std::shared_ptr<LinkInfo> Link::load(const IBinaryReadStream* stream, const std:
       std::string key;
       read(stream, key);
       read(stream, text);
-      if (key != targetPointer) link->m_attributeVec.emplace_back(key, text);
+      if (key == targetVersions)
+        link->m_targetVersions = std::wcstoull(text.c_str(), nullptr, 10);
+      else if (key != targetPointer)
+        link->m_attributeVec.emplace_back(key, text);
     }
   }
   // Kinds that older versions told apart by attributes only.
@@ -99,11 +106,13 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, IBinar
   stream->write(useCount);
   if (!hasAttributes(version, link->pathType())) return;
   write(stream, link->timeStamp());
-  LinkInfo::Attributes attributes = link->attributes();
-  std::erase_if(attributes, [](const auto& one) { return one.first == LinkInfo::TargetVersionsAttribute; });
-  if (std::wstring versions = link->targetVersionsToSave(); !versions.empty())
-    attributes.emplace_back(LinkInfo::TargetVersionsAttribute, std::move(versions));
-  stream->write(static_cast<unsigned>(attributes.size()));
+  const LinkInfo::Attributes attributes = link->attributes();
+  const std::uint64_t versions = link->targetVersionsToSave();
+  stream->write(static_cast<unsigned>(attributes.size()) + (versions != 0));
+  if (versions != 0) {
+    write(stream, targetVersions);
+    write(stream, std::to_string(versions));
+  }
   for (const auto& [key, value] : attributes) {
     write(stream, key);
     write(stream, key == targetPointer ? std::wstring() : value);
@@ -118,8 +127,8 @@ std::shared_ptr<LinkInfo> Link::load(const XMLNode& node) {
   link->m_linkType = static_cast<ELinkType>(node[XmlManifestStream::linkTypeAttr()].asUint32());
   link->m_pathType = static_cast<EPathType>(node[XmlManifestStream::linkPathTypeAttr()].asUint32());
   link->m_useCount = node[XmlManifestStream::linkUseCountAttr()].asUint32();
-  if (std::wstring versions = node[XmlManifestStream::linkTargetVersionsAttr()].asStr(); !versions.empty())
-    link->m_attributeVec.emplace_back(LinkInfo::TargetVersionsAttribute, std::move(versions));
+  link->m_targetVersions =
+      std::wcstoull(node[XmlManifestStream::linkTargetVersionsAttr()].asStr().c_str(), nullptr, 10);
   finishLoad(*link, node[XmlManifestStream::linkResolvedToPathAttr()].asStr());
   return link;
 }
@@ -133,7 +142,7 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, const 
   node[XmlManifestStream::linkTypeAttr()] = static_cast<unsigned>(link->linkType());
   node[XmlManifestStream::linkPathTypeAttr()] = static_cast<unsigned>(link->pathType());
   node[XmlManifestStream::linkUseCountAttr()] = useCount;
-  if (const std::wstring versions = link->targetVersionsToSave(); !versions.empty())
+  if (const std::uint64_t versions = link->targetVersionsToSave())
     node[XmlManifestStream::linkTargetVersionsAttr()] = versions;
 }
 }

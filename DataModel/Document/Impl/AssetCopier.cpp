@@ -133,8 +133,7 @@ void AssetCopier::addReference(Asset* copy, const Reference& reference, Status& 
   if (!ref)
     return status.addError(formatText(L"The copy of asset %1% cannot reference %2%.", copy->name(), target->name()));
   ref->useCount(stored.useCount);
-  if (link && !hadLink)
-    for (const auto& [key, value] : link->attributes()) ref->link()->addAttribute(key, value);
+  if (link && !hadLink) ref->link()->takeAttributes(*link);
 }
 
 // The context has the indirect links that the written streams name; the documents of the sources have the rest.

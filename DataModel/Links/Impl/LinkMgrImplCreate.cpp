@@ -204,6 +204,7 @@ LinkMgrImpl::LinkPtr LinkMgrImpl::copyLink(const LinkInfo& source, bool addUse) 
   }
   link->m_bPersistent = true;
   link->m_bNonVelkornDocLink = source.m_bNonVelkornDocLink;
+  link->m_targetVersions = source.m_targetVersions;
   link->m_linkType = source.linkType();
   link->m_pathType = source.pathType();
   link->m_status = source.status();

@@ -222,12 +222,20 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   save(top);
   top->close();
 
-  for (const std::string version : {"older", "changed", "newer"}) {
+  const auto openWith = [&](const std::string& version, const char* assembly) {
     std::filesystem::copy_file(file(version), file("bolt"), std::filesystem::copy_options::overwrite_existing);
+    Status status;
+    Document* const document = DocumentMgr::get()->open(path(assembly), status, nullptr);
+    EXPECT_EQ(status.isWarning(), version != "newer") << assembly << " with " << version;
+    return document;
+  };
+  top = openWith("older", "top");
+  LinkMgr::find(top)->updateLinksOnDisk(/*checkDocument*/ false);  // while nothing is loaded that refers to the part
+  top->close();
+  for (const std::string version : {"older", "changed", "newer"}) {
     const bool isOlder = version != "newer";
     Status status;
-    top = DocumentMgr::get()->open(path("top"), status, nullptr);
-    EXPECT_EQ(status.isWarning(), isOlder) << version;
+    top = openWith(version, "top");
     top->asset(0u)->fullyInitializeIfNeeded(status);
     const Node* const thread = root(partOf(top), "thread").target();
     EXPECT_EQ(!thread, isOlder);
@@ -248,6 +256,10 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
       design->addRoot(clones.at(observer()), "pasted");
       top->transactionMgr()->commit();
       CloneManager::get()->clear();
+      Document* const other = create("other");
+      DocumentMgr::get()->copyAssetsToDocument({top->asset(0u)}, other, status, false, false, false, nullptr);
+      save(other);
+      other->close();
     }
     EXPECT_EQ(root(top, "pasted")->child().target(), thread);
     top->transactionMgr()->start(L"Edit");
@@ -256,6 +268,7 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
     top->transactionMgr()->undo();
     save(top);
     top->close();
+    openWith(version, "other")->close();
   }
 }
 
