@@ -120,7 +120,7 @@ public:
   std::wstring attributeValue(const std::string& key) const;
   bool attributeExists(const std::string& key) const;
   void addAttribute(const std::string& key, const std::wstring& value);  // Replaces the value of a key that exists.
-  void takeAttributes(const LinkInfo& source);                           // and what that knows of the target's versions
+  void takeAttributes(const LinkInfo& source);                           // and what it knows of the target's versions
   void removeAttribute(const std::string& key);
   void removeAttribute(std::size_t index);
 

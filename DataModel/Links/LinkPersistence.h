@@ -16,7 +16,7 @@ public:
   // Not all uses of a link in memory need be uses in the file.
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, IBinaryWriteStream*, unsigned version);
 
-  // Elements "Link" of XML manifests, which of a link's attributes hold only the versions of its target
+  // Elements "Link" of XML manifests, which hold no attributes of links
   static std::shared_ptr<LinkInfo> load(const XMLNode&);
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, const XMLNode&);
 
