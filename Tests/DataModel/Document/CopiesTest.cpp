@@ -280,10 +280,6 @@ TEST_F(CopiesTest, AKilledSaveAsOrCopyLeavesWholeFiles) {
   createSaved()->close();
   const auto writeUntilKilled = [&](int round) {
     MultiThreadOptionGroup::multiThread(false);
-    std::thread([round] {
-      std::this_thread::sleep_for(std::chrono::microseconds(20'000 + 1'700 * round));
-      ::raise(SIGKILL);
-    }).detach();
     for (;;) {
       Status status;
       Document* const document = open(path("a.design"));
@@ -295,6 +291,8 @@ TEST_F(CopiesTest, AKilledSaveAsOrCopyLeavesWholeFiles) {
   for (int round = 0; round < 8; ++round) {
     const pid_t child = ::fork();
     if (child == 0) writeUntilKilled(round);
+    std::this_thread::sleep_for(std::chrono::microseconds(20'000 + 1'700 * round));
+    ::kill(child, SIGKILL);
     int end = 0;
     ::waitpid(child, &end, 0);
     EXPECT_TRUE(WIFSIGNALED(end) && WTERMSIG(end) == SIGKILL) << round;

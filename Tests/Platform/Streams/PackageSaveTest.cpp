@@ -67,19 +67,17 @@ struct PackageSaveTest : PackageFixture {
       if (left.path() != file("a.zip")) endWith("killed saves left " + left.path().filename().string());
     endWith("all is well");
   }
-  // Also in a process of its own.
+  // Also in such a process. Its first child makes the file.
   void killAtEachCallOnAWindowsShare() {
     const WindowsShare share;
-    Status status;
-    const auto package = ZipPackage::create(path(), status);
-    fill(package->getRoot(), 0);
-    package->save(status);
-    int end = SIGKILL;
-    for (int call = 1; WIFSIGNALED(end); ++call) {
+    int end = 0;
+    for (int call = 0; call <= 1 || WIFSIGNALED(end); ++call) {
       const pid_t child = ::fork();
       if (child == 0) {
+        Status status;
+        const auto package = call == 0 ? ZipPackage::create(path(), status) : ZipPackage::open(path(), status);
         const FailingCall killing(call, /*kills*/ true);
-        fill(package->getRoot(), 1);
+        fill(package->getRoot(), call == 0 ? 0 : 1);
         std::_Exit(package->save(status) ? 0 : 1);
       }
       ::waitpid(child, &end, 0);
