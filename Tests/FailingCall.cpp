@@ -35,6 +35,11 @@ constinit std::atomic<const char*> staleName = nullptr;
 constinit std::atomic<int> looksAtGone = 0;  // how often it still finds the one that was moved away
 struct stat staleInfo;
 
+bool isStale(const char* path) {
+  const char* const stale = staleName;
+  return stale && std::strcmp(path, stale) == 0;
+}
+
 template <class... Arguments>
 long call(int error, long number, Arguments... arguments) {
   if (callsLeft > 0 && --callsLeft == 0) {
@@ -205,15 +210,18 @@ int memfd_create(const char* name, unsigned flags) noexcept {
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
 int rename(const char* from, const char* to) noexcept {
   if (isShare && NamesOfDeleted::get().has(to)) return refuse(EACCES);
+  struct stat target;
+  if (isStale(from) && ::syscall(SYS_stat, to, &target) == 0 && target.st_ino == staleInfo.st_ino)
+    return 0;  // two names of one file, as far as this machine knows
+  if (isStale(to)) staleName = nullptr;
   if (!isShare || !isOpenHere(to)) return static_cast<int>(call(EACCES, SYS_rename, from, to));
   ::syscall(SYS_unlink, to);
   return refuse(EACCES);
 }
 int stat(const char* path, struct stat* info) noexcept {
-  const char* const stale = staleName;
-  if (!stale || std::strcmp(path, stale) != 0) return static_cast<int>(::syscall(SYS_stat, path, info));
+  if (!isStale(path)) return static_cast<int>(::syscall(SYS_stat, path, info));
   *info = staleInfo;
-  if (looksAtGone > 0 && --looksAtGone == 0) staleName = nullptr;
+  if (looksAtGone > 0 && !isOpenHere(staleInfo) && --looksAtGone == 0) staleName = nullptr;
   return 0;
 }
 // What another machine has deleted on NFS looks whole until somebody asks the server.
@@ -229,6 +237,10 @@ int lstat(const char* path, struct stat* info) noexcept {
   const int result = static_cast<int>(::syscall(SYS_lstat, path, info));
   if (isShare && result == 0 && S_ISDIR(info->st_mode)) info->st_nlink = 2;
   return result;
+}
+int faccessat(int folder, const char* path, int mode, int flags) noexcept {
+  static const auto original = reinterpret_cast<int (*)(int, const char*, int, int)>(::dlsym(RTLD_NEXT, "faccessat"));
+  return isStale(path) ? 0 : original(folder, path, mode, flags);
 }
 DIR* opendir(const char* path) {
   static const auto original = reinterpret_cast<DIR* (*)(const char*)>(::dlsym(RTLD_NEXT, "opendir"));
@@ -264,7 +276,7 @@ int link(const char* from, const char* to) noexcept {
 }
 int renameat2(int fromAt, const char* from, int toAt, const char* to, unsigned flags) noexcept {
   if (isShare && NamesOfDeleted::get().has(to)) return refuse(EACCES);
-  if (const char* const stale = staleName; stale && std::strcmp(to, stale) == 0) return refuse(EEXIST);
+  if (isStale(to)) return refuse(EEXIST);
   return renamesArePlain ? refuse(EINVAL) : sureCall(SYS_renameat2, fromAt, from, toAt, to, flags);
 }
 int lsetxattr(const char* path, const char* name, const void* value, std::size_t size, int flags) noexcept {
@@ -273,8 +285,7 @@ int lsetxattr(const char* path, const char* name, const void* value, std::size_t
 int lremovexattr(const char* path, const char* name) noexcept { return sureCall(SYS_lremovexattr, path, name); }
 int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_fremovexattr, file, name); }
 int open(const char* path, int flags, ...) {
-  const char* const stale = looksAtGone == 0 ? staleName.load() : nullptr;
-  if (stale && std::strcmp(path, stale) == 0) return refuse(EINVAL);
+  if (isStale(path) && (looksAtGone == 0 || isOpenHere(staleInfo))) return refuse(EINVAL);
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   if (isShare && NamesOfDeleted::get().has(path)) return refuse(ENOENT);
   std::va_list arguments;

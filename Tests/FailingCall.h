@@ -44,8 +44,8 @@ public:
   WindowsShare(const WindowsShare&) = delete;
   WindowsShare& operator=(const WindowsShare&) = delete;
   static void tellOwnTimes(const std::string& folder);  // of the files whose times nobody has set
-  // Another machine renames the file. This one learns that when it reads the folder, or a moment later where the old
-  // name is free now.
+  // Another machine renames the file. This one learns that when it reads the folder. Where the old name is free now, it
+  // learns that a moment later, but not while it has the file open.
   static void renameElsewhere(const std::string& from, const std::string& to);
 };
 

@@ -58,11 +58,22 @@ bool isNameKnown(const std::string& path) {
   return file >= 0 || (errno != ENOENT && errno != EINVAL);  // others only say who may read it now
 }
 
+// Whether both are names of one file, as far as this machine knows.
+bool areSame(const std::string& one, const std::string& other) {
+  struct stat first, second;
+  return ::stat(one.c_str(), &first) == 0 && ::stat(other.c_str(), &second) == 0 && first.st_ino == second.st_ino;
+}
+
+// Between the two renames, and when a process was killed there, the old file has only its other name. But while it is
+// open here, this machine believes the former one, and nobody here can give that back.
 int openKnown(const std::string& path, int flags) {
-  const int file = ::open(path.c_str(), flags);
+  int file = ::open(path.c_str(), flags);
   if (file >= 0 || errno != EINVAL) return file;
   refreshName(path);
-  return ::open(path.c_str(), flags);
+  const std::string replaced = placeOfReplaced(path);
+  const bool isAside = areSame(path, replaced);
+  file = ::open(path.c_str(), flags);
+  return file < 0 && errno == EINVAL && isAside ? ::open(replaced.c_str(), flags) : file;
 }
 
 // For a large folder this takes a thousand times as long.
@@ -109,9 +120,7 @@ bool replace(const std::string& from, const std::string& to) {
   struct statfs info;
   if (::statfs(from.c_str(), &info) || !isWindowsShare(info)) return ::rename(from.c_str(), to.c_str()) == 0;
   const std::string replaced = placeOfReplaced(to);
-  struct stat old;
-  if (::lstat(to.c_str(), &old) == 0)
-    removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
+  if (isNameKnown(to)) removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
   if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
   if (::rename(from.c_str(), to.c_str()) == 0) {
     removeAs(from, replaced);

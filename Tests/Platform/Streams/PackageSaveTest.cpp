@@ -99,13 +99,18 @@ TEST_F(PackageSaveTest, KilledAtAnyCallOnAWindowsShare) {
 
 TEST_F(PackageSaveTest, OnlyOnAWindowsShareAReplacedFileComesBack) {
   Status status;
-  const auto package = ZipPackage::create(path(), status);
+  auto package = ZipPackage::create(path(), status);
   fill(package->getRoot(), 0);
   package->save(status);
   std::filesystem::rename(file("a.zip"), file("a.zip.replaced"));
   EXPECT_FALSE(ZipPackage::open(path(), status));  // a user has named it so
   const WindowsShare share;
   EXPECT_TRUE(ZipPackage::open(path(), status));
+  WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));
+  EXPECT_EQ(version(), 0) << "This machine has it open, and so can't give it the name back.";
+  fill(package->getRoot(), 1);
+  EXPECT_TRUE(package->save(status) && version() == 1 && filesInFolder() == 1) << ToHString(status.toString());
+  package = nullptr;
   WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));  // just after this machine has looked there
   EXPECT_TRUE(ZipPackage::open(path(), status));
 }
