@@ -242,6 +242,7 @@ int faccessat(int folder, const char* path, int mode, int flags) noexcept {
   static const auto original = reinterpret_cast<int (*)(int, const char*, int, int)>(::dlsym(RTLD_NEXT, "faccessat"));
   return isStale(path) ? 0 : original(folder, path, mode, flags);
 }
+int access(const char* path, int mode) noexcept { return ::faccessat(AT_FDCWD, path, mode, 0); }
 DIR* opendir(const char* path) {
   static const auto original = reinterpret_cast<DIR* (*)(const char*)>(::dlsym(RTLD_NEXT, "opendir"));
   if (looksAtGone == 0) staleName = nullptr;

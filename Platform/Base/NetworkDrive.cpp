@@ -55,25 +55,14 @@ void refreshState(int descriptor, const std::string& path) {
 bool isNameKnown(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK);
   if (file >= 0) ::close(file);
-  return file >= 0 || (errno != ENOENT && errno != EINVAL);  // others only say who may read it now
+  return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);  // others only say who may read it now
 }
 
-// Whether both are names of one file, as far as this machine knows.
-bool areSame(const std::string& one, const std::string& other) {
-  struct stat first, second;
-  return ::stat(one.c_str(), &first) == 0 && ::stat(other.c_str(), &second) == 0 && first.st_ino == second.st_ino;
-}
-
-// Between the two renames, and when a process was killed there, the old file has only its other name. But while it is
-// open here, this machine believes the former one, and nobody here can give that back.
-int openKnown(const std::string& path, int flags) {
-  int file = ::open(path.c_str(), flags);
-  if (file >= 0 || errno != EINVAL) return file;
-  refreshName(path);
-  const std::string replaced = placeOfReplaced(path);
-  const bool isAside = areSame(path, replaced);
-  file = ::open(path.c_str(), flags);
-  return file < 0 && errno == EINVAL && isAside ? ::open(replaced.c_str(), flags) : file;
+int openKnown(std::string& name, int flags) {
+  const int file = ::open(name.c_str(), flags);
+  if (file >= 0 || (errno != EINVAL && errno != ESTALE)) return file;
+  name = refreshName(name);
+  return ::open(name.c_str(), flags);
 }
 
 // For a large folder this takes a thousand times as long.
@@ -120,8 +109,10 @@ bool replace(const std::string& from, const std::string& to) {
   struct statfs info;
   if (::statfs(from.c_str(), &info) || !isWindowsShare(info)) return ::rename(from.c_str(), to.c_str()) == 0;
   const std::string replaced = placeOfReplaced(to);
-  if (isNameKnown(to)) removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
-  if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
+  if (isNameKnown(to)) {
+    removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
+    if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
+  }
   if (::rename(from.c_str(), to.c_str()) == 0) {
     removeAs(from, replaced);
     return true;
@@ -150,27 +141,31 @@ void keepTime(int descriptor) {
   [[maybe_unused]] const int ignored = ::futimens(descriptor, times);
 }
 
-void refreshName(const std::string& path) {
+std::string refreshName(const std::string& path) {
   const std::string folder = folderOf(path);
   struct statfs info;
-  if (::statfs(folder.c_str(), &info)) return;
+  if (::statfs(folder.c_str(), &info)) return path;
   if (typeOf(info) == NFS_SUPER_MAGIC) refreshState(AT_FDCWD, folder);
-  if (!isWindowsShare(info) || isNameKnown(path)) return;
+  if (!isWindowsShare(info) || isNameKnown(path)) return path;
   readNames(folder);
   // What others have just moved away is found here for another second. (EINVAL: until this machine closes it.)
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
   struct stat former;
-  while (!isNameKnown(path) && errno == ENOENT && ::stat(path.c_str(), &former) == 0 &&
-         std::chrono::steady_clock::now() < end)
+  while (!isNameKnown(path)) {
+    if (errno != ENOENT || ::stat(path.c_str(), &former) || std::chrono::steady_clock::now() >= end)
+      return placeOfReplaced(path);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  return path;
 }
 
-// A file that is opened like the last one at the path shares the handle of that one, though others may have replaced
+// A file that is opened like the last one of the name shares the handle of that one, though others may have replaced
 // the file since. Two that are opened differently can't both do so.
 int open(const std::string& path, int flags) {
-  const int file = openKnown(path, flags);
+  std::string name = path;
+  const int file = openKnown(name, flags);
   if (file < 0 || !isOnWindowsShare(file)) return file;
-  const int own = openKnown(path, flags | O_DSYNC);
+  const int own = openKnown(name, flags | O_DSYNC);
   const int reason = errno;
   ::close(file);
   errno = reason;

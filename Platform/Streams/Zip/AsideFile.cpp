@@ -63,10 +63,7 @@ File lockForReplace(const std::string& path) {
     // On NFS the kernel can tell of a free lock half a minute late, when it is left to wait for that.
     while (file && ::fcntl(file.descriptor(), F_OFD_SETLK, &last) && (errno == EAGAIN || errno == EACCES))
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    NetworkDrive::refreshName(path);
-    struct stat locked, named;  // the one who had the lock has replaced the file
-    if (!file || ::fstat(file.descriptor(), &locked) || ::stat(path.c_str(), &named) || locked.st_ino == named.st_ino)
-      return file;
+    if (!file || file.isAt(path)) return file;  // else the one who had the lock has replaced it
   }
 }
 
@@ -217,6 +214,7 @@ void AsideFile::flush() {
 
 void AsideFile::replace(const std::function<void()>& before) {
   File lock = lockForReplace(m_path);
+  if (!lock && putBack(m_path)) lock = lockForReplace(m_path);  // somebody was just replacing it
   if (NetworkDrive::isDeleted(m_descriptor)) {
     m_temporaryPath.clear();  // somebody else's by now
     throw Error("Another program has deleted the new file");

@@ -49,10 +49,9 @@ bool File::isAt(const std::string& path) const {
 }
 
 bool File::isAt(const std::string& path, struct stat& info) const {
-  if (NetworkDrive::holds(m_descriptor)) NetworkDrive::refreshName(path);
   struct stat there;
-  return ::fstat(m_descriptor, &info) == 0 && ::stat(path.c_str(), &there) == 0 && info.st_dev == there.st_dev &&
-         info.st_ino == there.st_ino;
+  return ::fstat(m_descriptor, &info) == 0 && ::stat(NetworkDrive::refreshName(path).c_str(), &there) == 0 &&
+         info.st_dev == there.st_dev && info.st_ino == there.st_ino;
 }
 
 void File::readAt(void* to, std::size_t count, std::uint64_t at) const {

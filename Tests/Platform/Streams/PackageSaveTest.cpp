@@ -130,9 +130,15 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
     EXPECT_EQ(filesInFolder(), 1);
     ofOthers.push_back(ZipPackage::open(path(), status));
   }
-  std::filesystem::copy_file(file("a.zip"), file("b.zip"));
-  WindowsShare::renameElsewhere(file("b.zip"), file("a.zip"));
-  EXPECT_TRUE(package->fileChangedByOthers());
+  for (const bool isNextSaveKilled : {false, true}) {
+    EXPECT_TRUE(package->save(status));
+    const auto other = ZipPackage::create(path("b.zip"), status);
+    fill(other->getRoot(), 5);
+    EXPECT_TRUE(other->save(status));
+    WindowsShare::renameElsewhere(file("b.zip"), file("a.zip"));
+    if (isNextSaveKilled) WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));
+    EXPECT_TRUE(package->fileChangedByOthers()) << isNextSaveKilled;
+  }
 }
 
 TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
