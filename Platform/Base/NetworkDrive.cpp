@@ -72,10 +72,17 @@ void readNames(const std::string& folder) {
   if (names) ::closedir(names);
 }
 
-// Others may have the file open, and so keep the name under which it is deleted. That is to be a spare one.
+// Others may have the file open, and so keep the name under which it is deleted. That is to be a spare one. The first
+// may be that of a file which somebody has just begun to write.
 void removeAs(const std::string& spare, const std::string& path) {
-  const bool isSpare = ::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, spare.c_str(), RENAME_NOREPLACE) == 0;
-  ::unlink((isSpare ? spare : path).c_str());
+  for (const std::string& name : {spare, spare + replacedEnding}) {
+    if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, name.c_str(), RENAME_NOREPLACE) == 0) {
+      ::unlink(name.c_str());
+      return;
+    }
+    if (errno == ENOENT) return;
+  }
+  ::unlink(path.c_str());
 }
 }
 
