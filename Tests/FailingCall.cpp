@@ -32,7 +32,8 @@ constinit std::atomic<bool> isLossKnown = false;
 constinit std::atomic<bool> isShare = false;
 // What this machine still believes of a file that another one has replaced, or has moved away.
 constinit std::atomic<const char*> staleName = nullptr;
-constinit std::atomic<int> looksAtGone = 0;  // how often it still finds the one that was moved away
+constinit std::atomic<int> looksAtGone = 0;              // how often it still finds the one that was moved away
+constinit std::atomic<bool> isStaleNameDoubted = false;  // by a failed deletion: the next open asks the share
 struct stat staleInfo;
 
 bool isStale(const char* path) {
@@ -210,8 +211,9 @@ int memfd_create(const char* name, unsigned flags) noexcept {
 int fsync(int file) { return static_cast<int>(call(EIO, SYS_fsync, file)); }
 int rename(const char* from, const char* to) noexcept {
   if (isShare && NamesOfDeleted::get().has(to)) return refuse(EACCES);
-  struct stat target;
-  if (isStale(from) && ::syscall(SYS_stat, to, &target) == 0 && target.st_ino == staleInfo.st_ino)
+  struct stat one, other;
+  if ((isStale(from) || isStale(to)) && ::stat(from, &one) == 0 && ::stat(to, &other) == 0 &&
+      one.st_ino == other.st_ino)
     return 0;  // two names of one file, as far as this machine knows
   if (isStale(to)) staleName = nullptr;
   if (!isShare || !isOpenHere(to)) return static_cast<int>(call(EACCES, SYS_rename, from, to));
@@ -270,6 +272,7 @@ int flock(int file, int operation) noexcept {
 }
 int unlink(const char* path) noexcept {
   if (isShare) NamesOfDeleted::get().add(path);
+  if (isStale(path)) isStaleNameDoubted = true;
   return sureCall(SYS_unlink, path);
 }
 int link(const char* from, const char* to) noexcept {
@@ -286,6 +289,7 @@ int lsetxattr(const char* path, const char* name, const void* value, std::size_t
 int lremovexattr(const char* path, const char* name) noexcept { return sureCall(SYS_lremovexattr, path, name); }
 int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_fremovexattr, file, name); }
 int open(const char* path, int flags, ...) {
+  if (isStale(path) && isStaleNameDoubted.exchange(false)) staleName = nullptr;
   if (isStale(path) && (looksAtGone == 0 || isOpenHere(staleInfo))) return refuse(EINVAL);
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   if (isShare && NamesOfDeleted::get().has(path)) return refuse(ENOENT);

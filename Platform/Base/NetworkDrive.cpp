@@ -80,7 +80,7 @@ void removeAs(const std::string& spare, const std::string& path) {
       ::unlink(name.c_str());
       return;
     }
-    if (errno == ENOENT) return;
+    if (errno != EEXIST) break;
   }
   ::unlink(path.c_str());
 }
@@ -118,7 +118,12 @@ bool replace(const std::string& from, const std::string& to) {
   const std::string replaced = placeOfReplaced(to);
   if (isNameKnown(to)) {
     removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
+    isNameKnown(replaced);                      // else this machine may take both names for one file, and move nothing
     if (::rename(to.c_str(), replaced.c_str()) && errno != ENOENT) return false;
+    if (isNameKnown(to)) {  // the next rename would delete it, and then fail
+      errno = EEXIST;
+      return false;
+    }
   }
   if (::rename(from.c_str(), to.c_str()) == 0) {
     removeAs(from, replaced);
@@ -155,12 +160,13 @@ std::string refreshName(const std::string& path) {
   if (typeOf(info) == NFS_SUPER_MAGIC) refreshState(AT_FDCWD, folder);
   if (!isWindowsShare(info) || isNameKnown(path)) return path;
   readNames(folder);
-  // What others have just moved away is found here for another second. (EINVAL: until this machine closes it.)
+  // What others have just moved away is found here for another second, or until this machine closes it: then there is
+  // another error, or no link.
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
   struct stat former;
   while (!isNameKnown(path)) {
-    if (errno != ENOENT || ::stat(path.c_str(), &former) || std::chrono::steady_clock::now() >= end)
-      return placeOfReplaced(path);
+    const bool isFound = errno == ENOENT && ::stat(path.c_str(), &former) == 0 && former.st_nlink > 0;
+    if (!isFound || std::chrono::steady_clock::now() >= end) return placeOfReplaced(path);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   return path;

@@ -214,7 +214,7 @@ void AsideFile::flush() {
 
 void AsideFile::replace(const std::function<void()>& before) {
   File lock = lockForReplace(m_path);
-  if (!lock && putBack(m_path)) lock = lockForReplace(m_path);  // somebody was just replacing it
+  if (!lock && putBack(m_path)) lock = lockForReplace(NetworkDrive::refreshName(m_path));  // it was just being replaced
   if (NetworkDrive::isDeleted(m_descriptor)) {
     m_temporaryPath.clear();  // somebody else's by now
     throw Error("Another program has deleted the new file");

@@ -31,7 +31,8 @@ File File::openToRead(const std::string& path) {
 File File::openToRead(const std::string& path, struct stat& info) {
   constexpr int flags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
   File file(NetworkDrive::open(path, flags));
-  if (!file && errno == ENOENT && AsideFile::putBack(path)) file = File(NetworkDrive::open(path, flags));
+  if (!file && errno == ENOENT && AsideFile::putBack(path))
+    file = File(NetworkDrive::open(NetworkDrive::refreshName(path), flags));
   if (!file || ::fstat(file.descriptor(), &info)) throwSystemError("Opening failed");
   if (!S_ISREG(info.st_mode)) throw Error("It is no file");
   return file;

@@ -110,6 +110,10 @@ TEST_F(PackageSaveTest, OnlyOnAWindowsShareAReplacedFileComesBack) {
   EXPECT_EQ(version(), 0) << "This machine has it open, and so can't give it the name back.";
   fill(package->getRoot(), 1);
   EXPECT_TRUE(package->save(status) && version() == 1 && filesInFolder() == 1) << ToHString(status.toString());
+  std::filesystem::rename(file("a.zip"), file("a.zip.replaced"));
+  WindowsShare::renameElsewhere(file("a.zip.replaced"), file("a.zip"));
+  fill(package->getRoot(), 2);
+  EXPECT_TRUE(package->save(status) && version() == 2) << "This machine believes in both names.";
   package = nullptr;
   WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));  // just after this machine has looked there
   EXPECT_TRUE(ZipPackage::open(path(), status));
