@@ -160,13 +160,14 @@ std::string refreshName(const std::string& path) {
   if (typeOf(info) == NFS_SUPER_MAGIC) refreshState(AT_FDCWD, folder);
   if (!isWindowsShare(info) || isNameKnown(path)) return path;
   readNames(folder);
-  // What others have just moved away is found here for another second, or until this machine closes it: then there is
-  // another error, or no link.
+  // What others have just moved away is found here for another second, or for as long as this machine has it open: then
+  // there is another error, or no link.
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
   struct stat former;
   while (!isNameKnown(path)) {
-    const bool isFound = errno == ENOENT && ::stat(path.c_str(), &former) == 0 && former.st_nlink > 0;
-    if (!isFound || std::chrono::steady_clock::now() >= end) return placeOfReplaced(path);
+    const bool maySoonBeGone = errno == ENOENT;
+    if (::stat(path.c_str(), &former)) return path;
+    if (!maySoonBeGone || former.st_nlink == 0 || std::chrono::steady_clock::now() >= end) return placeOfReplaced(path);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   return path;

@@ -28,7 +28,8 @@ bool isNameTaken(const std::string& path);
 void keepTime(int descriptor);
 // Else this machine may go on finding a file at the path for which others have put another one there: on NFS for half a
 // minute, on a share of a Windows server for as long as it has the former one open. There it may wait a second until
-// this machine sees that a file has gone. Answers the name that the file has now, between the two renames another one.
+// this machine sees that a file has gone. Answers the path, or the other name that the file has between the two renames
+// when this machine can't give it back: it has the former file open, and so believes that to be there.
 std::string refreshName(const std::string& path);
 int open(const std::string& path, int flags);  // the file that is there now, also on such a share
 // For an open file or folder. Else this machine goes on for some seconds as if nobody had written or deleted it.
