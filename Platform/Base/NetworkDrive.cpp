@@ -58,6 +58,7 @@ bool isNameKnown(const std::string& path) {
   return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);  // others only say who may read it now
 }
 
+// The name becomes the one by which this machine can open the file now.
 int openKnown(std::string& name, int flags) {
   const int file = ::open(name.c_str(), flags);
   if (file >= 0 || (errno != EINVAL && errno != ESTALE)) return file;

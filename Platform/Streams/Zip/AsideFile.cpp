@@ -175,9 +175,10 @@ bool AsideFile::putBack(const std::string& path) {
   const std::string replaced = NetworkDrive::findReplaced(path);
   if (replaced.empty()) return false;
   NetworkDrive::refreshName(path);  // which can't end an old belief while the file is open under its other name
+  // It is there, or this machine only believes so and can't put it back. Then the caller may have the lock already.
   struct stat info;
-  if (::lstat(path.c_str(), &info) == 0) return true;  // or only believed: then the caller may have the lock itself
-  const File lock = lockForReplace(replaced);          // which a living process has until both renames are done
+  if (::lstat(path.c_str(), &info) == 0) return true;
+  const File lock = lockForReplace(replaced);  // which a living process has until both renames are done
   NetworkDrive::refreshName(path);
   return moveToFreeName(replaced, path) || ::lstat(path.c_str(), &info) == 0;
 }

@@ -23,7 +23,7 @@ public:
   static bool isOne(const std::string& path);       // by its name
   // For a file that is missing: a process may have been killed while it replaced that (see NetworkDrive.h). Whoever
   // looks for one by its name passes here, and whoever goes by the names in a folder calls the second one first.
-  static bool putBack(const std::string& path);  // whether it is there now
+  static bool putBack(const std::string& path);  // whether it is now there, or where NetworkDrive::refreshName() tells
   static void putBackAll(const std::string& folder);
   static void removeIfAbandoned(const std::string& path);
   static void removeAbandonedBeside(const std::string& target);  // what was to take its place
