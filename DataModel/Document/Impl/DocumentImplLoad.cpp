@@ -21,7 +21,12 @@
 namespace Qv {
 void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
   std::string text;
-  const bool isRead = read(stream, text);
+  bool isRead = false;
+  try {
+    isRead = read(stream, text);
+  } catch (const std::exception&) {  // The entities may be whole.
+    AppLogMgr::appLog(AppLogMgr::eWarning, formatText(L"The properties of %1% are damaged.", m_path));
+  }
   JSONNode properties(text);
   m_flags.propertiesUnreadable = !isRead || !properties.isValid();
   if (m_flags.propertiesUnreadable) return;

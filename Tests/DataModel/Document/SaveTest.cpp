@@ -601,7 +601,6 @@ TEST_F(SaveTest, WhatCannotBeReadIsKept) {
   };
   AssetManifest manifest;
   editFile([&](ZipFolder* root) {
-    write(root->createPart(L"Properties.dat", 0, 0), std::string(R"({"e":1e400})"));
     root->createPart(L"ComponentReferenceData.json", 0, 0)->write("{\"cut", 5);
     manifest.read(manifestOfB(root));
     manifest.segments.back().typeId = "FutureSegmentType";
@@ -609,16 +608,23 @@ TEST_F(SaveTest, WhatCannotBeReadIsKept) {
     manifest.write(manifestOfB(root));
   });
   const Alerts alerts;
-  Document* const document = open(path());
-  document->asset(L"B")->markDirty(/*newRevision*/ true);
-  ASSERT_TRUE(save(document));
-  editFile([&](ZipFolder* root) {
-    EXPECT_EQ(root->getPart(L"Properties.dat")->size(), 15u);
-    EXPECT_EQ(root->getPart(L"ComponentReferenceData.json")->size(), 5u);
-    AssetManifest written;
-    written.read(manifestOfB(root));
-    EXPECT_EQ(written.segments.at(manifest.segments.size() - 1).typeId, "FutureSegmentType");
-  });
+  for (const unsigned size : {15u, 9u}) {  // no JSON, and less than the part announces
+    SCOPED_TRACE(size);
+    editFile(
+        [size](ZipFolder* root) { root->createPart(L"Properties.dat", 0, 0)->write("\13\0\0\0{\"e\":1e400}", size); });
+    Document* const document = open(path());
+    ASSERT_TRUE(document);
+    document->asset(L"B")->markDirty(/*newRevision*/ true);
+    ASSERT_TRUE(save(document));
+    document->close();
+    editFile([&](ZipFolder* root) {
+      EXPECT_EQ(root->getPart(L"Properties.dat")->size(), size);
+      EXPECT_EQ(root->getPart(L"ComponentReferenceData.json")->size(), 5u);
+      AssetManifest written;
+      written.read(manifestOfB(root));
+      EXPECT_EQ(written.segments.at(manifest.segments.size() - 1).typeId, "FutureSegmentType");
+    });
+  }
 }
 
 TEST_F(SaveTest, ChangesOfAnAssetWithoutItsAddInAreReported) {

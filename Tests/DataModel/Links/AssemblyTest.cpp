@@ -310,7 +310,7 @@ TEST_P(AssemblyTest, aMissingOrDamagedPartLeavesNothingOpen) {
   std::filesystem::remove(file("bolt"));
   make("bolt");
   std::fstream(file("bolt")).seekp(60) << std::string(500, 'x');
-  EXPECT_NE(failureOf("top").find(file("bolt").string()), std::string::npos);
+  EXPECT_NE(failureOf("top").find("bolt.design"), std::string::npos);
   EXPECT_EQ(failureOf("top").find("_XRef_"), std::string::npos);
   EXPECT_EQ(openFiles(), "nut");
   EXPECT_EQ(nut->lockCount(), 0u);
