@@ -232,7 +232,9 @@ void DocumentImpl::readPackage(Status& status) {
   if (m_pZipPackage->getOnDiskFileCount() == 0) return report(empty, name, status);
   DocumentStreamerFactory::get().streamer(m_pDocument)->load(status);
   if (status.isError()) return report(notLoaded, name, status);
-  m_pDocument->loadAllBlobFoldersAndParts(status);
+  Status loadingBlobs;  // The loader replaces what it gets.
+  m_pDocument->loadAllBlobFoldersAndParts(loadingBlobs);
+  status += loadingBlobs;
   if (status.isError()) return report(blobsNotLoaded, name, status);
   if (!DocumentMgr::get()->impl()->consumeDocumentTag(m_pDocument, lineageUrl())) return;
   // The file is a copy; each opening of it gives the same identifier when it has a lineage.

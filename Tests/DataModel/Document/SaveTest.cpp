@@ -15,6 +15,7 @@
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "DataModel/entity/EntityEvents.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
@@ -612,8 +613,12 @@ TEST_F(SaveTest, WhatCannotBeReadIsKept) {
     SCOPED_TRACE(size);
     editFile(
         [size](ZipFolder* root) { root->createPart(L"Properties.dat", 0, 0)->write("\13\0\0\0{\"e\":1e400}", size); });
+    std::wstring log;
+    AppLogMgr::receiver([&](const AppLogMgr::Entry& entry) { log += entry.text; });
     Document* const document = open(path());
+    AppLogMgr::receiver({});
     ASSERT_TRUE(document);
+    EXPECT_NE(log.find(L"Initializing document reference urns stream failed!"), std::wstring::npos);
     document->asset(L"B")->markDirty(/*newRevision*/ true);
     ASSERT_TRUE(save(document));
     document->close();
