@@ -4,6 +4,7 @@
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Parallel.h"
+#include "Platform/Events/FeatureFlags.h"
 #include "Platform/Events/OptionGroups.h"
 
 namespace Qv {
@@ -21,7 +22,9 @@ void BlobFolderAndPartLoader::load(Status& status) {
     parallelFor(all, "BlobFolderAndPartLoader", loadRange);
   else
     loadRange(all);
+  const auto [hasNote, note] = status.matchingNote("openForReferenceXAWithoutRG");
   status = {};
   for (const Status& one : statuses) status += one;
+  if (hasNote && Utility::openAsLatestEnabled()) status.add(note);
 }
 }

@@ -15,6 +15,7 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Platform/Events/FeatureFlags.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 
@@ -137,6 +138,13 @@ TEST_F(BlobTest, ASaveKeepsTheBlobsOfSegmentsThatAreNotLoaded) {
   status.addError(L"of another call");
   m_pDocument->loadAllBlobFoldersAndParts(status);
   EXPECT_TRUE(status.isOk());
+  for (const bool isAsLatest : {false, true}) {
+    FlagsManager::get()->setFeatureValue("openAsLatestEnabled", isAsLatest);
+    status.add(StatusCode::makeNote(L"", "openForReferenceXAWithoutRG"));
+    m_pDocument->loadAllBlobFoldersAndParts(status);
+    EXPECT_EQ(status.matchingNote("openForReferenceXAWithoutRG").first, isAsLatest);
+  }
+  FlagsManager::get()->resetFeatureValue("openAsLatestEnabled");
   EXPECT_EQ(asset()->impl()->blobFolders(), 1u);
   AssetDataLoader({{asset(), {asset()->segment(SegmentType::eZOR)->segmentType()}}}).load(status);
   saveAnyway();
