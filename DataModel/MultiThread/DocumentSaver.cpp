@@ -253,7 +253,8 @@ bool DocumentSaver::isWritable(Status& status) const {
   for (int asked = 0; std::any_of(documents.begin(), documents.end(), isReadOnly); ++asked) {
     if (asked < 3 && IDocMgmtHandler::notifySavingReadOnlyFiles(documents) != IDocMgmtHandler::eCancel) continue;
     status.addWarning(StringTable::getLocalizedString("QvDataModel", "docSaveCanceledFileReadOnly",
-                                                      "Document save was canceled. File was not writable."));
+                                                      "Document save was canceled. File was not writable."),
+                      "docSaveCanceledFileReadOnly");
     return false;
   }
   return true;

@@ -318,6 +318,7 @@ TEST_F(SaveTest, LockedOrMovedByAnotherProcess) {
   Status status;
   EXPECT_FALSE(document->save(status, nullptr));
   EXPECT_EQ(ToHString(status.toString()), "Document save was canceled. File was not writable.");
+  EXPECT_TRUE(status.matchingWarning("docSaveCanceledFileReadOnly").first);
   EXPECT_EQ(stored(), (std::vector{2, 1}));
   std::filesystem::permissions(file, std::filesystem::perms::owner_all);
   EXPECT_TRUE(save(document));
