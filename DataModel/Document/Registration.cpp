@@ -9,6 +9,7 @@
 #include "DataModel/Document/TextCommands/TextCmdHealthCheck.h"
 #include "DataModel/Document/TextCommands/TextCmdPDocument.h"
 #include "DataModel/Document/UnitTests/DocumentUnitTests.h"
+#include "DataModel/Document/UnitTests/ExternalLinkedFileMgrUnitTests.h"
 #include "Platform/Commands/Scripting.h"
 
 namespace Qv {

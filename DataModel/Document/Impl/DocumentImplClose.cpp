@@ -7,6 +7,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/Impl/LinkIndex.h"
 #include "DataModel/Segment/Segment.h"
@@ -130,6 +131,7 @@ bool DocumentImpl::closeAlone() {
   if (!connected.waitFor(m_pOwnership)) return m_bDocumentClosing = false;
   stopTransacting();
   startClosingOperation();
+  DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the saved document uses them
   leaveContexts();
   DocumentMgr::get()->impl()->remove(m_pDocument);
   if (m_pDocumentType) fireClosed();  // The receivers can open the file again.

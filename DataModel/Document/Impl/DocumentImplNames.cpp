@@ -6,6 +6,7 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/Links/Impl/LinkUpdater.h"
 #include "DataModel/Offline/ROInspectors.h"
 #include "Platform/Base/BugAlert.h"
@@ -104,6 +105,7 @@ void DocumentImpl::path(const std::wstring& path, bool dirtying) {
   const bool renamed = newName != fileName(m_path);
   DocumentMgr::get()->impl()->fixDocumentByPath(m_pDocument, path);
   if (folderOf(absolute) != folderOf(m_absolutePath)) leaveArchive();
+  if (absolute != m_absolutePath) DocumentStreamer::clearPendingFileDeletions(m_pDocument);  // the old file uses them
   setText(m_path, path);
   m_absolutePath = absolute;
   m_bPathNew = true;

@@ -238,6 +238,11 @@ Asset* DocumentImpl::toBeSavedActiveAsset() const {
 void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const std::shared_ptr<NWReqInfo>& reqInfo,
                             bool inBackground) {
   context->postSave(status);
+  // The application may register more below, which the saved file still uses.
+  if (context->isSaveAs())
+    DocumentStreamer::clearPendingFileDeletions(m_pDocument);
+  else
+    DocumentStreamer::deletePendingFiles(m_pDocument);
   for (Asset* const asset : collectAllAssets())
     if (asset->adapter()) catchInto(status, unknownException, [&] { asset->adapter()->postAssetSave(); });
   if (m_eChangeType == EChangeType::eClean)
@@ -259,7 +264,6 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
     if (wasRecovered) source->fireDocumentRenamed(&event);
   });
   m_previousSavePath = m_path;
-  AutoSaveController::get()->enable(m_pDocument);
   leaveArchive();
   ArchiveFolder::keepReferencedBy(collectAllAssets());
 }

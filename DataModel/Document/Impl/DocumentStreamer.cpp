@@ -3,6 +3,7 @@
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/AssetUtil.h"
 #include "DataModel/Asset/Impl/AssetImpl.h"
+#include "DataModel/Document/ExternalLinkedFileMgr.h"
 #include "DataModel/Document/Impl/BinaryDocumentStreamer.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
@@ -280,6 +281,20 @@ bool DocumentStreamer::mayLack(const std::string& part) {
 
 bool DocumentStreamer::hasManifest(const ZipFolder* folder, bool binary) {
   return folder->getPart(binary ? IManifestStreamCreator::manifestFileName() : XmlManifestStream::manifestFileName());
+}
+
+// Files to delete after the next save
+
+ExternalLinkedFileMgr* DocumentStreamer::pendingFileDeletions() { return ExternalLinkedFileMgr::get(); }
+bool DocumentStreamer::addPendingFileDeletion(const Document* document, const std::wstring& path) {
+  return pendingFileDeletions()->registerFile(document, path);
+}
+bool DocumentStreamer::removePendingFileDeletion(const Document* document, const std::wstring& path) {
+  return pendingFileDeletions()->unregisterFile(document, path);
+}
+void DocumentStreamer::deletePendingFiles(const Document* document) { pendingFileDeletions()->deleteFiles(document); }
+void DocumentStreamer::clearPendingFileDeletions(const Document* document) {
+  pendingFileDeletions()->forgetFiles(document);
 }
 
 // The factory

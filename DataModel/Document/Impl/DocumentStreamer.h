@@ -8,6 +8,7 @@
 namespace Qv {
 class Asset;
 class Document;
+class ExternalLinkedFileMgr;
 class Status;
 class ZipFolder;
 class ZipPackage;
@@ -38,6 +39,13 @@ public:
   static bool mayLack(const std::string& part);            // a file opens without a part of that name
   static bool hasManifest(const ZipFolder*, bool binary);  // of an asset, or of the document in the root
   static bool packageHasBinaryManifest(const ZipPackage*);
+
+  // Files to delete after the next save of a document: see ExternalLinkedFileMgr.h
+  static ExternalLinkedFileMgr* pendingFileDeletions();
+  static bool addPendingFileDeletion(const Document*, const std::wstring& path);
+  static bool removePendingFileDeletion(const Document*, const std::wstring& path);
+  static void deletePendingFiles(const Document*);
+  static void clearPendingFileDeletions(const Document*);  // the files stay
 
 protected:
   explicit DocumentStreamer(Document* document) : m_pDocument(document) {}

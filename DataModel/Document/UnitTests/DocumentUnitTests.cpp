@@ -2,7 +2,6 @@
 
 #include "DataModel/Asset/Asset.h"
 #include "DataModel/Asset/SilentAssetScope.h"
-#include "DataModel/Blob/Impl/ExternalFiles.h"
 #include "DataModel/Document/DocTransactorEntity.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Events/DocumentEventSource.h"
@@ -17,10 +16,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TestFiles.h"
 #include "Platform/Commands/TextCommand.h"
-#include "Platform/Streams/ZipPackage.h"
-
-#include <boost/filesystem/operations.hpp>
-#include <fstream>
 
 namespace Qv {
 namespace {
@@ -155,34 +150,5 @@ void TestdocumentLoadEmptyBulkDataUnitTests::run() {
   QV_ASSERT_AS("utils.closeServerDocument(pDoc)", utils.closeServerDocument(document));
   document = utils.openServerDocument(path, /*fullyLoad*/ true);
   QV_ASSERT_AS("utils.closeServerDocument(pDoc)", document && utils.closeServerDocument(document));
-}
-
-// A file beside a package goes with the save that takes its use.
-void TestexternalLinkedFileMgrUnitTests::run() {
-  const TemporaryFile folder(L""), source(L".txt");
-  boost::filesystem::create_directory(folder.toString());
-  std::ofstream(ToHString(source)) << ToHString(source);
-  const std::wstring path = folder.toString() + L"/a.ovx", recordName = L"linked.txt.lnk";
-  Status status;
-  const std::unique_ptr<ZipPackage> package = ZipPackage::create(path, status);
-  const ExternalRecord record(path, L"Asset", L"linked.txt", source);
-  {
-    ExternalFiles files;
-    files.reserve(record, path);
-    QV_ASSERT(files.store(source, record, path));
-    record.write(*package->getRoot(), recordName);
-    QV_ASSERT(package->save(status));
-    files.commit(path, *package);
-  }
-  QV_ASSERT(boost::filesystem::exists(record.place(path)));
-  {
-    ExternalFiles files;
-    files.release(record, path);
-    QV_ASSERT(boost::filesystem::exists(record.place(path)));
-    package->getRoot()->deletePart(recordName);
-    QV_ASSERT(package->save(status));
-    files.commit(path, *package);
-  }
-  QV_ASSERT(!boost::filesystem::exists(ExternalRecord::blobsFolder(path)));
 }
 }

@@ -1,5 +1,5 @@
 #pragma once
-// Built-in tests of documents: lookups, copies of assets, the events of a save, and files to delete after one.
+// Built-in tests of documents: lookups, copies of assets, the events of a save, and a load.
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
@@ -8,5 +8,4 @@ QV_UNIT_TEST(TestGetDocumentBySessionWideId, UnitTest);
 QV_UNIT_TEST(copyAssetsToDocNonPersistedMembersInAssetUnitTests, UnitTest);
 QV_UNIT_TEST(documentEventTest, UnitTest);
 QV_UNIT_TEST(documentLoadEmptyBulkDataUnitTests, UnitTest, c_buildAcceptance, 300);
-QV_UNIT_TEST(externalLinkedFileMgrUnitTests, UnitTest);
 }

@@ -8,6 +8,7 @@
 #include "DataModel/Document/Impl/AssetManifest.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
+#include "DataModel/Document/Impl/DocumentStreamer.h"
 #include "DataModel/MemberSet/Samples/SimplePerson.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Segment/Segment.h"
@@ -1019,6 +1020,62 @@ TEST_F(SaveTest, AssetsOfOneNameTakeTurns) {
   document->transactionMgr()->redo(nullptr);
   ASSERT_TRUE(save(document));
   EXPECT_EQ(stored(), (std::vector{1, -1}));
+}
+
+// Those that the application keeps outside the package.
+TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
+  const std::filesystem::path linked = m_folder.path() / "drawings/a", changed = m_folder.path() / "b";
+  std::filesystem::create_directory(linked.parent_path());
+  for (const std::filesystem::path& file : {linked, changed}) std::ofstream(file) << "a drawing";
+  Document* document = createPeople();
+  ASSERT_TRUE(save(document));
+  EXPECT_TRUE(DocumentStreamer::addPendingFileDeletion(document, linked.wstring()));
+  EXPECT_FALSE(DocumentStreamer::addPendingFileDeletion(document, linked.wstring()));
+  document->close();
+  EXPECT_FALSE(
+      DocumentStreamer::removePendingFileDeletion(document, linked.wstring()));  // Another may get its address.
+
+  document = open(path());
+  const auto registerBoth = [&] {
+    for (const std::filesystem::path& file : {linked, changed})
+      EXPECT_TRUE(DocumentStreamer::addPendingFileDeletion(document, file.wstring()));
+  };
+  registerBoth();
+  Status status;
+  document->saveAs(path("other.design"), status);
+  registerBoth();  // The first document still needed them.
+  std::ofstream(changed) << "another drawing";
+  Document* const neighbour = createDocument();
+  neighbour->path(path("neighbour.design"));
+  {
+    const Receiver changer("documentSaved",
+                           [&] { DocumentStreamer::addPendingFileDeletion(neighbour, linked.wstring()); });
+    ASSERT_TRUE(save(neighbour));  // This file still names it.
+  }
+  for (Document* const each : {document, neighbour}) each->markDirty(/*newVersion*/ true);
+  ASSERT_TRUE(save(document));
+  EXPECT_TRUE(std::filesystem::exists(linked));
+  ASSERT_TRUE(save(neighbour));
+  EXPECT_FALSE(std::filesystem::exists(linked.parent_path()));
+  EXPECT_TRUE(std::filesystem::exists(changed));
+}
+
+// An application may have a static object that closes its documents.
+TEST_F(SaveTest, ADocumentWithLinkedFilesClosesWhileTheProcessEnds) {
+  struct Closing {
+    Document* document = nullptr;
+    ~Closing() { std::_Exit(document->close() ? 0 : 1); }
+  };
+  const std::filesystem::path linked = m_folder.path() / "a";
+  std::ofstream(linked) << "a drawing";
+  const auto end = [&] {
+    static Closing closing;  // ends after all that is made now
+    closing.document = createDocument();
+    DocumentStreamer::addPendingFileDeletion(closing.document, linked.wstring());
+    std::exit(2);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 // One that was to be saved elsewhere must not take the folder there with it.
