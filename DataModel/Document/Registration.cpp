@@ -8,6 +8,7 @@
 #include "DataModel/Document/TextCommands/TextCmdDocumentMgt.h"
 #include "DataModel/Document/TextCommands/TextCmdHealthCheck.h"
 #include "DataModel/Document/TextCommands/TextCmdPDocument.h"
+#include "DataModel/Document/UnitTests/DocTransactorEntityUnitTests.h"
 #include "DataModel/Document/UnitTests/DocumentUnitTests.h"
 #include "DataModel/Document/UnitTests/ExternalLinkedFileMgrUnitTests.h"
 #include "Platform/Commands/Scripting.h"

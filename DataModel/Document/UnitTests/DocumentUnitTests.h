@@ -3,7 +3,6 @@
 #include "Platform/Commands/UnitTest.h"
 
 namespace Qv {
-QV_UNIT_TEST(AddToRefdRWDocChainUnitTest, UnitTest);
 QV_UNIT_TEST(TestGetDocumentBySessionWideId, UnitTest);
 QV_UNIT_TEST(copyAssetsToDocNonPersistedMembersInAssetUnitTests, UnitTest);
 QV_UNIT_TEST(documentEventTest, UnitTest);
