@@ -27,7 +27,7 @@ template <class Edit>
 bool editLinks(ClosedFileEditor& editor, Edit edit, bool& changed) {
   const DocumentManifest* const manifest = editor.manifest();
   if (!manifest || !manifest->m_bHasLinks) return false;
-  for (const std::shared_ptr<LinkInfo>& link : manifest->m_links) changed |= edit(*link);
+  for (const StoredLink& stored : manifest->m_links) changed |= edit(*stored.link);
   if (changed) editor.manifestChanged();
   return true;
 }
@@ -91,8 +91,8 @@ bool setVersionUrnsInMemory(const Document* document, const LinkUrns& urns) {
 std::optional<std::size_t> removeStoredLinks(ClosedFileEditor& editor, std::unordered_set<std::wstring> names) {
   DocumentManifest* const manifest = editor.manifest();
   if (!manifest || !manifest->m_bHasLinks) return std::nullopt;
-  const std::size_t removed = std::erase_if(
-      manifest->m_links, [&](const std::shared_ptr<LinkInfo>& link) { return names.erase(link->name()); });
+  const std::size_t removed =
+      std::erase_if(manifest->m_links, [&](const StoredLink& stored) { return names.erase(stored.link->name()); });
   if (removed != 0) editor.manifestChanged();
   return removed;
 }

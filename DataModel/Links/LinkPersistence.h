@@ -9,11 +9,16 @@ class IBinaryWriteStream;
 class LinkInfo;
 class XMLNode;
 
+// Not all uses of a link in memory need be uses in the file.
+struct StoredLink {
+  std::shared_ptr<LinkInfo> link;
+  unsigned useCount;
+};
+
 class Link {
 public:
   // The version is that of the manifest. A loaded link is persistent and belongs to no manager yet.
   static std::shared_ptr<LinkInfo> load(const IBinaryReadStream*, const std::string& documentType, unsigned version);
-  // Not all uses of a link in memory need be uses in the file.
   static void save(const std::shared_ptr<LinkInfo>&, unsigned useCount, IBinaryWriteStream*, unsigned version);
 
   // Elements "Link" of XML manifests, which hold no attributes of links

@@ -52,7 +52,7 @@ AutoSaveContext::AutoSaveContext(Document* document, const std::wstring& backupN
 void AutoSaveContext::initialize() {
   WriteToDiskSaveContext::initialize();
   if (const LinkMgr* const links = LinkMgr::find(document()))
-    for (const LinkMgrImpl::StoredLink& stored : links->impl()->linksToStore())
+    for (const StoredLink& stored : links->impl()->linksToStore())
       LinkMgrImpl::get(this)->impl()->copyLink(*stored.link, /*addUse*/ false);
   if (document()->isConfigMember()) addLinkToFactory();
 }

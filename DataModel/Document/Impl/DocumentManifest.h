@@ -1,5 +1,6 @@
 #pragma once
 // What the manifest in the root of a package says of its document: "Manifest.dat" or "Manifest.xml".
+#include "DataModel/Links/LinkPersistence.h"
 #include "DataModel/Migration/MigrationInfo.h"
 #include "Platform/Streams/Streams.h"
 
@@ -11,7 +12,6 @@
 #include <vector>
 
 namespace Qv {
-class LinkInfo;
 class XMLDocument;
 class XMLNode;
 
@@ -28,7 +28,7 @@ struct DocumentManifest {
   MigratorNumbers m_maxMigratorNumbers;
   std::vector<boost::uuids::uuid> m_previousVersions;
   bool m_bHasLinks = false;
-  std::vector<std::shared_ptr<LinkInfo>> m_links;
+  std::vector<StoredLink> m_links;
   boost::uuids::uuid m_activeAssetGuid{};
   std::vector<std::wstring> m_visibleAssetNames;
   std::vector<std::wstring> m_hiddenAssetNames;

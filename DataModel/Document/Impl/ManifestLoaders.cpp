@@ -117,8 +117,10 @@ bool DocumentManifestLoader::load(const IBinaryReadStream* stream, DocumentManif
     stream->read(manifest.m_bHasLinks);
     unsigned count = 0;
     if (manifest.m_bHasLinks) stream->read(count);
-    for (; count > 0; --count)
-      manifest.m_links.push_back(Link::load(stream, manifest.m_docTypeId, manifest.m_nPersistedVersion));
+    for (; count > 0; --count) {
+      const std::shared_ptr<LinkInfo> link = Link::load(stream, manifest.m_docTypeId, manifest.m_nPersistedVersion);
+      manifest.m_links.push_back({link, link->useCount()});
+    }
     return true;
   });
 }
@@ -129,8 +131,8 @@ bool DocumentManifestLoader::writeUpdatedLinkInfos(DocumentManifest& manifest, I
     stream->write(manifest.m_bHasLinks);
     if (manifest.m_bHasLinks) stream->write(static_cast<unsigned>(manifest.m_links.size()));
     if (manifest.m_bHasLinks)
-      for (const auto& link : manifest.m_links)
-        Link::save(link, link->useCount(), stream, manifest.m_nPersistedVersion);
+      for (const auto& [link, useCount] : manifest.m_links)
+        Link::save(link, useCount, stream, manifest.m_nPersistedVersion);
     return true;
   });
 }

@@ -375,7 +375,7 @@ void LinkMgrImpl::restoreIndirectMark(const LinkPtr& link) {
 
 // Deleted and undone assets keep their references, for an undo. The file has the links as if they had released them:
 // otherwise it would need documents that nothing in it refers to.
-std::vector<LinkMgrImpl::StoredLink> LinkMgrImpl::linksToStore() const {
+std::vector<StoredLink> LinkMgrImpl::linksToStore() const {
   std::map<std::wstring, unsigned> released;
   if (m_pDocument)
     for (const Asset* const gone : m_pDocument->impl()->detachedAssets())

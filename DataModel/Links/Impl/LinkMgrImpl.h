@@ -1,6 +1,7 @@
 #pragma once
 // The lock guards the two maps and the source's path: resolvers, files, events and waits all stay outside it.
 #include "DataModel/Links/LinkMgr.h"
+#include "DataModel/Links/LinkPersistence.h"
 
 #include <atomic>
 #include <mutex>
@@ -103,10 +104,6 @@ public:
   void indirectLinksChanged() { m_bIndirectLinksChanged = true; }
 
   // Files (LinkMgrImplFiles.cpp). The list in a manifest is read while nobody else knows the document.
-  struct StoredLink {
-    LinkPtr link;
-    unsigned useCount;
-  };
   std::vector<StoredLink> linksToStore() const;
   void save(IBinaryWriteStream*, unsigned version) const;
   void load(const IBinaryReadStream*, unsigned version, Status&);

@@ -216,7 +216,7 @@ std::tuple<bool, bool> LinkMgrImpl::readLinksFromDisk(const std::wstring& path, 
   if (!manifest) return {false, !file.isOpen()};
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   const std::wstring base = LinkUtility::realPath(original);
-  for (const LinkPtr& link : manifest->m_links) {
+  for (const auto& [link, useCount] : manifest->m_links) {
     setLoadedBase(*link, base, original);  // The file may have moved since it was written.
     links.push_back(link);
   }
@@ -242,8 +242,7 @@ bool LinkMgrImpl::updateLinksOnDisk(bool checkDocument) {
   DocumentManifest* const manifest = editor.manifest();
   // Another program's file has links of its own. From here on the editor notices a replacement itself.
   if (!manifest || !m_pDocument->impl()->zipPackage()->readsFileAt(path)) return false;
-  manifest->m_links.clear();
-  for (const StoredLink& stored : linksToStore()) manifest->m_links.push_back(stored.link);
+  manifest->m_links = linksToStore();
   editor.manifestChanged();
   return editor.commit();
 }

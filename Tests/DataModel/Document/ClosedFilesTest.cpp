@@ -157,10 +157,10 @@ TEST_F(ClosedFilesTest, AuxiliaryLinksOfACopyFollowTheCopiedTarget) {
   createWithLinks()->close();
   ClosedFileEditor editor(path("a.design"));
   const auto& links = editor.manifest()->m_links;
-  links[0]->linkType(ELinkType::eDerived);
-  links[0]->versionUrn(L"new?version=1");
-  links[0]->addAttribute(LinkInfo::TargetVersionUrnBeforeCopy, L"old?version=7");
-  links[1]->versionUrn(L"old?version=7");
+  links[0].link->linkType(ELinkType::eDerived);
+  links[0].link->versionUrn(L"new?version=1");
+  links[0].link->addAttribute(LinkInfo::TargetVersionUrnBeforeCopy, L"old?version=7");
+  links[1].link->versionUrn(L"old?version=7");
   editor.manifest()->m_lineageSnapshot = L"NA_EXPORT";
   editor.manifestChanged();
   ASSERT_TRUE(editor.commit());

@@ -684,6 +684,7 @@ TEST_F(CopiesTest, ALinkStaysInTheFileAsLongAsThatUsesIt) {
         document->markDirty(/*newVersion*/ true);
         save(document);
         EXPECT_OK(status);
+        EXPECT_EQ(LinkMgr::get(document)->updateLinksOnDisk(/*checkDocument*/ true), isBinary);  // changes nothing
       }
       document = reopened(document, /*initialize*/ false);
       EXPECT_EQ(LinkMgr::get(document)->hasLinks(), user != eNobody);

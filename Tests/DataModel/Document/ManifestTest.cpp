@@ -176,7 +176,7 @@ TEST_F(ManifestTest, UnknownTypesAndLinksAreKept) {
   EXPECT_EQ(written.m_docTypeId, "StrangeDocType");
   EXPECT_EQ(written.m_docTypeName, L"n");
   ASSERT_EQ(written.m_links.size(), 2u);
-  const LinkInfo& link = *written.m_links[0];
+  const LinkInfo& link = *written.m_links[0].link;
   EXPECT_EQ(link.name(), L"a");
   EXPECT_EQ(link.toPath(), L"../to.design");
   EXPECT_EQ(link.useCount(), 4u);
