@@ -286,7 +286,7 @@ bool AutoSaveController::delARecoveryFileByOriFile(const std::wstring& sourceFil
 bool AutoSaveController::deleteAllEntries(bool withUnlisted) {
   m_pOwnEntries->write();
   const RecoveryFolder folder;
-  bool deleted = true;
+  bool deleted = true, isListGone = false;
   const bool changed = folder.changeList(m_pOwnEntries->isOwn(), [&](RecoveryList& list) {
     OtherInstances others;
     for (const auto& [path, record] : AutoSavedFiles(list.records())) {
@@ -298,9 +298,10 @@ bool AutoSaveController::deleteAllEntries(bool withUnlisted) {
     }
     if (!withUnlisted) return true;
     deleted &= folder.removeUnlisted(list);
-    return true;
+    isListGone = list.records().empty();
+    return !isListGone;
   });
-  return changed && deleted;
+  return (changed || isListGone) && deleted;
 }
 
 void AutoSaveController::clearAutoSavedFileList() { deleteAllEntries(/*withUnlisted*/ false); }

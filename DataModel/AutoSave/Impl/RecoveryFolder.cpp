@@ -297,7 +297,8 @@ bool RecoveryFolder::removeUnlisted(const RecoveryList& list) const {
 }
 
 bool RecoveryFolder::removeLeftovers(const RecoveryList& list, bool withFiles) const {
-  std::set<std::wstring> inUse{ToIString(RecoveryList::fileName), L".lock"};  // see FolderLock.h
+  std::set<std::wstring> inUse{L".lock"};  // see FolderLock.h
+  if (!withFiles || !list.records().empty()) inUse.insert(ToIString(RecoveryList::fileName));
   for (const auto& [path, record] : list.records()) addNamesOf(record, inUse);
   OtherInstances others(m_path);
   for (const AutoSavedFileInfo& record : copiesNewToList(list, others))

@@ -49,7 +49,8 @@ public:
 
   // Removes what killed processes have left: folders that no entry names, and files that were never finished.
   void cleanUp() const;
-  // Removes all that `list` doesn't name and no running instance is making. For use inside changeList.
+  // Removes all that `list` doesn't name and no running instance is making, and an empty list itself. For use inside
+  // changeList.
   bool removeUnlisted(const RecoveryList& list) const;
   bool copyDiagnosticFiles(const boost::filesystem::path& destination) const;  // lists and meta files
 

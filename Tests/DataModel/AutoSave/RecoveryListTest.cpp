@@ -87,6 +87,7 @@ TEST_F(RecoveryListTest, AHostileListDeletesNothingOutsideTheFolder) {
     for (const auto& deletion : deletions) {
       SCOPED_TRACE(path + " " + attributes);
       ASSERT_TRUE(controller().removeAllSavedFile());
+      EXPECT_FALSE(fs::exists(list()));
       put(inside);
       put(folder / "sub/file");
       fs::create_symlink(precious[0], folder / "toFile.backup");
