@@ -50,8 +50,11 @@ std::wstring leftText(const Document* document, const std::wstring& reason) {
   return formatText(L"%1% was not saved: %2%", document->displayName(), reason);
 }
 
-// What is edited in the context of an assembly can only be saved when the assembly can.
 std::wstring reasonOf(const Document* document, UnsavableReason reason) {
+  // These two come from a save as latest, and have no text of their own.
+  if (reason == UnsavableReason::eDirtyReference) return L"it is referenced and has changes of its own.";
+  if (reason == UnsavableReason::eChildDirtyReference) return L"a document that it references has changes.";
+  // What is edited in the context of an assembly can only be saved when the assembly can.
   const Document* const context = document->contextDocumentForRWOpen();
   const bool isForContext = reason == UnsavableReason::eReadOnly && context && context->isReadOnly();
   return (isForContext ? context->displayName() + L": " : L"") + Utility::toStringUnsavableReason(reason);

@@ -128,10 +128,6 @@ std::wstring toStringUnsavableReason(UnsavableReason reason) {
     case UnsavableReason::eMultipleReasons: return text("plmdlg_MultipleReasons1", "Multiple Reasons");
     case UnsavableReason::eCrossTeamDesign: return text("plmdlg_CTXDoc", "Cross-team design");
     case UnsavableReason::eCrossTeamReference: return text("plmdlg_CTXRef", "Cross-team reference");
-    case UnsavableReason::eNotReserved:
-    case UnsavableReason::eLineageFlagged:
-    case UnsavableReason::eDirtyReference:
-    case UnsavableReason::eChildDirtyReference: break;
     default: QV_ALERT("false");
   }
   return text("plmdlg_MultipleReasons11", "Unknown");

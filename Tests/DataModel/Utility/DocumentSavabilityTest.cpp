@@ -83,6 +83,10 @@ TEST_F(DocumentSavabilityTest, AReadOnlyPartBlocksItsAssemblyOnceItIsDirty) {
   SaveReasons reasons;
   EXPECT_TRUE(getSavableDocuments(top, reasons, /*saveAsLatest*/ true).empty());
   EXPECT_EQ(reasons.front(), (SaveReasons::value_type{part, UnsavableReason::eDirtyReference}));
+  Status status;
+  EXPECT_FALSE(top->saveAsLatest(status, nullptr));
+  EXPECT_NE(status.toString().find(L"it is referenced and has changes"), std::wstring::npos);
+  EXPECT_EQ(status.toString().find(L"Unknown"), std::wstring::npos);
 }
 
 TEST_F(DocumentSavabilityTest, ReasonsReachParentsAndNewChildren) {
