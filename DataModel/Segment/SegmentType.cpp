@@ -41,6 +41,11 @@ constexpr ServerMigrator serverMigrators[] = {
 };
 }
 
+// The library itself asks nativeName, since types are made before this is.
+const std::map<int, std::string> segmentTypeNames = {{SegmentType::eDesign, nativeName(SegmentType::eDesign)},
+                                                     {SegmentType::eZOR, nativeName(SegmentType::eZOR)},
+                                                     {SegmentType::eBrowser, nativeName(SegmentType::eBrowser)}};
+
 // OrvidaAssetType has the type OrvidaDesignSegmentType.
 std::string legacySegmentTypeId(const std::string& assetTypeIdentifier, const std::string& shortName) {
   constexpr std::string_view part = "AssetType", newPart = "SegmentType";

@@ -73,6 +73,9 @@ private:
   MaxMigratorNumbers m_maxMigratorNumbers;
 };
 
+// The short names of the kinds that files hold.
+extern const std::map<int, std::string> segmentTypeNames;
+
 // The type that asset manifests below version 18 mean by a short name.
 std::string legacySegmentTypeId(const std::string& assetTypeIdentifier, const std::string& shortName);
 
