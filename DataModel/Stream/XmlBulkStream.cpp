@@ -159,6 +159,11 @@ XMLAttributeIndex& XmlBulkStream::attributes(const XMLNode& node) const {
   return m_attributes;
 }
 
+const std::wstring& XmlBulkStream::mAttr() {
+  static const auto& name = *new std::wstring(L"M");
+  return name;
+}
+
 const std::wstring& XmlBulkStream::bulkStreamPartName() {
   static const auto& name = *new std::wstring(L"BulkStream.xml");
   return name;

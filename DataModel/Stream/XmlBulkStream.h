@@ -59,31 +59,38 @@ public:
   std::string readElement(const XMLNode& collection, std::uint64_t index) const;
   XMLAttributeIndex& attributes(const XMLNode& node) const;  // until others are asked for
 
-#define QV_BULK_STREAM_NAMES(X)                   \
-  X(bulkStreamKey, "BulkStream")                  \
-  X(entityKey, "Entity")                          \
-  X(metaTypeAttr, "MetaTypeId")                   \
-  X(entityIdAttr, "EntityId")                     \
-  X(rootIdAttr, "RootId")                         \
-  X(hasEntitySubjectsAttr, "HasEntitySubjects")   \
-  X(hasNameValuePairAttr, "HasNameValuePair")     \
-  X(entitySubjectsKey, "EntitySubjects")          \
-  X(subjectKey, "EntitySubject")                  \
-  X(indexInObserverVecAttr, "IndexInObserverVec") \
-  X(nameValueKey, "NameValue")                    \
-  X(nameValueMemKey, "NameValueMem")              \
-  X(nameAttr, "Name")                             \
-  X(elementMetaTypeAttr, "ElementMetaTypeId")     \
-  X(elementsAttr, "Elements")                     \
-  X(nestedMemberKey, "NestedMember")              \
-  X(valueAttr, "Value")                           \
-  X(entityMetaTypeAttr, "EntityMetaTypeId")       \
-  X(segmentIdAttr, "SegmentId")                   \
-  X(assetGuidAttr, "AssetGuid")                   \
-  X(linkNameAttr, "LinkName")                     \
-  X(documentGuidAttr, "DocumentGuid")             \
-  X(documentUrnAttr, "DocumentUrn")               \
-  X(emptyEntityAttr, "IsEmptyEntity")
+#define QV_BULK_STREAM_NAMES(X)                     \
+  X(bulkStreamKey, "BulkStream")                    \
+  X(entityKey, "Entity")                            \
+  X(metaTypeAttr, "MetaTypeId")                     \
+  X(entityIdAttr, "EntityId")                       \
+  X(rootIdAttr, "RootId")                           \
+  X(hasEntitySubjectsAttr, "HasEntitySubjects")     \
+  X(hasNameValuePairAttr, "HasNameValuePair")       \
+  X(entitySubjectsKey, "EntitySubjects")            \
+  X(subjectKey, "EntitySubject")                    \
+  X(indexInObserverVecAttr, "IndexInObserverVec")   \
+  X(nameValueKey, "NameValue")                      \
+  X(nameValueMemKey, "NameValueMem")                \
+  X(nameAttr, "Name")                               \
+  X(elementMetaTypeAttr, "ElementMetaTypeId")       \
+  X(elementsAttr, "Elements")                       \
+  X(nestedMemberKey, "NestedMember")                \
+  X(valueAttr, "Value")                             \
+  X(entityMetaTypeAttr, "EntityMetaTypeId")         \
+  X(segmentIdAttr, "SegmentId")                     \
+  X(assetGuidAttr, "AssetGuid")                     \
+  X(linkNameAttr, "LinkName")                       \
+  X(documentGuidAttr, "DocumentGuid")               \
+  X(documentUrnAttr, "DocumentUrn")                 \
+  X(emptyEntityAttr, "IsEmptyEntity")               \
+  /* reserved: nothing writes them */               \
+  X(commonDataMetaTypeAttr, "CommonDataMetaTypeId") \
+  X(memberKey, "Member")                            \
+  X(memberSetKey, "MemberSet")                      \
+  X(pairAttr, "Pair")                               \
+  X(typeAttr, "Type")                               \
+  X(segmentNameAttr, "SegmentUserName")
 #define X(name, text)                                    \
   static const XMLString& name() {                       \
     static const auto& string = *new XMLString(L##text); \
@@ -91,6 +98,7 @@ public:
   }
   QV_BULK_STREAM_NAMES(X)
 #undef X
+  static const std::wstring& mAttr();  // "M", which an index follows
   static const std::wstring& bulkStreamPartName();
 
   bool binaryFormat() const override { return false; }

@@ -46,7 +46,21 @@ public:
   X(baseMetaTypeIdAttr, "BaseMetaTypeId")                    \
   X(versionAttr, "Version")                                  \
   X(entityIdsAttr, "EntityIds")                              \
-  X(rootEntityIdsKey, "RootEntityIds")
+  X(rootEntityIdsKey, "RootEntityIds")                       \
+  /* reserved: nothing writes them */                        \
+  X(entityIdAttr, "EntityId")                                \
+  X(rootIdAttr, "RootId")                                    \
+  X(previewDicKey, "PreviewDictionary")                      \
+  X(previewItemKey, "PreviewItem")                           \
+  X(previewTypeAttr, "PreviewType")                          \
+  X(previewFormatAttr, "PreviewFormat")                      \
+  X(previewWidthAttr, "PreviewWidth")                        \
+  X(previewHeightAttr, "PreviewHeight")                      \
+  X(previewRowPitchAttr, "PreviewRowPitch")                  \
+  X(specialEntityRecordsKey, "SpecialEntityRecordsKey")      \
+  X(specialEntityRecordKey, "SpecialEntityRecordKey")        \
+  X(specialVersionKey, "SpecialVersion")                     \
+  X(specialSegmentVersionAttr, "SpecialSegmentVersion")
 #define X(name, text)                                    \
   static const XMLString& name() {                       \
     static const auto& string = *new XMLString(L##text); \
