@@ -223,7 +223,7 @@ void RefMetaPersister::validateCrossAsset(const Segment& target, const VisitorCo
   bool& isDeclared = outgoing(target, context).isDeclared;
   isDeclared = isDeclared || source->isAssetRefd(targetAsset, /*directOnly*/ true);
   if (isDeclared) return;
-  QV_CHECK(context.isAutoSaving());
+  QV_CHECK(context.isAutoSaving(), "m_visitorContext .isAutoSaving()");
   report(undeclaredText(*source, *targetAsset), ErrorCodeDefMgr::CROSS_ASSET_REFERENCE_ERROR);
 }
 

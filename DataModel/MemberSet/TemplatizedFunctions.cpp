@@ -32,12 +32,14 @@ std::uint32_t TemplatizedFunctions::arraySize(Context context) const {
   }
   if (!m_bPrivatePointer) return m_fixedArraySize;
   IVisitable* const visitableAttr = context.currentTarget();
-  if (!QV_CHECK(visitableAttr && visitableAttr->type() == IVisitable::eMember)) return 0;
+  if (!QV_CHECK(visitableAttr && visitableAttr->type() == IVisitable::eMember,
+                "pVisitableAttr->type() == IVisitable::eMember"))
+    return 0;
   return *static_cast<void* const*>(static_cast<Member*>(visitableAttr)->data(context)) ? 1 : 0;
 }
 
 std::uint64_t TemplatizedFunctions::templatizedSize(Context context) const {
-  return QV_CHECK(m_callbacks.size != NULL) ? m_callbacks.size(arraySize(context), variableArray()) : 0;
+  return QV_CHECK(m_callbacks.size, "m_size != NULL") ? m_callbacks.size(arraySize(context), variableArray()) : 0;
 }
 
 void* TemplatizedFunctions::templatizedConstruct(void* p, Context context) const {

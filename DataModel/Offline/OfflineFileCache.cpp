@@ -59,7 +59,7 @@ void fireChange(OnlineStatusController::EState before, const OnlineStatusControl
 }
 }
 
-IOfflineFileStatus::IOfflineFileStatus() { QV_CHECK(!registered.exchange(this)); }
+IOfflineFileStatus::IOfflineFileStatus() { QV_CHECK(!registered.exchange(this), "!s_offlineFileStatus"); }
 
 IOfflineFileStatus::~IOfflineFileStatus() {
   IOfflineFileStatus* self = this;
@@ -253,11 +253,11 @@ bool OfflineFileCache::_removeOfflineFile(const path& file) {
   boost::system::error_code error;
   bool isRemoved = bfs::remove(file, error);
   if (error) {
-    QV_CHECK(OS::platformIsReadOnly(file.generic_wstring()));
+    QV_CHECK(OS::platformIsReadOnly(file.generic_wstring()), "Qv::OS::platformIsReadOnly(_filePath.generic_wstring())");
     OS::platformRemoveReadOnly(file.generic_wstring());
     isRemoved = bfs::remove(file, error);
   }
-  if (!QV_CHECK(!error)) {
+  if (!QV_CHECK(!error, "false")) {
     AppLogMgr::appLogEx(AppLogMgr::eFailure,
                         formatText(L"Couldn't remove a file older than %1%days. File path: %2%, Error(ec): %3%",
                                    GeneralOptionGroup::offlineCacheTimePeriod(), file.generic_wstring(), error.value()),

@@ -102,6 +102,7 @@ std::string readPropertiesStream(const std::wstring& packagePath, Status& status
 void writePropertiesStream(const std::wstring& packagePath, const std::string& properties, Status& status) {
   QV_CHECK(OS::platformIsUIThread());
   ClosedFileEditor editor(packagePath);
+  QV_CHECK(!editor.isOpen() || status.isOk(), "status.isOk()");
   editor.setProperties(properties);
   QV_CHECK(editor.commit(), editor.isOpen() ? "status.isOk()" : "false");
   status += editor.status();

@@ -157,7 +157,7 @@ void Entity::setDestroying() {
 }
 
 void Entity::setScheduledForDeletion() {
-  QV_CHECK(!m_scheduledForDeletion);
+  QV_CHECK(!m_scheduledForDeletion, "!m_bScheduledForDeletion");
   m_scheduledForDeletion = isDoingUndoRedoOrAbort() ? owningTransactor()->replay() : liveDeletion;
   DataModelTransactor::RunningReplays::noteScheduled(this);
 }

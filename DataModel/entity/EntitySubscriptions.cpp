@@ -7,6 +7,7 @@
 #include "DataModel/entity/IEntityObserver.h"
 #include "DataModel/entity/Impl/EntityObservers.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
+#include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Objects/InterfaceOf.h"
@@ -61,7 +62,9 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
     other->m_pSubjects->subscribe(this);
     isFirstSubject = other->m_pSubjects->size() == 1;
   } else {
-    QV_ALERT(
+    QV_ALERT(L"Class Qv::IEntityObserver, which is NOT derived from Entity, needs to implement INonTxdEntityObserver.");
+    AppLogMgr::appLog(
+        AppLogMgr::eFailure,
         formatText(L"The observer of an entity can't be recognised: %1%. An entity class needs "
                    L"QV_INTERFACE_STATICS, QV_INTERFACE_VIRTUALS and QV_IMPLEMENT_INTERFACE with Entity and "
                    L"IEntityObserver, any other class the base INonTxdEntityObserver.",

@@ -49,7 +49,7 @@ unsigned int SegmentImpl::standaloneSegments() {
 Segment* SegmentImpl::standaloneSegment(unsigned int index) {
   const ScopedLock guard(registry().lock, ScopedLockBase::eReader, 0, 0);
   const auto& segments = registry().standalone;
-  return QV_CHECK(index < segments.size()) ? segments[index] : nullptr;
+  return QV_CHECK(index < segments.size(), "index < c_standaloneSegments.size()") ? segments[index] : nullptr;
 }
 
 Segment* SegmentImpl::standaloneSegment(const std::string& name) {
@@ -334,7 +334,7 @@ void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& na
   if (!QV_CHECK(entity, "pRootEntity") || !QV_CHECK(!name.empty(), "A root needs a name")) return;
   if (!QV_CHECK(entity->segment() == interface(), "pRootEntity->segment() == interface()")) return;
   const StrongRef<Entity> former = rootEntity(name);
-  QV_CHECK(former.isNull());
+  QV_CHECK(former.isNull(), "!_rootEntity(id)");
   recordRootChange(former.target());
   recordRootChange(entity.target());
   StrongRef<Entity> replaced;  // released after the lock, which a dying entity takes

@@ -285,7 +285,8 @@ private:
   void saveBinary(Status& status);
   void saveXml(Status& status);
   void deleteParts(const std::vector<std::wstring>& names, const Status& status);
-  void reportLoadError(const wchar_t* event, const std::string& errorCode, const std::wstring& text) const;
+  void reportLoadError(const char* scope, const wchar_t* event, const std::string& errorCode,
+                       const std::wstring& text) const;
   void dropEntities();
   void unregister();
   void reportLeaks() const;

@@ -72,20 +72,23 @@ ZipFolder* SegmentImpl::streamFolder() {
 
 // ---- loading ----
 
-void SegmentImpl::reportLoadError(const wchar_t* event, const std::string& errorCode, const std::wstring& text) const {
+void SegmentImpl::reportLoadError(const char* scope, const wchar_t* event, const std::string& errorCode,
+                                  const std::wstring& text) const {
   const std::wstring& typeName = m_pAsset->assetType()->name();
   Utility::trackErrorCodes(event, L"ErrorCode", {}, errorCode);
   Utility::trackErrorCodes(L"AssetInitializationError", L"AssetType", typeName, {});
-  AppLogMgr::appLog(AppLogMgr::eFailure,
-                    formatText(std::wstring(L"Document : %1%, Asset : %2%, Error loading Segment : %3%"),
-                               m_pAsset->document()->displayName(), typeName, text));
+  AppLogMgr::appLogEx(AppLogMgr::eFailure,
+                      formatText(std::wstring(L"Document : %1%, Asset : %2%, Error loading Segment : %3%"),
+                                 m_pAsset->document()->displayName(), typeName, text),
+                      scope);
 }
 
 void SegmentImpl::loadMeta(Status& status) {
   AutoSaveGate::pass(nullptr);
   QV_CHECK(!m_bStandalone);
   const auto report = [this](const std::wstring& text) {
-    reportLoadError(L"SegmentManifest", ErrorCodeDefMgr::ERROR_LOADING_SEGMENT_MANIFEST, text);
+    reportLoadError("Qv::SegmentImpl::loadMeta", L"SegmentManifest", ErrorCodeDefMgr::ERROR_LOADING_SEGMENT_MANIFEST,
+                    text);
   };
   const auto load = [&] {
     if (isStoredInBinary())
@@ -103,7 +106,8 @@ void SegmentImpl::loadMeta(Status& status) {
 
 void SegmentImpl::loadBulk(Status& status) {
   AutoSaveGate::pass(nullptr);
-  static const UniqueString* const timer = UniqueString::find("Qv::SegmentImpl::loadBulk", true);
+  constexpr const char* scope = "Qv::SegmentImpl::loadBulk";
+  static const UniqueString* const timer = UniqueString::find(scope, true);
   const Clock clock(timer);
   QV_CHECK(!m_bStandalone);
   if (m_bBulkLoaded) {
@@ -112,7 +116,7 @@ void SegmentImpl::loadBulk(Status& status) {
                                                    "Bulk data of segment %1% was already loaded..."),
                    m_userName);
     status.addWarning(text);
-    return AppLogMgr::appLog(AppLogMgr::eWarning, text);
+    return AppLogMgr::appLogEx(AppLogMgr::eWarning, text, scope);
   }
   m_bBulkLoading = m_bExistsOnDisk = true;
   Status loading;
@@ -135,7 +139,7 @@ void SegmentImpl::loadBulk(Status& status) {
   m_bBulkLoaded = !loading.isError();
   status += loading;
   if (m_bBulkLoaded) return;
-  reportLoadError(L"DocumentOpen", ErrorCodeDefMgr::ERROR_LOADING_BULKSTREAM, loading.toString());
+  reportLoadError(scope, L"DocumentOpen", ErrorCodeDefMgr::ERROR_LOADING_BULKSTREAM, loading.toString());
 }
 
 // The asset must be loaded anew before it is used again.

@@ -136,6 +136,10 @@ TEST_F(ClosedFilesTest, EachEditChangesTheFileOnceOrNotAtAll) {
   EXPECT_FALSE(mgr->updateLinkInfoOnDisk(part, L"one", file, part, part, L"", L"", L""));
   Status status;
   EXPECT_EQ(Utility::readPropertiesStream(part, status), R"({"a":1})");
+  alerts.take();
+  status.addError(L"of another call");
+  Utility::writePropertiesStream(part, "{}", status);
+  EXPECT_EQ(alerts.take(), std::vector<std::wstring>{L"status.isOk()"});
 }
 
 TEST_F(ClosedFilesTest, AnOpenDocumentGoesOnWithItsEditedFile) {
