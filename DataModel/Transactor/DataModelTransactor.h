@@ -39,7 +39,6 @@ private:
   friend class AssetImpl;
   friend class Entity;
   friend class EntityBulletin;
-  friend class EntityObservers;
   friend class EntitySubjects;
   friend class EntityTxnStream;
   class RunningReplays;

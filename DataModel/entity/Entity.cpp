@@ -451,7 +451,7 @@ void Entity::endSubscriptions(DataChange::ETransact transact) {
     IEntityObserver* const observer = m_pSubscribedObservers->firstObserver();
     if (!observer) break;
     Entity* const entity = interfaceOf<Entity>(observer);
-    if (entity && entity->m_pSubjects && EntitySubjects::isHistoryOf(entity, this))
+    if (entity && entity->m_pSubjects && EntitySubjects::belongsToObserver(entity, m_pSegment))
       entity->m_pSubjects->subjectEnds(this);
     else
       unsubscribe(observer);

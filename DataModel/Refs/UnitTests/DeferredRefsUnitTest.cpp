@@ -158,30 +158,29 @@ Asset* openInterDocData(UnitTestUtils& utils, std::size_t documents) {
 }
 
 // After one of the waiting employees has been loaded, and with it the derived asset.
-void checkLoaded(const Asset* asset, bool isObserved) {
+void checkLoaded(const Asset* asset) {
   const Asset* const derived = asset->refdAsset(asset->refdAssets() - 1);
   QV_REQUIRE(derived && isDesignLoaded(derived));
   const Employees employees = topManagerOf(asset)->manages();
   QV_ASSERT(statesOf(employees) == std::string(employees.size(), 'l'));
   QV_ASSERT(employees[employees.size() - 2] == topManagerOf(derived));
   QV_ASSERT(employees.back() == directWorkerOf(derived));
-  QV_ASSERT(isObserved ? isObservedByWorkersOf(asset, {asset, derived}) : isObservedByWorkersOf(asset, {asset}));
+  QV_ASSERT(isObservedByWorkersOf(asset, {asset, derived}));
 }
 
-// An undo unloads nothing. It takes back the subscription that the load has restored, unless the observer belongs to
-// another document, whose history has nothing to undo.
-void checkUndoOfLoad(const Asset* asset, std::size_t employee, bool isObservedAfterwards) {
+// An undo unloads nothing, and leaves the subscription that the load has restored.
+void checkUndoOfLoad(const Asset* asset, std::size_t employee) {
   TransactionMgr* const mgr = asset->transactionMgr();
   const StrongRef<Manager> manager = topManagerOf(asset);
   mgr->start(L"Force Load Refd Asset", L"TextCommand", Change::EChangeType(0), {}, {});
   const EntityChange change(manager.target(), DataChange::eNone);
   loadEmployee(manager->manages()[employee]);
   mgr->commit(/*handOverChildren*/ false);
-  checkLoaded(asset, /*isObserved*/ true);
+  checkLoaded(asset);
   mgr->undo(nullptr);
-  checkLoaded(asset, isObservedAfterwards);
+  checkLoaded(asset);
   mgr->redo(nullptr);
-  checkLoaded(asset, /*isObserved*/ true);
+  checkLoaded(asset);
 }
 }
 
@@ -189,13 +188,13 @@ void TestdeferredRefsIntraDocCrossAssetBinary::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   const Asset* const asset = openIntraDocData(utils);
   loadEmployee(topManagerOf(asset)->manages()[4]);
-  checkLoaded(asset, /*isObserved*/ true);
+  checkLoaded(asset);
 }
 
 void TestdeferredRefsIntraDocUndoRedo::run() {
   if (!TransactionOptionGroup::transactionEnable()) return;
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
-  checkUndoOfLoad(openIntraDocData(utils), 4, /*isObservedAfterwards*/ false);
+  checkUndoOfLoad(openIntraDocData(utils), 4);
 }
 
 void TestdeferredRefsInterDocBinary::run() {
@@ -203,7 +202,7 @@ void TestdeferredRefsInterDocBinary::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   const Asset* const asset = openInterDocData(utils, 2);
   loadEmployee(topManagerOf(asset)->manages()[2]);
-  checkLoaded(asset, /*isObserved*/ true);
+  checkLoaded(asset);
 }
 
 void TestdeferredRefsInterDocUndoRedo::run() {
@@ -212,7 +211,7 @@ void TestdeferredRefsInterDocUndoRedo::run() {
   UnitTestUtils utils(this, /*deleteClosedDocuments*/ false);
   const unsigned openBefore = DocumentMgr::get()->documents();
   const Asset* const asset = openInterDocData(utils, 2);
-  checkUndoOfLoad(asset, 2, /*isObservedAfterwards*/ true);
+  checkUndoOfLoad(asset, 2);
   QV_ASSERT(DocumentMgr::get()->documents() == openBefore + 2);
   QV_ASSERT(DocumentMgr::get()->document(openBefore + 1) == asset->refdAsset(0)->document());
 }
@@ -226,7 +225,7 @@ void TestdeferredRefsInterThreeDocsBinary::run() {
   QV_ASSERT(lastManager.isXSeg() && lastManager.isNull() && !lastManager.isTargetLoaded());
 
   loadEmployee(topManagerOf(first)->manages()[2]);
-  checkLoaded(first, /*isObserved*/ true);
+  checkLoaded(first);
   QV_ASSERT(DocumentMgr::get()->documents() == openBefore + 2);
   const Asset* const second = first->refdAsset(0);
   QV_REQUIRE(second->refdAssets() == 1 && second->refdAsset(0) == nullptr);

@@ -179,10 +179,6 @@ void EntityBulletin::revert() {
   if (action() == eCreate) {
     scheduleDeletion(entity.target());
   } else {
-    // The files of those who observed the entity at its end may say so. It gets that state first: when the older one
-    // then takes away a subscription, the observer's asset is marked for the next save.
-    if (action() == eDelete && m_afterPosition != EntityTxnStream::noPosition)
-      restore(entity.target(), m_afterPosition);
     restore(entity.target(), m_beforePosition);
     giveRootNames(entity.target(), &EntityTxnStream::RootNames::before);
   }
@@ -300,16 +296,15 @@ bool EntityBulletin::onIsSameTypeChange(Bulletin* destination) const {
 void EntityBulletin::onMergeBulletin(Bulletin* later) {
   if (!QV_CHECK(onIsSameObject(later) && later->action() == Bulletin::eModify)) return;
   auto& other = static_cast<EntityBulletin&>(*later);
-  if (action() == eDelete) {
-    if (m_afterPosition == EntityTxnStream::noPosition) m_afterPosition = m_beforePosition;
-    m_beforePosition = other.m_beforePosition;
-    return takeOverRootNames(other);
-  }
   m_afterPosition = EntityTxnStream::noPosition;
   if (action() == eCreate) return;  // an undo leaves nothing of it
-  if (!QV_CHECK(action() == eModify)) return;
-  addChangeType(other.changeType());
-  if (!m_bRootNames) takeOverRootNames(other);
+  if (action() == eModify) {
+    addChangeType(other.changeType());
+    if (!m_bRootNames) takeOverRootNames(other);
+  } else if (QV_CHECK(action() == eDelete)) {
+    m_beforePosition = other.m_beforePosition;
+    takeOverRootNames(other);
+  }
 }
 
 std::wstring EntityBulletin::onToString() const {

@@ -77,10 +77,9 @@ private:
   // As one run of 15 bytes, clang 14 writes these fields back with a byte of the next bulletin, perhaps another
   // thread's.
   uint64 : 0;
-  // Of the state before the last undo. Of a deletion that has absorbed a modification: of the state that it ended.
-  uint64 m_afterPosition : EntityTxnStream::positionBits;
-  uint64 m_metaType : 21 = 0;     // the number of its identifier; 0: not noted yet
-  uint64 m_bAttached : 1 = true;  // the entity may point here
+  uint64 m_afterPosition : EntityTxnStream::positionBits;  // of the state before the last undo
+  uint64 m_metaType : 21 = 0;                              // the number of its identifier; 0: not noted yet
+  uint64 m_bAttached : 1 = true;                           // the entity may point here
   uint64 m_bPreChangeTold : 1 = false;
   uint64 m_bRootNames : 1 = false;  // the stream keeps them, hardly any bulletin has some
 };

@@ -3,7 +3,6 @@
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
-#include "DataModel/Transactor/DataModelTransactor.h"
 #include "DataModel/Visitor/VisitorContext.h"
 #include "DataModel/entity/EntityEvents.h"
 #include "DataModel/entity/Impl/EntitySubjects.h"
@@ -23,10 +22,10 @@ struct Writer : ScopedLock {
 };
 constexpr std::size_t longList = 32;
 
-// The observer as an entity whose subscription the document's history records; null: it is none.
-Entity* recordedObserver(IEntityObserver* observer, const Document* document) {
+// The observer as an entity whose subscription belongs to the state of its subject in this segment; null: it is none.
+Entity* recordedObserver(IEntityObserver* observer, const Segment* subjects) {
   Entity* const entity = interfaceOf<Entity>(observer);
-  return entity && entity->segment() && entity->segment()->document() == document ? entity : nullptr;
+  return entity && entity->segment() && !EntitySubjects::belongsToObserver(entity, subjects) ? entity : nullptr;
 }
 }
 
@@ -243,21 +242,10 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
   std::vector<IEntityObserver*> former;
   collectObservers(former);
   if (former == entityObservers) return;
-  const Document* const document = entity->segment()->document();
-  // A subscription is saved with its observer, which may belong to another asset. Marks those of the observers that are
-  // not subscribed at the time of the call.
-  const auto markAssetsOfUnsubscribed = [&](const std::vector<IEntityObserver*>& observers) {
-    for (IEntityObserver* const observer : observers) {
-      const Entity* const observing = recordedObserver(observer, document);
-      if (!observing || observer->impl().position(this) >= 0) continue;
-      if (Asset* const asset = observing->asset()) entity->owningTransactor()->markChanged(asset);
-    }
-  };
-  markAssetsOfUnsubscribed(entityObservers);  // those that are going to be added
   std::vector<IEntityObserver*> now = entityObservers;
   std::size_t free = 0;
   for (std::size_t i = 0; i < former.size(); ++i) {
-    if (Entity* const observing = recordedObserver(former[i], document)) {
+    if (Entity* const observing = recordedObserver(former[i], entity->segment())) {
       if (observing->m_pSubjects) observing->m_pSubjects->remove(entity);
       former[i]->impl().remove(this);
     } else if (former[i]) {
@@ -277,7 +265,6 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
     if (!observing->m_pSubjects) observing->m_pSubjects = new EntitySubjects(observing);
     observing->m_pSubjects->add(entity, static_cast<int>(i));
   }
-  markAssetsOfUnsubscribed(former);  // those that have been removed
   const Writer lock(m_lock);
   m_observers = std::move(now);
   observersMove(0);
@@ -304,7 +291,7 @@ void EntityObservers::saveObservers(IWriteStreamBase* stream, const VisitorConte
   };
   stream->write(static_cast<unsigned int>(m_observers.size() + m_expected.size()));
   for (IEntityObserver* const observer : m_observers) {
-    if (const Entity* const observingEntity = recordedObserver(observer, context.segment()->document()))
+    if (const Entity* const observingEntity = recordedObserver(observer, context.segment()))
       saveReference(observingEntity->segment(), observingEntity->id());
     else
       stream->write(false);

@@ -61,8 +61,8 @@ public:
                         DataChange* details);
   static void tellPreDeletion(IEntityObserver* observer, Entity* entity, DataChange::ETransact transact);
 
-  // Undo, redo and abort restore exactly the observers that are entities of the same document. All others stay:
-  // EntitySubjects.h tells how those of other documents are recorded.
+  // Undo, redo and abort restore exactly the observers that are entities of the same asset. All others stay:
+  // EntitySubjects.h tells how those of other assets are recorded.
   //   list = n u32, (isEntity bool, [isEntity: passiveRef]){n}
   void removeEntities(Entity* entity) { replace(entity, {}); }
   void save(IWriteStreamBase* stream, const VisitorContext& context) const;

@@ -283,13 +283,13 @@ std::wstring EntitySubjects::toString() const {
 
 // ---- the observer's own history ----
 
-bool EntitySubjects::isHistoryOf(const Entity* observer, const Entity* subject) {
+bool EntitySubjects::belongsToObserver(const Entity* observer, const Segment* subjects) {
   // A leaked observer has no segment any more.
-  return observer->segment() && observer->segment()->document() != subject->segment()->document();
+  return observer->segment() && observer->asset() != subjects->asset();
 }
 
 void EntitySubjects::recordChange(Entity* observer, Entity* subject) {
-  Entity* const recorded = observer && isHistoryOf(observer, subject) ? observer : subject;
+  Entity* const recorded = observer && belongsToObserver(observer, subject->segment()) ? observer : subject;
   if (recorded->isTransacting() && !recorded->isDoingUndoRedoOrAbort()) recorded->transactChange(DataChange::eNone);
 }
 
@@ -297,7 +297,7 @@ bool EntitySubjects::isOwn(const PassiveRef<Entity>& subject) const {
   if (subject.isXSeg()) return true;
   const Segment* const segment = subject.getSegment();
   return SegmentImpl::isLiveSegment(segment) &&
-         (segment->document() != m_pObservingEntity->segment()->document() || !segment->isBulkLoaded());
+         (belongsToObserver(m_pObservingEntity, segment) || !segment->isBulkLoaded());
 }
 
 void EntitySubjects::noteWhetherAnyIsOwn() {

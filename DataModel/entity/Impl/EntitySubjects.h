@@ -17,9 +17,11 @@ class XmlBulkStream;
 // subscriptions are made again after loading.
 //   subjects = n u32, (passiveRef, [clone: replaced bool, ends the item when true], [V>=1 or clone: index i32]){n}
 //
-// Within a document, the history records a subscription with its subject. Another document is undone apart from this
-// one and may be a copy in which nothing is to change, so subscriptions into it are part of the observer's own state.
-// They survive the end of the subject, as its document may bring it back. So do those to entities that aren't loaded.
+// For an undo, a subscription within an asset belongs to the state of its subject (EntityObservers.h), and one into
+// another asset to that of its observer. Either asset may be loaded when the other one has changed already, and another
+// document is undone apart from this one and may be a copy in which nothing is to change. What belongs to the observer
+// survives the end of the subject, which an undo may bring back, and waits for subjects that aren't loaded.
+//
 // Whatever ends one side changes the other, so both documents always have the same owner (Ownership.h). While another
 // thread has the subject's, a subscription to it is postponed.
 class EntitySubjects {
@@ -39,8 +41,8 @@ public:
   static void restoreSubscriptions(const std::vector<StrongRef<Entity>>& entities);
   std::wstring toString() const;
 
-  // Whether the observer's history records that it observes the subject; else the subject's does.
-  static bool isHistoryOf(const Entity* observer, const Entity* subject);
+  // Whether a subscription to an entity of this segment belongs to the state of its observer; else to the subject's.
+  static bool belongsToObserver(const Entity* observer, const Segment* subjects);
   static void recordChange(Entity* observer, Entity* subject);  // before it; null: the observer is no entity
 
   // What belongs to the observer's own state in its history. Undo, redo and abort restore exactly this.

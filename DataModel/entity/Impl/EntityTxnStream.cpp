@@ -232,7 +232,7 @@ void EntityTxnStream::keepLostEntity(Entity* entity) {
   m_lastLostPosition = position;
   if (!entity->m_pSubjects) return;
   for (Entity* const subject : entity->m_pSubjects->subjects()) {
-    if (EntitySubjects::isHistoryOf(entity, subject)) continue;  // the state names it
+    if (EntitySubjects::belongsToObserver(entity, subject->segment())) continue;  // the state names it
     EntitySubjects::recordChange(entity, subject);
     subject->subscribedObservers()->expect(entity);
     entity->owningTransactor()->noteExpecting(subject);

@@ -418,21 +418,34 @@ TEST_P(NeighboursTest, EachDocumentTakesBackItsOwnChanges) {
   }
 }
 
-// Without a reference between two assets of a document either may be loaded first.
+// Either of two assets without a reference between them may be loaded first, and changed before the other is loaded.
 TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
   Document* document = create("pair");
   Segment* const segment = createAsset(document, L"Other")->segment(SegmentType::eDesign);
-  segment->addRoot(Watcher::make(segment), "watcher");
-  root(document)->subscribe(StrongRef<Watcher>(segment->rootEntity("watcher")).target());
-  segment->asset()->markDirty(/*newRevision*/ true);
-  LinkedDocumentsTest::save(document);
-  for (const unsigned first : {0u, 1u}) {
+  segment->addRoot(Watcher::make(segment), "root");
+  root(document)->subscribe(StrongRef<Watcher>(segment->rootEntity("root")).target());
+  for (const auto& [first, isAborted] : {std::pair(0u, false), {0u, true}, {1u, false}, {1u, true}}) {
+    document->asset(1u)->markDirty(/*newRevision*/ true);
+    LinkedDocumentsTest::save(document);
     document->close();
     Status status;
     document = DocumentMgr::get()->open(path("pair"), status);
-    for (const unsigned asset : {first, 1 - first}) document->asset(asset)->fullyInitializeIfNeeded(status);
-    const StrongRef<Watcher> loaded = document->asset(1u)->segment(SegmentType::eDesign)->rootEntity("watcher");
-    EXPECT_TRUE(root(document)->hasEntityObserver(loaded.target())) << first;
+    const auto load = [&](unsigned asset) {
+      document->asset(asset)->fullyInitializeIfNeeded(status);
+      return StrongRef<Node>(document->asset(asset)->segment(SegmentType::eDesign)->rootEntity("root"));
+    };
+    const StrongRef<Node> changed = load(first);
+    TransactionMgr* const manager = document->transactionMgr();
+    manager->start(L"Edit");
+    changed->number(1);
+    load(1 - first);
+    if (isAborted) {
+      manager->abort();
+    } else {
+      manager->commit();
+      manager->undo();
+    }
+    EXPECT_TRUE(load(0)->hasEntityObserver(StrongRef<Watcher>(load(1)).target())) << first << isAborted;
   }
 }
 

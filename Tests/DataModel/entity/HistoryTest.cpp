@@ -17,10 +17,10 @@ namespace Qv::EntityTests {
 namespace {
 class History {
 public:
-  History(unsigned seed, Asset* asset)
+  History(unsigned seed, Asset* asset, const Asset* other)
       : m_bCircles(seed % 2),
         m_segment(asset->segment(SegmentType::eDesign)),
-        m_pOther(asset->segment(SegmentType::eZOR)),
+        m_pOther(other->segment(SegmentType::eZOR)),
         m_history(seed, asset->transactionMgr(), [this] { return dump(); }) {}
 
   ~History() {
@@ -167,7 +167,7 @@ private:
 
   const bool m_bCircles;  // Owners may form circles, and nothing is held: exactly what the roots reach is alive.
   Segment* const m_segment;
-  Segment* const m_pOther;  // without roots
+  Segment* const m_pOther;  // without roots, perhaps of another asset
   HistoryModel<std::string> m_history;
   std::vector<StrongRef<Watcher>> m_held;
   int m_value = 0;
@@ -182,7 +182,8 @@ TEST_F(EntityHistory, EveryStateComesBack) {
     SCOPED_TRACE(seed);
     Document* const document = createDocument();
     {
-      History history(seed, createAsset(document, L"asset"));
+      Asset *const asset = createAsset(document, L"asset"), *const second = createAsset(document, L"second");
+      History history(seed, asset, seed % 4 < 2 ? asset : second);
       for (int i = 0; i < 100 && !HasFailure(); ++i) history.step();
     }
     EXPECT_TRUE(document->impl()->docTransactorEntity());

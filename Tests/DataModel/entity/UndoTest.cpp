@@ -83,10 +83,11 @@ TEST_F(UndoTest, AStateMayReferIntoAnAssetThatIsDeletedNow) {
   node->child(nullptr);
 }
 
-// Those of another document belong to its history, one by one.
+// The subscriptions of observers in another asset or document belong to their own states, one by one.
 TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
-  Asset* const other = createAsset(createDocument(), L"other");
-  for (Segment* const home : {segment, other->segment(SegmentType::eDesign)}) {
+  const Asset* const second = createAsset(asset->document(), L"second");
+  const Asset* const other = createAsset(createDocument(), L"other");
+  for (Segment* const home : {segment, second->segment(SegmentType::eDesign), other->segment(SegmentType::eDesign)}) {
     std::vector<StrongRef<Watcher>> watchers;
     for (int i = 0; i < 100; ++i) node->subscribe(watchers.emplace_back(Watcher::make(home)).target());
     std::vector<IEntityObserver*> before, after;
@@ -98,7 +99,7 @@ TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
     history->commit();
     history->undo();
     node->entityObservers(after);
-    EXPECT_EQ(before, after) << home->document();
+    EXPECT_EQ(before, after) << home->asset();
     for (const StrongRef<Watcher>& watcher : watchers) node->unsubscribe(watcher.target());
     EXPECT_EQ(watchers[0]->toString().find(L"Subject"), std::wstring::npos);  // as if it had never observed anything
   }
