@@ -30,6 +30,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 namespace Qv {
 namespace {
@@ -339,24 +340,32 @@ static std::uint32_t shortened(const boost::uuids::uuid& version) {
   return start;
 }
 
-// The list of a copy begins anew, so the first version tells whether the last is to be expected in another list. While
-// the target is too old for some references, these are still those to the later version, and the link says so.
-std::uint64_t LinkInfo::targetVersionsToSave() const {
-  const Document* const target = toDocument();
-  if (!target || Occupation::isWithOtherThread(target) ||
-      (wasSavedWithLaterVersion(target) && (awaitsEntities(target) || !isLoaded(m_pLinkMgr))))
-    return m_targetVersions;
+// The list of a copy begins anew, so the first version tells whether the last is to be expected in another list.
+static bool lacks(const Document* target, std::uint64_t savedVersion) {
   const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
-  return versions.empty() ? 0 : std::uint64_t{shortened(versions.front())} << 32 | shortened(versions.back());
+  const auto isLast = [last = static_cast<std::uint32_t>(savedVersion)](const boost::uuids::uuid& version) {
+    return shortened(version) == last;
+  };
+  return !versions.empty() && shortened(versions.front()) == savedVersion >> 32 &&
+         std::none_of(versions.rbegin(), versions.rend(), isLast);  // mostly it is one of the last
+}
+
+// While references wait for what the target lacks, the link goes on naming the versions that had it.
+LinkInfo::TargetVersions LinkInfo::targetVersionsToSave() const {
+  const Document* const target = toDocument();
+  if (!target || Occupation::isWithOtherThread(target)) return m_targetVersions;
+  const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
+  if (versions.empty()) return {};
+  TargetVersions needed;
+  if (wasSavedWithLaterVersion(target) && (awaitsEntities(target) || !isLoaded(m_pLinkMgr)))
+    std::ranges::copy_if(m_targetVersions, std::back_inserter(needed),
+                         [target](std::uint64_t version) { return lacks(target, version); });
+  needed.push_back(std::uint64_t{shortened(versions.front())} << 32 | shortened(versions.back()));
+  return needed;
 }
 
 bool LinkInfo::wasSavedWithLaterVersion(const Document* target) const {
-  const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
-  const auto isLast = [last = static_cast<std::uint32_t>(m_targetVersions)](const boost::uuids::uuid& version) {
-    return shortened(version) == last;
-  };
-  return !versions.empty() && shortened(versions.front()) == m_targetVersions >> 32 &&
-         std::none_of(versions.rbegin(), versions.rend(), isLast);  // mostly it is one of the last
+  return std::ranges::any_of(m_targetVersions, [target](std::uint64_t version) { return lacks(target, version); });
 }
 
 bool LinkInfo::linkedFileModified() { return LinkResolverMgr::get()->linkedFileModified(getSharedPtrToSelf()); }

@@ -17,6 +17,7 @@
 #include <memory>
 #include <shared_mutex>
 #include <string>
+#include <vector>
 
 namespace Qv {
 class Document;
@@ -33,6 +34,10 @@ public:
   using ELinkStatus = LinkMgmtType::ELinkStatus;
   using ELinkType = LinkMgmtType::ELinkType;
   using EPathType = LinkMgmtType::EPathType;
+  // The saved versions of the target that a document needs: those for which references wait, then the one with which it
+  // was saved itself. Each is a number of four bytes of the target's first version, then four of its own. Older
+  // programs know only one, and read the first.
+  using TargetVersions = std::vector<std::uint64_t>;
   // The attribute in which a link of a copied document remembers the version that it led to before the copy.
   static constexpr const char* TargetVersionUrnBeforeCopy = "TargetVersionUrnBeforeCopy";
 
@@ -109,7 +114,8 @@ public:
   // Takes the time stamp anew. A link whose original has changed is out of date at each open until the application has
   // called this and saved the document.
   void updateLinkToLatestVersion();
-  // Whether the target is neither the version that the document was last saved with nor based on it.
+  // Whether the target is neither the version that the document was last saved with nor based on it, or lacks another
+  // one for which references wait since then.
   bool wasSavedWithLaterVersion(const Document* target) const;
 
   // Attributes, in the order of their insertion. A key or an index that the link lacks reads as empty.
@@ -174,7 +180,7 @@ private:
   void change(std::wstring& storedField, const std::wstring& value);
   void kindChanged() const;
   bool waitForVersionAnswer();
-  std::uint64_t targetVersionsToSave() const;
+  TargetVersions targetVersionsToSave() const;
   void checkCloudLink(std::wstring& findings, std::wstring& reason) const;
 
   template <class T>
@@ -190,8 +196,7 @@ private:
 
   bool m_bPersistent = false;
   bool m_bNonVelkornDocLink = false;
-  // Four bytes each of the first and the last saved version that the target had when the document was saved; 0: unknown
-  std::uint64_t m_targetVersions = 0;
+  TargetVersions m_targetVersions;
   std::atomic<ELinkType> m_linkType = ELinkType::eUnknown;
   std::atomic<EPathType> m_pathType = EPathType::eCloudFileItem;
   mutable std::atomic<ELinkStatus> m_status = ELinkStatus::eUnknown;

@@ -22,6 +22,23 @@ using LinkMgmtType::EPathType;
 constexpr const char* targetPointer = "TgtOrvidaDocPtr";  // an address of the session that wrote it
 constexpr const char* targetVersions = "TargetVersions";
 
+std::string textOf(const LinkInfo::TargetVersions& versions) {
+  std::string text;
+  for (const std::uint64_t version : versions) text += (text.empty() ? "" : " ") + std::to_string(version);
+  return text;
+}
+
+LinkInfo::TargetVersions versionsFrom(const std::wstring& text) {
+  LinkInfo::TargetVersions versions;
+  const wchar_t* rest = text.c_str();
+  wchar_t* end = nullptr;
+  while (const std::uint64_t version = std::wcstoull(rest, &end, 10)) {
+    versions.push_back(version);
+    rest = end;
+  }
+  return versions;
+}
+
 bool hasAttributes(unsigned version, EPathType pathType) {
   return version >= 7 || (version == 6 && pathType == EPathType::eCloudFileItem);
 }
@@ -59,7 +76,7 @@ std::shared_ptr<LinkInfo> Link::load(const IBinaryReadStream* stream, const std:
       read(stream, key);
       read(stream, text);
       if (key == targetVersions)
-        link->m_targetVersions = std::wcstoull(text.c_str(), nullptr, 10);
+        link->m_targetVersions = versionsFrom(text);
       else if (key != targetPointer)
         link->m_attributeVec.emplace_back(key, text);
     }
@@ -107,11 +124,11 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, IBinar
   if (!hasAttributes(version, link->pathType())) return;
   write(stream, link->timeStamp());
   const LinkInfo::Attributes attributes = link->attributes();
-  const std::uint64_t versions = link->targetVersionsToSave();
-  stream->write(static_cast<unsigned>(attributes.size()) + (versions != 0));
-  if (versions != 0) {
+  const LinkInfo::TargetVersions versions = link->targetVersionsToSave();
+  stream->write(static_cast<unsigned>(attributes.size()) + !versions.empty());
+  if (!versions.empty()) {
     write(stream, targetVersions);
-    write(stream, std::to_string(versions));
+    write(stream, textOf(versions));
   }
   for (const auto& [key, value] : attributes) {
     write(stream, key);
@@ -127,8 +144,7 @@ std::shared_ptr<LinkInfo> Link::load(const XMLNode& node) {
   link->m_linkType = static_cast<ELinkType>(node[XmlManifestStream::linkTypeAttr()].asUint32());
   link->m_pathType = static_cast<EPathType>(node[XmlManifestStream::linkPathTypeAttr()].asUint32());
   link->m_useCount = node[XmlManifestStream::linkUseCountAttr()].asUint32();
-  link->m_targetVersions =
-      std::wcstoull(node[XmlManifestStream::linkTargetVersionsAttr()].asStr().c_str(), nullptr, 10);
+  link->m_targetVersions = versionsFrom(node[XmlManifestStream::linkTargetVersionsAttr()].asStr());
   finishLoad(*link, node[XmlManifestStream::linkResolvedToPathAttr()].asStr());
   return link;
 }
@@ -142,7 +158,7 @@ void Link::save(const std::shared_ptr<LinkInfo>& link, unsigned useCount, const 
   node[XmlManifestStream::linkTypeAttr()] = static_cast<unsigned>(link->linkType());
   node[XmlManifestStream::linkPathTypeAttr()] = static_cast<unsigned>(link->pathType());
   node[XmlManifestStream::linkUseCountAttr()] = useCount;
-  if (const std::uint64_t versions = link->targetVersionsToSave())
-    node[XmlManifestStream::linkTargetVersionsAttr()] = versions;
+  if (const LinkInfo::TargetVersions versions = link->targetVersionsToSave(); !versions.empty())
+    node[XmlManifestStream::linkTargetVersionsAttr()] = textOf(versions);
 }
 }

@@ -222,17 +222,18 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
   save(top);
   top->close();
 
-  const auto openWith = [&](const std::string& version, const char* assembly) {
+  // When the newer part is back, the assembly may refer to what only the changed one had.
+  const auto openWith = [&](const std::string& version, const std::string& assembly) {
     std::filesystem::copy_file(file(version), file("bolt"), std::filesystem::copy_options::overwrite_existing);
     Status status;
     Document* const document = DocumentMgr::get()->open(path(assembly), status, nullptr);
-    EXPECT_EQ(status.isWarning(), version != "newer") << assembly << " with " << version;
+    EXPECT_EQ(status.isWarning(), version != "newer" || assembly == "top") << assembly << " with " << version;
     return document;
   };
   top = openWith("older", "top");
   LinkMgr::find(top)->updateLinksOnDisk(/*checkDocument*/ false);  // while nothing is loaded that refers to the part
   top->close();
-  for (const std::string version : {"older", "changed", "newer"}) {
+  for (const std::string version : {"older", "changed", "older", "newer"}) {
     const bool isOlder = version != "newer";
     Status status;
     top = openWith(version, "top");
@@ -246,7 +247,7 @@ TEST_P(AssemblyTest, whatAnOlderVersionOfAPartLacksStaysReferredTo) {
     EXPECT_EQ(observer()->getValue<PassiveRef<Entity>>("washer")->getTarget(), root(partOf(top), "washer").target());
     EXPECT_TRUE(isOlder || thread->hasEntityObserver(static_cast<EntityTests::Watcher*>(observer().target())));
     EXPECT_TRUE(!isOlder || load(top, "observer").find(L"An older version") != std::wstring::npos);
-    if (version == "older") {
+    if (!root(top, "pasted")) {
       Segment* const design = root(top)->segment();
       CloningContext context;
       CloneManager::EntityMap clones;
