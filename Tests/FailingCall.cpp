@@ -30,6 +30,7 @@ constinit std::atomic<int> errorOfReads = 0;
 constinit std::atomic<ino_t> onlyUnreadable = 0;
 constinit std::atomic<bool> isLossKnown = false;
 constinit std::atomic<bool> isShare = false;
+constinit std::atomic<int> questionsForKind = 0;
 // What this machine still believes of a file that another one has replaced, or has moved away.
 constinit std::atomic<const char*> staleName = nullptr;
 constinit std::atomic<int> looksAtGone = 0;              // how often it still finds the one that was moved away
@@ -67,6 +68,7 @@ int refuse(int error) {
 }
 
 int tellType(int result, struct statfs* info) {
+  ++questionsForKind;
   if (isShare && result == 0) info->f_type = SMB2_SUPER_MAGIC;
   return result;
 }
@@ -157,6 +159,8 @@ WindowsShare::~WindowsShare() {
   staleName = nullptr;
 }
 
+int WindowsShare::questionsForKind() { return ::questionsForKind; }
+
 // It has no smaller units than microseconds.
 void WindowsShare::tellOwnTimes(const std::string& folder) {
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
@@ -232,7 +236,10 @@ int fstat(int file, struct stat* info) noexcept {
 }
 int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* info) noexcept {
   if ((flags & AT_STATX_FORCE_SYNC) && errorOfReads == ESTALE) isLossKnown = true;
-  return isLossKnown ? refuse(ESTALE) : static_cast<int>(::syscall(SYS_statx, folder, path, flags, wanted, info));
+  if (isLossKnown) return refuse(ESTALE);
+  const int result = static_cast<int>(::syscall(SYS_statx, folder, path, flags, wanted, info));
+  if (isShare) ++info->stx_dev_major;  // another drive than without it
+  return result;
 }
 // A share doesn't count the folders in a folder.
 int lstat(const char* path, struct stat* info) noexcept {

@@ -43,6 +43,7 @@ public:
   ~WindowsShare();
   WindowsShare(const WindowsShare&) = delete;
   WindowsShare& operator=(const WindowsShare&) = delete;
+  static int questionsForKind();                        // of a drive, so far: each is a request to the server
   static void tellOwnTimes(const std::string& folder);  // of the files whose times nobody has set
   // Another machine renames the file. This one learns that when it reads the folder. Where the old name is free now, it
   // learns that a moment later, but not while it has the file open.

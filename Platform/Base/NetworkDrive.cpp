@@ -1,6 +1,5 @@
 #include "Platform/Base/NetworkDrive.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdint>
@@ -8,7 +7,6 @@
 #include <ctime>
 #include <dirent.h>
 #include <fcntl.h>
-#include <iterator>
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
@@ -19,21 +17,39 @@ namespace Qv::NetworkDrive {
 namespace {
 constexpr const char* replacedEnding = ".replaced";
 
-std::uint32_t typeOf(const struct statfs& info) { return static_cast<std::uint32_t>(info.f_type); }
+enum class EKind { eLocal, eNfs, eWindowsShare, eFuse, eOther };
 
-bool isWindowsShare(const struct statfs& info) {
-  return typeOf(info) == CIFS_SUPER_MAGIC || typeOf(info) == SMB2_SUPER_MAGIC;
+EKind kindOf(const struct statfs& info) {
+  switch (static_cast<std::uint32_t>(info.f_type)) {
+    case NFS_SUPER_MAGIC: return EKind::eNfs;
+    case CIFS_SUPER_MAGIC:
+    case SMB2_SUPER_MAGIC: return EKind::eWindowsShare;
+    case FUSE_SUPER_MAGIC: return EKind::eFuse;
+    case SMB_SUPER_MAGIC:
+    case V9FS_MAGIC: return EKind::eOther;
+    default: return EKind::eLocal;
+  }
 }
 
-bool isNetworkDrive(const struct statfs& info) {
-  constexpr std::uint32_t others[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, V9FS_MAGIC, FUSE_SUPER_MAGIC};
-  return isWindowsShare(info) || std::find(std::begin(others), std::end(others), typeOf(info)) != std::end(others);
-}
-
-bool isOnWindowsShare(int descriptor) {
+// Tells the drive of the file at the path, or of the open one when the path is empty. Each statfs() is a request to the
+// server, so a thread remembers the last answer for a second. Later another drive may have got the number.
+EKind kindOf(const std::string& path, int descriptor = AT_FDCWD) {
+  struct Drive {
+    std::uint32_t major, minor;
+    EKind kind;
+    std::chrono::steady_clock::time_point end;
+  };
+  static constinit thread_local Drive last = {};
+  struct statx file;
+  if (::statx(descriptor, path.c_str(), AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &file)) return EKind::eLocal;
+  const auto now = std::chrono::steady_clock::now();
+  if (now < last.end && file.stx_dev_major == last.major && file.stx_dev_minor == last.minor) return last.kind;
   struct statfs info;
-  return ::fstatfs(descriptor, &info) == 0 && isWindowsShare(info);
+  if (path.empty() ? ::fstatfs(descriptor, &info) : ::statfs(path.c_str(), &info)) return EKind::eLocal;
+  last = {file.stx_dev_major, file.stx_dev_minor, kindOf(info), now + std::chrono::seconds(1)};
+  return last.kind;
 }
+EKind kindOf(int descriptor) { return kindOf({}, descriptor); }
 
 std::string folderOf(const std::string& path) {
   const std::size_t name = path.rfind('/') + 1;
@@ -87,35 +103,22 @@ void removeAs(const std::string& spare, const std::string& path) {
 }
 }
 
-bool holds(int descriptor) {
-  struct statfs info;
-  return ::fstatfs(descriptor, &info) == 0 && isNetworkDrive(info);
-}
-
-bool holds(const std::string& path) {
-  struct statfs info;
-  return ::statfs(path.c_str(), &info) == 0 && isNetworkDrive(info);
-}
-
-bool isOnNfs(int descriptor) {
-  struct statfs info;
-  return ::fstatfs(descriptor, &info) == 0 && typeOf(info) == NFS_SUPER_MAGIC;
-}
+bool holds(int descriptor) { return kindOf(descriptor) != EKind::eLocal; }
+bool holds(const std::string& path) { return kindOf(path) != EKind::eLocal; }
+bool isOnNfs(int descriptor) { return kindOf(descriptor) == EKind::eNfs; }
 
 bool isNameOfReplaced(const std::string& path) { return path.ends_with(replacedEnding); }
 
 std::string findReplaced(const std::string& path) {
   const std::string replaced = placeOfReplaced(path);
   struct stat file;
-  struct statfs drive;
-  const bool isThere = ::lstat(replaced.c_str(), &file) == 0 && ::statfs(folderOf(path).c_str(), &drive) == 0 &&
-                       isWindowsShare(drive);  // elsewhere it is a user's
+  const bool isThere = ::lstat(replaced.c_str(), &file) == 0 &&
+                       kindOf(folderOf(path)) == EKind::eWindowsShare;  // elsewhere it is a user's
   return isThere ? replaced : std::string();
 }
 
 bool replace(const std::string& from, const std::string& to) {
-  struct statfs info;
-  if (::statfs(from.c_str(), &info) || !isWindowsShare(info)) return ::rename(from.c_str(), to.c_str()) == 0;
+  if (kindOf(from) != EKind::eWindowsShare) return ::rename(from.c_str(), to.c_str()) == 0;
   const std::string replaced = placeOfReplaced(to);
   if (isNameKnown(to)) {
     removeAs(from + replacedEnding, replaced);  // of a process that was killed after both renames
@@ -137,17 +140,15 @@ bool replace(const std::string& from, const std::string& to) {
 }
 
 bool link(const std::string& from, const std::string& to) {
-  struct statfs info;
-  return ::statfs(from.c_str(), &info) == 0 && !isWindowsShare(info) && ::link(from.c_str(), to.c_str()) == 0;
+  return kindOf(from) != EKind::eWindowsShare && ::link(from.c_str(), to.c_str()) == 0;
 }
 
 bool isNameTaken(const std::string& path) {
-  struct statfs info;
-  return errno == EEXIST || (errno == ENOENT && ::statfs(folderOf(path).c_str(), &info) == 0 && isWindowsShare(info));
+  return errno == EEXIST || (errno == ENOENT && kindOf(folderOf(path)) == EKind::eWindowsShare);
 }
 
 void keepTime(int descriptor) {
-  if (!isOnWindowsShare(descriptor)) return;
+  if (kindOf(descriptor) != EKind::eWindowsShare) return;
   timespec times[] = {{0, UTIME_OMIT}, {}};
   ::clock_gettime(CLOCK_REALTIME, &times[1]);
   times[1].tv_nsec -= times[1].tv_nsec % 1000;  // the share has no smaller units
@@ -156,10 +157,9 @@ void keepTime(int descriptor) {
 
 std::string refreshName(const std::string& path) {
   const std::string folder = folderOf(path);
-  struct statfs info;
-  if (::statfs(folder.c_str(), &info)) return path;
-  if (typeOf(info) == NFS_SUPER_MAGIC) refreshState(AT_FDCWD, folder);
-  if (!isWindowsShare(info) || isNameKnown(path)) return path;
+  const EKind kind = kindOf(folder);
+  if (kind == EKind::eNfs) refreshState(AT_FDCWD, folder);
+  if (kind != EKind::eWindowsShare || isNameKnown(path)) return path;
   readNames(folder);
   // What others have just moved away is found here for another second, or for as long as this machine has it open: then
   // there is another error, or no link.
@@ -179,7 +179,7 @@ std::string refreshName(const std::string& path) {
 int open(const std::string& path, int flags) {
   std::string name = path;
   const int file = openKnown(name, flags);
-  if (file < 0 || !isOnWindowsShare(file)) return file;
+  if (file < 0 || kindOf(file) != EKind::eWindowsShare) return file;
   const int own = openKnown(name, flags | O_DSYNC);
   const int reason = errno;
   ::close(file);

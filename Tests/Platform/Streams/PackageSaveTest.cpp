@@ -143,6 +143,9 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
     if (isNextSaveKilled) WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));
     EXPECT_TRUE(package->fileChangedByOthers()) << isNextSaveKilled;
   }
+  const int before = WindowsShare::questionsForKind();
+  for (int open = 0; open < 20; ++open) EXPECT_EQ(version(), 5);
+  EXPECT_LT(WindowsShare::questionsForKind(), before + 20);  // A thread asks once a second.
 }
 
 TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
