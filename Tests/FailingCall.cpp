@@ -31,11 +31,16 @@ constinit std::atomic<ino_t> onlyUnreadable = 0;
 constinit std::atomic<bool> isLossKnown = false;
 constinit std::atomic<bool> isShare = false;
 constinit std::atomic<int> questionsForKind = 0;
+constinit std::atomic<int> otherDrive = 0;  // the type of the drive that all files are on; 0: as it is, or a share
 // What this machine still believes of a file that another one has replaced, or has moved away.
 constinit std::atomic<const char*> staleName = nullptr;
 constinit std::atomic<int> looksAtGone = 0;              // how often it still finds the one that was moved away
 constinit std::atomic<bool> isStaleNameDoubted = false;  // by a failed deletion: the next open asks the share
 struct stat staleInfo;
+constinit std::atomic<const char*> outdatedName = nullptr;
+constinit std::atomic<int> opensOfMissing = 0;  // left for writing: the first one fails
+constinit std::atomic<bool> isInfoOutdated = false;
+struct stat outdatedInfo;
 
 bool isStale(const char* path) {
   const char* const stale = staleName;
@@ -70,6 +75,7 @@ int refuse(int error) {
 int tellType(int result, struct statfs* info) {
   ++questionsForKind;
   if (isShare && result == 0) info->f_type = SMB2_SUPER_MAGIC;
+  if (otherDrive != 0 && result == 0) info->f_type = otherDrive;
   return result;
 }
 
@@ -181,6 +187,19 @@ void WindowsShare::renameElsewhere(const std::string& from, const std::string& t
   staleName = name.c_str();
 }
 
+OutdatedDrive::OutdatedDrive(EType type, const std::string& file) {
+  static std::string name;
+  outdatedName = (name = file).c_str();
+  ::stat(file.c_str(), &outdatedInfo);
+  opensOfMissing = type == eNfs ? 2 : 0;
+  isInfoOutdated = type == eSshfs;
+  otherDrive = type == eNfs ? NFS_SUPER_MAGIC : FUSE_SUPER_MAGIC;
+}
+OutdatedDrive::~OutdatedDrive() {
+  otherDrive = opensOfMissing = 0;
+  isInfoOutdated = false;
+}
+
 FailingReads::FailingReads(int error, const std::string& file) {
   struct stat info {};
   if (!file.empty()) ::lstat(file.c_str(), &info);
@@ -232,13 +251,16 @@ int stat(const char* path, struct stat* info) noexcept {
 }
 // What another machine has deleted on NFS looks whole until somebody asks the server.
 int fstat(int file, struct stat* info) noexcept {
-  return isLossKnown ? refuse(ESTALE) : static_cast<int>(::syscall(SYS_fstat, file, info));
+  if (isLossKnown) return refuse(ESTALE);
+  const int result = static_cast<int>(::syscall(SYS_fstat, file, info));
+  if (isInfoOutdated && info->st_ino == outdatedInfo.st_ino) *info = outdatedInfo;
+  return result;
 }
 int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* info) noexcept {
   if ((flags & AT_STATX_FORCE_SYNC) && errorOfReads == ESTALE) isLossKnown = true;
   if (isLossKnown) return refuse(ESTALE);
   const int result = static_cast<int>(::syscall(SYS_statx, folder, path, flags, wanted, info));
-  if (isShare) ++info->stx_dev_major;  // another drive than without it
+  if (isShare || otherDrive != 0) info->stx_dev_major += 1 + otherDrive;  // another drive than without it
   return result;
 }
 // A share doesn't count the folders in a folder.
@@ -249,6 +271,7 @@ int lstat(const char* path, struct stat* info) noexcept {
 }
 int faccessat(int folder, const char* path, int mode, int flags) noexcept {
   static const auto original = reinterpret_cast<int (*)(int, const char*, int, int)>(::dlsym(RTLD_NEXT, "faccessat"));
+  if (opensOfMissing == 1 && std::strcmp(path, outdatedName) == 0) return refuse(ENOENT);
   return isStale(path) ? 0 : original(folder, path, mode, flags);
 }
 int access(const char* path, int mode) noexcept { return ::faccessat(AT_FDCWD, path, mode, 0); }
@@ -298,6 +321,9 @@ int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_frem
 int open(const char* path, int flags, ...) {
   if (isStale(path) && isStaleNameDoubted.exchange(false)) staleName = nullptr;
   if (isStale(path) && (looksAtGone == 0 || isOpenHere(staleInfo))) return refuse(EINVAL);
+  if ((flags & O_WRONLY) && opensOfMissing > 0 && std::strcmp(path, outdatedName) == 0 && --opensOfMissing == 1)
+    return refuse(ENOENT);
+  if (std::strncmp(path, "/proc/self/fd/", 14) == 0) isInfoOutdated = false;
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   if (isShare && NamesOfDeleted::get().has(path)) return refuse(ENOENT);
   std::va_list arguments;

@@ -50,6 +50,19 @@ public:
   static void renameElsewhere(const std::string& from, const std::string& to);
 };
 
+// Meanwhile all files are on such a drive, and this machine is wrong about the one at the path.
+class OutdatedDrive {
+public:
+  enum EType {
+    eNfs,   // it looks missing to the first who wants to write there, as it may while another machine replaces it
+    eSshfs  // it looks as it does now, until it is opened again
+  };
+  OutdatedDrive(EType type, const std::string& file);
+  ~OutdatedDrive();
+  OutdatedDrive(const OutdatedDrive&) = delete;
+  OutdatedDrive& operator=(const OutdatedDrive&) = delete;
+};
+
 // Meanwhile each read of a file fails, as it does below /proc when the process has ended, or for another reason. Or
 // only each of the file that has the given path at the beginning.
 class FailingReads {

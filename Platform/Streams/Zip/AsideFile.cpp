@@ -160,6 +160,7 @@ AsideFile::AsideFile(const std::string& path) {
   m_path = target.string();
   if (exists && !S_ISREG(old.st_mode)) throw Error("It is no file");
 
+  m_bExisted = exists;
   const mode_t mode = exists ? 0600 : 0666;  // nobody can open it before it has the mode of the old file
   m_file = createBeside(m_path, exists, mode, m_temporaryPath);
   m_descriptor = m_file.descriptor();
@@ -216,6 +217,12 @@ void AsideFile::flush() {
 
 void AsideFile::replace(const std::function<void()>& before) {
   File lock = lockForReplace(m_path);
+  // On NFS the file may look missing for a moment while another machine replaces it.
+  int tries = 0;
+  while (!lock && errno == ENOENT && m_bExisted && ++tries < 100 && NetworkDrive::isOnNfs(m_descriptor)) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    lock = lockForReplace(m_path);
+  }
   if (!lock && putBack(m_path)) lock = lockForReplace(NetworkDrive::refreshName(m_path));  // it was just being replaced
   if (NetworkDrive::isDeleted(m_descriptor)) {
     m_temporaryPath.clear();  // somebody else's by now

@@ -148,6 +148,14 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
   EXPECT_LT(WindowsShare::questionsForKind(), before + 20);  // A thread asks once a second.
 }
 
+TEST_F(PackageSaveTest, OtherDrivesTellLateWhatOthersSave) {
+  Status status;
+  const auto package = ZipPackage::create(path(), status), other = ZipPackage::create(path(), status);
+  ASSERT_TRUE(package->save(status) && other->save(status));
+  const OutdatedDrive drive(OutdatedDrive::eNfs, file("a.zip"));
+  EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
+}
+
 TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
   Status status;
   auto package = ZipPackage::create(path(), status);
