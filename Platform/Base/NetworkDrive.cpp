@@ -187,7 +187,14 @@ int open(const std::string& path, int flags) {
   return own;
 }
 
-void refreshState(int descriptor) { refreshState(descriptor, ""); }
+void refreshState(int descriptor) {
+  if (kindOf(descriptor) == EKind::eFuse) {  // sshfs asks its server only when the file is opened
+    const int again =
+        ::open(("/proc/self/fd/" + std::to_string(descriptor)).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (again >= 0) ::close(again);
+  }
+  refreshState(descriptor, "");
+}
 
 bool isDeleted(int descriptor) {
   struct statx info;

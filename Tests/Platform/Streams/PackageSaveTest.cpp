@@ -152,8 +152,13 @@ TEST_F(PackageSaveTest, OtherDrivesTellLateWhatOthersSave) {
   Status status;
   const auto package = ZipPackage::create(path(), status), other = ZipPackage::create(path(), status);
   ASSERT_TRUE(package->save(status) && other->save(status));
-  const OutdatedDrive drive(OutdatedDrive::eNfs, file("a.zip"));
-  EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
+  {
+    const OutdatedDrive drive(OutdatedDrive::eNfs, file("a.zip"));
+    EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
+  }
+  const OutdatedDrive drive(OutdatedDrive::eSshfs, file("a.zip"));
+  store(file("a.zip"), "another version");
+  EXPECT_TRUE(package->isOverwritten());
 }
 
 TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
