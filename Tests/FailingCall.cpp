@@ -37,6 +37,8 @@ constinit std::atomic<const char*> staleName = nullptr;
 constinit std::atomic<int> looksAtGone = 0;              // how often it still finds the one that was moved away
 constinit std::atomic<bool> isStaleNameDoubted = false;  // by a failed deletion: the next open asks the share
 struct stat staleInfo;
+constinit std::atomic<bool> isLookShared = false;  // with the handle of the last one, at the former file
+
 constinit std::atomic<const char*> outdatedName = nullptr;
 constinit std::atomic<int> opensOfMissing = 0;  // left for writing: the first one fails
 constinit std::atomic<bool> isInfoOutdated = false;
@@ -177,7 +179,8 @@ void WindowsShare::tellOwnTimes(const std::string& folder) {
   }
 }
 
-void WindowsShare::renameElsewhere(const std::string& from, const std::string& to) {
+void WindowsShare::renameElsewhere(const std::string& from, const std::string& to, bool hasJustLooked) {
+  isLookShared = hasJustLooked;
   static std::string name;
   const bool isGone = ::stat(to.c_str(), &staleInfo) != 0;
   if (isGone) ::stat(from.c_str(), &staleInfo);
@@ -320,7 +323,8 @@ int lremovexattr(const char* path, const char* name) noexcept { return sureCall(
 int fremovexattr(int file, const char* name) noexcept { return sureCall(SYS_fremovexattr, file, name); }
 int open(const char* path, int flags, ...) {
   if (isStale(path) && isStaleNameDoubted.exchange(false)) staleName = nullptr;
-  if (isStale(path) && (looksAtGone == 0 || isOpenHere(staleInfo))) return refuse(EINVAL);
+  const bool sharesHandle = isLookShared && (flags & O_APPEND);
+  if (isStale(path) && !sharesHandle && (looksAtGone == 0 || isOpenHere(staleInfo))) return refuse(EINVAL);
   if ((flags & O_WRONLY) && opensOfMissing > 0 && std::strcmp(path, outdatedName) == 0 && --opensOfMissing == 1)
     return refuse(ENOENT);
   if (std::strncmp(path, "/proc/self/fd/", 14) == 0) isInfoOutdated = false;

@@ -46,8 +46,9 @@ public:
   static int questionsForKind();                        // of a drive, so far: each is a request to the server
   static void tellOwnTimes(const std::string& folder);  // of the files whose times nobody has set
   // Another machine renames the file. This one learns that when it reads the folder. Where the old name is free now, it
-  // learns that a moment later, but not while it has the file open.
-  static void renameElsewhere(const std::string& from, const std::string& to);
+  // learns that a moment later, but not while it has the file open. If it has just looked whether the new name is
+  // known, it goes on finding that so.
+  static void renameElsewhere(const std::string& from, const std::string& to, bool hasJustLooked = false);
 };
 
 // Meanwhile all files are on such a drive, and this machine is wrong about the one at the path.

@@ -74,19 +74,24 @@ bool isNameKnown(const std::string& path) {
   return file >= 0 || (errno != ENOENT && errno != EINVAL && errno != ESTALE);  // others only say who may read it now
 }
 
-// The name becomes the one by which this machine can open the file now.
-int openKnown(std::string& name, int flags) {
-  const int file = ::open(name.c_str(), flags);
-  if (file >= 0 || (errno != EINVAL && errno != ESTALE)) return file;
-  name = refreshName(name);
-  return ::open(name.c_str(), flags);
-}
-
 // For a large folder this takes a thousand times as long.
 void readNames(const std::string& folder) {
   DIR* const names = ::opendir(folder.c_str());
   while (names && ::readdir(names)) {}
   if (names) ::closedir(names);
+}
+
+// The name becomes the one by which this machine can open the file now.
+int openKnown(std::string& name, int flags) {
+  int file = ::open(name.c_str(), flags);
+  if (file >= 0 || (errno != EINVAL && errno != ESTALE)) return file;
+  name = refreshName(name);
+  file = ::open(name.c_str(), flags);
+  if (file >= 0 || errno != EINVAL) return file;
+  // This machine closes a handle a second late. So isNameKnown() may have shared that of its last call, which was for
+  // the former file.
+  readNames(folderOf(name));
+  return ::open(name.c_str(), flags);
 }
 
 // Others may have the file open, and so keep the name under which it is deleted. That is to be a spare one. The first
@@ -200,6 +205,16 @@ bool isDeleted(int descriptor) {
   struct statx info;
   const int result = ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_NLINK, &info);
   return result == 0 ? info.stx_nlink == 0 : errno == ESTALE;
+}
+
+bool mayWorkSoon(int descriptor, int& tries) {
+  const int reason = errno;
+  const bool isMoment = (reason == ENOENT && kindOf(descriptor) == EKind::eNfs) ||
+                        (reason == EACCES && kindOf(descriptor) == EKind::eWindowsShare);
+  errno = reason;
+  if (!isMoment || ++tries > 100) return false;
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  return true;
 }
 
 bool isOfDeletedFile(const std::string& name) { return name.starts_with(".nfs") || name.starts_with(".fuse_hidden"); }

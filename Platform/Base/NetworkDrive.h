@@ -36,6 +36,11 @@ int open(const std::string& path, int flags);  // the file that is there now, al
 void refreshState(int descriptor);
 bool isDeleted(int descriptor);  // also when another machine has just done that
 
+// For a call that the drive of the open file has just refused, with errno. Another machine may be replacing a file at
+// this moment: on NFS it then looks missing, and on a share of a Windows server the new one can't be read yet. Answers
+// whether to try again, after a pause, for up to half a second.
+bool mayWorkSoon(int descriptor, int& tries);
+
 // Whether that is the name of a file that was deleted while somebody had it open.
 bool isOfDeletedFile(const std::string& name);
 }

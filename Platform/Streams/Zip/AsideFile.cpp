@@ -217,12 +217,8 @@ void AsideFile::flush() {
 
 void AsideFile::replace(const std::function<void()>& before) {
   File lock = lockForReplace(m_path);
-  // On NFS the file may look missing for a moment while another machine replaces it.
-  int tries = 0;
-  while (!lock && errno == ENOENT && m_bExisted && ++tries < 100 && NetworkDrive::isOnNfs(m_descriptor)) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  for (int tries = 0; !lock && errno == ENOENT && m_bExisted && NetworkDrive::mayWorkSoon(m_descriptor, tries);)
     lock = lockForReplace(m_path);
-  }
   if (!lock && putBack(m_path)) lock = lockForReplace(NetworkDrive::refreshName(m_path));  // it was just being replaced
   if (NetworkDrive::isDeleted(m_descriptor)) {
     m_temporaryPath.clear();  // somebody else's by now

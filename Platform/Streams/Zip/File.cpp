@@ -56,9 +56,10 @@ bool File::isAt(const std::string& path, struct stat& info) const {
 }
 
 void File::readAt(void* to, std::size_t count, std::uint64_t at) const {
+  int tries = 0;
   for (char* next = static_cast<char*>(to); count;) {
     const ssize_t done = ::pread(m_descriptor, next, count, static_cast<off_t>(at));
-    if (done < 0 && errno == EINTR) continue;
+    if (done < 0 && (errno == EINTR || NetworkDrive::mayWorkSoon(m_descriptor, tries))) continue;
     if (done < 0) throwSystemError("Reading failed");
     if (done == 0) throw Error("The file is truncated");
     next += done;

@@ -134,17 +134,30 @@ TEST_F(PackageSaveTest, AWindowsShareKeepsWhatOthersSave) {
     EXPECT_EQ(filesInFolder(), 1);
     ofOthers.push_back(ZipPackage::open(path(), status));
   }
+  const auto other = ZipPackage::create(path("b.zip"), status);
+  fill(other->getRoot(), 5);
   for (const bool isNextSaveKilled : {false, true}) {
-    EXPECT_TRUE(package->save(status));
-    const auto other = ZipPackage::create(path("b.zip"), status);
-    fill(other->getRoot(), 5);
-    EXPECT_TRUE(other->save(status));
+    EXPECT_TRUE(package->save(status) && other->save(status));
     WindowsShare::renameElsewhere(file("b.zip"), file("a.zip"));
     if (isNextSaveKilled) WindowsShare::renameElsewhere(file("a.zip"), file("a.zip.replaced"));
     EXPECT_TRUE(package->fileChangedByOthers()) << isNextSaveKilled;
   }
+  EXPECT_TRUE(package->save(status) && other->save(status));
+  WindowsShare::renameElsewhere(file("b.zip"), file("a.zip"), /*hasJustLooked*/ true);
+  EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
+  // Whoever has just given the file its name has it locked for another moment.
+  Zip::File writer(::open(file("a.zip").c_str(), O_RDWR | O_CLOEXEC));
+  struct flock whole {};
+  whole.l_type = F_WRLCK;
+  ASSERT_EQ(::fcntl(writer.descriptor(), F_OFD_SETLK, &whole), 0);
+  std::thread end([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    writer = Zip::File();
+  });
+  EXPECT_EQ(version(), 2);
+  end.join();
   const int before = WindowsShare::questionsForKind();
-  for (int open = 0; open < 20; ++open) EXPECT_EQ(version(), 5);
+  for (int open = 0; open < 20; ++open) EXPECT_EQ(version(), 2);
   EXPECT_LT(WindowsShare::questionsForKind(), before + 20);  // A thread asks once a second.
 }
 
