@@ -41,6 +41,8 @@ constinit std::atomic<bool> isLookShared = false;  // with the handle of the las
 
 constinit std::atomic<const char*> outdatedName = nullptr;
 constinit std::atomic<int> opensOfMissing = 0;  // left for writing: the first one fails
+constinit std::atomic<int> formerFile = -1;     // for the first who opens the outdated name to write there
+constinit std::atomic<bool> isNameOutdated = false;
 constinit std::atomic<bool> isInfoOutdated = false;
 struct stat outdatedInfo;
 
@@ -195,12 +197,14 @@ OutdatedDrive::OutdatedDrive(EType type, const std::string& file) {
   outdatedName = (name = file).c_str();
   ::stat(file.c_str(), &outdatedInfo);
   opensOfMissing = type == eNfs ? 2 : 0;
+  if (type == eNfs3) formerFile = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+  isNameOutdated = type == eNfs3;
   isInfoOutdated = type == eSshfs;
-  otherDrive = type == eNfs ? NFS_SUPER_MAGIC : FUSE_SUPER_MAGIC;
+  otherDrive = type == eSshfs ? FUSE_SUPER_MAGIC : NFS_SUPER_MAGIC;
 }
 OutdatedDrive::~OutdatedDrive() {
   otherDrive = opensOfMissing = 0;
-  isInfoOutdated = false;
+  isNameOutdated = isInfoOutdated = false;
 }
 
 FailingReads::FailingReads(int error, const std::string& file) {
@@ -247,6 +251,10 @@ int rename(const char* from, const char* to) noexcept {
   return refuse(EACCES);
 }
 int stat(const char* path, struct stat* info) noexcept {
+  if (isNameOutdated && std::strcmp(path, outdatedName) == 0) {
+    *info = outdatedInfo;
+    return 0;
+  }
   if (!isStale(path)) return static_cast<int>(::syscall(SYS_stat, path, info));
   *info = staleInfo;
   if (looksAtGone > 0 && !isOpenHere(staleInfo) && --looksAtGone == 0) staleName = nullptr;
@@ -327,6 +335,10 @@ int open(const char* path, int flags, ...) {
   if (isStale(path) && !sharesHandle && (looksAtGone == 0 || isOpenHere(staleInfo))) return refuse(EINVAL);
   if ((flags & O_WRONLY) && opensOfMissing > 0 && std::strcmp(path, outdatedName) == 0 && --opensOfMissing == 1)
     return refuse(ENOENT);
+  if ((flags & O_WRONLY) && isNameOutdated && std::strcmp(path, outdatedName) == 0) {
+    if (const int former = formerFile.exchange(-1); former >= 0) return former;
+    isNameOutdated = false;
+  }
   if (std::strncmp(path, "/proc/self/fd/", 14) == 0) isInfoOutdated = false;
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   if (isShare && NamesOfDeleted::get().has(path)) return refuse(ENOENT);

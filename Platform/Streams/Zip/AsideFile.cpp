@@ -56,14 +56,17 @@ bool removeAbandonedFrom(const std::string& stem, unsigned number) {
 File lockForReplace(const std::string& path) {
   for (;;) {
     File file(NetworkDrive::open(path, O_WRONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file) return file;
     struct flock last {};
     last.l_type = F_WRLCK;
     last.l_start = 1ll << 62;
     last.l_len = 1;
     // On NFS the kernel can tell of a free lock half a minute late, when it is left to wait for that.
-    while (file && ::fcntl(file.descriptor(), F_OFD_SETLK, &last) && (errno == EAGAIN || errno == EACCES))
+    while (::fcntl(file.descriptor(), F_OFD_SETLK, &last) && (errno == EAGAIN || errno == EACCES))
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    if (!file || file.isAt(path)) return file;  // else the one who had the lock has replaced it
+    // Else the one who had the lock has replaced it. On NFS 3 its name may lead here for another moment.
+    struct stat info;
+    if (file.isAt(path, info) && info.st_nlink > 0) return file;
   }
 }
 

@@ -169,6 +169,12 @@ TEST_F(PackageSaveTest, OtherDrivesTellLateWhatOthersSave) {
     const OutdatedDrive drive(OutdatedDrive::eNfs, file("a.zip"));
     EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
   }
+  std::filesystem::copy_file(file("a.zip"), file("b.zip"));
+  {
+    const OutdatedDrive drive(OutdatedDrive::eNfs3, file("a.zip"));
+    std::filesystem::rename(file("b.zip"), file("a.zip"));
+    EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
+  }
   const OutdatedDrive drive(OutdatedDrive::eSshfs, file("a.zip"));
   store(file("a.zip"), "another version");
   EXPECT_TRUE(package->isOverwritten());
