@@ -3,7 +3,7 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(TBB REQUIRED)
-find_package(Boost 1.81 REQUIRED COMPONENTS filesystem thread date_time regex)
+find_package(Boost 1.81 REQUIRED COMPONENTS filesystem)
 find_package(SQLite3 REQUIRED)
 find_package(pugixml REQUIRED)
 find_package(RapidJSON REQUIRED)
@@ -13,6 +13,5 @@ pkg_check_modules(PYTHON REQUIRED IMPORTED_TARGET python3-embed)
 
 add_library(qv_dependencies INTERFACE)
 target_link_libraries(qv_dependencies INTERFACE
-  Threads::Threads TBB::tbb TBB::tbbmalloc Boost::headers Boost::filesystem Boost::thread Boost::date_time Boost::regex
-  SQLite::SQLite3 pugixml::pugixml PkgConfig::ISAL PkgConfig::DEFLATE PkgConfig::PYTHON)
-target_compile_definitions(qv_dependencies INTERFACE BOOST_BIND_GLOBAL_PLACEHOLDERS BOOST_ALLOW_DEPRECATED_HEADERS)
+  Threads::Threads TBB::tbb TBB::tbbmalloc Boost::headers Boost::filesystem SQLite::SQLite3 pugixml::pugixml
+  PkgConfig::ISAL PkgConfig::DEFLATE PkgConfig::PYTHON)
