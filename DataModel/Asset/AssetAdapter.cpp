@@ -41,7 +41,7 @@ Segment* AssetAdapter::onTransientTransactedSegment() const {
 }
 
 StrongRef<AssetSettings> AssetAdapter::assetSettings() {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   if (!m_assetSettings) {
     lock.upgradeToWriter();
     if (Segment* const segment = onDesignSegment()) m_assetSettings = AssetSettings::find(segment);

@@ -72,12 +72,12 @@ void AssetDependencyMgr::change(const Asset* reffing, const Asset* refd, int by)
 }
 
 void AssetDependencyMgr::addDependency(const Asset* reffing, const Asset* refd) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   change(reffing, refd, +1);
 }
 
 void AssetDependencyMgr::removeDependency(const Asset* reffing, const Asset* refd) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_assetToRefdAssets.find(reffing);
   if (found == m_assetToRefdAssets.end() || !found->second.count(refd)) return;
   change(reffing, refd, -1);
@@ -94,33 +94,33 @@ AssetDependencyMgr::SharedAssets AssetDependencyMgr::reached(const Asset* asset)
 }
 
 AssetDependencyMgr::Assets AssetDependencyMgr::refdAssetsAll(const Asset* asset) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return *reached(asset);
 }
 
 AssetDependencyMgr::Assets AssetDependencyMgr::refdAssetsDirect(const Asset* asset) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return step(m_assetToRefdAssets, asset);
 }
 
 AssetDependencyMgr::Assets AssetDependencyMgr::reffingAssets(const Asset* asset, bool all) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return all ? walk(m_assetToReffingAssets, {asset}) : step(m_assetToReffingAssets, asset);
 }
 
 AssetDependencyMgr::Documents AssetDependencyMgr::refdDocumentsAll(const Document* document) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return documentsOf(walk(m_assetToRefdAssets, allAssetsOf(document)));
 }
 
 AssetDependencyMgr::Documents AssetDependencyMgr::reffingDocuments(const Document* document, bool all) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return all ? documentsOf(walk(m_assetToReffingAssets, allTargetsIn(document)))
              : step(m_documentToReffingDocuments, document);
 }
 
 bool AssetDependencyMgr::isAssetReferenced(const Asset* asset, const Asset* other) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_assetToRefdAssets.count(asset) && m_assetToReffingAssets.count(other) && reached(asset)->count(other);
 }
 
@@ -129,7 +129,7 @@ bool AssetDependencyMgr::isAssetReferencing(const Asset* asset, const Asset* oth
 }
 
 bool AssetDependencyMgr::isReferencedFromOutside(const Document* document) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_documentToReffingDocuments.find(document);
   return found != m_documentToReffingDocuments.end() && found->second.size() > found->second.count(document);
 }
@@ -155,7 +155,7 @@ bool AssetDependencyMgr::isInConeOfReference(const Document* a, const Document* 
 }
 
 bool AssetDependencyMgr::hasDependencies(const Asset* asset) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_assetToRefdAssets.count(asset) || m_assetToReffingAssets.count(asset);
 }
 
@@ -166,7 +166,7 @@ bool AssetDependencyMgr::validateAssetDependencies(std::wstring& report) const {
     report += formatText(std::wstring(text), const_cast<Asset*>(from)->toString(), const_cast<Asset*>(to)->toString()) +
               L"\r\n";
   };
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   for (const auto& [asset, targets] : m_assetToRefdAssets) {
     for (unsigned i = 0; i < asset->refdAssets(); ++i)
       if (const Asset* const target = asset->refdAsset(i); target && !targets.count(target))

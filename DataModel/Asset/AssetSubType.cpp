@@ -18,12 +18,12 @@ std::shared_ptr<const AssetSubType> AssetSubTypeMgr::find(const std::string& ide
 }
 
 std::shared_ptr<const AssetSubType> AssetSubTypeMgr::assetSubType(const std::string& identifier) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return find(identifier);
 }
 
 std::shared_ptr<const AssetSubType> AssetSubTypeMgr::defaultSubType() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_subTypes.front();
 }
 
@@ -31,7 +31,7 @@ std::shared_ptr<const AssetSubType> AssetSubTypeMgr::registerSubType(const Asset
                                                                      const std::wstring& name,
                                                                      const std::string& identifier,
                                                                      const std::string& addIn) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   if (auto subType = find(identifier)) return subType;
   return m_subTypes.emplace_back(std::make_shared<const AssetSubType>(baseAssetType, name, identifier, addIn));
 }

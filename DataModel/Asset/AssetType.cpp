@@ -214,24 +214,24 @@ AssetTypeMgr* AssetTypeMgr::get() {
 }
 
 AssetType* AssetTypeMgr::assetType(unsigned index) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_types[index];
 }
 
 unsigned AssetTypeMgr::assetTypes() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return static_cast<unsigned>(m_types.size());
 }
 
 AssetType* AssetTypeMgr::assetType(const std::string& identifier) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   for (AssetType* const type : m_types)
     if (type->identifier() == identifier) return type;
   return nullptr;
 }
 
 AssetType* AssetTypeMgr::bestAssetType(const std::string& startOfIdentifier) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   AssetType* best = nullptr;
   for (AssetType* const type : m_types) {
     if (!startsWithIgnoreCase(type->identifier(), startOfIdentifier)) continue;
@@ -243,7 +243,7 @@ AssetType* AssetTypeMgr::bestAssetType(const std::string& startOfIdentifier) con
 
 void AssetTypeMgr::registerType(AssetType* type) {
   {
-    ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lock, ScopedLock::eWriter);
     m_types.push_back(type);
   }
   if (type->isBuiltIn()) return;
@@ -254,7 +254,7 @@ void AssetTypeMgr::registerType(AssetType* type) {
 
 void AssetTypeMgr::unregisterType(AssetType* type) {
   {
-    ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lock, ScopedLock::eWriter);
     const auto found = std::find(m_types.begin(), m_types.end(), type);
     if (found != m_types.end()) m_types.erase(found);
   }

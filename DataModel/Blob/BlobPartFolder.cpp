@@ -69,7 +69,7 @@ BlobPart* BlobPartFolder::makeBlobPart(const std::wstring& path, bool owner) {
 }
 
 BlobPart* BlobPartFolder::blobPartByPath(const std::wstring& path, bool create, bool owner) {
-  ScopedLock lock(mutex(), create ? ScopedLock::eWriter : ScopedLock::eReader, 0, 0);
+  ScopedLock lock(mutex(), create ? ScopedLock::eWriter : ScopedLock::eReader);
   BlobPart* part = _blobPartByPath(path);
   if (part || !create) return part;
   part = _addNL(path, owner);
@@ -79,7 +79,7 @@ BlobPart* BlobPartFolder::blobPartByPath(const std::wstring& path, bool create, 
 }
 
 BlobPart* BlobPartFolder::_add(const std::wstring& path, bool owner) {
-  const ScopedLock lock(mutex(), ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(mutex(), ScopedLock::eWriter);
   return _addNL(path, owner);
 }
 
@@ -96,7 +96,7 @@ BlobPart* BlobPartFolder::_addNL(const std::wstring& path, bool owner) {
 }
 
 void BlobPartFolder::_remove(BlobPart* part) {
-  const ScopedLock lock(mutex(), ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(mutex(), ScopedLock::eWriter);
   if (_blobPartByPath(part->partPath()) != part) return;
   m_blobParts.erase(part->partPath());
   m_partsByName.erase(foldedCase(part->name()));
@@ -111,7 +111,7 @@ BlobPart* BlobPartFolder::_blobPartByPath(const std::wstring& path) const {
 
 BlobPart* BlobPartFolder::blobPart(const std::wstring& name) const {
   const std::wstring last = lastElement(name);
-  const ScopedLock lock(mutex(), ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(mutex(), ScopedLock::eReader);
   const auto found = m_partsByName.find(foldedCase(last));
   if (found == m_partsByName.end()) return nullptr;
   BlobPart* const part = found->second;
@@ -125,12 +125,12 @@ Blob* BlobPartFolder::blob(const std::wstring& name) const {
 }
 
 unsigned BlobPartFolder::blobParts() const {
-  const ScopedLock lock(mutex(), ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(mutex(), ScopedLock::eReader);
   return static_cast<unsigned>(m_blobParts.size());
 }
 
 BlobPartFolder::Parts BlobPartFolder::mapBlobParts() const {
-  const ScopedLock lock(mutex(), ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(mutex(), ScopedLock::eReader);
   return m_blobParts;
 }
 

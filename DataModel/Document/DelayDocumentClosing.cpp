@@ -15,7 +15,7 @@ DelayDocumentClosing::DelayDocumentClosing(Document* document)
 DelayDocumentClosing::~DelayDocumentClosing() {
   Document* document;
   {
-    ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lock, ScopedLock::eWriter);
     document = std::exchange(m_pDocument, nullptr);
     if (document) document->impl()->removeCloseDelay();
   }
@@ -24,12 +24,12 @@ DelayDocumentClosing::~DelayDocumentClosing() {
 }
 
 bool DelayDocumentClosing::documentCloseDelayed() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_pDocument != nullptr;
 }
 
 void DelayDocumentClosing::documentClosed(DocumentEvent* event) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   if (event->document() == m_pDocument) m_pDocument = nullptr;
 }
 }

@@ -49,7 +49,7 @@ MemberSet* ClassMetaType<Type>::findMemberSet(std::uint32_t version) const {
 
 template <class Type>
 void ClassMetaType<Type>::makeLocked(std::uint32_t version, const std::function<void(MemberSet*)>& fill) {
-  const ScopedLock lock(m_pOwnMemberSet->mutex(), ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_pOwnMemberSet->mutex(), ScopedLock::eWriter);
   if (memberSet(version)) return;  // somebody else was faster
   auto older = std::make_unique<OlderMemberSet>();
   older->version = version;

@@ -32,7 +32,7 @@ MemberSet::~MemberSet() {
 // Filling
 
 void MemberSet::fillLocked(const std::function<void()>& fill) {
-  ScopedLock lock(m_mutex, ScopedLock::eReader, 2, 0);
+  ScopedLock lock(m_mutex, ScopedLock::eReader);
   if (isReady()) return;
   lock.upgradeToWriter();
   if (isReady()) return;  // somebody else was faster

@@ -5,8 +5,8 @@
 namespace Qv {
 class ScopedLock : public ScopedLockBase {
 public:
-  // With `tryOnce` a word that is not free at once is left alone; isHeld() tells.
-  ScopedLock(LockWord& word, ELockType type, std::uint32_t option, std::uint32_t tryOnce)
+  // With `tryOnce` a word that is not free at once is left alone; isHeld() tells. The option has no effect here.
+  ScopedLock(LockWord& word, ELockType type, std::uint32_t option = 0, std::uint32_t tryOnce = 0)
       : ScopedLockBase(type, option, tryOnce) {
     if (m_bTry)
       tryAcquire(word, type == eWriter);

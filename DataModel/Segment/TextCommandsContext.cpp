@@ -12,13 +12,13 @@ TextCommandsContext& TextCommandsContext::get() {
 }
 
 unsigned int TextCommandsContext::registerPointer(const UniqueString* type, void* object) {
-  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const ScopedSpinLock guard(m_mutex);
   m_handles.emplace_hint(m_handles.end(), ++m_lastHandle, std::pair(type, object));
   return m_lastHandle;
 }
 
 bool TextCommandsContext::getQualifiedPointer(unsigned int handle, const UniqueString*& type, void*& object) const {
-  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const ScopedSpinLock guard(m_mutex);
   const auto found = m_handles.find(handle);
   const bool isKnown = found != m_handles.end();
   std::tie(type, object) = isKnown ? found->second : std::pair<const UniqueString*, void*>();
@@ -26,7 +26,7 @@ bool TextCommandsContext::getQualifiedPointer(unsigned int handle, const UniqueS
 }
 
 void TextCommandsContext::unregisterPointer(unsigned int handle) {
-  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const ScopedSpinLock guard(m_mutex);
   const auto found = m_handles.find(handle);
   if (found == m_handles.end()) return;
   const auto [type, object] = found->second;
@@ -37,12 +37,12 @@ void TextCommandsContext::unregisterPointer(unsigned int handle) {
 }
 
 void TextCommandsContext::setCurrentObject(const UniqueString* type, void* object, int workspace) {
-  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const ScopedSpinLock guard(m_mutex);
   m_workspaces[resolved(workspace)][type] = object;
 }
 
 void* TextCommandsContext::getCurrentObject(const UniqueString* type, int workspace) const {
-  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const ScopedSpinLock guard(m_mutex);
   const auto objects = m_workspaces.find(resolved(workspace));
   if (objects == m_workspaces.end()) return nullptr;
   const auto current = objects->second.find(type);
@@ -50,7 +50,7 @@ void* TextCommandsContext::getCurrentObject(const UniqueString* type, int worksp
 }
 
 bool TextCommandsContext::clearCurrentObject(const UniqueString* type, void* object, int workspace) {
-  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const ScopedSpinLock guard(m_mutex);
   const auto objects = m_workspaces.find(resolved(workspace));
   if (objects == m_workspaces.end()) return false;
   const auto current = objects->second.find(type);
@@ -60,7 +60,7 @@ bool TextCommandsContext::clearCurrentObject(const UniqueString* type, void* obj
 }
 
 void TextCommandsContext::cleanupWorkspace(int workspace) {
-  const ScopedSpinLock guard(m_mutex, 0, 0);
+  const ScopedSpinLock guard(m_mutex);
   m_workspaces.erase(workspace);
 }
 }

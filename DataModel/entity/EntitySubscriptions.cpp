@@ -23,7 +23,7 @@ LockWord& subscriptionLock() {
   return lock;
 }
 struct SubscriptionLock : ScopedLock {
-  SubscriptionLock() : ScopedLock(subscriptionLock(), eWriter, 0, 0) {}
+  SubscriptionLock() : ScopedLock(subscriptionLock(), eWriter) {}
 };
 
 // An observer is stored with its subjects and its place in their lists, so a backup reads both sides.

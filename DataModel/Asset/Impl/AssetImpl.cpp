@@ -294,7 +294,7 @@ void AssetImpl::hiddenAssets(std::vector<Asset*>& assets, bool directOnly) const
 // Entities whose initialisation was put off
 
 void AssetImpl::addEntityToInitializeLater(const PassiveRef<Entity>& entity) {
-  ScopedLock lock(lockWord(), ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(lockWord(), ScopedLock::eWriter);
   if (!m_pEntitiesToInitializeLater) m_pEntitiesToInitializeLater = std::make_unique<DeferredEntities>();
   m_pEntitiesToInitializeLater->entities.insert(entity);
 }

@@ -136,14 +136,14 @@ bool AssetImpl::bindAssetRef(XAssetRef* ref, Asset* target) {
   if (target->document() == m_pDocument || isRefdBy(target)) return false;
   AutoSaveGate::pass(nullptr);
   ref->target(target);
-  const ScopedLock lock(lockWord(), ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(lockWord(), ScopedLock::eWriter);
   m_refsByTarget.emplace(target, ref);
   return true;
 }
 
 XAssetRef* AssetImpl::record(XAssetRef* ref) {
   {
-    ScopedLock lock(lockWord(), ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(lockWord(), ScopedLock::eWriter);
     m_refdAssets.push_back(ref);
     if (ref->target()) m_refsByTarget.emplace(ref->target(), ref);
   }

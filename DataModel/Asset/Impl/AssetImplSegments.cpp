@@ -70,7 +70,7 @@ void AssetImpl::initDefaultSegments() {
 }
 
 unsigned AssetImpl::nextAvailableSegmentId(bool increment) {
-  ScopedLock lock(lockWord(), increment ? ScopedLock::eWriter : ScopedLock::eReader, 0, 0);
+  ScopedLock lock(lockWord(), increment ? ScopedLock::eWriter : ScopedLock::eReader);
   return increment ? m_nextAvailableSegmentId++ : m_nextAvailableSegmentId;
 }
 

@@ -56,19 +56,19 @@ void BlobLists::clear() {
 // Membership
 
 void BlobLists::_add(Blob* blob) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   blob->m_place = m_blobs.size();
   m_blobs.push_back(blob);
 }
 
 void BlobLists::_remove(Blob* blob) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_blobs[blob->m_place] = nullptr;
   ++m_gaps;
 }
 
 void BlobLists::_add(IBlobFolder* folder) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   _addNL(folder);
 }
 
@@ -78,7 +78,7 @@ void BlobLists::_addNL(IBlobFolder* folder) {
 }
 
 void BlobLists::_remove(IBlobFolder* folder) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = std::find(m_folders.rbegin(), m_folders.rend(), folder);
   if (found == m_folders.rend()) return;
   m_folders.erase(std::next(found).base());
@@ -96,37 +96,37 @@ void BlobLists::closeGaps() const {
 }
 
 unsigned BlobLists::blobCount() const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   return static_cast<unsigned>(m_blobs.size() - m_gaps);
 }
 
 Blob* BlobLists::blob(unsigned index) const {
   if (!QV_CHECK(index < blobCount(), "nIndex < m_blobs.size()")) return nullptr;
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   closeGaps();
   return m_blobs[index];
 }
 
 std::vector<Blob*> BlobLists::blobs() const {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   closeGaps();
   return m_blobs;
 }
 
 std::vector<IBlobFolder*> BlobLists::folders() const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_folders;
 }
 
 IBlobFolder* BlobLists::find(const Asset* asset, const std::wstring& name) const {
   const std::pair key(asset, foldedCase(name));
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_foldersByName.lower_bound(key);
   return found == m_foldersByName.end() || found->first != key ? nullptr : found->second;
 }
 
 IBlobFolder* BlobLists::findOrMake(Owner owner, ZipFolder& parent, const std::wstring& name, bool isBlobFolder) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_foldersByName.find({owner.asset, foldedCase(name)});
   if (found != m_foldersByName.end()) return found->second;
   return makeFolder(owner, parent.createFolder(zipFolderName(name, isBlobFolder)), {name, isBlobFolder},

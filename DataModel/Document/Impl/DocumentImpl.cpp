@@ -162,13 +162,13 @@ void DocumentImpl::markChange(EChangeType type, bool newVersion) {
 }
 
 void DocumentImpl::addUserToComplete(Asset* user) {
-  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   m_usersToComplete.insert(user);
   m_bHasUsersToComplete = true;
 }
 
 void DocumentImpl::markUsersToComplete() {
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   const std::set<Asset*> users = std::exchange(m_usersToComplete, {});
   lock.release();
   for (Asset* const user : users) {

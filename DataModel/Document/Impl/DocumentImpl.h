@@ -72,7 +72,7 @@ public:
   // them without it. A question may ask nothing that takes the lock or calls the application.
   template <class Question>
   auto ask(Question question) const {
-    const ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+    const ScopedLock lock(m_lockWord, ScopedLock::eReader);
     return question(*this);
   }
 
@@ -321,12 +321,12 @@ public:
   };
   template <class T>
   T get(T Guarded::*value) const {
-    ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eReader);
     return m_guarded.*value;
   }
   template <class T>
   void set(T Guarded::*value, const std::type_identity_t<T>& newValue) {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     m_guarded.*value = newValue;
   }
 
@@ -409,7 +409,7 @@ private:
   };
 
   void setText(std::wstring& text, std::wstring value) {  // one that other threads ask for
-    const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     text.swap(value);
   }
   void markUpToDate();

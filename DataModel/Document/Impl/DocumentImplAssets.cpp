@@ -65,7 +65,7 @@ std::vector<Asset*> DocumentImpl::collectAllAssets() const {
 }
 
 AssetList DocumentImpl::assetList(bool hidden) const {
-  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   std::optional<AssetList>& list = hidden ? m_hiddenAssetList : m_assetList;
   if (!list) list.emplace(hidden ? m_hiddenAssets : m_assets);
   return *list;
@@ -85,7 +85,7 @@ Asset* DocumentImpl::allAsset(unsigned index) const {
 
 // Only a damaged file has several of one guid. The first one counts.
 Asset* DocumentImpl::asset(const boost::uuids::uuid& guid, bool hidden) const {
-  const ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lockWord, ScopedLock::eReader);
   for (auto [at, end] = m_assetsByGuid.equal_range(guid); at != end; ++at)
     if (at->second->impl()->isHidden() == hidden) return at->second;
   return nullptr;
@@ -111,7 +111,7 @@ bool DocumentImpl::activeAsset(Asset* asset) {
 
 void DocumentImpl::addAsset(Asset* asset, bool hidden) {
   {
-    const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     (hidden ? m_hiddenAssets : m_assets).push_back(asset);
     if (std::optional<AssetList>& list = hidden ? m_hiddenAssetList : m_assetList) list->append(AssetHandle(asset));
     m_assetsByGuid.emplace(asset->guid(), asset);
@@ -125,7 +125,7 @@ void DocumentImpl::removeAsset(Asset* asset) {
   const bool isHidden = asset->impl()->isHidden();
   const bool needsOther = asset == m_pActiveAsset || (!isHidden && !m_pActiveAsset);
   if (needsOther) activeAsset(nullptr);
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   const bool wasListed =
       isHidden ? takeOut(m_hiddenAssets, m_hiddenAssetList, asset) : takeOut(m_assets, m_assetList, asset);
   if (wasListed) forgetGuidOf(asset);
@@ -185,14 +185,14 @@ bool DocumentImpl::hasSmudgeAsset() const {
 }
 
 void DocumentImpl::orderAssetsByName(const std::vector<std::wstring>& names, bool hidden) {
-  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   putInOrder(hidden ? m_hiddenAssets : m_assets, names,
              [](const Asset* asset, const std::wstring& name) { return asset->name() == name; });
   (hidden ? m_hiddenAssetList : m_assetList).reset();
 }
 
 void DocumentImpl::orderAssets(const std::vector<Asset*>& visible, const std::vector<Asset*>& hidden) {
-  const ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   putInOrder(m_assets, visible, std::equal_to<>());
   putInOrder(m_hiddenAssets, hidden, std::equal_to<>());
   m_assetList.reset();
@@ -222,7 +222,7 @@ Segment* DocumentImpl::docDataSegment() {
   const auto isKnown = [this] {
     return SegmentImpl::isLiveSegment(m_pDocDataSegment) && m_pDocDataSegment->sessionWideID() == m_nDocDataSegmentID;
   };
-  ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eReader);
   if (isKnown()) return m_pDocDataSegment;
   lock.release();
   const auto provider = m_pDocumentType ? m_pDocumentType->docDataSegmentProvider() : nullptr;

@@ -72,14 +72,14 @@ void DocumentImpl::closeReleased() {
 }
 
 bool DocumentImpl::addCloseDelay() {
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   if (m_bDocumentClosing) return false;
   ++m_nActiveUses;
   return true;
 }
 
 void DocumentImpl::removeCloseDelay() {
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   --m_nActiveUses;
 }
 
@@ -162,7 +162,7 @@ void DocumentImpl::leaveArchive() {
 
 bool DocumentImpl::startClosing() {
   if (!Occupation::permits(Occupation::eClose, m_pDocument)) return false;
-  ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eWriter);
   const bool closing = m_bDocumentClosing;
   m_bCloseHeldBack = !closing && m_nLockCount != 0;
   if (!closing && !m_bCloseHeldBack) return m_bDocumentClosing = true;
@@ -175,7 +175,7 @@ bool DocumentImpl::startClosing() {
 // The pauses are counted, since the users stand still with a process that is stopped, and the clock goes on.
 void DocumentImpl::waitForCloseDelays() {
   const auto inUse = [this] {
-    ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eReader);
     return m_nActiveUses != 0;
   };
   for (int pauses = 0; inUse(); ++pauses) {

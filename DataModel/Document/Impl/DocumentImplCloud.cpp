@@ -12,14 +12,14 @@
 
 namespace Qv {
 std::wstring DocumentImpl::lineageId() const {
-  ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eReader);
   return m_lineageId;
 }
 
 void DocumentImpl::lineageId(const std::wstring& id) {
   std::wstring before = id;
   {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     m_lineageId.swap(before);
   }
   if (before == id) return;
@@ -31,13 +31,13 @@ void DocumentImpl::lineageId(const std::wstring& id) {
 }
 
 std::wstring DocumentImpl::lineageUrl() const {
-  ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eReader);
   return m_lineageUrl;
 }
 
 void DocumentImpl::lineageUrl(const std::wstring& url) {
   {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     if (m_lineageUrl == url) return;
     m_lineageUrl = url;
   }
@@ -45,7 +45,7 @@ void DocumentImpl::lineageUrl(const std::wstring& url) {
 }
 
 std::wstring DocumentImpl::url() const {
-  ScopedLock lock(m_lockWord, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lockWord, ScopedLock::eReader);
   return m_url;
 }
 
@@ -53,7 +53,7 @@ void DocumentImpl::url(const std::wstring& url) {
   AutoSaveGate::pass(m_pDocument);
   std::wstring before = url;
   {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     m_url.swap(before);
     if (url.empty()) m_lineageUrl.clear();
   }
@@ -80,7 +80,7 @@ void DocumentImpl::syncCloudDocProperties(const std::wstring& path) {
 void DocumentImpl::syncUrls(const std::wstring& path) {
   const std::wstring versionUri = DocumentMetaDataMgr::get()->versionUri(path);
   {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     m_url = versionUri;
   }
   DocumentMgr::get()->impl()->fixDocumentByUrl(m_pDocument);
@@ -103,7 +103,7 @@ void DocumentImpl::syncFromMetaData(const std::wstring& path) {
 
 void DocumentImpl::componentReferenceData(std::shared_ptr<const JSONNode> data) {
   {
-    ScopedLock lock(m_lockWord, ScopedLock::eWriter, 0, 0);
+    ScopedLock lock(m_lockWord, ScopedLock::eWriter);
     m_pComponentReferenceData.swap(data);
   }
   DocumentEvent event(m_pDocument, Event::eNone);

@@ -97,7 +97,7 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
   const std::wstring key = path && !newIdentity ? genericKey(*path) : std::wstring();
   const std::wstring file = key == opened.path ? opened.file : fileOf(key);
 
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_documents.push_back(document);
   filed.registration = ++m_nRegistrations;
   m_registrations.push_back(filed.registration);
@@ -112,7 +112,7 @@ void DocumentMgrImpl::addDocument(Document* document, const std::wstring* path, 
 
 void DocumentMgrImpl::remove(const Document* document) {
   endContext(document);
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_filed.find(document);
   if (found == m_filed.end()) return;
   Filed& filed = found->second;
@@ -146,12 +146,12 @@ bool DocumentMgrImpl::closeAll() {
 }
 
 void DocumentMgrImpl::addOpeningDocument(Document* document, Paths paths) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_openingDocuments.insert_or_assign(document, std::move(paths));
 }
 
 void DocumentMgrImpl::removeOpeningDocument(Document* document) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_openingDocuments.erase(document);
 }
 
@@ -176,13 +176,13 @@ void DocumentMgrImpl::unfilePath(const Document* document, Filed& filed) {
 void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& newPath) {
   const std::wstring key = genericKey(newPath);
   const auto isFiledThere = [&] {  // as after most saves
-    ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    ScopedLock lock(m_lock, ScopedLock::eReader);
     const auto found = m_filed.find(document);
     return found != m_filed.end() && found->second.pathKey == key;
   };
   if (isFiledThere()) return;
   const std::wstring file = fileOf(key);
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_filed.find(document);
   if (found == m_filed.end()) return;
   const std::wstring formerPath = found->second.pathKey;
@@ -196,24 +196,24 @@ void DocumentMgrImpl::fixDocumentByPath(Document* document, const std::wstring& 
 }
 
 void DocumentMgrImpl::setDocumentTag(const Document* document, const std::wstring& tag) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_documentTags[document] = tag;
 }
 
 bool DocumentMgrImpl::consumeDocumentTag(const Document* document, const std::wstring& lineageUrl) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto tag = m_documentTags.extract(document);
   return tag && (tag.mapped() == L"NA_EXPORT" || (tag.mapped() != lineageUrl && tag.mapped() != L"NA_OFFLINESAVE"));
 }
 
 void DocumentMgrImpl::removeDocumentTag(const Document* document) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_documentTags.erase(document);
 }
 
 void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& newPath) {
   const std::wstring key = genericKey(newPath), file = fileOf(key);
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_documentsByPath.find(genericKey(oldPath));
   if (found == m_documentsByPath.end()) return;
   Document* const document = found->second;
@@ -223,7 +223,7 @@ void DocumentMgrImpl::remap(const std::wstring& oldPath, const std::wstring& new
 }
 
 void DocumentMgrImpl::fixDocumentByLineageId(Document* document, const std::wstring& newId) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_filed.find(document);
   if (found == m_filed.end() || found->second.lineageId == newId) return;
   eraseEntry(m_documentsByLineageId, found->second.lineageId, document);
@@ -232,7 +232,7 @@ void DocumentMgrImpl::fixDocumentByLineageId(Document* document, const std::wstr
 }
 
 void DocumentMgrImpl::fixDocumentByUrl(Document* document) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_filed.find(document);
   if (found == m_filed.end()) return;
   Filed& filed = found->second;
@@ -242,7 +242,7 @@ void DocumentMgrImpl::fixDocumentByUrl(Document* document) {
 }
 
 void DocumentMgrImpl::fixDocumentByIdentifier(Document* document, const boost::uuids::uuid& newIdentifier) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto found = m_filed.find(document);
   if (found == m_filed.end()) return;
   eraseEntry(m_documentsByUuid, found->second.identifier, document);
@@ -253,17 +253,17 @@ void DocumentMgrImpl::fixDocumentByIdentifier(Document* document, const boost::u
 // Lookups
 
 std::vector<Document*> DocumentMgrImpl::documents() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return {m_documents.begin(), m_documents.end()};
 }
 
 unsigned DocumentMgrImpl::documentCount() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return static_cast<unsigned>(m_documents.size());
 }
 
 Document* DocumentMgrImpl::document(unsigned index) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return index < m_documents.size() ? m_documents[index] : nullptr;
 }
 
@@ -275,7 +275,7 @@ Document* DocumentMgrImpl::document(const std::wstring& path) const {
   Document* otherSpelling = nullptr;
   std::wstring openPath;
   {
-    ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    ScopedLock lock(m_lock, ScopedLock::eReader);
     const auto found = m_documentsByPath.find(key);
     if (found != m_documentsByPath.end()) return found->second;
     for (auto [at, end] = m_documentsByPathHash.equal_range(LinkUtility::filePathHash(folded)); at != end; ++at) {
@@ -288,20 +288,20 @@ Document* DocumentMgrImpl::document(const std::wstring& path) const {
   }
   if (otherSpelling && !isAnotherFile(key, openPath)) return otherSpelling;
   const std::wstring file = fileOf(key);
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_documentsByFile.find(file);
   return found == m_documentsByFile.end() ? nullptr : found->second;
 }
 
 Document* DocumentMgrImpl::documentAt(const std::wstring& absolutePath) const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   if (const auto found = m_documentsByPath.find(absolutePath); found != m_documentsByPath.end()) return found->second;
   const auto found = m_documentsByFile.find(absolutePath);
   return found == m_documentsByFile.end() ? nullptr : found->second;
 }
 
 DocumentMgrImpl::Paths DocumentMgrImpl::pathsOf(const Document* document) const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   if (const auto found = m_filed.find(document); found != m_filed.end())
     return {found->second.pathKey, found->second.file};
   const auto opening = m_openingDocuments.find(const_cast<Document*>(document));
@@ -311,25 +311,25 @@ DocumentMgrImpl::Paths DocumentMgrImpl::pathsOf(const Document* document) const 
 std::wstring DocumentMgrImpl::fileKey(const std::wstring& path) { return fileOf(genericKey(path)); }
 
 std::uint64_t DocumentMgrImpl::registrations() const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_nRegistrations;
 }
 
 std::vector<Document*> DocumentMgrImpl::documentsRegisteredSince(std::uint64_t registrations) const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto first = std::upper_bound(m_registrations.begin(), m_registrations.end(), registrations);
   return {m_documents.begin() + (first - m_registrations.begin()), m_documents.end()};
 }
 
 std::vector<Document*> DocumentMgrImpl::documents(const boost::uuids::uuid& identifier) const {
   std::vector<Document*> documents;
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   for (auto [at, end] = m_documentsByUuid.equal_range(identifier); at != end; ++at) documents.push_back(at->second);
   return documents;
 }
 
 Document* DocumentMgrImpl::documentByLineage(const std::wstring& lineageId, unsigned index) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   auto [at, end] = m_documentsByLineageId.equal_range(lineageId);
   for (; at != end; ++at)
     if (index-- == 0) return at->second;
@@ -341,7 +341,7 @@ unsigned DocumentMgrImpl::documentsByLineage(const std::wstring& lineageId, std:
   const auto fits = [&](const Document* document) {
     return document->lineageId() == lineageId && !(skipOpenedForReference && isOpenedForReference(document));
   };
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   if (!documents) return static_cast<unsigned>(m_documentsByLineageId.count(lineageId));
   for (auto [at, end] = m_documentsByLineageId.equal_range(lineageId); at != end; ++at)
     if (fits(at->second)) documents->push_back(at->second);
@@ -361,7 +361,7 @@ std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, 
     return document->url() == url && !(skipOpenedForReference && isOpenedForReference(document));
   };
   std::vector<Document*> documents;
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   std::ranges::copy_if(withUrl(url), std::back_inserter(documents), fits);
   if (includeOpening) std::ranges::copy_if(std::views::keys(m_openingDocuments), std::back_inserter(documents), fits);
   return documents;
@@ -369,7 +369,7 @@ std::vector<Document*> DocumentMgrImpl::documentsByUrl(const std::wstring& url, 
 
 Document* DocumentMgrImpl::documentByPathAndTime(const std::wstring& path, const std::wstring& time) const {
   const auto hasPath = [&](const DocumentImpl& document) { return document.path() == path; };
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   for (Document* const document : m_documents)
     if (m_filed.at(document).timeStamp == time && document->impl()->ask(hasPath)) return document;
   return nullptr;
@@ -377,26 +377,26 @@ Document* DocumentMgrImpl::documentByPathAndTime(const std::wstring& path, const
 
 const Document* DocumentMgrImpl::documentByVersionAndTime(const std::wstring& versionUrn,
                                                           const std::wstring& time) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   for (const Document* const document : withUrl(versionUrn))
     if (m_filed.at(document).timeStamp == time) return document;
   return nullptr;
 }
 
 Document* DocumentMgrImpl::documentByPathHash(std::uint64_t hash) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_documentsByPathHash.find(hash);
   return found == m_documentsByPathHash.end() ? nullptr : found->second;
 }
 
 Document* DocumentMgrImpl::documentBySessionWideId(unsigned id) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_documentsBySessionWideId.find(id);
   return found == m_documentsBySessionWideId.end() ? nullptr : found->second;
 }
 
 std::wstring DocumentMgrImpl::documentTimestamp(const Document* document) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_filed.find(document);
   return found == m_filed.end() ? std::wstring() : found->second.timeStamp;
 }
@@ -422,95 +422,95 @@ Document* DocumentMgrImpl::bestDocument(const std::wstring& pathOrName) const {
 }
 
 unsigned DocumentMgrImpl::indexOf(const Document* document) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = std::find(m_documents.begin(), m_documents.end(), document);
   return found == m_documents.end() ? 0xFFFFFFFF : static_cast<unsigned>(found - m_documents.begin());
 }
 
 bool DocumentMgrImpl::isValid(const Document* document, bool acceptOpening) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_filed.count(document) || (acceptOpening && m_openingDocuments.count(const_cast<Document*>(document)));
 }
 
 bool DocumentMgrImpl::delayClosing(const Document* document) const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_filed.contains(document) && document->impl()->addCloseDelay();
 }
 
 // Assets and what could not be closed
 
 void DocumentMgrImpl::addAsset(Asset* asset) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_assetsInMemory.insert(asset);
 }
 
 void DocumentMgrImpl::removeAsset(const Asset* asset) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_assetsInMemory.erase(asset);
 }
 
 void DocumentMgrImpl::addLeakedAsset(Asset* asset) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_leakedAssets.insert(asset);
 }
 
 void DocumentMgrImpl::removeLeakedAsset(const Asset* asset) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_leakedAssets.erase(asset);
 }
 
 bool DocumentMgrImpl::isAssetInMemory(const Asset* asset) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_assetsInMemory.contains(asset);
 }
 
 bool DocumentMgrImpl::isAssetInMemory(const Asset* asset, unsigned sessionWideId) const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_assetsInMemory.contains(asset) && asset->sessionWideID() == sessionWideId;
 }
 
 std::vector<Asset*> DocumentMgrImpl::assetsInMemory() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return {m_assetsInMemory.order().begin(), m_assetsInMemory.order().end()};
 }
 
 std::vector<Asset*> DocumentMgrImpl::leakedAssets() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return {m_leakedAssets.order().begin(), m_leakedAssets.order().end()};
 }
 
 void DocumentMgrImpl::addLeakedDocument(Document* document) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   if (std::find(m_leakedDocuments.begin(), m_leakedDocuments.end(), document) == m_leakedDocuments.end())
     m_leakedDocuments.push_back(document);
 }
 
 void DocumentMgrImpl::removeLeakedDocument(const Document* document) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   std::erase(m_leakedDocuments, document);
 }
 
 std::vector<Document*> DocumentMgrImpl::leakedDocuments() const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_leakedDocuments;
 }
 
 // Document types
 
 void DocumentMgrImpl::registerType(DocumentType* type) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_documentTypes.push_back(type);
 }
 
 void DocumentMgrImpl::unregisterType(DocumentType* type) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto erased = std::erase(m_documentTypes, type);
   lock.release();
   QV_CHECK(erased != 0, "it != m_documentTypes.end()");
 }
 
 std::vector<DocumentType*> DocumentMgrImpl::documentTypes() const {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_documentTypes;
 }
 
@@ -533,17 +533,17 @@ Document* DocumentMgrImpl::create(const std::optional<boost::uuids::uuid>& ident
 // Recovered files
 
 void DocumentMgrImpl::addRecoveredXRefPath(const std::wstring& path) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   if (!path.empty()) m_recoveredXRefPaths.insert(path);
 }
 
 void DocumentMgrImpl::removeRecoveredXRefPath(const std::wstring& path) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   m_recoveredXRefPaths.erase(path);
 }
 
 std::set<std::wstring> DocumentMgrImpl::recoveredXRefPaths() const {
-  const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eReader);
   return m_recoveredXRefPaths;
 }
 }

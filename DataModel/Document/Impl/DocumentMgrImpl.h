@@ -74,7 +74,7 @@ public:
   std::vector<Document*> documents() const;
   template <class Look>
   void forEachDocument(Look look) const {  // under the lock
-    const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    const ScopedLock lock(m_lock, ScopedLock::eReader);
     for (Document* const document : m_documents) look(document);
   }
   unsigned documentCount() const;
@@ -110,7 +110,7 @@ public:
   bool isAssetInMemory(const Asset*, unsigned sessionWideId) const;
   template <class Look>
   void forEachAssetInMemory(Look look) const {  // under the lock
-    const ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    const ScopedLock lock(m_lock, ScopedLock::eReader);
     for (Asset* const asset : m_assetsInMemory.order()) look(asset);
   }
   std::vector<Asset*> assetsInMemory() const;

@@ -57,7 +57,7 @@ void enterContext(Document* document, Document* context, const std::wstring& fol
 // Context numbers
 
 XRefContext* DocumentMgrImpl::xRefContext(const Document* document, bool create) {
-  const ScopedLock lock(m_lock, create ? ScopedLock::eWriter : ScopedLock::eReader, 0, 0);
+  const ScopedLock lock(m_lock, create ? ScopedLock::eWriter : ScopedLock::eReader);
   if (const auto found = m_contexts.find(document); found != m_contexts.end()) return found->second.get();
   if (!create || !document) return nullptr;
   int highest = 0;
@@ -76,7 +76,7 @@ std::wstring DocumentMgr::getContextFolderName(const Document* document, bool cr
 }
 
 bool DocumentMgrImpl::replaceContextDocument(const Document* oldContext, const Document* newContext) {
-  const ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_lock, ScopedLock::eWriter);
   auto entry = m_contexts.extract(oldContext);
   if (!entry) return false;
   entry.key() = m_contexts.contains(newContext) ? oldContext : newContext;  // else the old one's close still cleans up
@@ -85,7 +85,7 @@ bool DocumentMgrImpl::replaceContextDocument(const Document* oldContext, const D
 }
 
 void DocumentMgrImpl::endContext(const Document* document) {
-  ScopedLock lock(m_lock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eWriter);
   const auto entry = m_contexts.extract(document);
   lock.release();
   if (!entry) return;
@@ -97,7 +97,7 @@ void DocumentMgrImpl::endContext(const Document* document) {
 }
 
 void DocumentMgrImpl::leaveEndedContexts(const std::wstring& path) {
-  ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+  ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto contexts = m_endedContexts;
   lock.release();
   if (contexts.empty()) return;

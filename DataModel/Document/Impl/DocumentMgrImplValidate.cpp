@@ -67,7 +67,7 @@ bool DocumentMgrImpl::validate(bool alsoOpenedForReference, std::wstring& report
   std::wstring text = L"The following data is invalid: \r\n";
   bool valid;
   {
-    ScopedLock lock(m_lock, ScopedLock::eReader, 0, 0);
+    ScopedLock lock(m_lock, ScopedLock::eReader);
     valid = validateIndexes(text);
   }
   const std::vector<Document*> all = documents();

@@ -131,14 +131,14 @@ const std::wstring& SaveContext::assetName(const Asset* asset) const { return as
 
 void SaveContext::cacheBlobSerializerTrigger(BlobSerializerTrigger* trigger, const std::wstring& partName) {
   if (!QV_CHECK(trigger, "pTrigger")) return;
-  ScopedLock lock(m_triggerLock, ScopedLock::eWriter, 0, 0);
+  ScopedLock lock(m_triggerLock, ScopedLock::eWriter);
   const bool isFirst = m_triggerValues.emplace(PassiveRef<Entity>(trigger->segment(), trigger->id()), partName).second;
   lock.release();
   QV_CHECK(isFirst, "m_triggerValues.find(pTrigger) == m_triggerValues.end()");
 }
 
 void SaveContext::cacheImageSerializer(ImageSerializer* image) {
-  const ScopedLock lock(m_triggerLock, ScopedLock::eWriter, 0, 0);
+  const ScopedLock lock(m_triggerLock, ScopedLock::eWriter);
   m_imagesWithoutPart.emplace_back(image->segment(), image->id());
 }
 }

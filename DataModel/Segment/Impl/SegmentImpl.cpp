@@ -31,7 +31,7 @@ struct SegmentImpl::Registry {
   unsigned int nextStandaloneId = 0;
 
   Segment* newFacade() {
-    const ScopedLock guard(lock, ScopedLockBase::eWriter, 0, 0);
+    const ScopedLock guard(lock, ScopedLock::eWriter);
     return &facades.emplace_back();
   }
 };
@@ -42,18 +42,18 @@ SegmentImpl::Registry& SegmentImpl::registry() {
 }
 
 unsigned int SegmentImpl::standaloneSegments() {
-  const ScopedLock guard(registry().lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(registry().lock, ScopedLock::eReader);
   return static_cast<unsigned int>(registry().standalone.size());
 }
 
 Segment* SegmentImpl::standaloneSegment(unsigned int index) {
-  const ScopedLock guard(registry().lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(registry().lock, ScopedLock::eReader);
   const auto& segments = registry().standalone;
   return QV_CHECK(index < segments.size(), "index < c_standaloneSegments.size()") ? segments[index] : nullptr;
 }
 
 Segment* SegmentImpl::standaloneSegment(const std::string& name) {
-  const ScopedLock guard(registry().lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(registry().lock, ScopedLock::eReader);
   const auto found = registry().standaloneByName.find(name);
   return found == registry().standaloneByName.end() ? nullptr : found->second;
 }
@@ -125,7 +125,7 @@ Segment* SegmentImpl::createStandalone(const std::string& name) {
   auto* const segment = new SegmentImpl(nullptr, name, nullptr);
   segment->m_uniqueName = ToIString(name);
   segment->enterAsset();
-  const ScopedLock guard(registry().lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(registry().lock, ScopedLock::eWriter);
   registry().standalone.push_back(segment->m_pInterface);
   registry().standaloneByName.emplace(name, segment->m_pInterface);
   segment->m_id = registry().nextStandaloneId++;
@@ -152,7 +152,7 @@ void SegmentImpl::unregister() {
   m_bClosing = true;
   TextCommandsContext::get().unregisterPointer(m_handle);
   if (!m_bStandalone) return;
-  const ScopedLock guard(registry().lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(registry().lock, ScopedLock::eWriter);
   std::erase(registry().standalone, m_pInterface);
   const auto byName = registry().standaloneByName.find(m_userName);
   if (byName != registry().standaloneByName.end() && byName->second == m_pInterface)
@@ -201,7 +201,7 @@ void SegmentImpl::_add(Entity* entity) {
   if (m_entities.isShared(entity->id())) {
     isNewId = m_entities.enter(entity);
   } else {
-    const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+    const ScopedLock guard(m_lock, ScopedLock::eWriter);
     isNewId = m_entities.enter(entity);
   }
   QV_CHECK(isNewId);
@@ -213,14 +213,14 @@ void SegmentImpl::_addAndResetHighestId(Entity* entity) {
 }
 
 void SegmentImpl::_remove(Entity* entity) {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   const bool wasEntered = m_entities.remove(entity);
   if (wasEntered && !m_idsAskingForPreSave.empty()) m_idsAskingForPreSave.erase(entity->id());
   QV_CHECK(wasEntered);
 }
 
 void SegmentImpl::withEntity(uint64 id, const std::function<void(Entity*)>& use) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   use(_entity(id));
 }
 
@@ -233,7 +233,7 @@ const EntityMetaType* SegmentImpl::metaTypeOf(uint64 id) const {
 }
 
 void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   entities.reserve(entities.size() + m_entities.size());
   m_entities.forEach([&](Entity* entity) { entities.emplace_back(entity); });
 }
@@ -241,12 +241,12 @@ void SegmentImpl::entities(std::vector<StrongRef<Entity>>& entities) const {
 void SegmentImpl::noteComplete(const Entity* entity) {
   if (m_bTransient || !DataModelCallback::performsPreSegmentSave() || !entity->metaType()->needsPreSaveSegment())
     return;
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   m_idsAskingForPreSave.insert(entity->id());
 }
 
 void SegmentImpl::entitiesAskingForPreSave(std::vector<StrongRef<Entity>>& entities) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   for (const uint64 id : m_idsAskingForPreSave)
     if (Entity* const entity = m_entities.find(id)) entities.emplace_back(entity);
 }
@@ -265,12 +265,12 @@ void SegmentImpl::loadHighestId(uint64 id) {
   updatePersistedHighestId(id);
   if (id < getHighestId()) return;
   _resetNextAvailableId(id);
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   m_passedOverIds.emplace_back(id, id + 1);
 }
 
 uint64 SegmentImpl::highestIdToSave() const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   const uint64 next = getHighestId();
   return !m_passedOverIds.empty() && m_passedOverIds.back().second == next ? m_passedOverIds.back().first : next;
 }
@@ -285,12 +285,12 @@ bool SegmentImpl::isAwaited(uint64 id) const { return id < m_endOfAwaitedIds.get
 
 bool SegmentImpl::wasGivenAway(uint64 id) const {
   if (id >= getHighestId()) return false;
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   return std::ranges::none_of(m_passedOverIds, [id](const auto& ids) { return id >= ids.first && id < ids.second; });
 }
 
 void SegmentImpl::passOverAwaitedIds() {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   const uint64 end = m_endOfAwaitedIds.get();
   uint64 next = getHighestId();
   while (next < end && !m_nextAvailableId.compare_exchange_weak(next, end, std::memory_order_relaxed)) {}
@@ -338,7 +338,7 @@ void SegmentImpl::addRoot(const StrongRef<Entity>& entity, const std::string& na
   recordRootChange(former.target());
   recordRootChange(entity.target());
   StrongRef<Entity> replaced;  // released after the lock, which a dying entity takes
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   replaced = setRoot(name, entity);
 }
 
@@ -348,35 +348,35 @@ void SegmentImpl::removeRoot(const std::string& name) {
   if (!QV_CHECK(entity, "pEntity")) return;
   recordRootChange(entity.target());
   StrongRef<Entity> removed;
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   if (const auto root = m_roots.find(name); root != m_roots.end()) removed = eraseRoot(root);
 }
 
 StrongRef<Entity> SegmentImpl::rootEntity(const std::string& name) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   const auto root = m_roots.find(name);
   return root == m_roots.end() ? StrongRef<Entity>() : root->second;
 }
 
 unsigned int SegmentImpl::rootEntities() const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   return static_cast<unsigned int>(m_roots.size());
 }
 
 void SegmentImpl::rootEntities(std::vector<StrongRef<Entity>>& entities) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   entities.reserve(entities.size() + m_roots.size());
   for (const auto& [name, entity] : m_roots) entities.push_back(entity);
 }
 
 void SegmentImpl::rootEntityIds(std::vector<std::string>& names) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   names.reserve(names.size() + m_roots.size());
   for (const auto& [name, entity] : m_roots) names.push_back(name);
 }
 
 std::vector<std::string> SegmentImpl::rootNames(const Entity* entity) const {
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   const auto names = m_rootNames.find(entity->id());
   if (names == m_rootNames.end()) return {};
   return {names->second.begin(), names->second.end()};
@@ -384,14 +384,14 @@ std::vector<std::string> SegmentImpl::rootNames(const Entity* entity) const {
 
 std::string SegmentImpl::firstRootName(const Entity* entity) const {
   if (!entity->hasRootNames()) return {};
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   const auto names = m_rootNames.find(entity->id());
   return names == m_rootNames.end() ? std::string() : std::string(names->second.front());
 }
 
 std::vector<uint64> SegmentImpl::rootIds() const {
   std::vector<uint64> ids;
-  const ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eReader);
   for (const auto& [id, names] : m_rootNames) ids.push_back(id);
   std::sort(ids.begin(), ids.end());
   return ids;
@@ -401,7 +401,7 @@ std::vector<std::string> SegmentImpl::takeRootNames(Entity* entity) {
   std::vector<std::string> names = rootNames(entity);
   if (names.empty()) return names;
   std::vector<StrongRef<Entity>> removed;
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   for (const std::string& name : names)
     if (const auto root = m_roots.find(name); root != m_roots.end()) removed.push_back(eraseRoot(root));
   return names;
@@ -410,7 +410,7 @@ std::vector<std::string> SegmentImpl::takeRootNames(Entity* entity) {
 void SegmentImpl::giveRootNames(Entity* root, const std::vector<std::string>& names) {
   std::vector<StrongRef<Entity>> replaced;
   const StrongRef<Entity> entity(root);
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   for (const std::string& name : names) replaced.push_back(setRoot(name, entity));
 }
 

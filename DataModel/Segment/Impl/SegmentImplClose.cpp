@@ -61,7 +61,7 @@ void trackLeak(const Asset* asset, const Entity* entity) {
 }
 
 void SegmentImpl::holdEntity(const StrongRef<Entity>& entity) {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   m_heldEntities.push_back(entity);
 }
 
@@ -71,11 +71,11 @@ void SegmentImpl::dropEntities() {
   clearMigrationHelpers();
   std::vector<StrongRef<Entity>> held;
   {
-    const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+    const ScopedLock guard(m_lock, ScopedLock::eWriter);
     held.swap(m_heldEntities);
   }
   const auto takeRoot = [this] {
-    const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+    const ScopedLock guard(m_lock, ScopedLock::eWriter);
     return m_roots.empty() ? StrongRef<Entity>() : eraseRoot(m_roots.begin());
   };
   while (const StrongRef<Entity> root = takeRoot()) {}

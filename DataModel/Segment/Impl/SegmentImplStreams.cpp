@@ -149,24 +149,24 @@ void SegmentImpl::unloadBulk() {
 }
 
 void SegmentImpl::addUncheckedRef(UncheckedRef ref) {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   m_uncheckedRefs.push_back(std::move(ref));
 }
 
 std::vector<SegmentImpl::UncheckedRef> SegmentImpl::takeUncheckedRefs() {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   return std::exchange(m_uncheckedRefs, {});
 }
 
 // ---- saving ----
 
 void SegmentImpl::addWrittenForeignRef(const ForeignRef& ref) {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   m_writtenForeignRefs.push_back(ref);
 }
 
 void SegmentImpl::addAwaitedAsset(const std::wstring& guid) {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   m_awaitedAssets.insert(guid);
 }
 

@@ -64,7 +64,7 @@ std::shared_ptr<LinkInfo> XSegRefTable::findLink(const std::wstring& name) const
 }
 
 void XSegRefTable::renameLink(const std::wstring& name, const std::wstring& newName) {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   for (auto& [key, item] : m_items)
     if (item.m_linkName == name) item.m_linkName = newName;
 }
@@ -103,7 +103,7 @@ uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring&
                        targetDocGuid == fromUuid(document->identifier());
   const XSegRefItem item(linkName, targetDocGuid, targetDocUrn, targetAssetGuid, targetSegId);
   uint64 key = fullKey(item);
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   if (!linkName.empty() || isLocal) {
     m_items.erase(key);
     key = reducedKey(item);
@@ -119,7 +119,7 @@ uint64 XSegRefTable::findOrAdd(const std::wstring& linkName, const std::wstring&
 
 bool XSegRefTable::item(uint64 key, std::wstring& linkName, std::wstring& targetDocGuid, std::wstring& targetDocUrn,
                         std::wstring& targetAssetGuid, unsigned int& targetSegId) const {
-  ScopedLock guard(m_lock, ScopedLockBase::eReader, 0, 0);
+  ScopedLock guard(m_lock, ScopedLock::eReader);
   const auto found = m_items.find(key);
   if (found == m_items.end()) return false;
   const XSegRefItem item = found->second;
@@ -133,12 +133,12 @@ bool XSegRefTable::item(uint64 key, std::wstring& linkName, std::wstring& target
 }
 
 void XSegRefTable::resetUsed() {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   for (auto& [key, item] : m_items) item.m_bUsed = false;
 }
 
 void XSegRefTable::purgeUnused() {
-  const ScopedLock guard(m_lock, ScopedLockBase::eWriter, 0, 0);
+  const ScopedLock guard(m_lock, ScopedLock::eWriter);
   std::erase_if(m_items, [](const auto& entry) { return !entry.second.m_bUsed; });
 }
 

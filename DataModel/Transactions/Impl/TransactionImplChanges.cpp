@@ -9,13 +9,6 @@
 #include <utility>
 
 namespace Qv {
-namespace {
-class ListLock : public ScopedSpinLock {
-public:
-  explicit ListLock(tbb::spin_mutex& mutex) : ScopedSpinLock(mutex, ParallelComputingOpScopedLock::isOn() ? 0 : 1, 0) {}
-};
-}
-
 // --- The done list. Its marks follow each change of it.
 
 void TransactionImpl::appendDone(Change change) {
@@ -59,7 +52,7 @@ bool TransactionImpl::hasBulletins() const { return m_doneChildren.size() < m_do
 // --- Recording
 
 void TransactionImpl::add(Bulletin* bulletin) {
-  ListLock lock(m_lock);
+  ScopedSpinLock lock(m_lock);
   appendDone(bulletin);
   if (bulletin->isEntityBulletin()) return;
   m_bNeedsCompression = true;
@@ -68,7 +61,7 @@ void TransactionImpl::add(Bulletin* bulletin) {
 
 void TransactionImpl::remove(Bulletin* bulletin) {
   QV_CHECK(bulletin->transaction() == interface(), "pBulletin->transaction() == interface()");
-  ListLock lock(m_lock);
+  ScopedSpinLock lock(m_lock);
   const auto done = std::find(m_doneChanges.rbegin(), m_doneChanges.rend(), Change(bulletin));
   if (done != m_doneChanges.rend()) return eraseDone(std::next(done).base() - m_doneChanges.begin());
   m_undoneChanges.remove(bulletin);
@@ -86,7 +79,7 @@ void TransactionImpl::removeZombieBulletins() {
   for (std::uint32_t i : m_doneChildren) m_doneChanges[i].transaction()->impl()->removeZombieBulletins();
   std::vector<Bulletin*> zombies;
   {
-    ListLock lock(m_lock);
+    ScopedSpinLock lock(m_lock);
     std::size_t kept = 0;
     std::int32_t boundary = m_nUnidentifiedBoundary;
     m_doneChildren.clear();

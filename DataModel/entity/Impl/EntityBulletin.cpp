@@ -28,7 +28,7 @@ public:
   unsigned int number(const DataChange::EChangeType& type) {
     if (type == DataChange::eNone && !type.flag) return 0;
     if (type == DataChange::eAll && !type.flag) return 1;
-    const ScopedSpinLock lock(m_mutex, 0, 0);
+    const ScopedSpinLock lock(m_mutex);
     if (const auto known = m_numbers.find({type, type.flag}); known != m_numbers.end()) return known->second;
     if (m_types.size() == 1u << EntityBulletin::changeTypeBits) return 1;  // all kinds include these
     m_types.push_back(type);

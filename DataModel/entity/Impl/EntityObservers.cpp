@@ -15,10 +15,10 @@
 namespace Qv {
 namespace {
 struct Reader : ScopedLock {
-  explicit Reader(LockWord& lock) : ScopedLock(lock, eReader, 0, 0) {}
+  explicit Reader(LockWord& lock) : ScopedLock(lock, eReader) {}
 };
 struct Writer : ScopedLock {
-  explicit Writer(LockWord& lock) : ScopedLock(lock, eWriter, 0, 0) {}
+  explicit Writer(LockWord& lock) : ScopedLock(lock, eWriter) {}
 };
 constexpr std::size_t longList = 32;
 

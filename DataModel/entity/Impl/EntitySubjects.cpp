@@ -486,29 +486,29 @@ void EntitySubjects::subscribePostponed() {
 // ---- observers that are no entities ----
 
 void NonEntitySubjects_Debug::subscribe(Entity* entity) {
-  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const ScopedSpinLock lock(m_mutex);
   m_subjects.insert(PassiveRef<Entity>(entity));
 }
 
 void NonEntitySubjects_Debug::unsubscribe(Entity* entity) {
-  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const ScopedSpinLock lock(m_mutex);
   m_subjects.erase(PassiveRef<Entity>(entity));
 }
 
 bool NonEntitySubjects_Debug::contains(Entity* entity) const {
-  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const ScopedSpinLock lock(m_mutex);
   return m_subjects.count(PassiveRef<Entity>(entity)) != 0;
 }
 
 std::size_t NonEntitySubjects_Debug::size() const {
-  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const ScopedSpinLock lock(m_mutex);
   return m_subjects.size();
 }
 
 void NonEntitySubjects_Debug::unsubscribeAll() {
   std::set<PassiveRef<Entity>> subjects;
   {
-    const ScopedSpinLock lock(m_mutex, 0, 0);
+    const ScopedSpinLock lock(m_mutex);
     subjects.swap(m_subjects);
   }
   if (subjects.empty()) return;

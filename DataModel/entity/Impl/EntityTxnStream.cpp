@@ -85,7 +85,7 @@ bool EntityTxnStream::standsAt(const RecordStream& record, uint64 position) {
 }
 
 std::unique_ptr<EntityTxnStream::Record> EntityTxnStream::takeRecord() {
-  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const ScopedSpinLock lock(m_mutex);
   if (m_spareRecords.empty()) return std::make_unique<Record>();
   std::unique_ptr<Record> record = std::move(m_spareRecords.back());
   m_spareRecords.pop_back();
@@ -96,7 +96,7 @@ uint64 EntityTxnStream::append(Entity* entity, uint64 former) {
   std::unique_ptr<Record> taken = takeRecord();
   if (!taken->write(entity)) return noPosition;
   s_states.fetch_add(1, std::memory_order_relaxed);
-  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const ScopedSpinLock lock(m_mutex);
   const Record& record = *m_spareRecords.emplace_back(std::move(taken));
   if (standsAt(record.stream(), former)) return former;
   const uint64 position = m_end;
@@ -174,7 +174,7 @@ void EntityTxnStream::saveHeader(const Entity* entity, IWriteStreamBase* stream,
 // ---- length ----
 
 void EntityTxnStream::spool() {
-  const ScopedSpinLock lock(m_mutex, 0, 0);
+  const ScopedSpinLock lock(m_mutex);
   closeBlock(/*expectedSize*/ 0);
   if (!m_bLoading) m_olderStates.spool();
 }

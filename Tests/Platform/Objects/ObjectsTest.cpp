@@ -102,9 +102,9 @@ TEST(ScopedLock, WaitingWriterKeepsNewReadersOut) {
   std::atomic<bool> isWriting{false};
   std::thread writer;
   {
-    ScopedLock reader(word, ScopedLock::eReader, 0, 0);
+    ScopedLock reader(word, ScopedLock::eReader);
     writer = std::thread([&] {
-      ScopedLock lock(word, ScopedLock::eWriter, 0, 0);
+      ScopedLock lock(word, ScopedLock::eWriter);
       isWriting = true;
     });
     while (ScopedLock(word, ScopedLock::eReader, 0, /*tryOnce*/ 1).isHeld()) std::this_thread::yield();
@@ -120,7 +120,7 @@ TEST(ScopedLock, OneOfTwoUpgradesIsToldOfTheGap) {
   int value = 0;
   std::atomic<int> readers{0}, unbroken{0};
   auto work = [&] {
-    ScopedLock lock(word, ScopedLock::eReader, 0, 0);
+    ScopedLock lock(word, ScopedLock::eReader);
     const int seen = value;
     ++readers;
     while (readers < 2) std::this_thread::yield();
@@ -140,10 +140,10 @@ TEST(ScopedLock, OneOfTwoUpgradesIsToldOfTheGap) {
 #ifdef QV_DEBUG_CHECKS
 TEST(ScopedLock, AlertsWhenAThreadTakesAWordItHolds) {
   LockWord word, other;
-  ScopedLock first(word, ScopedLock::eReader, 0, 0);
-  ScopedLock unrelated(other, ScopedLock::eWriter, 0, 0);
+  ScopedLock first(word, ScopedLock::eReader);
+  ScopedLock unrelated(other, ScopedLock::eWriter);
   Alerts alerts;
-  { ScopedLock second(word, ScopedLock::eReader, 0, 0); }
+  { ScopedLock second(word, ScopedLock::eReader); }
   EXPECT_EQ(alerts.take().size(), 1u);
 }
 #endif
