@@ -88,8 +88,8 @@ BlobPart* BlobSerializerTrigger::makeBlobPart(IBlobFolder* folder, const std::ws
     if (part) m_partName = part->partPath();
   } else {
     part = parts->blobPart(m_partName);
-    if (part) part->isOwner(owner);  // The package doesn't tell.
     if (!part && folder->asset()) part = folder->asset()->impl()->blobHistory().takeBack(folder->name(), m_partName);
+    if (part) part->isOwner(owner);  // The package doesn't tell.
     if (!part) part = parts->makeBlobPart(external ? m_partName + BlobPart::externalSuffix() : m_partName, owner);
   }
   if (!QV_CHECK(part, "pBlobPart")) return nullptr;
