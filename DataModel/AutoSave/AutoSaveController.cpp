@@ -171,6 +171,7 @@ void AutoSaveController::disable(Document* document, bool globalCommand) {
   {
     const std::lock_guard lock(m_lock);
     if (document) {
+      m_reenabledDocs.try_emplace(document);  // so that enable() needs no memory
       Disabled& record = m_disabledDocs[document];
       record.globalCommand |= globalCommand;
       ++record.count;

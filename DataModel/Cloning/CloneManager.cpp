@@ -63,7 +63,7 @@ public:
   Running& operator=(const Running&) = delete;
   ~Running() {
     for (const auto& stream : m_streams) stream->clearClones();
-    for (Asset* const asset : m_lockedAssets) asset->releaseLock(L"CloneManager");
+    for (Asset* const asset : m_lockedAssets) asset->releaseLock(m_lock);
     m_manager.m_bRunning = false;
   }
 
@@ -71,7 +71,7 @@ public:
   void keepOpen(const Segment* segment) {
     if (!assetOf(segment)) return;
     m_busyDocuments.emplace_back(segment->document()->impl());
-    if (OS::platformIsUIThread()) m_lockedAssets.emplace_back(segment->asset())->addLock(L"CloneManager");
+    if (OS::platformIsUIThread()) m_lockedAssets.emplace_back(segment->asset())->addLock(m_lock);
   }
 
   const Streams& takeStreams(CloningContext& context) {
@@ -81,6 +81,7 @@ public:
   }
 
 private:
+  const std::wstring m_lock = L"CloneManager";  // The destructor has no memory to make it.
   CloneManager& m_manager;
   Streams m_streams;
   std::list<DocumentImpl::Busy> m_busyDocuments;

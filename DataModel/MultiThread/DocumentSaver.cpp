@@ -313,7 +313,7 @@ bool DocumentSaver::write(Status& status) {
 
 void DocumentSaver::writeOne(std::size_t index) {
   QV_CHECK(m_saveContexts[index]->statusOk());
-  m_documents[index]->impl()->save(m_statuses[index], m_saveContexts[index].get());
+  runStep(m_statuses[index], [&] { m_documents[index]->impl()->save(m_statuses[index], m_saveContexts[index].get()); });
 }
 
 // Asked once, when all files are written, so that nothing is left out in silence, whatever the reason. False: nothing

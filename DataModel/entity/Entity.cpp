@@ -66,19 +66,23 @@ DataChange::ETransact withPreview(DataChange::ETransact transact, const Transact
 
 // ---- construction and destruction ----
 
-Entity::Entity(Segment* segment) : m_id(takeNewId(*segment->impl())), m_pSegment(segment), m_making(EMaking::eNew) {
-  segment->impl()->_add(this);
+Entity::Entity(Segment* segment, uint64 id, bool isNew)
+    : m_id(id), m_pSegment(segment), m_making(isNew ? EMaking::eNew : EMaking::eDone) {
+  if (isNew) {
+    segment->impl()->_add(this);
+    return;
+  }
+  if (isTransacting() && isDoingUndoRedoOrAbort()) m_making = EMaking::eAgain;
+  beforeChange();
+  segment->impl()->_addAndResetHighestId(this);
+}
+
+// When there is no memory for the record, the destructor runs, and the segment doesn't keep the address.
+Entity::Entity(Segment* segment) : Entity(segment, takeNewId(*segment->impl()), /*isNew*/ true) {
   makeBulletin(Bulletin::eCreate);
 }
 
-Entity::Entity(Segment* segment, uint64 id)
-    : m_id(id),
-      m_pSegment(segment),
-      m_making(isTransacting() && isDoingUndoRedoOrAbort() ? EMaking::eAgain : EMaking::eDone) {
-  beforeChange();
-  segment->impl()->_addAndResetHighestId(this);
-  makeBulletin(Bulletin::eCreate);
-}
+Entity::Entity(Segment* segment, uint64 id) : Entity(segment, id, /*isNew*/ false) { makeBulletin(Bulletin::eCreate); }
 
 Entity::Entity(DummyInternalClass) : m_id(0), m_pSegment(nullptr) {
   QV_ALERT("The marker constructor makes no entities");

@@ -201,7 +201,8 @@ private:
   friend class ::VelkornObjectsCounter;
   struct Rare;  // what hardly any entity has
 
-  void beforeChange() const;  // stops a backup that is reading the segment
+  Entity(Segment* segment, uint64 id, bool isNew);  // without a record of its creation
+  void beforeChange() const;                        // stops a backup that is reading the segment
   TransactionMgr* transactionMgr() const;
   bool isDoingUndoRedoOrAbort() const;
   bool isHeardByObservers() const;

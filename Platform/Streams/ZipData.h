@@ -45,9 +45,10 @@ public:
     const auto found = m_byName.find(name);
     return found == m_byName.end() ? nullptr : found->second;
   }
-  void add(T* child) {
-    m_inOrder.push_back(child);
+  void add(T* child) {  // to both or, without memory, to none
+    if (m_inOrder.size() == m_inOrder.capacity()) m_inOrder.reserve(2 * m_inOrder.size() + 1);
     m_byName.emplace(child->m_name, child);
+    m_inOrder.push_back(child);
   }
   void replace(T* old, T* child) {  // of the same name
     m_byName.erase(old->m_name);

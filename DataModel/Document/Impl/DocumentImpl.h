@@ -114,6 +114,7 @@ public:
   void documentOpening(bool opening) { m_bDocumentOpening = opening; }
   bool isClosing() const { return m_bDocumentClosing; }
   bool documentSaving() const { return m_bDocumentSaving; }
+  void documentSaving(bool saving) { m_bDocumentSaving = saving; }
   const std::wstring& description() const { return m_description; }
   void description(const std::wstring& description) { m_description = description; }
   std::wstring toString(bool trimmed) const;

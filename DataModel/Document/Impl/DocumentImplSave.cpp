@@ -76,8 +76,7 @@ void DocumentImpl::preSave(Status& status, DocumentSaveContext* context, const s
   DocumentEvent event(m_pDocument, isSaveAs, isSaveAsSample, Event::eBefore, reqInfo);
   DocumentEventSource::get()->fireDocumentPreSave(&event);
   if (event.cancelSave(status)) return;
-  m_bDocumentSaving = true;
-  AutoSaveController::get()->disable(m_pDocument, /*globalCommand*/ false);
+  context->startSaving();
   if (!prepareParentFolder(status)) return;
   context->preSave(status);
   const auto version = SoftwareVersion::versionInfo(SoftwareVersion::currentSoftwareVersion());
@@ -264,6 +263,10 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
     if (wasRecovered) source->fireDocumentRenamed(&event);
   });
   m_previousSavePath = m_path;
+  if (context->isSaveAs())
+    DocumentStreamer::clearPendingFileDeletions(m_pDocument);
+  else
+    DocumentStreamer::deletePendingFiles(m_pDocument);
   leaveArchive();
   ArchiveFolder::keepReferencedBy(collectAllAssets());
 }
@@ -293,7 +296,7 @@ bool Document::saveThumbnailToAutoVersionFile(const std::wstring& path) {
 
 void DocumentImpl::cancelSave(Status& contextStatus, const Status& saveStatus, DocumentSaveContext* context) {
   context->cancelSave(contextStatus);
-  if (m_bDocumentSaving.exchange(false)) AutoSaveController::get()->enable(m_pDocument);
+  m_bDocumentSaving = false;
   const Irrevocable irrevocable;
   DocumentEvent event(m_pDocument, Event::eAfter);
   event.addStatus(saveStatus);

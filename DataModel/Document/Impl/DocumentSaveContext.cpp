@@ -105,7 +105,17 @@ DocumentSaveContext::DocumentSaveContext(Document* rootDocument)
       m_writing(rootDocument->impl()),
       m_bSparesWorkOfOthers(rootDocument->isRecoveredFile()) {}
 
-DocumentSaveContext::~DocumentSaveContext() { backupsInUse().erase(m_backupPath); }
+DocumentSaveContext::~DocumentSaveContext() {
+  if (!m_bFileReplaced) restoreAssets();
+  if (m_bStarted) m_pRootDocument->impl()->documentSaving(false);
+  backupsInUse().erase(m_backupPath);
+}
+
+void DocumentSaveContext::startSaving() {
+  m_bStarted = true;
+  m_pRootDocument->impl()->documentSaving(true);
+  m_noAutoSave.emplace(m_pRootDocument);
+}
 
 void DocumentSaveContext::preSave(Status& status) {
   m_eDocumentChange = m_pRootDocument->changeType();
@@ -186,12 +196,16 @@ void DocumentSaveContext::postSave(Status& status) {
 // The file may have been replaced before another document of the save failed.
 void DocumentSaveContext::cancelSave(Status& status) {
   endBackup(status, "restoreFailedOnCancelSave", "Save anorted! Failed to restore document.");
-  for (const AssetMarks& marks : m_assets) {
+  restoreAssets();
+  if (m_eDocumentChange != EChangeType::eClean) m_pRootDocument->markChange(m_eDocumentChange, /*newVersion*/ true);
+  if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
+}
+
+void DocumentSaveContext::restoreAssets() {
+  for (const AssetMarks& marks : std::exchange(m_assets, {})) {
     marks.asset->impl()->restoreChange(marks.change);
     if (marks.migrated) marks.asset->impl()->markMigrated();
   }
-  if (m_eDocumentChange != EChangeType::eClean) m_pRootDocument->markChange(m_eDocumentChange, /*newVersion*/ true);
-  if (m_bWasMigrated) m_pRootDocument->impl()->markMigrated();
 }
 
 std::wstring DocumentSaveContext::pathForOtherVersion(const std::wstring& path) {

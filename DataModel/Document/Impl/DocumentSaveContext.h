@@ -1,10 +1,12 @@
 #pragma once
 // Accompanies the save of one document: a backup of its file while the save runs, and the change marks that come back
 // when it fails. The file itself is replaced whole or not at all, so the backup is never put in its place.
+#include "DataModel/AutoSave/AutoSaveDisabler.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,10 +25,11 @@ public:
   enum ESaveState : std::uint32_t { eSaveOk = 1, eBackupFailed = 2, eSaveFailed = 4, eRestoreFailed = 8 };
 
   explicit DocumentSaveContext(Document* rootDocument);
-  ~DocumentSaveContext();
+  ~DocumentSaveContext();  // However the save has ended, the next one finds the document free and writes what is left.
   DocumentSaveContext(const DocumentSaveContext&) = delete;
   DocumentSaveContext& operator=(const DocumentSaveContext&) = delete;
 
+  void startSaving();  // From now on the document counts as being saved, and has no backups.
   void preSave(Status&);
   // Just before the file is replaced, on any thread: if another program has written it since it was opened, that
   // version gets a name of its own, and the call throws when it can't be kept. Then the backup goes: the new file is
@@ -52,12 +55,15 @@ private:
     EChangeType change;
     bool migrated;
   };
+  void restoreAssets();
   void backupDocument();
   void keepOtherVersion();
   void endBackup(Status&, const char* failureKey, const char* failureText);
 
   Document* const m_pRootDocument;
   const DocumentImpl::Writing m_writing;
+  bool m_bStarted = false;  // A save inside another one is refused before that.
+  std::optional<AutoSaveDisabler> m_noAutoSave;
   std::vector<AssetMarks> m_assets;
   EChangeType m_eDocumentChange = EChangeType::eClean;
   bool m_bWasMigrated = false;

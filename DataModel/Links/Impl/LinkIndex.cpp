@@ -32,6 +32,7 @@ IndexedLinks& indexedLinks() {
 template <class Links, class Key>
 void unfileLink(Links& links, const Key& key, LinkInfo* link) {
   const auto found = links.find(key);
+  if (found == links.end()) return;  // there was no memory to enter it
   found->second.erase(link);
   if (found->second.empty()) links.erase(found);
 }

@@ -321,8 +321,9 @@ StrongRef<Entity> SegmentImpl::eraseRoot(Roots::iterator root) {
 StrongRef<Entity> SegmentImpl::setRoot(const std::string& name, const StrongRef<Entity>& entity) {
   StrongRef<Entity> replaced;
   if (const auto root = m_roots.find(name); root != m_roots.end()) replaced = eraseRoot(root);
-  const std::string& key = m_roots.emplace(name, entity).first->first;
   std::vector<std::string_view>& names = m_rootNames[entity->id()];
+  names.reserve(names.size() + 1);  // first: a root without its name here would outlast an abort
+  const std::string& key = m_roots.emplace(name, entity).first->first;
   names.insert(std::lower_bound(names.begin(), names.end(), key), key);
   entity->m_bRoot = true;
   return replaced;
@@ -392,7 +393,8 @@ std::string SegmentImpl::firstRootName(const Entity* entity) const {
 std::vector<uint64> SegmentImpl::rootIds() const {
   std::vector<uint64> ids;
   const ScopedLock guard(m_lock, ScopedLock::eReader);
-  for (const auto& [id, names] : m_rootNames) ids.push_back(id);
+  for (const auto& [id, names] : m_rootNames)
+    if (!names.empty()) ids.push_back(id);  // there may have been no memory for the first one
   std::sort(ids.begin(), ids.end());
   return ids;
 }

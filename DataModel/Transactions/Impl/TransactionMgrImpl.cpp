@@ -139,7 +139,7 @@ const TransactionMgrImpl::Phase TransactionMgrImpl::abortPhases[] = {
     &TransactionMgrImpl::postAbort};
 
 void TransactionMgrImpl::preAbort(Transaction* transaction) {
-  compressBulletins(transaction);
+  catchAndAlert([&] { compressBulletins(transaction); });  // newest first, the states lead back without it, too
   tellTransactors(&ITransactor::preAbort);
   preNotify(transaction, /*undoing*/ true);
   tellBulletins(transaction, &Bulletin::preAbort, /*reverse*/ true);

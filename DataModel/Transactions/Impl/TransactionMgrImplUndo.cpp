@@ -163,7 +163,8 @@ void TransactionMgrImpl::postDrop() {
 void TransactionMgrImpl::preUndo(Transaction* transaction) {
   tellTransactors(&ITransactor::preUndo);
   // What was recorded beside transactions after this one is undone with it.
-  if (m_pCurrentTransaction->impl()->moveLooseBulletinsTo(transaction)) compressBulletins(transaction);
+  if (m_pCurrentTransaction->impl()->moveLooseBulletinsTo(transaction))
+    catchAndAlert([&] { compressBulletins(transaction); });
   preNotify(transaction, /*undoing*/ true);
   tellBulletins(transaction, &Bulletin::preUndo, /*reverse*/ true);
 }

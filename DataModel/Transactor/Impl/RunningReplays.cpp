@@ -16,7 +16,7 @@
 namespace Qv {
 constinit thread_local DataModelTransactor::RunningReplays* DataModelTransactor::RunningReplays::s_here = nullptr;
 
-void DataModelTransactor::RunningReplays::start() {
+void DataModelTransactor::RunningReplays::start() noexcept {
   if (!s_here) s_here = new RunningReplays;
   ++s_here->m_nReplays;
 }
@@ -34,12 +34,16 @@ void DataModelTransactor::RunningReplays::end() {
 
 void DataModelTransactor::RunningReplays::hold(const StrongRef<Entity>& entity) {
   if (!s_here || entity->m_bHeldByTransactor) return;
-  entity->m_bHeldByTransactor = true;
   s_here->m_held.push_back(entity);
+  entity->m_bHeldByTransactor = true;  // not before: one that is marked and not held would end again and again
 }
 
 void DataModelTransactor::RunningReplays::noteScheduled(const Entity* entity) {
-  if (s_here) s_here->m_scheduled.emplace_back(entity->segment(), entity->id());
+  if (!s_here) return;
+  try {
+    s_here->m_scheduled.emplace_back(entity->segment(), entity->id());
+  } catch (const std::bad_alloc&) {  // a circle of owners then lives until its asset closes
+  }
 }
 
 void DataModelTransactor::RunningReplays::letGoOf(const Asset* asset) {

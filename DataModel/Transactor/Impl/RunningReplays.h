@@ -15,7 +15,7 @@ namespace Qv {
 class DataModelTransactor::RunningReplays {
 public:
   static bool any() { return s_here; }
-  static void start();
+  static void start() noexcept;  // The process ends when there is no memory for it, before half a replay is saved.
   static void end();
   // These do nothing when no replay runs.
   static void hold(const StrongRef<Entity>&);

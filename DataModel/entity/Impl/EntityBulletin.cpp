@@ -112,8 +112,9 @@ const UniqueString* EntityBulletin::metaTypeId() const { return EntityMetaType::
 
 void EntityBulletin::noteRootNames() {
   if (m_bRootNames || action() == eCreate) return;
+  std::vector<std::string> names = segment()->impl()->rootNames(entity());
+  entityTxnStream()->rootNames(this).before = std::move(names);
   m_bRootNames = true;
-  entityTxnStream()->rootNames(this).before = segment()->impl()->rootNames(entity());
 }
 
 void EntityBulletin::takeRootNames(bool remember) {

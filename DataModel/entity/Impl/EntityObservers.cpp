@@ -96,6 +96,8 @@ void EntityObservers::add(IEntityObserver* observer, int& position) {
   const auto size = static_cast<int>(m_observers.size());
   const bool isTaken = position >= 0 && position < size && m_observers[position];
   if (position < 0 || (isTaken && isNotifying())) position = size;  // a running notification counts positions
+  // First: an observer that isn't listed here must not keep this address.
+  if (m_observers.size() == m_observers.capacity()) m_observers.reserve(2 * m_observers.size() + 1);
   if (!observer->impl().add(this, position)) {
     position = placeOf(observer);
     return;

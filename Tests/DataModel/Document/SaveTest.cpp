@@ -24,6 +24,7 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Documents.h"
+#include "Tests/FailingAllocation.h"
 #include "Tests/FailingCall.h"
 #include "Tests/TemporaryFolder.h"
 
@@ -956,6 +957,26 @@ TEST_F(SaveTest, PreviewGoesToTheOtherVersion) {
   const auto package = ZipPackage::open(path("version"), status);
   EXPECT_TRUE(package->getRoot()->getFolder(own->getName())->getFolder(L"Previews")->getPart(L"small.png"));
   EXPECT_EQ(stored(path("version")), (std::vector{1, 1}));
+}
+
+// Whichever of its allocations fails. Each save makes some more than the one before, since it lists that.
+TEST_F(SaveTest, OneThatFindsNoMemoryLeavesTheDocumentFree) {
+  Document* const document = createPeople();
+  MultiThreadOptionGroup::multiThread(false);  // TBB itself waits for ever for a task that it could not make.
+  for (int number = 1, fails = true; fails; number += 7) {
+    document->asset(0u)->markDirty(/*newRevision*/ true);
+    {
+      const Alerts alerts;
+      const FailingAllocation failing(number);
+      Status status;
+      try {
+        document->save(status);
+      } catch (const std::bad_alloc&) {}
+    }
+    ASSERT_TRUE(save(document)) << number;
+  }
+  MultiThreadOptionGroup::multiThread(true);
+  EXPECT_EQ(stored(), (std::vector{1, 1}));
 }
 
 // The package in memory holds what the failed save has put there.

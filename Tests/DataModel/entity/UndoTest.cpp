@@ -9,6 +9,7 @@
 #include "DataModel/entity/NamedValues.h"
 #include "Tests/DataModel/Documents.h"
 #include "Tests/DataModel/entity/Node.h"
+#include "Tests/FailingAllocation.h"
 
 #include <stdexcept>
 
@@ -83,7 +84,7 @@ TEST_F(UndoTest, AStateMayReferIntoAnAssetThatIsDeletedNow) {
   node->child(nullptr);
 }
 
-// The subscriptions of observers in another asset or document belong to their own states, one by one.
+// The subscriptions of observers in another document belong to the history of that, one by one.
 TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
   const Asset* const second = createAsset(asset->document(), L"second");
   const Asset* const other = createAsset(createDocument(), L"other");
@@ -286,6 +287,29 @@ TEST_F(UndoTest, AConstructorThatThrowsLeavesNothingToUndo) {
   redo();
   EXPECT_EQ(node->number(), 1);
   EXPECT_EQ(segment->entities(), 1u);
+}
+
+// First there is none for the edit, then none for its abort.
+TEST_F(UndoTest, AnEditThatFindsNoMemoryIsTakenBackWhole) {
+  for (int number = 1, fails = true; fails; ++number) {
+    mgr->start(L"");
+    {
+      const FailingAllocation failing(number);
+      try {
+        std::vector<StrongRef<Node>> made;
+        for (int i = 0; i < 10; ++i) made.push_back(Node::make(segment));
+        segment->addRoot(made.front(), "made");
+        node->number(1);
+      } catch (const std::exception&) {}
+      fails = failing.hasFailed();
+    }
+    {
+      const FailingAllocation failing(1);
+      mgr->abort();
+    }
+    EXPECT_FALSE(mgr->hasActiveTransaction()) << number;
+    EXPECT_EQ(segment->entities(), 1u) << number;
+  }
 }
 
 TEST_F(UndoTest, NamedValuesAreUndone) {

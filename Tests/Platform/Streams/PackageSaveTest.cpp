@@ -1,6 +1,7 @@
 // Saves that fail or are cut off never harm the file that is there.
 #include "Platform/Streams/Zip/File.h"
 #include "Platform/Streams/ZipContentWriter.h"
+#include "Tests/FailingAllocation.h"
 #include "Tests/FailingCall.h"
 #include "Tests/Platform/Streams/PackageFixture.h"
 
@@ -226,6 +227,16 @@ TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
   package->setFilePath(path());
   package->getRoot()->getPart(L"new")->fail(std::make_exception_ptr(std::bad_alloc()));
   fails("no memory for a write", "memory");
+
+  const unsigned int parts = package->getRoot()->parts();
+  for (int number = 1; number < 10; ++number) {
+    const FailingAllocation failing(number);
+    try {
+      package->getRoot()->createPart(L"another", 0, 0);
+    } catch (const std::bad_alloc&) {}
+  }
+  package->getRoot()->deletePart(L"another");
+  EXPECT_EQ(package->getRoot()->parts(), parts);
 
   ZipContentWriter writer;
   {
