@@ -98,7 +98,7 @@ bool BinaryBulkLoadVisitor::loadAnother(Entity* entity, const IBinaryReadStream*
 // ---- a segment ----
 
 void BinaryBulkLoadVisitor::initializeStream(Status& status) {
-  const ZipFolder* const folder = segment()->impl()->streamFolder();
+  const ZipFolder* const folder = segment()->impl()->storedFolder();
   const ZipPart* const part = folder ? folder->getPart(BinaryBulkSaveVisitor::bulkStreamPartName()) : nullptr;
   if (!part) return status.addError(L"Initializing segment bulk stream failed!");
   m_pRecords->whole.reset(part->subStream(0, part->size()));

@@ -9,7 +9,7 @@
 namespace Qv {
 bool loadXmlPart(const Segment& segment, const std::wstring& name, XMLDocument& document, Status& status) {
   if (const SegmentTestor* const testor = segment.impl()->segmentTestor()) return document.load(testor->path(), status);
-  const ZipFolder* const folder = segment.impl()->streamFolder();
+  const ZipFolder* const folder = segment.impl()->storedFolder();
   return QV_CHECK(folder, "pFolder") && folder->extractPartToXmlDoc(document, name);
 }
 

@@ -128,7 +128,7 @@ public:
   void initDefaultSegments();
   unsigned nextAvailableSegmentId(bool increment);
   void nextAvailableSegmentId(unsigned id) { m_nextAvailableSegmentId = id; }
-  ZipFolder* segmentFolder(const Segment*);  // made when missing
+  ZipFolder* segmentFolder(const Segment*);  // where the segment is written
   void renumberSegmentFolders();             // before the asset is written
   bool segmentsLoaded() const { return m_bSegmentsLoaded; }
   void segmentsLoaded(bool loaded) { m_bSegmentsLoaded = loaded; }
@@ -216,8 +216,8 @@ public:
   // count.
   bool isBeingCopied() const { return m_bBeingCopied; }
   std::wstring folderName() const;
-  ZipFolder* assetFolder(bool create);  // where the asset is written
-  ZipFolder* packageAssetFolder() const;
+  ZipFolder* assetFolder(bool create);    // where the asset is written
+  ZipFolder* packageAssetFolder() const;  // what is stored of it, also while that is out of the package with the asset
   void preSave();
   void fireSaving();
   void removeUnusedBlobsAfterSave(Status&);

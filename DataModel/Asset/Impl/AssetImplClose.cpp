@@ -77,7 +77,7 @@ bool AssetImpl::close() {
   m_bClosing = true;
   const DocumentImpl::LosingAsset losing(m_pDocument->impl());
   const Irrevocable irrevocable;
-  if (!m_pDocument->isClosing() && belongsToDocument() && packageAssetFolder())
+  if (!m_pDocument->isClosing() && belongsToDocument() && !m_pDetachedFolder && packageAssetFolder())
     m_pDocument->impl()->assetNames().add(m_name);  // the folder keeps the name
   if (m_bInitialized && isListed()) {
     AssetEvent event(m_pAsset, Event::eAfter);
@@ -208,8 +208,8 @@ void AssetImpl::unlinkFromDocument() {
 void AssetImpl::startLeaving() {
   if (!QV_CHECK(belongsToDocument())) return;
   m_pDocument->impl()->assetNames().remove(m_name);
-  m_state = EState::eLeaving;
   detachFolder();
+  m_state = EState::eLeaving;
 }
 
 void AssetImpl::detachFolder() {

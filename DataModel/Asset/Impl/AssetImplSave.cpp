@@ -52,11 +52,14 @@ std::wstring AssetImpl::folderName() const {
 
 ZipFolder* AssetImpl::assetFolder(bool create) {
   AutoSaveGate::pass(m_pDocument);
-  return m_pSaveContext ? m_pSaveContext->assetFolder(m_pAsset)
-                        : m_pDocument->impl()->assetZipFolder(folderName(), create);
+  if (m_pSaveContext) return m_pSaveContext->assetFolder(m_pAsset);
+  if (ZipFolder* const stored = packageAssetFolder()) return stored;
+  return create ? m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ true) : nullptr;
 }
 
+// A deleted asset can still be loaded, since others may refer to it. Its place in the package may be another one's now.
 ZipFolder* AssetImpl::packageAssetFolder() const {
+  if (m_pDetachedFolder || !belongsToDocument()) return m_pDetachedFolder;
   return m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ false);
 }
 
@@ -116,7 +119,7 @@ bool AssetImpl::rename(Status& status, const std::wstring& name) {
                                name));
     return false;
   }
-  ZipFolder* const folder = belongsToDocument() ? packageAssetFolder() : nullptr;
+  ZipFolder* const folder = packageAssetFolder();
   if (belongsToDocument()) {
     m_pDocument->impl()->assetNames().remove(m_name);
     m_pDocument->impl()->assetNames().add(name);

@@ -86,14 +86,11 @@ bool AssetImpl::hasUnreadXml() const {
   return false;
 }
 
-// A save context numbers the folders as its readers will, and leaves the segments their names. A segment that is loaded
-// meanwhile comes from the asset's own package.
+// A save context numbers the folders as its readers will, and leaves the segments their names.
 ZipFolder* AssetImpl::segmentFolder(const Segment* segment) {
-  const bool goesToContext = saveContext() && !segment->impl()->isBulkLoading();
-  ZipFolder* const parent =
-      goesToContext ? assetFolder(/*create*/ true) : m_pDocument->impl()->assetZipFolder(folderName(), /*create*/ true);
+  ZipFolder* const parent = assetFolder(/*create*/ true);
   if (!QV_CHECK(parent, "assetFolder")) return nullptr;
-  if (!goesToContext) return parent->createFolder(segment->uniqueName());
+  if (!saveContext()) return parent->createFolder(segment->uniqueName());
   const auto number = std::count_if(
       m_segments.begin(), std::find(m_segments.begin(), m_segments.end(), segment), [&](const Segment* other) {
         return other->userName() == segment->userName() && SegmentSaver::isPersisted(other);

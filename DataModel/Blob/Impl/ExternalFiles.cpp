@@ -208,6 +208,8 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
 
 void ExternalFiles::setAside(const std::vector<ExternalRecord>& records, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
+  // No package names yet the files of an asset that an undo has brought back.
+  for (const auto& [place, own] : m_setAside) m_needed.insert(relativeOf(place));
   m_setAside.clear();
   for (const ExternalRecord& record : records) m_setAside.emplace(record.place(base), base);
   lock.unlock();

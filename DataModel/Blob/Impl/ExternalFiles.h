@@ -112,7 +112,7 @@ private:
   Bases m_new;                                         // No saved package has got them.
   Bases m_released;                                    // The saved package still names them.
   Bases m_setAside;                                    // The history may need them.
-  PackagesBeside::Places m_needed;                     // by the package that was saved last
+  PackagesBeside::Places m_needed;                     // by the package that was saved last, or the next one
   std::set<std::wstring> m_toCleanUp;                  // bases
   unsigned m_nCommits = 0;
   std::unique_ptr<FilesOfRecovery> m_pRecovered;

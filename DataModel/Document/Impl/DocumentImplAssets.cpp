@@ -204,10 +204,10 @@ ZipFolder* DocumentImpl::assetZipFolder(const std::wstring& name, bool create) c
   if (!m_pZipPackage) return nullptr;
   ZipFolder* const root = m_pZipPackage->getRoot();
   ZipFolder* folder = root->getFolder(name);
-  if (folder || !create) return folder;
+  if (folder) return folder;
   const std::wstring& suffix = Asset::activeSuffix();
   folder = root->getFolder(name.ends_with(suffix) ? name.substr(0, name.size() - suffix.size()) : name + suffix);
-  if (!folder) return root->createFolder(name);
+  if (!folder) return create ? root->createFolder(name) : nullptr;
   folder->setName(name);
   return folder;
 }

@@ -172,7 +172,8 @@ bool DocumentImpl::canChangeForm() const {
   const ZipFolder* const root = m_pZipPackage->getRoot();
   if (!DocumentStreamer::hasManifest(root, /*binary*/ true) && !DocumentStreamer::hasManifest(root, /*binary*/ false))
     return true;
-  const std::vector<Asset*> assets = collectAllAssets();
+  std::vector<Asset*> assets = collectAllAssets();
+  assets.insert(assets.end(), m_detachedAssets.begin(), m_detachedAssets.end());  // an undo may bring them back
   return !m_pMigrators->isNeeded() && !m_pMigrators->failure().isError() &&
          std::none_of(assets.begin(), assets.end(), [](const Asset* asset) {
            return asset->isAddInMissing() || asset->impl()->isMigrating() || asset->impl()->lacksSegments();

@@ -144,7 +144,7 @@ void SegmentBinaryMetaStreamer::writeMigratorNumbers() const {
 // ---- loading ----
 
 void SegmentBinaryMetaStreamer::load(Status& status) {
-  const ZipFolder* const folder = m_segment.streamFolder();
+  const ZipFolder* const folder = m_segment.storedFolder();
   m_pReadStream = folder ? folder->getPart(metaStreamPartName()) : nullptr;
   if (!m_pReadStream) status.addError(noStream);
   if (status.isError()) return;

@@ -252,7 +252,9 @@ public:
   bool isBinary() const;
   bool isStoredInBinary();  // what there is to load, whatever the next save writes
   void markUnloaded() { m_bMetaLoaded = m_bBulkLoaded = false; }
-  ZipFolder* streamFolder();  // of the parts of both streams; null: there is none, which has been reported
+  // Of the parts of both streams.
+  const ZipFolder* storedFolder();  // null: nothing is stored
+  ZipFolder* streamFolder();        // where they are written; null: there is none, which has been reported
 
   // Closing
   void holdEntity(const StrongRef<Entity>& entity);  // until releaseEntities

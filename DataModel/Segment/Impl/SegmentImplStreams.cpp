@@ -60,8 +60,15 @@ bool SegmentImpl::isBinary() const {
 
 bool SegmentImpl::isStoredInBinary() {
   if (m_pSegmentTestor) return isBinary();
-  const ZipFolder* const folder = streamFolder();
+  const ZipFolder* const folder = storedFolder();
   return !folder || !folder->getPart(XmlMetaStream::metaStreamPartName());
+}
+
+// Never where a save context writes: a segment may be loaded meanwhile.
+const ZipFolder* SegmentImpl::storedFolder() {
+  if (m_pSegmentTestor) return streamFolder();
+  const ZipFolder* const folder = m_pAsset->impl()->packageAssetFolder();
+  return folder ? folder->getFolder(uniqueName()) : nullptr;
 }
 
 ZipFolder* SegmentImpl::streamFolder() {

@@ -236,8 +236,12 @@ void EntitySubjects::replaceInClone(Subjects loaded) {
     if (observed->m_pSubscribedObservers) observed->m_pSubscribedObservers->remove(observer);
   }
   for (auto& [subject, index] : loaded) {
+    if (m_subjects.count(subject)) continue;
     Entity* const observed = subject.getTarget();
-    if (!observed || m_subjects.count(subject)) continue;
+    if (!observed) {
+      waitFor(subject);
+      continue;
+    }
     recordChange(m_pObservingEntity, observed);
     observed->addSubscribedObserver(m_pObservingEntity, index);
   }

@@ -6,11 +6,13 @@
 #include "DataModel/Document/Events/DocumentEventSource.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
+#include "DataModel/Links/LinkMgmtType.h"
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/ZipPackage.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
@@ -377,6 +379,51 @@ TEST_F(ExternalFilesTest, AssetsThatAreSetAsideKeepTheirFilesUntilTheClose) {
       }
 }
 
+// Nobody has looked at the deleted asset B before. Then C is loaded, which refers to it (c), the document is saved (s),
+// or saved elsewhere (S), and the deletion is undone (u).
+TEST_F(ExternalFilesTest, ADeletedAssetIsReadFromWhereItWasStored) {
+  using std::string;
+  for (const auto& [steps, isBinary] :
+       {std::pair<string, bool>("cus", true), {"scs", false}, {"sus", true}, {"Sus", false}}) {
+    SCOPED_TRACE(steps);
+    Document* document = createVersion("text");
+    Asset *const deleted = createAsset(document, L"B"), *const other = createAsset(document, L"C");
+    addNote(deleted, "n", "text", /*external*/ true);
+    EXPECT_TRUE(other->addAssetRef(deleted, LinkMgmtType::ELinkType::eRequired, LinkMgmtType::EPathType::eRelative));
+    other->markDirty(/*newRevision*/ true);
+    {
+      const BinaryPersistenceSwitch form(isBinary);
+      save(document);
+    }
+    ASSERT_TRUE(document->close());
+    document = open(path("a.design"), /*initialize*/ false);
+    Status status;
+    document->asset(0u)->fullyInitializeIfNeeded(status);
+    document->transactionMgr()->start(L"Delete");
+    document->asset(L"B")->markForDelete(status);
+    document->markDirty(/*newVersion*/ true);
+    document->transactionMgr()->commit();
+    ExternalFiles& files = document->impl()->externalFiles();
+    for (const char step : steps) {
+      if (step == 'c') document->asset(L"C")->fullyInitializeIfNeeded(status);
+      if (step == 's') document->save(status);
+      if (step == 'S') document->saveAs(path("b.design"), status);
+      files.waitForCleanUp();
+      if (step != 'u') continue;
+      document->transactionMgr()->undo();
+      files.setAside({}, document->path());  // So the next save begins. An earlier clean-up may still be under way.
+      ExternalFiles::cleanUp({{&files, document->path()}});
+    }
+    EXPECT_FALSE(status.isError()) << ToHString(status.toString());
+    const std::wstring file = document->path();
+    ASSERT_TRUE(document->close());
+    Images expected = version("text");
+    if (steps.find('u') != steps.npos) expected["B/n"] = "text";
+    EXPECT_EQ(contents(file), expected);
+    for (const fs::path& one : std::vector<fs::path>(fs::directory_iterator(m_folder.path()), {})) fs::remove_all(one);
+  }
+}
+
 TEST_F(ExternalFilesTest, ANameMayBeginWithWhiteSpace) {
   for (const std::string name : {" b.design", "\tb.design"}) {
     Document* const document = createVersion("first");
@@ -411,16 +458,25 @@ TEST_F(ExternalFilesTest, OnlyFilesOfTheLibraryGo) {
   EXPECT_EQ(externalFiles(), 3u);
 }
 
-// The package doesn't tell whose a file is. The application does when it saves the part again.
+// The package doesn't tell whose a file is. The application does when it saves the part again. A file that loses its
+// use before that stays.
 TEST_F(ExternalFilesTest, AFileOfTheApplicationsOwnGoesAlsoInALaterSession) {
-  ASSERT_TRUE(createVersion("first")->close());
-  Document* const document = open(path("a.design"));
-  change(document, "second");
-  save(document);
-  setImage(document->asset(0u), "out", L"");
-  save(document);
-  ASSERT_TRUE(document->close());
-  EXPECT_EQ(externalFiles(), 0u);
+  for (const bool wasUndone : {false, true}) {
+    ASSERT_TRUE(createVersion("first")->close());
+    Document* const document = open(path("a.design"));
+    if (wasUndone) {
+      setImage(document->asset(0u), "out", L"");
+      save(document);
+      document->transactionMgr()->undo(nullptr);
+    }
+    change(document, "second");
+    save(document);
+    setImage(document->asset(0u), "out", L"");
+    save(document);
+    ASSERT_TRUE(document->close());
+    EXPECT_EQ(externalFiles(), wasUndone ? 1u : 0u);
+    for (const char* name : {"a.Blobs", "a.design"}) fs::remove_all(path(name));
+  }
 }
 
 // The clean-up after a save goes on beside the application, and takes a while with many packages in the folder.

@@ -418,7 +418,8 @@ TEST_P(NeighboursTest, EachDocumentTakesBackItsOwnChanges) {
   }
 }
 
-// Either of two assets without a reference between them may be loaded first, and changed before the other is loaded.
+// Either of two assets without a reference between them may be loaded first, and changed or copied before the other is
+// loaded.
 TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
   Document* document = create("pair");
   Segment* const segment = createAsset(document, L"Other")->segment(SegmentType::eDesign);
@@ -435,6 +436,10 @@ TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
       return StrongRef<Node>(document->asset(asset)->segment(SegmentType::eDesign)->rootEntity("root"));
     };
     const StrongRef<Node> changed = load(first);
+    CloningContext context;
+    CloneManager::EntityMap clones;
+    ASSERT_TRUE(CloneManager::get()->copy({changed}, context));
+    ASSERT_TRUE(CloneManager::get()->paste({{changed->segment(), changed->segment()}}, clones, context));
     TransactionMgr* const manager = document->transactionMgr();
     manager->start(L"Edit");
     changed->number(1);
@@ -446,6 +451,8 @@ TEST_P(NeighboursTest, ASubscriptionWaitsForTheAssetOfItsSubject) {
       manager->undo();
     }
     EXPECT_TRUE(load(0)->hasEntityObserver(StrongRef<Watcher>(load(1)).target())) << first << isAborted;
+    const StrongRef<Watcher> clone(clones.at(changed));
+    EXPECT_EQ(clone && load(0)->hasEntityObserver(clone.target()), first == 1) << isAborted;
   }
 }
 
