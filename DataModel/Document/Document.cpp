@@ -320,7 +320,7 @@ std::wstring Document::bestPath() const { return path().empty() ? displayName() 
 const std::wstring& Document::path() const { return m_pImpl->path(); }
 const std::wstring& Document::absolutePath() const { return m_pImpl->absolutePath(); }
 bool Document::path(const std::wstring& path) {
-  const Document* const open = DocumentMgr::get()->document(path);
+  const Document* const open = DocumentMgr::get()->impl()->document(path, /*asSpelled*/ true);
   if ((open && open != this) || !Occupation::refusal(Occupation::eMove, this).empty()) return false;
   if (isOnDisk() && openedForReferenceinXA() && !LinkUtility::isReferencedFilePath(path)) m_pImpl->ceaseToBeCopy();
   m_pImpl->path(path, /*dirtying*/ true);

@@ -118,7 +118,7 @@ DocumentSaver::DocumentSaver(const std::vector<Document*>& rootDocs, const std::
 }
 
 bool DocumentSaver::canMoveTo(const Document* document, const std::wstring& path) {
-  const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->document(path);
+  const Document* const open = path.empty() ? nullptr : DocumentMgr::get()->impl()->document(path, /*asSpelled*/ true);
   if (path.empty() || (open && open != document)) return false;
   const std::wstring refusal = Occupation::refusalToWrite(Occupation::eSaveAs, document, path);
   if (!refusal.empty()) m_unsavable.addError(refusal);

@@ -63,10 +63,12 @@ bool isOpenedForReference(const Document* document) {
   return document->impl()->ask([](const DocumentImpl& impl) { return impl.openedForReference(); });
 }
 
-// Whether the file of that spelling is not the one that is open under another.
-bool isAnotherFile(const std::wstring& path, const std::wstring& openPath) {
+// Whether the file of that spelling is not the one that is open under another. A new one will not be either, where the
+// drive finds the open one by its own spelling alone.
+bool isAnotherFile(const std::wstring& path, const std::wstring& openPath, bool mayBeNew) {
   boost::system::error_code error;
-  return boost::filesystem::exists(path, error) && !boost::filesystem::equivalent(path, openPath, error);
+  if (boost::filesystem::exists(path, error)) return !boost::filesystem::equivalent(path, openPath, error);
+  return mayBeNew && boost::filesystem::exists(openPath, error);
 }
 }
 
@@ -269,7 +271,7 @@ Document* DocumentMgrImpl::document(unsigned index) const {
 
 // Other paths of the file find the document too. One in another letter case, or with backslashes, does only when no
 // file of its own has that spelling.
-Document* DocumentMgrImpl::document(const std::wstring& path) const {
+Document* DocumentMgrImpl::document(const std::wstring& path, bool asSpelled) const {
   if (path.empty()) return nullptr;
   const std::wstring key = genericKey(path), folded = withSlashes(key);
   Document* otherSpelling = nullptr;
@@ -286,7 +288,7 @@ Document* DocumentMgrImpl::document(const std::wstring& path) const {
       break;
     }
   }
-  if (otherSpelling && !isAnotherFile(key, openPath)) return otherSpelling;
+  if (otherSpelling && !isAnotherFile(key, openPath, asSpelled)) return otherSpelling;
   const std::wstring file = fileOf(key);
   ScopedLock lock(m_lock, ScopedLock::eReader);
   const auto found = m_documentsByFile.find(file);

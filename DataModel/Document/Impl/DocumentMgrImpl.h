@@ -79,7 +79,8 @@ public:
   }
   unsigned documentCount() const;
   Document* document(unsigned index) const;
-  Document* document(const std::wstring& path) const;
+  // `asSpelled`: not by a path in another letter case, where the drive tells the two apart. A new file needs that.
+  Document* document(const std::wstring& path, bool asSpelled = false) const;
   Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
   static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.
   Paths pathsOf(const Document*) const;  // By which documentAt() finds it, or will when it is open; or empty.

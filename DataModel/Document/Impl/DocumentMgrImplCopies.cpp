@@ -13,6 +13,7 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 
@@ -63,14 +64,14 @@ void DocumentMgrImpl::writeToDiskAsANewDocument(const std::vector<Asset*>& asset
                                                 const std::wstring& path, Status& status, bool includeHidden,
                                                 bool dropXAssetRefsOutsideSave, bool omitLinks) {
   const AutoSaveDisabler noAutoSave(nullptr);
-  if (path.empty() || document(path))
+  if (path.empty() || document(path, /*asSpelled*/ true))
     return status.addError(
         formatText(L"No copy can be written to \"%1%\": it is no path, or that of an open document.", path));
   const std::vector<Asset*> all = _toBeCopiedSrcAssets(assets, includeHidden);
   const SaveContext::AssetLocks locks(all);
   ScopedStatusMerger writing(status);
   const CopiedDocuments sources(all, path, writing);
-  WriteToDiskSaveContext context(all, type, boost::filesystem::absolute(path).wstring());
+  WriteToDiskSaveContext context(all, type, absolutePathOf(path));
   context.setOmitLinks(omitLinks);
   context.setDropXAssetRefsOutsideSave(dropXAssetRefsOutsideSave);
   catchInto(writing, L"Got an unknown exception when saving document.", [&] {

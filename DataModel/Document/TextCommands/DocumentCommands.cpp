@@ -78,7 +78,8 @@ Document* create(const TextCommandParameters& parameters) {
 
 TextCommandResult save(Document* document, const std::wstring& path, const TextCommandParameters& parameters) {
   Utility::requireChangeable(document);
-  const Document* const samePath = DocumentMgr::get()->document(path.empty() ? document->absolutePath() : path);
+  const Document* const samePath =
+      DocumentMgr::get()->impl()->document(path.empty() ? document->absolutePath() : path, /*asSpelled*/ true);
   if (samePath && samePath != document) return {1, L"A document has same path, you need to modify the path."};
   std::optional<Move> move;
   if (!path.empty() && !samePath) move.emplace(document, path);

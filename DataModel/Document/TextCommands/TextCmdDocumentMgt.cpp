@@ -2,6 +2,7 @@
 
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/TextCommands/DocumentCommands.h"
 #include "DataModel/Utility/TextCommandUtility.h"
 #include "Platform/Base/PathInfo.h"
@@ -44,7 +45,7 @@ TextCommandResult TextCmdDocumentMgtSave::onExecute(const TextCommandParameters&
   if (!document) return {1, L"You need to create a document by an open or create text command"};
   const std::wstring& path = parameters[0];
   if (!path.empty()) {
-    if (Document* const named = DocumentMgr::get()->document(path)) document = named;
+    if (Document* const named = DocumentMgr::get()->impl()->document(path, /*asSpelled*/ true)) document = named;
   } else if (!document->isOnDisk()) {
     if (document->path().empty()) document->path((PathInfo::userDataDirectory(true) / L"Default.zip").wstring());
     return {1, L"You need to specify a path to save the document to"};

@@ -42,7 +42,7 @@ protected:
 }
 
 TEST_F(DocumentCommandsTest, OpenSaveAndClose) {
-  const std::wstring none = L"No document exists!";
+  const std::wstring none = L"No document exists!", upperCase = (m_folder.path() / "A.design").wstring();
   run(L"DocumentMgt",
       {
           {L"Open", 1, L"No path specified on command line"},
@@ -61,6 +61,9 @@ TEST_F(DocumentCommandsTest, OpenSaveAndClose) {
           {L"Create DesignAssetType", 0, L""},
           {L"Save", 1, L"You need to specify a path to save the document to"},
           {L"Save FILE", 0, L"Path: FILE"},
+          {L"Create DesignAssetType", 0, L""},
+          {L"Save " + upperCase, 0, L"Path: " + upperCase},
+          {L"Close " + upperCase, 0, L""},
           {L"Open FILE", 0, L"Document is already open"},
           {L"Close elsewhere", 1, L"No document matches that path"},
           {L"DumpDocTxnEntity", 0,

@@ -94,5 +94,9 @@ TEST_F(DocumentMgrTest, FilesThatDifferInLetterCaseAreTwo) {
   EXPECT_TRUE(upper->path(path("A.design")));
   EXPECT_EQ(DocumentMgr::get()->document(path("A.design")), upper);
   EXPECT_EQ(DocumentMgr::get()->document(path("a.DESIGN")) != nullptr, true);  // no file of its own
+  Document* const third = createDocument();
+  EXPECT_TRUE(third->path(path("a.DESIGN")));  // but a new one can have that name
+  third->path(path("b.design"));
+  EXPECT_FALSE(upper->path(path("B.design")));  // Until there is a file, the drive may take both for one.
 }
 }
