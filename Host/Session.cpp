@@ -40,7 +40,7 @@ void Session::useOwnFolders() {
     m_removeHome = !m_settings.keepFiles;
   }
   if (m_settings.home.empty()) return;
-  m_settings.home = fs::absolute(m_settings.home);
+  m_settings.home = Qv::absolutePathOf(m_settings.home.wstring());
   fs::create_directories(m_settings.home);
   Qv::PathInfo::root(m_settings.home);
   if (!m_settings.testing) return;

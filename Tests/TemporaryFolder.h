@@ -23,3 +23,15 @@ public:
 private:
   std::filesystem::path m_path;
 };
+
+// Somebody has deleted the folder in which the program was started. Absolute paths don't need it.
+class DeletedWorkingFolder {
+public:
+  DeletedWorkingFolder() { std::filesystem::current_path(TemporaryFolder().path()); }
+  ~DeletedWorkingFolder() { std::filesystem::current_path(m_former); }
+  DeletedWorkingFolder(const DeletedWorkingFolder&) = delete;
+  DeletedWorkingFolder& operator=(const DeletedWorkingFolder&) = delete;
+
+private:
+  const std::filesystem::path m_former = std::filesystem::current_path();
+};

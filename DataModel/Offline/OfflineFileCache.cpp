@@ -46,10 +46,8 @@ void readFlag(const XMLNode& root, const wchar_t* name, std::atomic<bool>& flag)
 bool isInCloudCache(const bfs::path& file) {
   const bfs::path cache = PathInfo::cloudCacheDirectory();
   if (cache.empty() || file.filename_is_dot() || file.filename_is_dot_dot()) return false;
-  boost::system::error_code cacheError, folderError;
-  const bfs::path realCache = bfs::weakly_canonical(cache, cacheError);
-  const bfs::path realFolder = bfs::weakly_canonical(file.parent_path(), folderError);
-  return !cacheError && !folderError && PathInfo::subDirectoryOf(realCache, realFolder / file.filename());
+  const bfs::path folder = realPathOf(file.parent_path().wstring());
+  return PathInfo::subDirectoryOf(realPathOf(cache.wstring()), folder / file.filename());
 }
 
 void fireChange(OnlineStatusController::EState before, const OnlineStatusController::ReasonInfo& reason,
@@ -267,7 +265,8 @@ bool OfflineFileCache::_removeOfflineFile(const path& file) {
   boost::system::error_code ignored;
   bfs::remove(path(file) += "._xx", ignored);
   bfs::remove(path(file).replace_extension("png"), ignored);
-  ExternalFiles::removeFolder(bfs::absolute(file).replace_extension("Blobs").generic_wstring(), /*isInCache*/ true);
+  ExternalFiles::removeFolder(path(absolutePathOf(file.wstring())).replace_extension("Blobs").generic_wstring(),
+                              /*isInCache*/ true);
   return isRemoved;
 }
 }

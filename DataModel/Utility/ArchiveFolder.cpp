@@ -8,7 +8,6 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Streams/MadeFiles.h"
 
-#include <boost/filesystem/operations.hpp>
 #include <mutex>
 #include <unordered_set>
 
@@ -59,11 +58,6 @@ void ArchiveFolder::keepReferencedBy(const std::vector<Asset*>& assets) {
 }
 
 bool ArchiveFolder::holds(const std::wstring& folder, const std::wstring& path) {
-  namespace bfs = boost::filesystem;
-  if (folder.empty() || path.empty() || path.find(L'\0') != std::wstring::npos) return false;
-  boost::system::error_code error;
-  const bfs::path realFolder = bfs::canonical(folder, error);
-  const bfs::path real = error ? bfs::path() : bfs::weakly_canonical(bfs::absolute(path), error);
-  return !error && PathInfo::subDirectoryOf(realFolder, real);
+  return path.find(L'\0') == std::wstring::npos && PathInfo::subDirectoryOf(realPathOf(folder), realPathOf(path));
 }
 }

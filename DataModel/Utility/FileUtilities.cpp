@@ -31,7 +31,7 @@ bool runFileOperation(const char* scope, const std::wstring& otherFailure, Opera
 
 bool foldersOverlap(const bfs::path& a, const bfs::path& b) {
   const auto real = [](const bfs::path& path) {
-    bfs::path result = bfs::weakly_canonical(bfs::absolute(path));
+    const bfs::path result = realPathOf(path.wstring());
     return result.filename_is_dot() ? result.parent_path() : result;
   };
   return real(a) == real(b) || PathInfo::subDirectoryOf(real(a), real(b)) || PathInfo::subDirectoryOf(real(b), real(a));

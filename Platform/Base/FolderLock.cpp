@@ -1,8 +1,8 @@
 #include "Platform/Base/FolderLock.h"
 
 #include "Platform/Base/NetworkDrive.h"
+#include "Platform/Base/PathInfo.h"
 
-#include <boost/filesystem/operations.hpp>
 #include <cerrno>
 #include <fcntl.h>
 #include <functional>
@@ -27,8 +27,7 @@ FolderLock::FolderLock(const boost::filesystem::path& folder, std::chrono::milli
 }
 
 void FolderLock::openFile(const boost::filesystem::path& folder) {
-  boost::system::error_code error;
-  const boost::filesystem::path real = boost::filesystem::canonical(folder, error);
+  const boost::filesystem::path real = realPathOf(folder.wstring());
   const std::string path = (real.parent_path() / ".lock").string();
   m_byte = static_cast<off_t>(std::hash<std::string>()(real.filename().string()) >> 2);
   constexpr int flags = O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;

@@ -7,6 +7,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <boost/nowide/utf8_codecvt.hpp>
 #include <cerrno>
+#include <climits>
 #include <cstdlib>
 #include <mutex>
 #include <optional>
@@ -202,11 +203,23 @@ std::wstring absolutePathOf(const std::wstring& path) {
   return error ? path : absolute.wstring();
 }
 
-std::wstring fileBehindLink(const std::wstring& path) {
-  const boost::filesystem::path given = ToHString(path);
+std::wstring realPathOf(const std::wstring& path) {
+  const boost::filesystem::path given(absolutePathOf(path)), name = given.filename();
+  if (!given.is_absolute()) return {};
+  // Mostly the file or its folder exists, and then this takes a third of the system calls.
+  char real[PATH_MAX];
+  if (::realpath(given.c_str(), real)) return boost::filesystem::path(real).generic_wstring();
+  if (name != "." && name != ".." && ::realpath(given.parent_path().c_str(), real))
+    return (boost::filesystem::path(real) / name).generic_wstring();
   boost::system::error_code error;
-  if (!boost::filesystem::is_symlink(given, error)) return path;
-  const boost::filesystem::path file = boost::filesystem::canonical(given, error);
-  return error ? path : file.wstring();
+  const boost::filesystem::path file = boost::filesystem::weakly_canonical(given, "/", error);
+  return error ? std::wstring() : file.generic_wstring();
+}
+
+std::wstring fileBehindLink(const std::wstring& path) {
+  boost::system::error_code error;
+  if (!boost::filesystem::is_symlink(ToHString(path), error)) return path;
+  const std::wstring file = realPathOf(path);
+  return file.empty() ? path : file;
 }
 }

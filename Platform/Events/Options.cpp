@@ -160,7 +160,7 @@ bool OptionGroup::save(Status& status) {
   if (file.empty()) file = onPersistFile(olderFiles);
 
   // Savers take turns, or one would undo what another has just written. One that is stuck is not waited for.
-  const boost::filesystem::path folder = boost::filesystem::absolute(file).parent_path();
+  const boost::filesystem::path folder = boost::filesystem::path(absolutePathOf(file)).parent_path();
   boost::system::error_code error;  // Writing the file tells what is wrong with the place.
   boost::filesystem::create_directories(folder, error);
   const FolderLock turn(folder, std::chrono::seconds(5));

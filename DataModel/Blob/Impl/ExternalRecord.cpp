@@ -69,9 +69,8 @@ bool isInsideFolderOf(const std::wstring& base, const bfs::path& path) {
   if (bfs::symlink_status(path.parent_path(), error).type() == bfs::directory_file &&
       bfs::symlink_status(path, error).type() != bfs::symlink_file)
     return true;
-  const bfs::path folder = bfs::canonical(bfs::absolute(base).parent_path(), error);
-  const bfs::path real = error ? bfs::path() : bfs::weakly_canonical(bfs::absolute(path), error);
-  return !error && PathInfo::subDirectoryOf(folder, real);
+  const bfs::path folder = bfs::path(absolutePathOf(base)).parent_path();
+  return PathInfo::subDirectoryOf(realPathOf(folder.wstring()), realPathOf(path.wstring()));
 }
 
 std::vector<std::wstring> namesOfRecords(const ZipFolder& folder) {
@@ -218,8 +217,8 @@ bool ExternalRecord::linkIn(const std::wstring& source, const std::wstring& base
   const bfs::path target = place(base);
   boost::system::error_code error;
   if (bfs::create_directory(target.parent_path(), error)) MadeFiles::note(target.parent_path());
-  const bfs::path real = bfs::canonical(source, error);
-  if (error || !staysBeside(base) || !NetworkDrive::link(real.string(), target.string())) return copyIn(source, base);
+  const bfs::path real = realPathOf(source);
+  if (!staysBeside(base) || !NetworkDrive::link(real.string(), target.string())) return copyIn(source, base);
   MadeFiles::note(target);
   return true;
 }

@@ -15,8 +15,6 @@
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
-#include <climits>
-#include <cstdlib>
 #include <ranges>
 
 namespace Qv {
@@ -37,17 +35,8 @@ std::wstring genericKey(const std::wstring& path) {
 
 // The same for all paths that lead to a file: relative ones, with "..", through links.
 std::wstring fileOf(const std::wstring& path) {
-  if (path.empty()) return {};
-  // Mostly the file or its folder exists, and then this takes a third of the system calls.
-  const boost::filesystem::path given(path), name = given.filename();
-  char real[PATH_MAX];
-  if (::realpath(given.c_str(), real)) return boost::filesystem::path(real).generic_wstring();
-  if (name != "." && name != ".." && ::realpath(given.parent_path().c_str(), real))
-    return (boost::filesystem::path(real) / name).generic_wstring();
-  boost::system::error_code error;
-  boost::filesystem::path file = boost::filesystem::absolute(path, error);
-  if (!error) file = boost::filesystem::weakly_canonical(file, error);
-  return error ? path : file.generic_wstring();
+  const std::wstring file = realPathOf(path);
+  return file.empty() ? path : file;
 }
 
 template <class Map, class Key>

@@ -17,8 +17,6 @@
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
 
-#include <boost/filesystem/operations.hpp>
-
 namespace Qv {
 namespace {
 // The documents of a copy. Nobody can close or take them meanwhile, and none is in the middle of a migration.

@@ -22,9 +22,9 @@ bool FileCacheFolder::containsFolder(const boost::filesystem::path& folder) {
     if (m_cache.empty()) {
       const std::wstring cache = DocumentMetaDataMgr::get()->fileCacheDirectory();
       if (cache.empty()) return false;
-      m_cache = boost::filesystem::weakly_canonical(boost::filesystem::absolute(cache));
+      m_cache = boost::filesystem::weakly_canonical(absolutePathOf(cache), "/");
     }
-    const boost::filesystem::path resolved = boost::filesystem::weakly_canonical(folder);
+    const boost::filesystem::path resolved = boost::filesystem::weakly_canonical(folder, "/");
     return PathInfo::twoPathsEqual(m_cache, resolved) || PathInfo::subDirectoryOf(m_cache, resolved);
   } catch (const std::exception& error) {
     AppLogMgr::appLog(AppLogMgr::eWarning, formatText("File system error in isPathWithinDirectory: %1%", error.what()));

@@ -777,6 +777,7 @@ TEST_F(ExternalFilesTest, NothingIsLeftWhenTheDocumentComesBackFromAFailedSaveAs
 }
 
 TEST_F(ExternalFilesTest, ASymbolicLinkLeadsToTheFilesOfTheDocument) {
+  const DeletedWorkingFolder isNotAsked;
   Document* document = createVersion("first");
   addNote(document->asset(0u), "more", "more", /*external*/ true);
   save(document);

@@ -2,6 +2,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/Options.h"
+#include "Tests/TemporaryFolder.h"
 
 #include <boost/filesystem/operations.hpp>
 #include <fstream>
@@ -41,6 +42,7 @@ protected:
 };
 
 TEST_F(Options, StoredValuesComeBackAndStrangersStay) {
+  const DeletedWorkingFolder isNotAsked;
   Group first, other;
   ASSERT_TRUE(first.load(status, false));  // there is no file yet
   first.isOn.value(false);
