@@ -17,11 +17,10 @@ std::string withoutExtension(const fs::path& file) { return (file.parent_path() 
 // the item's file. Among stems the longest counts, and among equal ones that in the same letter case.
 using Claim = std::tuple<bool, bool, std::size_t, bool>;
 
-Claim claimOf(const LibraryItem& item, const fs::path& file) {
-  const std::string path = file.generic_string(), stem = withoutExtension(item.localPath());
-  const bool hasStem = !item.localPath().stem().empty() && startsWithIgnoreCase(path, stem);
-  return {file == item.localPath(), file == item.thumbnailPath(), hasStem ? stem.size() : 0,
-          hasStem && path.starts_with(stem)};
+Claim claimOf(const fs::path& design, const fs::path& thumbnail, const fs::path& file) {
+  const std::string path = file.generic_string(), stem = withoutExtension(design);
+  const bool hasStem = !design.stem().empty() && startsWithIgnoreCase(path, stem);
+  return {file == design, file == thumbnail, hasStem ? stem.size() : 0, hasStem && path.starts_with(stem)};
 }
 
 template <class Do>
@@ -36,16 +35,25 @@ void forEachItem(Do action) {
   }
 }
 
-// Those of the item's files that belong to no other item of any library.
+bool isOtherDesign(const LibraryItem& item, const fs::path& file) {
+  return file != item.localPath() && equalIgnoreCase(file.extension().native(), item.localPath().extension().native());
+}
+
+// Those of the item's files that belong to no other item of any library, and to no design that lies beside the item
+// without being one, such as one whose name a file in another folder has taken.
 std::vector<fs::path> filesOfItemAlone(const LibraryItem& item) {
   std::vector<fs::path> files{item.localPath()};
   for (std::size_t i = 0; i < item.associatedDocs(); ++i) files.push_back(item.associatedDocPath(i));
-  forEachItem([&](const LibraryItem& other) {
-    if (&other == &item) return;
+  const auto leaveTo = [&](const fs::path& design, const fs::path& thumbnail) {
     std::erase_if(files, [&](const fs::path& file) {
-      const Claim claim = claimOf(other, file);
-      return claim != Claim() && claim >= claimOf(item, file);
+      const Claim claim = claimOf(design, thumbnail, file);
+      return claim != Claim() && claim >= claimOf(item.localPath(), item.thumbnailPath(), file);
     });
+  };
+  for (const fs::path& file : std::vector(files))
+    if (isOtherDesign(item, file)) leaveTo(file, /*thumbnail*/ {});
+  forEachItem([&](const LibraryItem& other) {
+    if (&other != &item) leaveTo(other.localPath(), other.thumbnailPath());
   });
   return files;
 }

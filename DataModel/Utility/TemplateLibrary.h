@@ -17,8 +17,8 @@ public:
   // Associates with the item whatever lies beside its file and begins with its stem, in any letter case: for
   // Bracket.ovx that is Bracket.png, and Bracket_files with all that it holds.
   LibraryItem* createLibraryItem(const std::wstring& name, const path& localPath, const path& thumbnailPath) override;
-  // Also deletes the item's file and those associated with it, except what belongs to another item of any library. The
-  // first failure, such as a folder that is not empty, ends the deletions silently.
+  // Also deletes the item's file and those associated with it, except what belongs to another item of any library or to
+  // another design. The first failure, such as a folder that is not empty, ends the deletions silently.
   bool removeLibraryItem(const std::wstring& name) override;
 
 protected:

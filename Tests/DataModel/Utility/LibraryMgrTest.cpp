@@ -88,6 +88,8 @@ TEST_F(LibraryMgrTest, AFolderThatCannotBeReadHasNoLibraries) {
 TEST_F(LibraryMgrTest, RemovingATemplateSparesTheOthers) {
   std::set<std::string> others{"Bracket_v2.ovx", "Bracket_v2.png", "Bracket_v2.txt", "bracket.ovx",
                                "bracket.png",    "bracket.txt",    "Br.ovx"};
+  // The library has no items for Bracket.5.OVX, and for Bracket7.ovx beside the one in the folder A.
+  others.insert({"Bracket.5.OVX", "Bracket.5.png", "A/Bracket7.ovx", "Bracket7.ovx", "Bracket7.png"});
   std::set<std::string> all = others;
   all.insert({".ovx", "Bracket.ovx", "Bracket.png", "Bracket_z.txt"});
   TemplateLibrary* const library = scan(all);
