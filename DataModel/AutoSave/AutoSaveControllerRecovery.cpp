@@ -4,6 +4,7 @@
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 #include "DataModel/AutoSave/Impl/RecoveryPlan.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
@@ -11,6 +12,7 @@
 #include "DataModel/Document/Impl/DocumentSaveContext.h"
 #include "DataModel/Document/TopLevelDocumentBeingOpened.h"
 #include "DataModel/Links/LinkUtility.h"
+#include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Text.h"
 
@@ -85,6 +87,10 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   } else if (!document->path(source)) {
     document->path(freePlaceBeside(source));
   }
+  // The application may know a member of a configured design by its path, and was asked for that of the copy.
+  catchAndAlert([&] {
+    if (!source.empty() && DocumentMetaDataMgr::get()->isConfigMember(source)) document->setIsConfigMember(true);
+  });
   return document;
 }
 

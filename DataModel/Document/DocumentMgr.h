@@ -124,6 +124,8 @@ public:
   // A save writes the private copy: the application publishes it, with the folder of its external blobs. The copy is
   // removed when neither it nor the context document is open any more; saved work that the original lacks then is kept
   // beside it as another version. Null on failure, with the reason in the status.
+  // Saves and backups of the context document include only the copies that its references lead to, and the factories of
+  // those that are members of configured designs. Any other needs a save of its own.
   Document* openForReferenceXA(const std::wstring& path, Document* parent, Status&, std::shared_ptr<DocumentNode>);
   // Whether a referenced document can move into a context without changing under another document that uses it.
   bool canBePromotedForWrite(const Document*) const;

@@ -126,10 +126,16 @@ void DocumentImpl::removeFromRefdRWDocChain(Document* document, Document* parent
     return m_pContextDocumentForRWOpen->impl()->removeFromRefdRWDocChain(document, parent);
   const StrongRef<DocTransactorEntity> entity = m_docTransactorEntity;
   if (!entity || isClosing() || !Utility::isDocInRefdRWChain(document, m_pDocument)) return;
-  const bool isEditedMember = document->isConfigMember() && document->contextDocumentForRWOpen();
-  Document* const factory = isEditedMember ? Utility::editedFactoryDocForSave(document) : nullptr;
-  if (factory && factory->openedForReferenceinXA()) entity->removeFromRefdRWDocChain(factory, parent);
+  const auto factoryOf = [](const Document* member) {
+    const bool isEditedMember = member->isConfigMember() && member->contextDocumentForRWOpen();
+    return isEditedMember ? Utility::editedFactoryDocForSave(member) : nullptr;
+  };
+  Document* const factory = factoryOf(document);
   entity->removeFromRefdRWDocChain(document, parent);
+  if (!factory || !factory->openedForReferenceinXA()) return;
+  for (const std::vector<Document*>& chain : entity->refdRWDocChains())
+    if (std::ranges::find(chain, factory, factoryOf) != chain.end()) return;
+  factory->impl()->leaveChains();  // with its last member
 }
 
 void DocumentImpl::leaveChains() {

@@ -626,27 +626,33 @@ TEST_F(CloudRecoveryTest, APartIsEditedInTheOwnCacheAndComesBackThere) {
   EXPECT_EQ(root(kept)->name(), L"edited");
 }
 
-// The application's configured designs: a file is generated from the design "table" beside it when it has a meta file.
+// The application's configured designs: a file is generated from the design "table" beside it when it has a meta file,
+// or when it is called "row".
 struct ConfiguredDesigns : DocumentMetaDataMgr, IConfigMemberUtil {
+  explicit ConfiguredDesigns(bool byName = false) : isByName(byName) {}
   using IConfigMemberUtil::isConfigMemberOOD;
   std::wstring metaDataFilePath(Path path) const override { return path + L"._xx"; }
   void copyMetaDataFile(Path from, Path to) override { std::filesystem::copy_file(from, to); }
-  bool isConfigMember(Path path) const override { return std::filesystem::exists(metaDataFilePath(path)); }
+  bool isConfigMember(Path path) const override {
+    return isByName ? std::filesystem::path(path).stem().string().starts_with("row")
+                    : std::filesystem::exists(metaDataFilePath(path));
+  }
   std::wstring factoryLocalPath(Path path) const override {
     return isConfigMember(path) ? std::filesystem::path(path).replace_filename("table.design").wstring() : L"";
   }
   bool isConfigurationDesign(const Document& document, bool) override {
     return std::filesystem::path(document.path()).stem() == "table";
   }
+  const bool isByName;
 };
 
 TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGeneratedFrom) {
-  const ConfiguredDesigns application;
-  for (const bool isTableSaved : {false, true}) {
-    SCOPED_TRACE(isTableSaved);
+  for (const auto& [isTableSaved, isByName] : {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
+    SCOPED_TRACE(std::to_string(isTableSaved) + std::to_string(isByName));
+    const ConfiguredDesigns application(isByName);
     make("table");
     make("row");
-    std::ofstream(ToHString(path("row") + L"._xx")) << "meta data";
+    if (!isByName) std::ofstream(ToHString(path("row") + L"._xx")) << "meta data";
     make("top", {"row"});
     Document* top = open("top");
     change(editInContext("table", top), L"table2");
@@ -665,6 +671,20 @@ TEST_P(ContextRecoveryTest, AConfigurationComesBackWithTheDesignThatItIsGenerate
       EXPECT_EQ(top->refdRWDocChains().size(), 2u);
     }
     DocumentMgr::get()->impl()->closeAll();
+  }
+}
+
+TEST_P(ContextRecoveryTest, ADesignIsUnsavedBelowTheAssemblyAsLongAsAnythingGeneratedFromIt) {
+  const ConfiguredDesigns application(/*byName*/ true);
+  for (const char* const name : {"table", "row1", "row2", "top"}) make(name);
+  Document* const top = open("top");
+  change(editInContext("table", top), L"table2");
+  for (const char* const row : {"row1", "row2"})
+    top->asset(0u)->addAssetRef(editInContext(row, top)->asset(0u), ELinkType::eRequired, EPathType::eRelative);
+  for (const bool isAnyLeft : {true, false}) {
+    EXPECT_TRUE(Utility::hasDirtyXRefs(top));
+    top->asset(0u)->removeAssetRef(partOf(top)->asset(0u));
+    EXPECT_EQ(Utility::hasDirtyXRefs(top), isAnyLeft);
   }
 }
 
