@@ -5,8 +5,10 @@
 #include "DataModel/Selection/ILogicalSelectionSource.h"
 #include "DataModel/Selection/ILogicalSelectionTransform.h"
 #include "DataModel/Selection/Impl/SelectionIndex.h"
+#include "DataModel/Selection/Impl/SelectionRegistry.h"
 #include "DataModel/Selection/Measurable.h"
 #include "DataModel/Selection/SelectionSessionBase.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -212,6 +214,13 @@ bool LogicalSelection::namesEntityIn(const void* container) const {
   });
 }
 
+bool LogicalSelection::keepDocuments(OwnedDocuments& kept) const {
+  return std::ranges::all_of(m_links, [&](const SelectionLink& link) {
+    const TransactionMgr* const history = link.entity ? link.entity->transactionMgr() : nullptr;
+    return !history || kept.add(history);
+  });
+}
+
 void LogicalSelection::revalidate() {
   if (_isValid() || !QV_CHECK(!m_bDontAllowRevalidate) || namesDeletedEntity()) return;
   const StrongRef<LogicalSelection> self(this);
@@ -227,8 +236,9 @@ void LogicalSelection::revalidateOnLeafBecomeValid() {
 
 void LogicalSelection::revalidateAll() {
   if (ParallelComputingOpScopedLock::isOn()) return;
+  OwnedDocuments kept;  // a worker that takes one may end what is selected there
   std::vector<StrongRef<Selection>> all;
-  existingEquivalentSelections(all);
+  SelectionRegistry::get().collect(all, kept);
   for (const StrongRef<Selection>& selection : all)
     if (auto* const logical = interfaceOf<LogicalSelection>(selection.target()))
       catchAndAlert([logical] { logical->LogicalSelection::revalidateOnLeafBecomeValid(); });

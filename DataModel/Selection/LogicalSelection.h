@@ -23,6 +23,7 @@ class ILogicalSelectionSource;
 class IPhysicalMaterialProvider;
 class IVisualMaterialProvider;
 class Measurable;
+class OwnedDocuments;
 struct SelectionLink;
 class SelectionSessionBase;
 class SnapPoint;
@@ -55,6 +56,7 @@ public:
   // For objects that stayed alive. Nothing happens while an entity of the path is deleted and only still held.
   void revalidate();
   virtual void revalidateOnLeafBecomeValid();
+  // Leaves out what names an entity of another thread. One that wants a document of the others waits until the end.
   static void revalidateAll();
   // Retires all selections that hold the object's address, also during a parallel computation. Entities call this
   // before they are freed, and so should the application's own objects that lie on paths.
@@ -125,6 +127,7 @@ protected:
 private:
   friend class SelectionChangeEvent;
   friend class SelectionPopCache;
+  friend class SelectionRegistry;
   struct Hit {
     TqGePoint3d localPoint;
     TqGeMatrix3d localToWorld;
@@ -142,6 +145,7 @@ private:
   void stopWatching();
   bool namesDeletedEntity() const;
   bool namesEntityIn(const void* container) const;  // a segment, an asset or a document
+  bool keepDocuments(OwnedDocuments&) const;        // false: it names an entity of another thread
   void invalidateIrrevocably(bool dontAllowRevalidate);
   void retire();
   Hit& hit(EHitInfoType type) const;

@@ -7,6 +7,7 @@
 #include "DataModel/Selection/LogicalSelection.h"
 #include "DataModel/Selection/SelectionChangeEvent.h"
 #include "DataModel/Selection/SelectionSet.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/Status.h"
@@ -61,7 +62,8 @@ StrongRef<Selection> Selection::existingEquivalentSelection() {
 }
 
 void Selection::existingEquivalentSelections(std::vector<StrongRef<Selection>>& all) {
-  SelectionRegistry::get().collect(all);
+  OwnedDocuments kept;
+  SelectionRegistry::get().collect(all, kept);
 }
 
 bool Selection::validateUniqueSelections() { return SelectionRegistry::get().validate(); }

@@ -37,7 +37,8 @@ public:
   // Interning. Answers the registered selection that equals this one, and registers this one when there is none.
   // A valid candidate makes its registered equal valid again, without an event.
   StrongRef<Selection> existingEquivalentSelection();
-  static void existingEquivalentSelections(std::vector<StrongRef<Selection>>& all);  // appends all registered ones
+  // Appends all registered ones, but for those that name an entity of another thread.
+  static void existingEquivalentSelections(std::vector<StrongRef<Selection>>& all);
   Selection* uniqueSelection() const { return m_pUniqueSelection; }  // itself while registered, else null
   // For diagnosis: checks that the registry is in order and holds no two equal selections, which takes long.
   static bool validateUniqueSelections();

@@ -1,6 +1,9 @@
 #include "DataModel/Selection/Impl/SelectionRegistry.h"
 
+#include "DataModel/Selection/LogicalSelection.h"
+#include "DataModel/Transactions/Impl/Ownership.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Objects/InterfaceOf.h"
 
 #include <algorithm>
 
@@ -37,17 +40,20 @@ void SelectionRegistry::remove(Selection* selection) {
   selection->m_registryHook.unlink();
 }
 
-void SelectionRegistry::collect(std::vector<StrongRef<Selection>>& all) {
+void SelectionRegistry::collect(std::vector<StrongRef<Selection>>& all, OwnedDocuments& kept) {
   const std::lock_guard lock(m_mutex);
   for (const Collections* const collections : {&m_sortable, &m_unsortable})
     for (const auto& [id, collection] : *collections)
-      for (const Selection& entry : collection) all.emplace_back(&entry);
+      for (const Selection& entry : collection)
+        if (const auto* const logical = interfaceOf<LogicalSelection>(&entry); !logical || logical->keepDocuments(kept))
+          all.emplace_back(&entry);
 }
 
 bool SelectionRegistry::validate() {
+  OwnedDocuments kept;
   std::vector<StrongRef<Selection>> all;  // released after the mutex
   const std::lock_guard lock(m_mutex);
-  collect(all);
+  collect(all, kept);
   return std::ranges::all_of(all, [this](const StrongRef<Selection>& entry) {
     const Place place = findExisting(entry);
     return QV_CHECK(entry == entry->uniqueSelection(), "pSelection == pSelection->uniqueSelection()") &&

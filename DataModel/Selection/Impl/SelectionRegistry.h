@@ -6,6 +6,8 @@
 #include <mutex>
 
 namespace Qv {
+class OwnedDocuments;
+
 // The interned selections, none of which it keeps alive. It may be called from any thread, because an entity can end on
 // a worker and take its selections with it. No hook but onCompare runs under its mutex.
 class SelectionRegistry {
@@ -13,7 +15,9 @@ public:
   static SelectionRegistry& get();
   StrongRef<Selection> intern(const StrongRef<Selection>& candidate);  // its registered equal, else itself
   void remove(Selection* selection);                                   // nothing happens when it is not there
-  void collect(std::vector<StrongRef<Selection>>& all);
+  // But for those that name an entity of another thread, which may release them at any moment. No thread takes the
+  // documents of the others while they are kept.
+  void collect(std::vector<StrongRef<Selection>>& all, OwnedDocuments& kept);
   bool validate();
 
 private:

@@ -96,6 +96,11 @@ TEST_F(LogicalSelectionTest, SelectionsOfLivingObjectsAreInvalidatedAndRevalidat
     LogicalSelection::revalidateAll();
     EXPECT_FALSE(whole->isValid());
   }
+  TransactionMgr* const history = asset->transactionMgr();
+  std::thread([&] { history->setOwningThread(); }).join();
+  LogicalSelection::revalidateAll();  // a worker may release its selections at any moment
+  EXPECT_FALSE(whole->isValid());
+  history->resetThreadId();
   LogicalSelection::revalidateAll();
   EXPECT_TRUE(whole->isValid() && face->isValid());
 
