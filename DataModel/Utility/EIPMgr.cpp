@@ -6,7 +6,9 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Utility/EIPSessionEventSource.h"
+#include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
+#include "Platform/Objects/InterfaceOf.h"
 
 #include <algorithm>
 #include <mutex>
@@ -17,6 +19,15 @@ const Asset* designAsset(const Document* document) {
   if (!document) return nullptr;
   const std::vector<Asset*> assets = document->findAssets("OrvidaAssetType", /*includeSubTypes*/ true);
   return assets.empty() ? nullptr : assets.front();
+}
+
+std::vector<std::optional<PassiveRef<Entity>>> entitiesOf(const ObjectPath& path) {
+  std::vector<std::optional<PassiveRef<Entity>>> entities;
+  for (const Object* const object : path.stack()) {
+    const Entity* const entity = interfaceOf<Entity>(object);
+    entities.push_back(entity ? std::optional(PassiveRef<Entity>(entity)) : std::nullopt);
+  }
+  return entities;
 }
 
 bool isOpen(const Document* document) { return DocumentMgr::get()->isValid(document, /*acceptOpening*/ true); }
@@ -44,7 +55,8 @@ void EIPMgr::activateEditingAsset(const Document* context, const Asset* asset, c
   EditingAssetEvent before(context, asset);
   before.objectPath(componentPath);
   EditingAssetEvent after = before;
-  const EIPEditingEntry entry{asset, environmentKey, componentPath, EIPAssociativeOption::associativeEIP()};
+  const EIPEditingEntry entry{asset, environmentKey, componentPath, entitiesOf(componentPath),
+                              EIPAssociativeOption::associativeEIP()};
   QV_CHECK(pushEditingAsset(context, entry, contextAssets), "false");
   AssetEventSource::get()->firePreEditingAssetActivated(&before);
   if (isEditingAsset(asset) && isOpen(context))
@@ -113,11 +125,23 @@ std::wstring EIPMgr::environmentKey(const Document* context) const {
   return entry ? entry->environmentKey : std::wstring();
 }
 
-const ObjectPath& EIPMgr::activeEIPComponentObjectPath(const Document* context) const {
-  static const ObjectPath none{};
-  const std::shared_lock lock(m_mutex);
+ObjectPath EIPMgr::activeEIPComponentObjectPath(const Document* context) const {
+  const std::lock_guard lock(m_mutex);  // exclusive: a reference may change when it looks for its entity
   const EIPEditingEntry* const entry = innermost(context);
-  return entry ? entry->componentPath : none;
+  if (!entry) return {};
+  ObjectPath path;
+  for (std::size_t i = 0; i < entry->componentPath.size(); ++i) {
+    Object* object = entry->componentPath.stack()[i];
+    if (const auto& reference = entry->componentEntities[i]) {
+      Entity* const entity = reference->target();
+      if (!entity || entity->isScheduledForDeletion()) return {};
+      object = entity;
+    }
+    path.push(object);
+  }
+  path.leafQualifier(entry->componentPath.leafQualifier());
+  path.leafClientType(entry->componentPath.leafClientType());
+  return path;
 }
 
 bool EIPMgr::isEditingAsset(const Asset* asset) const {

@@ -2,6 +2,7 @@
 // Edits in place: the user edits a referenced asset from inside an assembly, its context, which stays the active
 // document. An edit may start inside another one, so each context has a stack of them.
 #include "DataModel/Document/Events/DocumentEventSource.h"
+#include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Utility/Lock.h"
 #include "Platform/Objects/ObjectPath.h"
 
@@ -38,7 +39,9 @@ public:
   const Asset* editingAsset(const Document* context) const;
   bool isEditInPlaceSessionActive(const Document* context) const { return editingAsset(context) != nullptr; }
   std::wstring environmentKey(const Document* context) const;
-  const ObjectPath& activeEIPComponentObjectPath(const Document* context) const;
+  // The path that activateEditingAsset got. It names the present objects of entities that an undo or redo has made
+  // anew, and is empty while one of them is deleted.
+  ObjectPath activeEIPComponentObjectPath(const Document* context) const;
 
   // Whether the asset is edited in place, at any level of a stack.
   bool isEditingAsset(const Asset*) const;
@@ -83,7 +86,8 @@ private:
   struct EIPEditingEntry {
     const Asset* asset;
     std::wstring environmentKey;
-    ObjectPath componentPath;
+    ObjectPath componentPath;                                          // as it was given
+    std::vector<std::optional<PassiveRef<Entity>>> componentEntities;  // none where the path has another object
     bool associative;
   };
 

@@ -4,6 +4,7 @@
 #include "DataModel/Request/GenericRequest.h"
 #include "DataModel/Request/TransactedRequestProcessor.h"
 #include "DataModel/Segment/Segment.h"
+#include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/EIPMgr.h"
 #include "DataModel/Utility/EIPSessionEventSource.h"
 #include "DataModel/Utility/EIPUIBlocker.h"
@@ -174,6 +175,31 @@ TEST_F(EIPMgrTest, AnAssetThatClosesAloneIsForgotten) {
   ASSERT_TRUE(inner->close() && context->close());
   EXPECT_EQ(manager.editingAsset(top), part->asset(0u));
   EXPECT_EQ(manager.orderedContextAssets(part->asset(0u)), std::vector{top->asset(0u)});
+}
+
+TEST_F(EIPMgrTest, ThePathOfTheComponentFollowsTheHistory) {
+  Document *const top = createDocument(), *const part = createDocument();
+  Segment* const segment = top->asset(0u)->segment(SegmentType::eDesign);
+  TransactionMgr* const history = top->transactionMgr();
+  history->start(L"Insert");
+  segment->addRoot(MockEntity::make(segment), "instance");
+  history->commit();
+  Object plain;
+  const auto path = [&] {
+    ObjectPath path;
+    path.push(segment->rootEntity("instance").target());
+    path.push(&plain);
+    path.leafQualifier(7);
+    return path;
+  };
+  manager.activateEditingAsset(top, part->asset(0u), {}, L"", path());
+  EXPECT_EQ(manager.activeEIPComponentObjectPath(top), path());
+  history->undo();
+  EXPECT_TRUE(manager.activeEIPComponentObjectPath(top).empty());
+  // Another entity takes the memory of the former one, so the next has another address.
+  const StrongRef<MockEntity> other = MockEntity::make(part->asset(0u)->segment(SegmentType::eDesign));
+  history->redo();
+  EXPECT_EQ(manager.activeEIPComponentObjectPath(top), path());
 }
 
 TEST_F(EIPMgrTest, AReceiverMayCloseTheEditedDocument) {
