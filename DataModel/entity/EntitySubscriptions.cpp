@@ -26,7 +26,8 @@ struct SubscriptionLock : ScopedLock {
   SubscriptionLock() : ScopedLock(subscriptionLock(), eWriter) {}
 };
 
-// An observer is stored with its subjects and its place in their lists, so a backup reads both sides.
+// An entity that observes is stored with its subjects and its place in their lists, so a backup reads both sides. Other
+// observers are not stored, and stop no backup as long as they move nobody: the moving mouse selects all the time.
 void passGateOfSubject(const Entity* subject) {
   if (AutoSaveGate::isAnythingLent() && subject->asset()) AutoSaveGate::pass(subject->segment()->document());
 }
@@ -40,7 +41,7 @@ EntityObservers* Entity::subscribedObservers() {
 void Entity::subscribe(IEntityObserver* entityObserver, int position) {
   Entity* const observer = interfaceOf<Entity>(entityObserver);
   if (!QV_CHECK(entityObserver, "pEntityObserver") || !QV_CHECK(observer != this, "pObserver != this")) return;
-  passGateOfSubject(this);
+  if (observer || position >= 0) passGateOfSubject(this);
   if (observer) observer->beforeChange();
   if (entityObserver->isTransactedObserver()) EntitySubjects::recordChange(observer, this);
   if (observer && !EntitySubjects::connect(observer, m_pSegment)) return EntitySubjects::postpone(observer, this);
@@ -75,8 +76,8 @@ void Entity::subscribe(IEntityObserver* entityObserver, int position) {
 
 void Entity::unsubscribe(IEntityObserver* entityObserver) {
   if (!entityObserver) return;
-  passGateOfSubject(this);
   Entity* const observer = interfaceOf<Entity>(entityObserver);
+  if (observer) passGateOfSubject(this);
   if (entityObserver->isTransactedObserver() && hasEntityObserver(entityObserver))
     EntitySubjects::recordChange(observer, this);
   if (observer) {

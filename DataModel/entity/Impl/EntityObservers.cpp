@@ -1,5 +1,6 @@
 #include "DataModel/entity/Impl/EntityObservers.h"
 
+#include "DataModel/AutoSave/AutoSaveGate.h"
 #include "DataModel/MemberSet/RefMetaTypes.h"
 #include "DataModel/MemberSet/ScopedLock.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -92,7 +93,7 @@ EntityObservers::~EntityObservers() {
 void EntityObservers::add(IEntityObserver* observer, int& position) {
   if (!QV_CHECK(observer, "pObserver != NULL")) return;
   const Writer lock(m_lock);
-  if (position >= 0) closeGapsIfDue();
+  if (position >= 0) closeGaps();
   const auto size = static_cast<int>(m_observers.size());
   const bool isTaken = position >= 0 && position < size && m_observers[position];
   if (position < 0 || (isTaken && isNotifying())) position = size;  // a running notification counts positions
@@ -115,7 +116,7 @@ void EntityObservers::add(IEntityObserver* observer, int& position) {
 
 void EntityObservers::addStored(const std::vector<std::pair<int, IEntityObserver*>>& stored) {
   const Writer lock(m_lock);
-  closeGapsIfDue();
+  closeGaps();
   const std::vector<IEntityObserver*> present = std::exchange(m_observers, {});
   auto next = present.begin();
   for (const auto& [position, observer] : stored) {
@@ -135,11 +136,16 @@ bool EntityObservers::remove(IEntityObserver* observer) {
   m_pRecord.reset();
   m_observers[position] = nullptr;
   m_bAskedSinceLeft = false;
-  if (++m_nLeft > m_observers.size() / 2) closeGapsIfDue();
+  if (++m_nLeft > m_observers.size() / 2) closeGapsUnlessBackedUp();
   return true;
 }
 
-void EntityObservers::closeGapsIfDue() const {
+// A backup reads the positions one after the other.
+void EntityObservers::closeGapsUnlessBackedUp() const {
+  if (!AutoSaveGate::isAnythingLent()) closeGaps();
+}
+
+void EntityObservers::closeGaps() const {
   if (m_nLeft == 0 || isNotifying()) return;
   const auto firstGap = std::find(m_observers.begin(), m_observers.end(), nullptr) - m_observers.begin();
   std::erase(m_observers, nullptr);
@@ -163,7 +169,9 @@ void EntityObservers::tellPositions() const {
 int EntityObservers::placeOf(IEntityObserver* observer) const {
   tellPositions();
   const int position = observer->impl().position(const_cast<EntityObservers*>(this));
-  if (position <= 0 || m_nLeft == 0 || isNotifying()) return position;  // an abort needs the gap itself
+  // An abort needs the gap itself. A backup asks for one observer after the other while more gaps may come, and a file
+  // needs no more than their order.
+  if (position <= 0 || m_nLeft == 0 || isNotifying() || AutoSaveGate::isBackupThread()) return position;
   return position - static_cast<int>(std::count(m_observers.begin(), m_observers.begin() + position, nullptr));
 }
 
@@ -177,7 +185,7 @@ bool EntityObservers::contains(IEntityObserver* observer) const {
 int EntityObservers::position(IEntityObserver* observer) const {
   const Writer lock(m_lock);
   // Many may ask and leave in turn, and closing a gap each time would take the square of their number.
-  if (std::exchange(m_bAskedSinceLeft, true)) closeGapsIfDue();
+  if (std::exchange(m_bAskedSinceLeft, true)) closeGapsUnlessBackedUp();
   return placeOf(observer);
 }
 
@@ -194,13 +202,13 @@ IEntityObserver* EntityObservers::firstObserver() const {
 
 unsigned int EntityObservers::observers() const {
   const Writer lock(m_lock);
-  closeGapsIfDue();
+  closeGapsUnlessBackedUp();
   return static_cast<unsigned int>(m_observers.size());
 }
 
 void EntityObservers::collectObservers(std::vector<IEntityObserver*>& observers) const {
   const Writer lock(m_lock);
-  closeGapsIfDue();
+  closeGapsUnlessBackedUp();
   observers = m_observers;
 }
 
@@ -276,7 +284,7 @@ void EntityObservers::replace(Entity* entity, const std::vector<IEntityObserver*
 void EntityObservers::save(IWriteStreamBase* stream, const VisitorContext& context) const {
   QV_CHECK(context.isUndoRedoOrAbort());
   const Writer lock(m_lock);
-  closeGapsIfDue();
+  closeGapsUnlessBackedUp();
   if (m_observers.size() < longList) return saveObservers(stream, context);
   if (!m_pRecord) {
     m_pRecord = std::make_unique<RecordStream>();

@@ -29,8 +29,8 @@ private:
 };
 
 // The observers of one entity, told in the order of their positions. An observer that leaves makes a gap, which is
-// null. Gaps are closed when several positions are read or half of the list is gaps, but never while a notification
-// counts positions. No lock is held while an observer is called.
+// null. Gaps are closed when several positions are read or half of the list is gaps. While a notification or a backup
+// counts positions, they stay. No lock is held while an observer is called.
 class EntityObservers {
 public:
   EntityObservers();
@@ -79,7 +79,8 @@ private:
   void notify(Handler handler, Entity* entity, DataChange::ETransact transact, const DataChange::EChangeType& type,
               DataChange* details);
   // These are called under the writer's lock.
-  void closeGapsIfDue() const;
+  void closeGaps() const;                // for those who have passed the gate of a backup (AutoSaveGate.h)
+  void closeGapsUnlessBackedUp() const;  // for all others
   // An observer learns its new position only when somebody asks for one: many may come or go at the front in turn.
   void observersMove(std::size_t from) const;
   void tellPositions() const;

@@ -11,7 +11,9 @@
 #include "DataModel/Transactions/TransactionUtil.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Objects/InterfaceOf.h"
 #include "Tests/DataModel/AutoSave/Backups.h"
+#include "Tests/DataModel/entity/Node.h"
 #include "Tests/FailingCall.h"
 #include "Tests/Seeds.h"
 
@@ -87,6 +89,10 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
   const StrongRef<SimplePerson> owner(ann);
   EXPECT_EQ(owner->age(), 1);
   EXPECT_GE(owner->refCount(), 2);  // the look has made it an owner
+  struct : INonTxdEntityObserver {
+  } selection;
+  owner->subscribe(&selection);
+  owner->unsubscribe(&selection);
   deliverUntil([&] { return !controller().isInAutoSavingProcess(); });
   EXPECT_EQ(takeEvents(), "started saved");
 
@@ -102,6 +108,42 @@ TEST_F(BackupTest, AChangeCancelsTheReadingButALookDoesNot) {
   }
   EXPECT_EQ(events, "started cancelStarted cancelFinished");
   deliverUntil([&] { return !document->needsAutoSave(); });  // long before the next sweep
+}
+
+TEST_F(BackupTest, ObserversKeepTheirOrderThoughSelectionsEndMeanwhile) {
+  using namespace EntityTests;
+  Document* const document = savedDocument("a.design");
+  Segment* const segment = document->activeAsset()->segment(SegmentType::eDesign);
+  const StrongRef<Node> subject = Node::make(segment);
+  segment->addRoot(subject, "subject");
+  struct : INonTxdEntityObserver {
+  } selections[3];
+  for (auto& selection : selections) subject->subscribe(&selection);
+  const StrongRef<Watcher> first = Watcher::make(segment);
+  const StrongRef<Hooked> between = Hooked::make(segment);
+  const StrongRef<Watcher> second = Watcher::make(segment);
+  for (const StrongRef<Watcher>& watcher : {first, second}) subject->subscribe(watcher.target());
+  segment->addRoot(first, "first");
+  segment->addRoot(between, "between");
+  segment->addRoot(second, "second");
+  Hooked::told = [&](const std::string& hook) {
+    if (hook != "preSave") return;
+    for (auto& selection : selections) subject->unsubscribe(&selection);
+  };
+  document->activeAsset()->markDirty(/*newRevision*/ true);
+  EXPECT_TRUE(controller().forceCrashRecoveryBackup(document));
+  Hooked::told = {};
+  EXPECT_FALSE(subject->hasEntityObserver(&selections[0]));
+
+  Status status;
+  Document* const copy = DocumentMgr::get()->open(controller().getAutoSavedFile(document), status, nullptr);
+  copy->activeAsset()->fullyInitializeIfNeeded(status);
+  std::vector<IEntityObserver*> observers;
+  const Segment* const copied = copy->activeAsset()->segment(SegmentType::eDesign);
+  copied->rootEntity("subject")->entityObservers(observers);
+  ASSERT_EQ(observers.size(), 2u);
+  EXPECT_EQ(interfaceOf<Entity>(observers[0]), copied->rootEntity("first"));
+  copy->close();
 }
 
 TEST_F(BackupTest, WhatHoldsOneDocumentBackLetsTheOthersThrough) {
