@@ -79,11 +79,10 @@ public:
                                                 const std::wstring& contextFolderName, bool cloud);
   // The path of a node's computed copy, and whether this call made its folder.
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
-  // The same path. A copy that is missing, or older than the node's file or that time, is made anew, and has no results
-  // then. The time is for results that were made of other files too.
+  // The same path. A copy that is missing, or older than the node's file, is made anew, and has no results then. With
+  // the time of the newest file that results would be made of, so is one that has none, or older ones.
   static std::optional<std::wstring> redirectFileToComputedHashFolder(
-      const std::shared_ptr<DocumentNode>&,
-      std::filesystem::file_time_type lastChange = std::filesystem::file_time_type::min());
+      const std::shared_ptr<DocumentNode>&, std::optional<std::filesystem::file_time_type> lastChange = {});
   // Opens a copy that crash recovery has restored, for editing in the context of the document, which may be null. A
   // failure is an alert and answers null.
   static Document* openCrashRecoveredInPlaceXRefDoc(const std::wstring& path, Document* contextDocument);

@@ -156,12 +156,16 @@ const Document* findOpenCloudCopy(const std::wstring& path, const std::wstring& 
 }
 
 // A design without versions has the same hash in all its states, so the time tells whether its copy is still good.
-bool needsComputedCopy(const std::wstring& original, const std::wstring& copy, fs::file_time_type lastChange) {
+// One without results has the bytes of its original: another program may have made it anew since they were recorded.
+bool needsComputedCopy(const std::wstring& original, const std::wstring& copy,
+                       std::optional<fs::file_time_type> lastChange) {
   if (ownFileType(copy) != boost::filesystem::regular_file) return true;
   std::error_code error;  // a missing file has the earliest time
-  return std::max(lastChange, fs::last_write_time(ToHString(original), error)) >
-             fs::last_write_time(ToHString(copy), error) &&
-         !DocumentMgr::get()->document(copy);
+  const fs::file_time_type newest =
+      std::max(fs::last_write_time(ToHString(original), error), lastChange.value_or(fs::file_time_type::min()));
+  const bool isOld = fs::last_write_time(ToHString(copy), error) < newest;
+  const bool lacksResults = lastChange && haveSameBytes(copy, original);
+  return (isOld || lacksResults) && !DocumentMgr::get()->document(copy);
 }
 
 bool isOpenedInPlace(const std::wstring& path) {
@@ -267,8 +271,8 @@ std::optional<std::pair<std::wstring, bool>> LinkUtility::getComputedHashFolderP
   return std::pair(inCopyFolder(folder, localVersionName(name, localVersionOf(original.wstring()))), isNew);
 }
 
-std::optional<std::wstring> LinkUtility::redirectFileToComputedHashFolder(const std::shared_ptr<DocumentNode>& node,
-                                                                          fs::file_time_type lastChange) {
+std::optional<std::wstring> LinkUtility::redirectFileToComputedHashFolder(
+    const std::shared_ptr<DocumentNode>& node, std::optional<fs::file_time_type> lastChange) {
   const auto place = getComputedHashFolderPath(node);
   if (!place) return std::nullopt;
   const std::wstring original = node->filePath(), copy = place->first;

@@ -63,6 +63,9 @@ std::optional<Hashes> writeRows(const boost::filesystem::path& file, const Hashe
   boost::filesystem::create_directories(file.parent_path());
   SQLite::ScopedDatabase database(file, /*log*/ {});
   if (!QV_CHECK(database.handle(), noConnection)) return Hashes();
+  // Many copies may be made anew at once, so none waits for the disk. A crash of the machine may bring back a row, but
+  // the bytes of the copy tell that it has no results; or it may damage the file, which only spares work.
+  if (!saved) database.execute("PRAGMA synchronous = OFF");
   auto transaction = database.beginTransaction();
   if (!database.execute(
           "CREATE TABLE IF NOT EXISTS ComputeCacheTab (Hash TEXT PRIMARY KEY, Saved INTEGER DEFAULT 0)")) {

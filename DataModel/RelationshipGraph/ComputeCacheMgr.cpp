@@ -21,6 +21,7 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Base/WorksFor.h"
 #include "Platform/Events/FeatureFlags.h"
+#include "Platform/Streams/ZipPackage.h"
 
 #include <algorithm>
 #include <deque>
@@ -34,6 +35,7 @@ constexpr const char* threadName = "XRefBUComputeCache: Save";
 constexpr std::size_t copiesAtOnce = 16;  // packages that wait in memory to be written side by side
 
 using FileTime = std::filesystem::file_time_type;
+constexpr FileTime neverKept = FileTime::max();
 
 struct Candidate {
   Document* document;
@@ -47,16 +49,20 @@ FileTime timeOf(const std::wstring& file) {
   return std::filesystem::last_write_time(ToHString(file), error);
 }
 
-// The copies that are open have the times that their originals had. A design may be derived from one that isn't open.
+// The copies that are open had the times of their originals when they were opened. A design may be derived from one
+// that isn't open. What was computed with unsaved edits or without a missing part is not kept: the edits may be
+// dropped, and the part may come back with its old time.
 void findLastChanges(const std::vector<Document*>& sortedDocuments, std::vector<Candidate>& candidates) {
   std::unordered_map<const Document*, FileTime> times;
   for (const Document* const document : sortedDocuments) {
-    FileTime time = timeOf(document->absolutePath());
+    const bool isEdited = !document->isReadOnlyRefdDoc() && document->isDirty(/*askAdapters*/ false);
+    FileTime time = isEdited ? neverKept : document->impl()->zipPackage()->fileTime();
     const LinkMgr* const links = LinkMgr::find(document);
     for (const auto& [name, link] : links ? links->allLinkInfos() : LinkMgr::Links()) {
       const Document* const child = link->toDocument();
       const LinkMgmtType::ELinkType type = link->linkType();
       if (!child && type == LinkMgmtType::ELinkType::eDerived) time = std::max(time, timeOf(link->fullToPath()));
+      if (!child && type == LinkMgmtType::ELinkType::eAssociative && !link->isNonVelkornDocLink()) time = neverKept;
       const auto found = times.find(child);
       if (found != times.end() && type != LinkMgmtType::ELinkType::eAuxiliary) time = std::max(time, found->second);
     }
@@ -90,6 +96,7 @@ std::vector<Candidate> documentsToSave(Document* top) {
   });
   std::erase_if(candidates, [](const Candidate& candidate) { return !candidate.referencesOthers; });
   if (!candidates.empty()) findLastChanges(documents, candidates);
+  std::erase_if(candidates, [](const Candidate& candidate) { return candidate.lastChange == neverKept; });
   return candidates;
 }
 
@@ -114,9 +121,8 @@ struct ComputedCopy {
   void write() {
     if (status.isError()) return;
     catchInto(status, L"Got an unknown exception when saving document.", [this] {
+      context.package()->savedFileTime(lastChange);
       context.writePackage(status);
-      std::error_code ignored;
-      std::filesystem::last_write_time(ToHString(context.path()), lastChange, ignored);
     });
   }
 

@@ -6,15 +6,19 @@ namespace Qv {
 class Document;
 class Status;
 
-// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them.
+// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them. They end when
+// a design that they were made of gets a new version, or a file that is newer than all of those. A file that changes
+// without a new version must therefore get a newer time: a former one that is put back with its old time goes
+// unnoticed.
 class ComputeCacheMgr {
 public:
   static ComputeCacheMgr* get();
 
   // Writes the sub-assemblies below the document that are open from computed copies back into those copies, and then
   // records their hashes; a hash that is recorded already is skipped. The documents keep their change state. A document
-  // that cannot be written is logged, its copy stays as it was and its hash is not recorded. Nothing happens while the
-  // compute cache is switched off, or without a cloud cache. UI thread; it waits for a thread that does the work.
+  // that cannot be written is logged, its copy stays as it was and its hash is not recorded. Results that were made
+  // with unsaved edits of another design, or while a part was missing, are not kept. Nothing happens while the compute
+  // cache is switched off, or without a cloud cache. UI thread; it waits for a thread that does the work.
   void saveBUComputeResults(Document*);
 
   // The flag is only kept: the caller always waits for the save.

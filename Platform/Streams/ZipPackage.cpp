@@ -128,6 +128,13 @@ bool ZipPackage::readsFileAt(const std::wstring& path) const {
   return m_file && m_file->isAt(ToHString(path));
 }
 
+std::filesystem::file_time_type ZipPackage::fileTime() const {
+  using namespace std::chrono;
+  std::lock_guard lock(*m_treeMutex);
+  if (!m_file) return std::filesystem::file_time_type::min();
+  return file_clock::from_sys(sys_time(seconds(m_file->time().tv_sec) + nanoseconds(m_file->time().tv_nsec)));
+}
+
 // ---- saving ----
 
 struct ZipPackage::SavedPart {
@@ -198,7 +205,7 @@ bool ZipPackage::save(Status& status, const std::function<void()>& beforeReplace
 }
 
 std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, const std::vector<SavedPart>& parts,
-                                                     const std::function<void()>& beforeReplace) {
+                                                     const std::function<void()>& beforeReplace) const {
   Zip::Writer writer(ToHString(path), parts.size());
   unsigned long long size = 0;
   for (const SavedPart& part : parts) size += part.content.size;
@@ -216,7 +223,7 @@ std::shared_ptr<const Zip::Reader> ZipPackage::write(const std::wstring& path, c
     Zip::forEachPiece(parts.size(), add);
   else
     for (std::size_t i = 0; i < parts.size(); ++i) add(i);
-  return writer.commit(beforeReplace);
+  return writer.commit(beforeReplace, m_savedFileTime);
 }
 
 // The parts read from the new file from now on, those written meanwhile excepted. Folders that were taken out keep

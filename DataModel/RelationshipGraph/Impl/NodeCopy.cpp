@@ -24,7 +24,7 @@ void giveNodeItsCopy(const std::shared_ptr<DocumentNode>& node, bool computed, L
   // Results are made of all that the design uses.
   const bool hasResults = ComputeCacheDBHandler::get()->isBUComputeSaved(std::to_wstring(node->hash()));
   const std::optional<std::wstring> copy = LinkUtility::redirectFileToComputedHashFolder(
-      node, hasResults ? changes.atOrBelow(*node) : LastChanges::Time::min());
+      node, hasResults ? std::optional(changes.atOrBelow(*node)) : std::nullopt);
   if (!copy) throw Exception(formatText(L"No computed copy can be made of %1%", file));
   node->xRefFilePath(*copy);
 }

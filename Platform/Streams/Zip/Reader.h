@@ -22,6 +22,7 @@ public:
   const File& file() const { return m_file; }
   bool isSpool() const { return m_bSpool; }
   const std::vector<Entry>& entries() const { return m_entries; }
+  const std::timespec& time() const { return m_fileTime; }  // of the last change before it was opened
   // Not replaced or written into since it was opened. An identical file is as good, and is read from then on.
   bool isAt(const std::string& path) const;
   bool changedByOthers() const;                     // written into since it was opened, or gone with its disk

@@ -130,7 +130,8 @@ std::vector<std::uint8_t> Writer::directory() const {
   return to;
 }
 
-std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& beforeReplace) {
+std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& beforeReplace,
+                                             std::optional<std::filesystem::file_time_type> fileTime) {
   for (Entry& entry : m_entries) {
     entry.offset = m_end;
     m_end += headSize(entry) + entry.packed;
@@ -143,6 +144,7 @@ std::shared_ptr<const Reader> Writer::commit(const std::function<void()>& before
   append(end.data(), end.size());
   writeWaiting();
   m_target.flush();
+  if (fileTime) std::filesystem::last_write_time(m_target.temporaryPath(), *fileTime);
   auto reader = std::make_shared<Reader>(std::move(m_target.file()), m_target.path(), std::move(m_entries), m_end);
   m_target.replace(beforeReplace);
   ::flock(reader->file().descriptor(), LOCK_UN);

@@ -5,8 +5,10 @@
 #include "Platform/Streams/Zip/Format.h"
 #include "Platform/Streams/Zip/Reader.h"
 
+#include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,7 +21,9 @@ public:
   // these two only pack, and the commit writes; the reader has to live until then.
   void add(std::size_t slot, std::string name, std::shared_ptr<const std::uint8_t> bytes, std::size_t count);
   void copy(std::size_t slot, std::string name, const Reader& from, const Entry& entry);  // packed as it is there
-  std::shared_ptr<const Reader> commit(const std::function<void()>& beforeReplace);       // when every slot is filled
+  // When every slot is filled. Without a time the file has the present one.
+  std::shared_ptr<const Reader> commit(const std::function<void()>& beforeReplace,
+                                       std::optional<std::filesystem::file_time_type> fileTime);
 
 private:
   struct Source {  // of the bytes of a part; at most one of the three is set

@@ -12,6 +12,7 @@
 #include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Commands/TextCommand.h"
+#include "Platform/Events/OptionGroups.h"
 #include "Tests/CloudFolder.h"
 #include "Tests/DataModel/Blob/Blobs.h"
 #include "Tests/FailingCall.h"
@@ -62,7 +63,7 @@ protected:
     EXPECT_EQ(sub->originalPath(), CloudFolder::file("sub"));
     const auto toPart = LinkMgr::get(sub)->linkInfo(L"part");
     EXPECT_EQ(toPart->fullToPath(), CloudFolder::file("part"));
-    EXPECT_EQ(toPart->toDocument()->path(), CloudFolder::folder() + L"/_XRef_/part_LV1.ovx");
+    part = toPart->toDocument();
   }
 
   Segment* designOfSub() {
@@ -84,7 +85,7 @@ protected:
   ComputeCacheDBHandler* const database = ComputeCacheDBHandler::get();
   boost::uuids::uuid subIdentifier{};
   bool isDerived = false;  // "sub" from "source"
-  Document *top = nullptr, *sub = nullptr;
+  Document *top = nullptr, *sub = nullptr, *part = nullptr;
   std::shared_ptr<DocumentNode> subNode;
   std::wstring hash;
   const std::wstring heading = L"****** Logging ComputeCache database ****** \n\n";
@@ -94,6 +95,7 @@ protected:
 TEST_F(ComputeCacheMgrTest, ResultsAreThereAfterARestart) {
   ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
   EXPECT_EQ(sub->path(), CloudFolder::folder() + L"/_XRef_/Computed/" + hash + L"/sub_LV1.ovx");
+  EXPECT_EQ(part->path(), CloudFolder::folder() + L"/_XRef_/part_LV1.ovx");
   compute();
   keep();
   EXPECT_TRUE(sub->isDirty(false));
@@ -365,5 +367,64 @@ TEST_F(ComputeCacheMgrTest, OneNodeIsRedirectedByItsNeedAlone) {
   const Document* const opened = DocumentMgr::get()->openForReference(node->filePath(), status, node);
   ASSERT_TRUE(opened) << status.toString().c_str();
   EXPECT_EQ(RelationshipGraphUtility::getRGHashFromFilePath(opened->path()), std::to_wstring(node->hash()));
+}
+
+TEST_F(ComputeCacheMgrTest, ResultsOfAnOlderPartAreNotTakenForThoseOfAnotherProgram) {
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  // Meanwhile another program saves the part and keeps its own results.
+  const std::filesystem::path original = ToHString(CloudFolder::file("part")), copy = ToHString(sub->path()),
+                              theirs = copy.string() + ".new";
+  last_write_time(original, std::filesystem::file_time_type::clock::now());
+  copy_file(copy, theirs);
+  last_write_time(theirs, last_write_time(original));
+  rename(theirs, copy);
+  keep();
+  restart();
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ false));
+  EXPECT_FALSE(hasResult());
+}
+
+TEST_F(ComputeCacheMgrTest, ACopyThatAnotherProgramMakesAnewHasNoResults) {
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  const std::filesystem::path original = ToHString(CloudFolder::file("sub")), copy = ToHString(sub->path());
+  last_write_time(original, std::filesystem::file_time_type::clock::now());
+  keep();
+  DocumentMgr::get()->impl()->closeAll();
+  copy_file(original, copy, std::filesystem::copy_options::overwrite_existing);
+  last_write_time(copy, last_write_time(original));
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+}
+
+TEST_F(ComputeCacheMgrTest, ResultsOfUnsavedEditsAreNotKept) {
+  const ReferenceSpecificVersionSwitch partsAreEditedInPlace(false);
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  compute();
+  part->activeAsset()->markDirty(/*newRevision*/ true);
+  keep();
+  EXPECT_FALSE(database->isBUComputeSaved(hash));
+  save(part);
+  keep();
+  EXPECT_TRUE(database->isBUComputeSaved(hash));
+}
+
+TEST_F(ComputeCacheMgrTest, ResultsWithoutAMissingPartAreNotKept) {
+  Document *const original = open(CloudFolder::file("sub")), *const plate = CloudFolder::create(assetType(), "plate");
+  save(plate);
+  original->activeAsset()->addAssetRef(plate->activeAsset(), LinkInfo::ELinkType::eAssociative,
+                                       LinkInfo::EPathType::eRelative);
+  original->activeAsset()->markDirty(/*newRevision*/ true);
+  save(original);
+  const std::filesystem::path file = ToHString(CloudFolder::file("plate")), elsewhere = file.string() + ".away";
+  for (const bool isMissing : {true, false}) {
+    restart();
+    isMissing ? rename(file, elsewhere) : rename(elsewhere, file);
+    ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+    compute();
+    keep();
+    EXPECT_EQ(database->isBUComputeSaved(hash), !isMissing);
+  }
 }
 }
