@@ -4,6 +4,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
+#include "DataModel/Document/Impl/DocumentMgrImpl.h"
 #include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/Links/LinkUtility.h"
 #include "DataModel/RelationshipGraph/RelationshipGraphLogger.h"
@@ -111,7 +112,8 @@ void convertToXRefDocument(Document* document) {
     return;
   const std::wstring original = document->absolutePath();
   // The document that has the copy's path already may be this very one.
-  const bool isPathFree = !DocumentMgr::get()->document(LinkUtility::expectedFileForReference(original));
+  const bool isPathFree =
+      !DocumentMgr::get()->impl()->document(LinkUtility::expectedFileForReference(original), /*asSpelled*/ true);
   std::wstring copy;
   if (!QV_CHECK(
           isPathFree && LinkUtility::redirectFileForReference(original, copy, LinkUtility::contextFolderNameDefault),

@@ -148,7 +148,8 @@ Document* DocumentMgrImpl::documentXA(const std::wstring& path, const std::wstri
   QV_CHECK(!context.empty());
   const boost::filesystem::path file(path);
   for (const boost::filesystem::path& candidate : {file, file.parent_path() / context / file.filename()})
-    if (Document* const found = document(candidate.generic_wstring()); found && found->contextFolderName() == context)
+    if (Document* const found = document(candidate.generic_wstring(), /*asSpelled*/ true);
+        found && found->contextFolderName() == context)
       return found;
   return nullptr;
 }
@@ -177,7 +178,7 @@ Document* DocumentMgrImpl::openForReferenceXA(const std::wstring& pathToOpenFrom
   const std::wstring original = LinkUtility::originalFilePath(LinkUtility::absolutePath(path));
   Document* found = documentXA(source, context.name());
   const std::wstring copy = found ? found->absolutePath() : context.placeCopy(source, original, status);
-  if (!found && !copy.empty()) found = document(copy);
+  if (!found && !copy.empty()) found = document(copy, /*asSpelled*/ true);
   alreadyOpen = found != nullptr;
   if (found) contextDocument->impl()->addToRefdRWDocChain(found, parent);
   if (found || copy.empty()) return found;
@@ -254,7 +255,8 @@ bool DocumentMgrImpl::updateRefDocForXA(Document* xRefDocument, Document* parent
   }
   if (QV_CHECK(LinkUtility::getContextFolderFilePath(source) != context.name(), "false")) {
     const std::wstring copy = context.placeCopy(source, original, status);
-    if (copy.empty() || !QV_CHECK(!document(copy)) || !context.copy(source, copy, original, status)) return false;
+    if (copy.empty() || !QV_CHECK(!document(copy, /*asSpelled*/ true)) || !context.copy(source, copy, original, status))
+      return false;
     DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());
     const Irrevocable irrevocable;
     enterContext(xRefDocument, contextDocument, context.name());
@@ -338,7 +340,7 @@ void DocumentMgrImpl::restoreContext(Document* contextDocument, Status& status) 
   const auto restore = [&](Document* document, const std::wstring& original) {
     if (!document->path().empty()) {
       const std::wstring copy = context.placeCopy(document->absolutePath(), original, status);
-      const Document* const atCopy = copy.empty() ? nullptr : this->document(copy);
+      const Document* const atCopy = copy.empty() ? nullptr : this->document(copy, /*asSpelled*/ true);
       if (copy.empty() || !QV_CHECK(!atCopy || atCopy == document) || !context.copy(original, copy, original, status))
         return;
       DocumentMetaDataMgr::get()->addContextFlag(copy, context.name());

@@ -92,6 +92,14 @@ TEST_P(Contexts, PartIsEditedSavedAndClosedWithoutLoss) {
   EXPECT_EQ(root(partOf(partOf(open("top"))))->name(), L"part");
 }
 
+TEST_P(Contexts, PartsThatDifferInLetterCaseAreTwo) {
+  make("part");
+  make("Part");
+  make("top", {"Part"});
+  Document* const top = open("top");
+  for (const char* const name : {"Part", "part"}) EXPECT_EQ(root(edit(name, top))->name(), ToIString(name));
+}
+
 TEST_P(Contexts, PartIsNotSavedInTheContextOfAWriteProtectedAssembly) {
   make("part");
   make("top", {"part"});
