@@ -112,6 +112,7 @@ VisitorResult JSONGetMembersVisitor::onVisit(ValueHolder* holder, bool returnPas
     m_stream.addSeparatorText(", ");
     return {};
   }
+  if (isKeyOfClass(holder->name(), visitorContext().currentEntity())) return VisitorResult::eSkipChildren;
   addKey(holder->name());
   meta->startGetJSON(holder->value(), &m_stream, visitorContext());
   meta->getJSON(holder->value(), &m_stream, visitorContext());

@@ -1,5 +1,6 @@
 #pragma once
-// Writes the members and named values of an entity as one JSON object.
+// Writes the members and named values of an entity as one JSON object. A named value is left out when its class has got
+// a member of that name since: the key stands for the member.
 #include "DataModel/Stream/JSONGetStream.h"
 #include "DataModel/Visitor/Visitor.h"
 

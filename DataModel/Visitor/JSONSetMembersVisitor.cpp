@@ -78,7 +78,7 @@ VisitorResult JSONSetMembersVisitor::onVisit(NameValueMap* map, bool) {
 
 void JSONSetMembersVisitor::setNamedValue(NameValueMap* map, const std::string& name) {
   const ValueHolder* const holder = map->holder(name);
-  if (!holder) return;
+  if (!holder || JSONGetMembersVisitor::isKeyOfClass(name, m_pEntity)) return;
   m_bTransientAllowed = false;
   if (fits(m_stream.currentJSONRef(), holder->meta(), holder->templatizedFunctions(), nullptr)) {
     changeIfDifferent([&] {

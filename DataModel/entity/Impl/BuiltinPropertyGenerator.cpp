@@ -58,7 +58,7 @@ bool addArray(Entity& entity, const JSONRef& array) {
 }
 
 bool BuiltinPropertyGenerator::onAddProperty(StrongRef<Entity> entity, const JSONRef& member, std::wstring&) {
-  // The entity's JSON would have that key twice, and writing it back would set the one value from the other.
+  // In the entity's JSON that key stands for the member.
   if (JSONGetMembersVisitor::isKeyOfClass(member.name(), entity.target())) return false;
   if (bool flag = false; member.get(flag)) return add(*entity, member, flag);
   if (int integer = 0; read(member, integer)) return add(*entity, member, integer);

@@ -100,16 +100,19 @@ TEST_F(JsonMembersTest, WhatIsGotCanBeSet) {
   from->friendsToChange() = {L"x", L"x"};
   from->raises(Raises(Date(7, 8, 2009), {Raise(Date(1, 1, 2011), 0.7f)}));
   from->addValue("number", new int64(std::numeric_limits<int64>::min()));
+  from->addValue("age", new int(7));  // from before the class had a member of that name
   const std::string text = get(from.target());
   EXPECT_TRUE(JSONNode(text).isValid()) << text;
 
   const StrongRef<SimplePerson> to = SimplePerson::make(segment, L"", "", false, 0);
   to->addValue("number", new int64(0));
+  to->addValue("age", new int(8));
   EXPECT_GT(set(to.target(), text), 10u);
   EXPECT_EQ(get(to.target()), text);
   EXPECT_EQ(set(to.target(), "{\"age\" : 31}"), 1u);
   EXPECT_EQ(set(to.target(), "{\"age\" : 31}"), 0u);
   EXPECT_EQ(to->age(), 31);
+  EXPECT_EQ(*to->getValue<int>("age"), 8);
   for (const char* const nothing : {"", "no JSON", "{\"age\" : \"x\"}", "{\"other\" : 1}", "[1]"})
     EXPECT_EQ(set(to.target(), nothing), 0u) << nothing;
 }
