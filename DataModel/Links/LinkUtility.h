@@ -69,7 +69,7 @@ public:
   static bool redirectFileForReference(const std::wstring& path, std::wstring& result,
                                        const std::wstring& contextFolderName);
   static std::wstring expectedFileForReference(const std::wstring& path);  // The same, without writing anything.
-  // Makes a shared copy that could not be read once more. False when it is no such copy or equals its original.
+  // Makes a shared or computed copy anew that could not be read. False when it is neither or equals its original.
   static bool repairCopy(const std::wstring& original, const std::wstring& copy);
   static void repairCopyForNextOpen(const Document*);  // The same for an open document with damaged entities or blobs.
   // These three make the folder of the copy that they name. The first throws when that fails; the others answer empty.

@@ -206,7 +206,10 @@ std::wstring LinkUtility::expectedFileForReference(const std::wstring& path) {
 
 // Copies are not flushed, so a crash of the machine can leave one with the right size and time but the wrong bytes.
 bool LinkUtility::repairCopy(const std::wstring& original, const std::wstring& copy) {
-  if (copy == original || copy != expectedFileForReference(original) || haveSameBytes(copy, original)) return false;
+  bool isComputed = false;
+  isReferencedFilePath(copy, isComputed);
+  if (copy == original || !(isComputed || copy == expectedFileForReference(original)) || haveSameBytes(copy, original))
+    return false;
   boost::system::error_code error;
   return FilesOfCopy::copyDocumentFile(original, copy, original, error);
 }

@@ -427,4 +427,16 @@ TEST_F(ComputeCacheMgrTest, ResultsWithoutAMissingPartAreNotKept) {
     EXPECT_EQ(database->isBUComputeSaved(hash), !isMissing);
   }
 }
+
+// A crash of the machine can leave one: only those with results wait for the disk.
+TEST_F(ComputeCacheMgrTest, ADamagedCopyIsMadeAnew) {
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+  const std::filesystem::path copy = ToHString(sub->path());
+  restart();
+  const auto time = last_write_time(copy);
+  std::ofstream(copy).flush();
+  last_write_time(copy, time);
+  const Alerts alerts;  // the first attempt is one
+  ASSERT_NO_FATAL_FAILURE(openByGraph(/*needsCompute*/ true));
+}
 }
