@@ -43,7 +43,7 @@ constinit std::atomic<const char*> outdatedName = nullptr;
 constinit std::atomic<int> opensOfMissing = 0;  // left for writing: the first one fails
 constinit std::atomic<int> formerFile = -1;     // for the first who opens the outdated name to write there
 constinit std::atomic<bool> isNameOutdated = false;
-constinit std::atomic<bool> isInfoOutdated = false;
+constinit std::atomic<bool> isInfoOutdated = false, isInfoKnownToDrive = false;
 struct stat outdatedInfo;
 
 bool isStale(const char* path) {
@@ -200,6 +200,7 @@ OutdatedDrive::OutdatedDrive(EType type, const std::string& file) {
   if (type == eNfs3) formerFile = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
   isNameOutdated = type == eNfs3;
   isInfoOutdated = type == eSshfs;
+  isInfoKnownToDrive = false;
   otherDrive = type == eSshfs ? FUSE_SUPER_MAGIC : NFS_SUPER_MAGIC;
 }
 OutdatedDrive::~OutdatedDrive() {
@@ -270,6 +271,7 @@ int fstat(int file, struct stat* info) noexcept {
 int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* info) noexcept {
   if ((flags & AT_STATX_FORCE_SYNC) && errorOfReads == ESTALE) isLossKnown = true;
   if (isLossKnown) return refuse(ESTALE);
+  if ((flags & AT_STATX_FORCE_SYNC) && isInfoKnownToDrive) isInfoOutdated = false;
   const int result = static_cast<int>(::syscall(SYS_statx, folder, path, flags, wanted, info));
   if (isShare || otherDrive != 0) info->stx_dev_major += 1 + otherDrive;  // another drive than without it
   return result;
@@ -339,7 +341,8 @@ int open(const char* path, int flags, ...) {
     if (const int former = formerFile.exchange(-1); former >= 0) return former;
     isNameOutdated = false;
   }
-  if (std::strncmp(path, "/proc/self/fd/", 14) == 0) isInfoOutdated = false;
+  if (std::strncmp(path, "/proc/self/fd/", 14) == 0 || (isInfoOutdated && std::strcmp(path, outdatedName) == 0))
+    isInfoKnownToDrive = true;
   if (!(flags & O_CREAT)) return static_cast<int>(::syscall(SYS_open, path, flags));
   if (isShare && NamesOfDeleted::get().has(path)) return refuse(ENOENT);
   std::va_list arguments;

@@ -57,7 +57,7 @@ public:
   enum EType {
     eNfs,   // it looks missing to the first who wants to write there, as it may while another machine replaces it
     eNfs3,  // its name leads to the present file until it has been opened for writing twice
-    eSshfs  // it looks as it does now, until it is opened again
+    eSshfs  // it looks as it does now, until it is opened again and somebody then insists on its present state
   };
   OutdatedDrive(EType type, const std::string& file);
   ~OutdatedDrive();

@@ -184,7 +184,9 @@ std::string refreshName(const std::string& path) {
 int open(const std::string& path, int flags) {
   std::string name = path;
   const int file = openKnown(name, flags);
-  if (file < 0 || kindOf(file) != EKind::eWindowsShare) return file;
+  const EKind kind = file < 0 ? EKind::eLocal : kindOf(file);
+  if (kind == EKind::eFuse) refreshState(file, "");  // sshfs has just asked its server; the size is still the old one
+  if (kind != EKind::eWindowsShare) return file;
   const int own = openKnown(name, flags | O_DSYNC);
   const int reason = errno;
   ::close(file);

@@ -176,9 +176,18 @@ TEST_F(PackageSaveTest, OtherDrivesTellLateWhatOthersSave) {
     std::filesystem::rename(file("b.zip"), file("a.zip"));
     EXPECT_TRUE(package->save(status, [&] { EXPECT_TRUE(package->fileChangedByOthers()); }));
   }
-  const OutdatedDrive drive(OutdatedDrive::eSshfs, file("a.zip"));
-  store(file("a.zip"), "another version");
-  EXPECT_TRUE(package->isOverwritten());
+  fill(other->getRoot(), 1);
+  other->setFilePath(path("b.zip"));
+  ASSERT_TRUE(other->save(status));
+  for (const bool isOpenedFirst : {false, true}) {
+    ASSERT_TRUE(package->save(status));
+    const OutdatedDrive drive(OutdatedDrive::eSshfs, file("a.zip"));
+    store(file("a.zip"), load(file("b.zip")));
+    if (isOpenedFirst) {
+      EXPECT_EQ(version(), 1);
+    }
+    EXPECT_TRUE(package->isOverwritten());
+  }
 }
 
 TEST_F(PackageSaveTest, FailuresLeaveFileAndTreeAsTheyWere) {
