@@ -118,14 +118,20 @@ bool ZipPackage::fileChangedByOthers() const {
 }
 
 bool ZipPackage::isOverwritten() const {
-  std::lock_guard lock(*m_treeMutex);
-  if (m_file) NetworkDrive::refreshState(m_file->file().descriptor());
-  return m_file && m_file->changedByOthers();
+  const std::shared_ptr<const Zip::Reader> file = this->file();
+  if (file) NetworkDrive::refreshState(file->file().descriptor());
+  return file && file->changedByOthers();
 }
 
 bool ZipPackage::readsFileAt(const std::wstring& path) const {
+  const std::shared_ptr<const Zip::Reader> file = this->file();
+  return file && file->isAt(ToHString(path));
+}
+
+// Whoever asks a drive for the file doesn't hold the lock meanwhile: that can take a second.
+std::shared_ptr<const Zip::Reader> ZipPackage::file() const {
   std::lock_guard lock(*m_treeMutex);
-  return m_file && m_file->isAt(ToHString(path));
+  return m_file;
 }
 
 std::filesystem::file_time_type ZipPackage::fileTime() const {
