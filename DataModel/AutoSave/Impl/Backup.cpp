@@ -37,7 +37,7 @@ void logAndDisplayMessage(const std::wstring& title, const std::wstring& message
 }
 
 // References into the parts of parts make links while they are written, and those of a backup stay in that backup. Its
-// assets would lose them in the next one. The links of an XML file can't be read alone, so it may have some.
+// assets would lose them in the next one. LinkMgr reads none of an XML file, so that may have some.
 bool hasLinksOfItsOwn(const std::wstring& backup, const Document* document) {
   const LinkMgr* const links = LinkMgr::find(document);
   if (!links || !links->hasLinks()) return false;

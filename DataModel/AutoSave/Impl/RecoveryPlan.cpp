@@ -29,6 +29,19 @@ bool isContained(const AutoSavedFileInfo& record, const std::wstring& path) {
   return !record.hasUnsavedChanges() && ofFile.size() > ofCopy.size() &&
          std::equal(ofCopy.begin(), ofCopy.end(), ofFile.begin());
 }
+
+std::vector<std::shared_ptr<LinkInfo>> linksOf(const std::wstring& path) {
+  std::vector<std::shared_ptr<LinkInfo>> links;
+  if (LinkMgr::readLinksFromDisk(path, links)) return links;
+  ClosedFileEditor file(path);  // perhaps in XML
+  const DocumentManifest* const manifest = file.anyManifest();
+  if (!manifest) return links;
+  for (const auto& [link, useCount] : manifest->m_links) {
+    link->fromPath(LinkUtility::realPath(path));
+    links.push_back(link);
+  }
+  return links;
+}
 }
 
 std::wstring RecoveryPlan::supersedingFile(const AutoSavedFileInfo& record) {
@@ -84,9 +97,7 @@ std::vector<std::wstring> RecoveryPlan::filesBelow(const std::wstring& file) {
   if (const auto copy = m_available.find(file); copy != m_available.end())
     if (const std::wstring& source = copy->second.record.oriSourceFile(); !source.empty())
       files.push_back(m_copiesBySource.at(DocumentMgrImpl::fileKey(source)));
-  std::vector<std::shared_ptr<LinkInfo>> links;
-  LinkMgr::readLinksFromDisk(file, links);
-  for (const std::shared_ptr<LinkInfo>& link : links) {
+  for (const std::shared_ptr<LinkInfo>& link : linksOf(file)) {
     const std::wstring target = link->fullToPath();
     const bool opensOriginal = link->linkType() >= LinkMgmtType::ELinkType::eAssociative &&
                                LinkUtility::fileExists(target) &&

@@ -6,6 +6,8 @@
 #include "DataModel/Document/Impl/ManifestLoaders.h"
 #include "DataModel/Document/Impl/ManifestSavers.h"
 #include "DataModel/Document/Impl/ManifestStreamCreators.h"
+#include "DataModel/Links/LinkInfo.h"
+#include "DataModel/Links/LinkPersistence.h"
 #include "DataModel/Stream/XmlManifestStream.h"
 #include "Platform/Base/CatchInto.h"
 #include "Platform/Base/OS.h"
@@ -46,6 +48,10 @@ const DocumentManifest* ClosedFileEditor::anyManifest() {
     if (!m_pPackage->getRoot()->extractPartToXmlDoc(document, XmlManifestStream::manifestFileName())) return;
     auto manifest = std::make_unique<DocumentManifest>();
     manifest->read(document.root());
+    for (const XMLNode& node : document.root().child(XmlManifestStream::linksKey()).getChildren()) {
+      const std::shared_ptr<LinkInfo> link = Link::load(node);
+      manifest->m_links.push_back({link, link->useCount()});
+    }
     m_pXmlManifest = std::move(manifest);
   });
   return m_pXmlManifest.get();

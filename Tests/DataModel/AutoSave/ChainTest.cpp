@@ -283,12 +283,18 @@ TEST_F(ChainTest, TheCommandBacksUpTheUsersDocument) {
 }
 
 TEST_F(ChainTest, RecordsMayBeRecoveredInAnyOrder) {
-  make("bolt");
-  make("a", {"bolt"});
-  make("b", {"a"});
-  make("c", {"bolt"});
-  for (const std::string first : {"bolt", "a", "c"}) {  // its backup decides which record the others come with
+  const auto makeAll = [this](bool isBinary) {
+    const BinaryPersistenceSwitch form(isBinary);
+    make("bolt");
+    make("a", {"bolt"});
+    make("b", {"a"});
+    make("c", {"bolt"});
+  };
+  // The backup of the first decides which record the others come with.
+  for (const auto& [first, isBinary] :
+       {std::pair<std::string, bool>("bolt", true), {"a", true}, {"c", true}, {"bolt", false}}) {
     SCOPED_TRACE(first);
+    makeAll(isBinary);
     for (const char* const name : {"bolt", "a", "b", "c"}) {
       root(open(name))->name(ToIString(name + first));
       open(name)->asset(0u)->markDirty(/*newRevision*/ true);
