@@ -9,6 +9,7 @@
 #include "DataModel/Selection/Measurable.h"
 #include "DataModel/Selection/SelectionSessionBase.h"
 #include "DataModel/Transactions/Impl/Ownership.h"
+#include "DataModel/Transactions/Impl/TransactionMgrImpl.h"
 #include "DataModel/entity/Entity.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/CatchInto.h"
@@ -215,10 +216,15 @@ bool LogicalSelection::namesEntityIn(const void* container) const {
 }
 
 bool LogicalSelection::keepDocuments(OwnedDocuments& kept) const {
-  return std::ranges::all_of(m_links, [&](const SelectionLink& link) {
-    const TransactionMgr* const history = link.entity ? link.entity->transactionMgr() : nullptr;
-    return !history || kept.add(history);
-  });
+  return std::ranges::all_of(documents(), [&](const auto& document) { return kept.add(document); });
+}
+
+std::set<std::shared_ptr<Ownership>> LogicalSelection::documents() const {
+  std::set<std::shared_ptr<Ownership>> documents;
+  for (const SelectionLink& link : m_links)
+    if (const TransactionMgr* const history = link.entity ? link.entity->transactionMgr() : nullptr)
+      documents.insert(history->impl()->ownership());
+  return documents;
 }
 
 void LogicalSelection::revalidate() {

@@ -16,6 +16,7 @@
 #include <array>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 
 namespace Qv {
@@ -24,6 +25,7 @@ class IPhysicalMaterialProvider;
 class IVisualMaterialProvider;
 class Measurable;
 class OwnedDocuments;
+class Ownership;
 struct SelectionLink;
 class SelectionSessionBase;
 class SnapPoint;
@@ -145,7 +147,8 @@ private:
   void stopWatching();
   bool namesDeletedEntity() const;
   bool namesEntityIn(const void* container) const;  // a segment, an asset or a document
-  bool keepDocuments(OwnedDocuments&) const;        // false: it names an entity of another thread
+  bool keepDocuments(OwnedDocuments& kept) const;   // adds those that it names; false: another thread has one
+  std::set<std::shared_ptr<Ownership>> documents() const;
   void invalidateIrrevocably(bool dontAllowRevalidate);
   void retire();
   Hit& hit(EHitInfoType type) const;

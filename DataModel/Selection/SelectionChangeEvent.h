@@ -11,6 +11,8 @@ public:
   bool concerns(const void* object) const override;  // a receiver cannot close what holds the selected entities
 
 private:
+  friend class SelectionChangeEventSource;
+  class OfOtherThread;
   StrongRef<Selection> m_selection;
 };
 
@@ -18,7 +20,7 @@ class SelectionChangeEventSite : public EventSite {
 protected:
   SelectionChangeEventSite() = default;
   // Also called when the selection becomes valid again: its isValid tells which. The call comes on the UI thread, often
-  // in the middle of a deletion or an undo.
+  // in the middle of a deletion or an undo. What a worker does is told when the UI thread has the document back.
   virtual void selectionInvalidated(SelectionChangeEvent*) {}
 
 private:

@@ -196,8 +196,10 @@ OwnedDocuments::~OwnedDocuments() {
       kept.document->letGo();
 }
 
-bool OwnedDocuments::add(const TransactionMgr* history) {
-  const std::shared_ptr<Ownership>& ownership = history->impl()->ownership();
+bool OwnedDocuments::add(const TransactionMgr* history) { return add(history->impl()->ownership()); }
+
+bool OwnedDocuments::add(const std::shared_ptr<Ownership>& ownership) {
+  if (!ownership->isMine()) return false;
   const bool isCounted = ownership->keep();
   if (!isCounted && !ownership->takeIfMine()) return false;
   m_documents.push_back({ownership, !isCounted});

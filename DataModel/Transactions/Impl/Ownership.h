@@ -87,7 +87,8 @@ public:
   ~OwnedDocuments();
   OwnedDocuments(const OwnedDocuments&) = delete;
   OwnedDocuments& operator=(const OwnedDocuments&) = delete;
-  bool add(const TransactionMgr*);                  // false when another thread owns it
+  bool add(const TransactionMgr*);  // false when another thread owns it
+  bool add(const std::shared_ptr<Ownership>&);
   bool waitFor(const std::shared_ptr<Ownership>&);  // false, with an alert: its owner waits for this thread
 
 private:

@@ -226,11 +226,13 @@ TEST_F(LogicalSelectionTest, ADeletionOnAWorkerIsToldLater) {
   Shape* const shape = add(nullptr, L"shape");
   picked.add(select(shape), /*skipMembershipTest*/ false);
   std::thread([&] {
-    const TransactionUtil::TxnMgrThreadScope owner(asset->transactionMgr());
+    asset->transactionMgr()->setOwningThread();
     remove(shape);
   }).join();
-  ASSERT_EQ(picked.size(), 1u);
+  DelayedEventMgr::get()->fireEvents();
+  ASSERT_EQ(picked.size(), 1u);  // the worker may still be at it
   EXPECT_TRUE(picked.selections().front()->isRetired());
+  asset->transactionMgr()->resetThreadId();
   DelayedEventMgr::get()->fireEvents();
   EXPECT_TRUE(picked.empty());
 }
