@@ -34,7 +34,9 @@ bool foldersOverlap(const bfs::path& a, const bfs::path& b) {
     const bfs::path result = realPathOf(path.wstring());
     return result.filename_is_dot() ? result.parent_path() : result;
   };
-  return real(a) == real(b) || PathInfo::subDirectoryOf(real(a), real(b)) || PathInfo::subDirectoryOf(real(b), real(a));
+  const bfs::path first = real(a), second = real(b);
+  return first.empty() || second.empty() ||  // then nobody can tell
+         first == second || PathInfo::subDirectoryOf(first, second) || PathInfo::subDirectoryOf(second, first);
 }
 
 // A link to a folder is copied as a link: it may lead back up.

@@ -209,7 +209,7 @@ std::wstring realPathOf(const std::wstring& path) {
   // Mostly the file or its folder exists, and then this takes a third of the system calls.
   char real[PATH_MAX];
   if (::realpath(given.c_str(), real)) return boost::filesystem::path(real).generic_wstring();
-  if (name != "." && name != ".." && ::realpath(given.parent_path().c_str(), real))
+  if (errno == ENOENT && name != "." && name != ".." && ::realpath(given.parent_path().c_str(), real))
     return (boost::filesystem::path(real) / name).generic_wstring();
   boost::system::error_code error;
   const boost::filesystem::path file = boost::filesystem::weakly_canonical(given, "/", error);

@@ -176,7 +176,9 @@ TEST_F(ClosedFilesTest, AFolderIsNeverCopiedOverOrIntoItself) {
   std::filesystem::create_directories(path("a/b"));
   std::filesystem::create_directories(path("c/old"));
   writeFile("a/b/file", "bytes");
-  for (const auto& [from, to] : {std::pair("a", "a/"), {"a/b", "a"}, {"a", "a/b/new"}, {"a/b/file", "c"}})
+  std::filesystem::create_symlink("loop", path("loop"));
+  for (const auto& [from, to] :
+       {std::pair("a", "a/"), {"a/b", "a"}, {"a", "a/b/new"}, {"a/b/file", "c"}, {"a", "loop"}})
     EXPECT_FALSE(Utility::copyDirectoryRecursively(path(from), path(to))) << from << " to " << to;
   EXPECT_TRUE(Utility::copyDirectoryRecursively(path("a"), path("c")));
   EXPECT_FALSE(std::filesystem::exists(path("c/old")));
