@@ -277,11 +277,11 @@ Document* DocumentMgrImpl::document(const std::wstring& path, bool asSpelled) co
       break;
     }
   }
-  if (otherSpelling && !isAnotherFile(key, openPath, asSpelled)) return otherSpelling;
   const std::wstring file = fileOf(key);
   ScopedLock lock(m_lock, ScopedLock::eReader);
-  const auto found = m_documentsByFile.find(file);
-  return found == m_documentsByFile.end() ? nullptr : found->second;
+  if (const auto found = m_documentsByFile.find(file); found != m_documentsByFile.end()) return found->second;
+  lock.release();
+  return otherSpelling && !isAnotherFile(key, openPath, asSpelled) ? otherSpelling : nullptr;
 }
 
 Document* DocumentMgrImpl::documentAt(const std::wstring& absolutePath) const {

@@ -98,5 +98,7 @@ TEST_F(DocumentMgrTest, FilesThatDifferInLetterCaseAreTwo) {
   EXPECT_TRUE(third->path(path("a.DESIGN")));  // but a new one can have that name
   third->path(path("b.design"));
   EXPECT_FALSE(upper->path(path("B.design")));  // Until there is a file, the drive may take both for one.
+  upper->path(path("./B.design"));
+  EXPECT_FALSE(third->path(path("B.design")));  // two documents of one file would save over each other
 }
 }
