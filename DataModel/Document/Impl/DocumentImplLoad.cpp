@@ -29,7 +29,7 @@ void DocumentImpl::loadPropertiesData(const IBinaryReadStream* stream) {
   }
   JSONNode properties(text);
   m_flags.propertiesUnreadable = !isRead || !properties.isValid();
-  if (m_flags.propertiesUnreadable) return;
+  if (m_flags.propertiesUnreadable) return LinkUtility::repairCopyForNextOpen(m_pDocument);
   if (properties.exists("OldVersionUri")) {
     JSONNode uris;
     uris.makeEmptyArray();

@@ -141,15 +141,21 @@ TEST_F(XRefCopyTest, readOnlyOriginalsOfOneNameGetTheirOwn) {
   EXPECT_FALSE(OS::platformIsReadOnly(b.wstring()));
 }
 
-TEST_F(XRefCopyTest, whoseEntitiesAreDamagedIsMadeAgainForTheNextOpen) {
+TEST_F(XRefCopyTest, whoseContentIsDamagedIsMadeAgainForTheNextOpen) {
   make("bolt");
   make("top", {"bolt"});
   const std::filesystem::path copy = copyOf("bolt");
-  std::fstream stream(copy, std::ios::in | std::ios::out | std::ios::binary);
-  const std::string bytes(std::istreambuf_iterator<char>(stream), {}), name = "BulkStream.dat";
-  stream.seekp(static_cast<std::streamoff>(bytes.find(name, bytes.find("DesignSegmentType")) + name.size() + 8));
-  stream << "damage" << std::flush;
-  std::filesystem::last_write_time(copy, std::filesystem::last_write_time(file("bolt")));
+  const auto damage = [&](const std::string& folder, const std::string& name) {
+    std::fstream stream(copy, std::ios::in | std::ios::out | std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+    stream.seekp(static_cast<std::streamoff>(bytes.find(name, bytes.find(folder)) + name.size()));
+    stream << "damage" << std::flush;
+    std::filesystem::last_write_time(copy, std::filesystem::last_write_time(file("bolt")));
+  };
+  damage("", "Properties.dat");
+  open("top")->close();
+  EXPECT_TRUE(haveSameBytes(copy.wstring(), path("bolt")));
+  damage("DesignSegmentType", "BulkStream.dat");
   {
     Alerts alerts;
     EXPECT_THROW(open("top"), std::runtime_error);
