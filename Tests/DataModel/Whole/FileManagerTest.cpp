@@ -309,8 +309,9 @@ void Session::workOn() {
     if (!part) return;  // Its file is gone.
     const std::wstring original = LinkUtility::originalPathOf(part->document());
     // The context may take it away from its file, with its unsaved changes and their backup.
-    if (Document* const inPlace = DocumentMgr::get()->document(original)) save(inPlace);
-    if (Document* const edited = DocumentMgr::get()->openForReferenceXA(original, document, status, {})) edit(edited);
+    if (Document* const inPlace = DocumentMgr::get()->document(original); inPlace && root(inPlace)) save(inPlace);
+    Document* const edited = DocumentMgr::get()->openForReferenceXA(original, document, status, {});
+    if (edited && root(edited)) edit(edited);  // else the file manager has damaged its entities
   } else if (choice == 20) {
     Document* const target = documents[next(documents.size())];
     if (target != document)
