@@ -56,7 +56,7 @@ private:
   std::atomic<unsigned int> m_nSaved = 0;
 };
 
-// Of `runs` figures the one with `above` larger ones.
+// Measures `runs` times, and answers the figure that `above` others exceed.
 template <class Measure>
 double ranked(unsigned int runs, unsigned int above, Measure measure) {
   std::vector<double> figures(runs);

@@ -1,5 +1,4 @@
 #pragma once
-
 // Makes one of the allocations fail by which this thread takes memory with `new`. Not with the sanitizers, which need
 // that operator for themselves.
 class FailingAllocation {

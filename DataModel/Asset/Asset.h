@@ -115,7 +115,8 @@ public:
 
   // Change state and saving
   // A save writes only assets with a mark, so whoever changes entities marks their asset; that marks the document too.
-  // A smudge has the asset saved without making the document dirty. `newRevision` gives it a new revisionGuid().
+  // The mark of an edit is "dirty"; Request/ChangeType.h tells what a smudge is for. `newRevision` gives the asset a
+  // new revisionGuid().
   EChangeType changeType();
   void clearChange();
   void markChange(EChangeType, bool newRevision);

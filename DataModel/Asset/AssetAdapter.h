@@ -1,7 +1,9 @@
 #pragma once
 // The application's extension of one asset. The add-in that owns the asset's type derives from this class and makes an
-// object for each asset, which owns it from then on. The library calls the hooks named on...; all but two have
-// defaults.
+// object for each asset, which owns it from then on.
+//
+// The library calls only the functions whose comments say when. All others wait for the application, which reaches a
+// hook by the function of that name without "on": onXRefDocReplace runs when it calls xRefDocReplace.
 #include "DataModel/Refs/PassiveRef.h"
 #include "DataModel/Request/ChangeType.h"
 #include "Platform/Objects/ApiObjects.h"
@@ -36,14 +38,17 @@ protected:
 public:
   virtual void manageHistoryStreams() {}
   virtual std::wstring preferredDefaultSaveName(bool);
-  virtual bool xRefReadonly() const { return false; }  // what the asset references can't be edited through it
+  // Asked by AssetUtil::getReadonlyXRefAsset: whether what the asset references can't be edited through it.
+  virtual bool xRefReadonly() const { return false; }
   virtual bool isModeling() const { return true; }
   virtual void unopenedLinkedObjectSaved(const std::wstring&, const std::wstring&);
   virtual bool updateAsset(const std::string&, Status&) { return false; }
   virtual bool updateAsset(const std::string&, std::string&, Status&) { return false; }
   virtual std::string extractAsset(const std::string&, Status&);
-  virtual bool isRequiredForFileLoad() const { return true; }  // a document can't be opened without this asset
-  virtual void onPreMigrate(const std::string& /*migrator*/) {}
+  // Asked when a migration, which first loads all assets of the document, can't load this one: whether it then leaves
+  // the other assets unloaded. It fails in either case.
+  virtual bool isRequiredForFileLoad() const { return true; }
+  virtual void onPreMigrate(const std::string& /*migrator*/) {}  // before each migrator of the asset, and after it
   virtual void onPostMigrate(const std::string& /*migrator*/) {}
   virtual bool supportsAssetChangeTracking() const { return false; }
 
@@ -51,26 +56,27 @@ protected:
   virtual void onInitializeNewAsset() {}
   virtual void onInitializeLoadedAsset() {}
   virtual void onFullyInitializeLoadedAsset();
+  // When an entity is pasted into the asset: answers the class of the clone, the given one or one derived from it.
   virtual EntityMetaType* onUpgradeMetaType(EntityMetaType* metaType) { return metaType; }
-  virtual void onCreateSpecialSerializers() {}
-  virtual void onReleaseSpecialSerializers() {}
-  virtual void onPostStartTransacting(TransactionMgr*) {}
+  virtual void onCreateSpecialSerializers() {}             // when the asset is new, or its entities have been loaded
+  virtual void onReleaseSpecialSerializers() {}            // when it closes
+  virtual void onPostStartTransacting(TransactionMgr*) {}  // when its changes begin to be recorded for an undo
   virtual TranslatorCallback* onTranslatorCallback(const std::string&) { return nullptr; }
   virtual Segment* onDesignSegment() const;
   virtual Segment* onTransientSegment() const;
   virtual Segment* onTransientTransactedSegment() const;
-  virtual void onPreDelete() {}
-  virtual void onSavePreview() = 0;
+  virtual void onPreDelete() {}      // before the adapter ends
+  virtual void onSavePreview() = 0;  // before a save or a copy writes the asset, but not in a headless edition
   virtual bool onSaveThumbnail(const std::wstring& path, bool) = 0;
-  virtual bool onIsAssetDirty() const { return false; }
-  virtual void onPostAssetSave() const {}
-  virtual bool onCanDirtyAsset() const { return true; }  // false: changes only smudge the asset
+  virtual bool onIsAssetDirty() const { return false; }  // at each save; true has the asset written
+  virtual void onPostAssetSave() const {}                // after each save of the document
+  virtual bool onCanDirtyAsset() const { return true; }  // when it is to become dirty; false: it is only smudged
   virtual void onPrepareSaveAnalyticsReport(Analytics::Report&) const {}
   virtual void onPrepareSaveAnalyticsReportV2(Analytics::ReportV2&) const {}
-  virtual void onDocumentSavedOnServer(const FileSavedNotificationEvent*) {}
+  virtual void onDocumentSavedOnServer(const FileSavedNotificationEvent*) {}  // when the cloud has a new version
   virtual void onXRefDocReplace(const Document*, Status&) {}
   virtual void onUnopenedLinkedObjectSaved(const std::wstring&, const std::wstring&) {}
-  virtual void onMarkChange(EChangeType, bool /*newRevision*/) {}
+  virtual void onMarkChange(EChangeType, bool /*newRevision*/) {}  // when the asset gets a mark
 
 public:
   Asset* asset() const { return m_pAsset; }

@@ -4,8 +4,8 @@
 #include "DataModel/AutoSave/Impl/AvailableCopies.h"
 #include "DataModel/AutoSave/Impl/OwnCopies.h"
 #include "DataModel/AutoSave/Impl/RecoveryPlan.h"
-#include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/Document.h"
+#include "DataModel/Document/DocumentMetaDataMgr.h"
 #include "DataModel/Document/DocumentMgr.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMgrImpl.h"
@@ -87,7 +87,8 @@ Document* openCopy(const AutoSavedFileInfo& record, Status& status) {
   } else if (!document->path(source)) {
     document->path(freePlaceBeside(source));
   }
-  // The application may know a member of a configured design by its path, and was asked for that of the copy.
+  // An application may tell by the path whether a design is a member of a configured one. The open has asked it only
+  // for the path of the copy.
   catchAndAlert([&] {
     if (!source.empty() && DocumentMetaDataMgr::get()->isConfigMember(source)) document->setIsConfigMember(true);
   });

@@ -54,7 +54,7 @@ public:
   void moveExternalFiles(const std::wstring& documentPath, Status&);
   void copyExternalRecords(ZipFolder& copy, const std::wstring& documentPath, std::vector<ExternalCopy>& toMake,
                            Status&) const;
-  // Those of the external parts whose files lie beside the base.
+  // Adds the records of the external parts whose files lie beside the base.
   void addExternalRecords(const std::wstring& base, std::vector<ExternalRecord>&) const;
 
 private:

@@ -90,8 +90,8 @@ private:
 
 // The managers
 
-// That of the UI thread isn't destroyed at the end of the process: assets may still close then. It alone subscribes,
-// since assets close on that thread, while the others may be in the middle of a copy or a paste.
+// The manager of the UI thread isn't destroyed at the end of the process: assets may still close then. It alone
+// subscribes, since assets close on that thread, while the others may be in the middle of a copy or a paste.
 CloneManager* CloneManager::get() {
   if (OS::platformIsUIThread()) {
     static CloneManager* const manager = [] {

@@ -106,7 +106,7 @@ private:
   std::map<uint64, std::string> m_rootNames;
   CloneRefMetaPersister m_refPersister;
 
-  // Of the copy or the paste under way
+  // Only while a copy or a paste is under way:
   CloningContext* m_pCloningContext = nullptr;
   Segment* m_pTargetSegment = nullptr;
   std::vector<Clone> m_clones;  // in the order of the records, so their own ids ascend too

@@ -41,6 +41,14 @@ protected:
   IDocMgmtHandler& operator=(const IDocMgmtHandler&) { return *this; }
   virtual ~IDocMgmtHandler();
 
+  // The library asks these:
+  //   onAssetDirtyFirstTime       before a clean asset gets dirty; eCancel stops a request, but no Asset::markDirty()
+  //   onEditingReadOnlyDocuments  before a request or a new asset changes a document whose file is read-only
+  //   onSavingReadOnlyFiles       at a save, to make the files writable
+  //   onSavingFirstTime           at a save, to give new documents their paths
+  //   onSavingMigratedFiles       at a save that converts files of an older version for good
+  // The application asks the others, through the functions above. So Document::close() drops unsaved changes without a
+  // question: call notifyClosingDirtyDocuments() before it.
   virtual EDocMgmtOpCode onAssetDirtyFirstTime(Asset*) { return eNotHandled; }
   virtual EDocMgmtOpCode onClosingDirtyDocuments(const Documents&, DocumentText) { return eNotHandled; }
   virtual EDocMgmtOpCode onEditingReadOnlyDocuments(const Documents&, const std::wstring&) { return eNotHandled; }

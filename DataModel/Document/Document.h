@@ -250,7 +250,9 @@ public:
   bool openedForReference() const;
   bool openedForReferenceinXA() const;  // in the context of another document, for editing
   void loadAllBlobFoldersAndParts(Status&);
-  void loadAllPersistedSegments(Status&);  // and migrates what is older
+  // Loads the entities for reading, and migrates what is older. Whoever edits them calls
+  // Asset::fullyInitializeIfNeeded() before: until then no change is recorded for an undo, or told to observers.
+  void loadAllPersistedSegments(Status&);
   static void loadAllPersistedSegments(const std::vector<Document*>&, Status&);
   // While assets load, on any thread. Null when no class is registered under the name, and with an alert when the
   // document's type doesn't declare it.

@@ -1,8 +1,9 @@
 #pragma once
-// Files that an application keeps for a document outside its package, and that lose their use with a change. Once it
-// has registered one, that goes with the next save of the document, or with the last one where several have registered
-// it. It stays when the document is closed without a save, or saved elsewhere. The library knows the files of blobs by
-// itself (Blob/Impl/ExternalFiles.h); nobody registers these.
+// Files to delete after the next save of a document. An application that keeps files for it outside the package
+// registers those that a change has made useless. They stay when the document is closed without a save, or saved
+// elsewhere: the old package still needs them. A file that several documents have registered goes with the last of
+// their saves. Files of blobs are not registered here: Blob/Impl/ExternalFiles.h finds out by itself which ones are
+// useless.
 //
 // Free for all threads.
 #include <map>
@@ -18,9 +19,10 @@ public:
   static ExternalLinkedFileMgr* get();
   bool registerFile(const Document*, const std::wstring& path);  // false: there is no such file, or it is registered
   bool unregisterFile(const Document*, const std::wstring& path);
-  // Also the folders that are empty then. A file that somebody has written since it was registered stays.
+  // Also deletes their folders when these are empty then. A file that somebody has written to since it was registered
+  // stays.
   void deleteFiles(const Document*);
-  void forgetFiles(const Document*);
+  void forgetFiles(const Document*);  // they stay
 
 private:
   std::mutex m_mutex;

@@ -340,7 +340,8 @@ static std::uint32_t shortened(const boost::uuids::uuid& version) {
   return start;
 }
 
-// The list of a copy begins anew, so the first version tells whether the last is to be expected in another list.
+// Whether the target is neither that version nor based on it. The list of a copy begins anew, so nothing can be told
+// from one that has another first version.
 static bool lacks(const Document* target, std::uint64_t savedVersion) {
   const std::vector<boost::uuids::uuid>& versions = target->previouslySavedVersions();
   const auto isLast = [last = static_cast<std::uint32_t>(savedVersion)](const boost::uuids::uuid& version) {

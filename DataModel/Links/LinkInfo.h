@@ -34,9 +34,9 @@ public:
   using ELinkStatus = LinkMgmtType::ELinkStatus;
   using ELinkType = LinkMgmtType::ELinkType;
   using EPathType = LinkMgmtType::EPathType;
-  // The saved versions of the target that a document needs: those for which references wait, then the one with which it
-  // was saved itself. Each is a number of four bytes of the target's first version, then four of its own. Older
-  // programs know only one, and read the first.
+  // The versions of the target that a document needs: those for which references wait, then the one that was there when
+  // the document was saved. Each number has four bytes of the target's first version and four of the version itself.
+  // Older programs know only one, and read the first.
   using TargetVersions = std::vector<std::uint64_t>;
   // The attribute in which a link of a copied document remembers the version that it led to before the copy.
   static constexpr const char* TargetVersionUrnBeforeCopy = "TargetVersionUrnBeforeCopy";
@@ -105,7 +105,8 @@ public:
   void linkedDocCurrentVersionNumber(long number) { cloudFileVersion(static_cast<int>(number)); }
   // Whoever starts to find out whether the target is the latest version calls isLatestVersionReady(false), and answers
   // through isLatestVersion(bool). The two questions wait for that answer until 20 seconds after that call; then the
-  // answer so far counts until the next such call.
+  // answer so far counts until the next such call. Every target counts as the latest unless the application has an
+  // IOfflineFileStatus (Offline/OfflineFileCache.h).
   EOutOfDateType getOODState();
   bool isLatestVersion();
   void isLatestVersion(bool latest);

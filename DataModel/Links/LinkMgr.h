@@ -53,7 +53,7 @@ public:
   std::shared_ptr<LinkInfo> linkInfo(const std::wstring& name) const;
   std::shared_ptr<LinkInfo> linkInfo(const Document* target) const;
   std::shared_ptr<LinkInfo> transientLinkInfo(const std::wstring& name) const;
-  std::wstring getLinkName(const Document* target) const;  // That of the link to it; without one, a new name.
+  std::wstring getLinkName(const Document* target) const;  // of the link to it, or else a new one
   bool isLinkedDocumentLatest(const Document* target) const;
   bool hasLinks() const { return numLinks() != 0; }
   unsigned numLinks() const;

@@ -16,7 +16,7 @@ namespace Qv {
 namespace {
 constexpr std::wstring_view xRefFolder = LinkUtility::xRefFolderName;
 
-// Of a file, and not of a way through folders, which may be symbolic links.
+// Whether it names a file in the same folder. A way through other folders may lead over symbolic links.
 bool isPlainName(std::wstring_view name) {
   return !name.empty() && name.front() != L'.' && name.find_first_of(L"/\\:") == name.npos;
 }

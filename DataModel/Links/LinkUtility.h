@@ -79,8 +79,9 @@ public:
                                                 const std::wstring& contextFolderName, bool cloud);
   // The path of a node's computed copy, and whether this call made its folder.
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
-  // The same path. A copy that is missing, or older than the node's file, is made anew, and has no results then. With
-  // the time of the newest file that results would be made of, so is one that has none, or older ones.
+  // The same path. A copy that is missing, or older than the node's file, is made anew, without results. `lastChange`
+  // is for a copy that is said to have results: the time of the newest file on which they depend. Such a copy is made
+  // anew also when it is older than that, or has no results after all.
   static std::optional<std::wstring> redirectFileToComputedHashFolder(
       const std::shared_ptr<DocumentNode>&, std::optional<std::filesystem::file_time_type> lastChange = {});
   // Opens a copy that crash recovery has restored, for editing in the context of the document, which may be null. A

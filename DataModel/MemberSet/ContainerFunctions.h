@@ -242,8 +242,8 @@ private:
     else
       return element.first;
   }
-  // Of elements with one key the first stays, unless the container takes several. Stored elements mostly come in order,
-  // which makes the end the right place. Hashed ones put the newest before the others with its key.
+  // The first element with a key stays, unless the container takes several. Stored elements mostly come in order, which
+  // makes the end the right place. Hashed containers put the newest before the others with its key.
   static void fill(C& container, Staging& elements) {
     container.clear();
     if constexpr (isHashed) container.reserve(elements.size());

@@ -10,7 +10,9 @@ class Status;
 class BlobFolderAndPartLoader {
 public:
   explicit BlobFolderAndPartLoader(Document*);
-  void load(Status&);  // tries every asset, and leaves alone what is there already
+  // Tries every asset, and leaves alone what is there already. Its outcome replaces what the status held, except for
+  // the note that a document was opened in a context without a relationship graph.
+  void load(Status&);
 
 private:
   const std::vector<Asset*> m_assets;

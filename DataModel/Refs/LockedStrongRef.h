@@ -26,7 +26,7 @@ public:
   explicit operator bool() const { return isNotNull(); }
 
   // The waits have no time limit, so a thread must not wait for what it holds itself. They let the idle handler tick.
-  // Of a document only the visible assets that are fully initialised count.
+  // Whoever waits for a document waits only for those of its visible assets that are fully initialised.
   static void waitForLockedAsset(Asset* asset);
   static void waitForLockedDocument(Document* document);
   static bool assetHasWaiters(Asset* asset);

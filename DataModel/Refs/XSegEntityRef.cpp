@@ -295,7 +295,7 @@ bool hadVersion(const JSONNode& properties, const std::wstring& urn) {
   return false;
 }
 
-// Of the documents with the uuid, those opened for reference: the one of this version, or made from it.
+// Finds the document with the uuid that was opened for reference and is of this version, or made from it.
 Document* findReferenced(const Segment& source, const boost::uuids::uuid& uuid, const std::wstring& urn) {
   for (Document* const document : DocumentMgr::get()->documents(uuid)) {
     if (!document || !document->openedForReference()) continue;

@@ -35,7 +35,7 @@ constexpr const char* threadName = "XRefBUComputeCache: Save";
 constexpr std::size_t copiesAtOnce = 16;  // packages that wait in memory to be written side by side
 
 using FileTime = std::filesystem::file_time_type;
-constexpr FileTime neverKept = FileTime::max();
+constexpr FileTime neverKept = FileTime::max();  // later than all others, so it holds for whatever depends on the file
 
 struct Candidate {
   Document* document;

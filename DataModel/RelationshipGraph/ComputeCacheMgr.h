@@ -6,10 +6,9 @@ namespace Qv {
 class Document;
 class Status;
 
-// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them. They end when
-// a design that they were made of gets a new version, or a file that is newer than all of those. A file that changes
-// without a new version must therefore get a newer time: a former one that is put back with its old time goes
-// unnoticed.
+// Keeps the results of a bottom-up compute of an assembly, so that its next open with a graph finds them. They count
+// until a design that they were made of gets a new version, or a file that is newer than all that were used. So nobody
+// notices when a design without versions gets back an older file.
 class ComputeCacheMgr {
 public:
   static ComputeCacheMgr* get();

@@ -13,7 +13,7 @@ public:
   RelationshipGraphEvent(std::shared_ptr<RelationshipGraph> graph, const std::string& workflowId)
       : Event(eNone, false), m_graph(std::move(graph)), m_workflowId(workflowId) {}
   std::shared_ptr<RelationshipGraph> getRelationshipGraph() const { return m_graph; }
-  const std::string& getWorkflowID() const { return m_workflowId; }  // Of whoever asked for the graph.
+  const std::string& getWorkflowID() const { return m_workflowId; }  // names who asked for the graph
 
 private:
   std::shared_ptr<RelationshipGraph> m_graph;

@@ -5,7 +5,7 @@
 #include <optional>
 
 namespace Qv {
-// Of several that live, the first one counts. Without any, requests make their assets dirty.
+// The first of several that live at the same time counts. Without any, requests make their assets dirty.
 class CurrentChangeBehavior {
 public:
   explicit CurrentChangeBehavior(EChangeType type = EChangeType::eDirty);

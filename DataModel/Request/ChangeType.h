@@ -5,9 +5,10 @@
 namespace Qv {
 enum class EChangeType : std::uint32_t {
   eClean,
-  eDirty,  // unsaved changes of the user
-  // Computed anew from other documents. It makes no new revision and does not count as dirty. A document that is only
-  // smudged is written when one that it references is written too, else not at all: an edit of the user would be lost.
+  eDirty,  // has unsaved changes of the user
+  // Differs from its file, but by no edit of the user: something was computed anew from other documents, or converted
+  // from an older version. That makes no new revision, and nobody need save it: a document that is only smudged is
+  // saved along with one that it references, and otherwise not at all. So an edit that is marked like this can be lost.
   eSmudge
 };
 }

@@ -38,7 +38,8 @@ public:
   // ---- Creation and end ----
   // Adds an empty segment to the asset. Without a name it takes the identifier of its type; names may repeat. The
   // answer is null, with an alert, when there is no type, when the asset's type has no segment type of that kind, or
-  // when the segment would share its folder in the file with another one, as "A1" does with the eleventh "A".
+  // when the segment would share its folder in the file with another one, as "A1" does with the eleventh "A". The flag
+  // has no effect: the type tells whether the segment is transient.
   static Segment* create(Asset* asset, const std::string& name, SegmentType* type, bool = false);
   static Segment* create(Asset* asset, const std::string& name, SegmentType::EVelkornType type, bool = false);
   static Segment* create(Asset* asset, SegmentType* type, bool = false);

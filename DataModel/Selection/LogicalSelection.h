@@ -58,7 +58,8 @@ public:
   // For objects that stayed alive. Nothing happens while an entity of the path is deleted and only still held.
   void revalidate();
   virtual void revalidateOnLeafBecomeValid();
-  // Leaves out what names an entity of another thread. One that wants a document of the others waits until the end.
+  // Leaves out the selections that name an entity of another thread. A thread that wants to take the document of the
+  // others waits until this is done.
   static void revalidateAll();
   // Retires all selections that hold the object's address, also during a parallel computation. Entities call this
   // before they are freed, and so should the application's own objects that lie on paths.

@@ -39,8 +39,8 @@ bool isOtherDesign(const LibraryItem& item, const fs::path& file) {
   return file != item.localPath() && equalIgnoreCase(file.extension().native(), item.localPath().extension().native());
 }
 
-// Those of the item's files that belong to no other item of any library, and to no design that lies beside the item
-// without being one, such as one whose name a file in another folder has taken.
+// The item's files that belong to no other item of any library, and to no other design. Not every design is an item: a
+// file in another folder may have taken its name.
 std::vector<fs::path> filesOfItemAlone(const LibraryItem& item) {
   std::vector<fs::path> files{item.localPath()};
   for (std::size_t i = 0; i < item.associatedDocs(); ++i) files.push_back(item.associatedDocPath(i));

@@ -24,7 +24,7 @@ std::wstring getDocumentSessionWideId(const std::wstring& path);  // empty: not 
 StrongRef<Entity> entityOf(const TextCommandParameters& parameters);        // named by parameter 0
 StrongRef<Entity> entityToChange(const TextCommandParameters& parameters);  // the same, after `prepareChange`
 JSONNode propertiesOf(const TextCommandParameters& parameters);             // the JSON object in parameter 0
-// That of the latest document's active asset, after `prepareChange`. Null when there is none.
+// The design segment of the latest document's active asset, after `prepareChange`. Null when there is none.
 Segment* getLastDesignSegment();
 std::string metaTypeNameOf(const std::wstring& text);  // "Person" also names the meta type "PersonMetaType"
 // The file at the path; where there is none, the open document whose path or name fits best.

@@ -170,7 +170,7 @@ void ReachableEntitiesVisitor::onStrongRef(StrongRefBase* ref) {
   if (target && isOwn(target)) follow(target);
 }
 
-// Those of a round are recorded already; the callback of a value may lead the visitor to another.
+// The visit of a round begins at entities that are recorded already. The callback of a value may lead it to others.
 VisitorResult ReachableEntitiesVisitor::onVisit(Entity* entity, bool returnPass) {
   if (!returnPass && !visitorContext().currentPath().empty() && isOwn(entity)) record(entity);
   return {};

@@ -41,7 +41,7 @@ public:
   void pushRealAddress(IVisitable* member, void* data) const { m_realAddressStack.emplace_back(member, data); }
   void popRealAddress(IVisitable* member) const;
   void* realAddress(IVisitable* member) const;
-  // Of the member that the visit is at; null while it isn't known yet.
+  // The address of the data of the member that the visit is at; null while it isn't known yet.
   void* currentAddress(const IVisitable* member) const {
     const bool known =
         member == m_pCurrentTarget && !m_realAddressStack.empty() && m_realAddressStack.back().first == member;

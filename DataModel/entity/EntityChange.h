@@ -45,7 +45,8 @@ private:
   bool compare(const EntityChange* outer) const;  // whether the outer scope covers this one
   void handleSummarizers();
 
-  // Of the entity that changes or ends now on this thread. Another one that dies meanwhile was owned there. Null: none.
+  // The history of the entity that changes or ends now on this thread; null: none does. Whatever entity dies meanwhile
+  // had its last owner in that document.
   static QV_HOT_THREAD_LOCAL const TransactionMgr* s_history;
 
   Entity* m_pEntity;

@@ -64,7 +64,7 @@ void NameValueMap::load(const IReadStreamBase* stream, const VisitorContext& con
     m_loading.push_back(std::make_unique<ValueHolder>(std::string(), nullptr, nullptr));
 }
 
-// Of two values with one name the first stays. Those of unknown types are left out.
+// The first of two values with one name stays. Values of unknown types are left out.
 void NameValueMap::rekeyByName() {
   for (auto& holder : m_loading) {
     if (!holder->meta()) continue;

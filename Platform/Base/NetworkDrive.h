@@ -24,15 +24,17 @@ bool link(const std::string& from, const std::string& to);
 // closed it, and looks missing.
 bool isNameTaken(const std::string& path);
 
-// For a file that has just been written. Else such a share first tells the time of this machine, and soon its own.
+// Sets the time of a file that has just been written. Such a share would else tell the time of this machine at first,
+// and its own a moment later.
 void keepTime(int descriptor);
-// Else this machine may go on finding a file at the path for which others have put another one there: on NFS for half a
+// Makes this machine look for the file anew. It may else go on finding one that others have replaced: on NFS for half a
 // minute, on a share of a Windows server for as long as it has the former one open. There it may wait a second until
 // this machine sees that a file has gone. Answers the path, or the other name that the file has between the two renames
 // when this machine can't give it back: it has the former file open, and so believes that to be there.
 std::string refreshName(const std::string& path);
 int open(const std::string& path, int flags);  // the file that is there now, also on such a share
-// For an open file or folder. Else this machine goes on for some seconds as if nobody had written or deleted it.
+// Makes this machine look anew at an open file or folder. It may else go on for some seconds as if nobody had written
+// or deleted it.
 void refreshState(int descriptor);
 bool isDeleted(int descriptor);  // also when another machine has just done that
 

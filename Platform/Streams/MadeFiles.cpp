@@ -44,7 +44,7 @@ std::optional<MadeNote> noteOf(const MadeFiles::Path& file, MadeFiles::Path plac
                   isFolder, !isFolder && own.st_nlink > 1};
 }
 
-// Of files that can't have attributes.
+// The notes of files that can't have attributes.
 class NotesInMemory {
 public:
   static NotesInMemory& get() {

@@ -35,7 +35,7 @@ std::size_t lengthOfFirst(std::string_view text) {
              : length;
 }
 
-// Of the plain characters at the start, which nearly every text is made of.
+// Counts the plain characters at the start. Nearly every text has no others.
 std::size_t lengthOfPlain(std::string_view text) {
   std::size_t length = 0;
   while (length < text.size() && text[length] >= ' ') ++length;  // a char is signed

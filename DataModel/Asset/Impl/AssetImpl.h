@@ -217,7 +217,7 @@ public:
   bool isBeingCopied() const { return m_bBeingCopied; }
   std::wstring folderName() const;
   ZipFolder* assetFolder(bool create);    // where the asset is written
-  ZipFolder* packageAssetFolder() const;  // what is stored of it, also while that is out of the package with the asset
+  ZipFolder* packageAssetFolder() const;  // where it is stored; while it is deleted, that folder is out of the package
   void preSave();
   void fireSaving();
   void removeUnusedBlobsAfterSave(Status&);

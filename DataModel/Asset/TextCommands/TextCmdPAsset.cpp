@@ -56,7 +56,8 @@ unsigned setNameAndVisibility(Asset* asset, const JSONNode& properties) {
   return changed;
 }
 
-// Those of its change state. A mark that the keys before have brought about counts when it was asked for.
+// Sets or clears the marks of a change, and answers how many of them that has changed. Other properties may have marked
+// the asset before; such a mark counts when it was asked for.
 unsigned setMarks(Asset* asset, const JSONNode& properties, bool wasDirty) {
   unsigned changed = 0;
   if (bool dirty = false; properties["isDirty"].get(dirty)) {

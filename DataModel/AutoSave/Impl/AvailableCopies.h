@@ -22,8 +22,8 @@ public:
 
   std::vector<AutoSavedFileInfo> all(bool excludeOwn) const;  // the newest first
   std::optional<AutoSavedFileInfo> find(const std::wstring& recoveryPath) const;
-  // Of the first copy of the file; empty: none. With `fromStart` only of those that others had left when the list was
-  // read for the first time.
+  // The path of the first copy of the file; empty: there is none. With `fromStart` only those copies count that others
+  // had left when the list was read for the first time.
   std::wstring pathBySource(const std::wstring& sourceFile, bool fromStart) const;
   void put(const AutoSavedFileInfo&);
   bool erase(const std::wstring& recoveryPath);

@@ -280,7 +280,7 @@ void RecoveryList::put(const AutoSavedFileInfo& record, const XMLNode& entry) {
   enter(record, entry);
 }
 
-// Of several entries for one path the last one holds.
+// The last of several entries for one path holds.
 void RecoveryList::enter(AutoSavedFileInfo record, const XMLNode& entry) {
   const std::wstring path = record.autoSavedFile();
   remove(path);

@@ -74,7 +74,7 @@ std::vector<RecoveryPlan::Copy> RecoveryPlan::take(const AutoSavedFileInfo& want
   return copies;
 }
 
-// Of several copies of one file the newest comes first, and so gets the path.
+// The newest of several copies of one file comes first, and so gets the path.
 void RecoveryPlan::enter(const AutoSavedFileInfo& mainRecord) {
   const std::wstring& mainCopy = mainRecord.autoSavedFile();
   const auto add = [&](const AutoSavedFileInfo& record) {

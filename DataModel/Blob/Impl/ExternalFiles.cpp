@@ -19,7 +19,7 @@ namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
 
-// Of marks. No record has them: a percent sign in a name is escaped.
+// The endings of marks. No record has them: a percent sign in a name is escaped.
 const std::wstring newEnding = L"%wip", oldEnding = L"%old";
 
 // Answers the reason of a failure; EEXIST: there is one.
@@ -208,7 +208,7 @@ void ExternalFiles::releaseSaved(const ExternalRecord& record, const std::wstrin
 
 void ExternalFiles::setAside(const std::vector<ExternalRecord>& records, const std::wstring& base) {
   std::unique_lock lock(m_mutex);
-  // No package names yet the files of an asset that an undo has brought back.
+  // An undo may have brought some of these assets back. Only the next package will name their files.
   for (const auto& [place, own] : m_setAside) m_needed.insert(relativeOf(place));
   m_setAside.clear();
   for (const ExternalRecord& record : records) m_setAside.emplace(record.place(base), base);

@@ -32,7 +32,7 @@ std::wstring pathOfBackup(std::wstring name, const std::wstring& subFolder, Stat
   return (folder / name).generic_wstring();
 }
 
-// That of the stored package, whose folders the backup copies, whatever the next save of a document will choose.
+// A backup copies folders of the stored package, so it has the form of that, whatever the next save will choose.
 bool hasBinaryForm(const Document* document) {
   const ZipPackage* const package = document->impl()->zipPackage();
   if (package && DocumentStreamer::packageHasBinaryManifest(package)) return true;

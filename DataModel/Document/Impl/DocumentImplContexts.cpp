@@ -135,7 +135,7 @@ void DocumentImpl::removeFromRefdRWDocChain(Document* document, Document* parent
   if (!factory || !factory->openedForReferenceinXA()) return;
   for (const std::vector<Document*>& chain : entity->refdRWDocChains())
     if (std::ranges::find(chain, factory, factoryOf) != chain.end()) return;
-  factory->impl()->leaveChains();  // with its last member
+  factory->impl()->leaveChains();  // its last member has gone
 }
 
 void DocumentImpl::leaveChains() {

@@ -264,10 +264,6 @@ void DocumentImpl::postSave(Status& status, DocumentSaveContext* context, const 
     if (wasRecovered) source->fireDocumentRenamed(&event);
   });
   m_previousSavePath = m_path;
-  if (context->isSaveAs())
-    DocumentStreamer::clearPendingFileDeletions(m_pDocument);
-  else
-    DocumentStreamer::deletePendingFiles(m_pDocument);
   leaveArchive();
   ArchiveFolder::keepReferencedBy(collectAllAssets());
 }

@@ -52,12 +52,12 @@ bool isOpenedForReference(const Document* document) {
   return document->impl()->ask([](const DocumentImpl& impl) { return impl.openedForReference(); });
 }
 
-// Whether the file of that spelling is not the one that is open under another. A new one will not be either, where the
-// drive finds the open one by its own spelling alone.
-bool isAnotherFile(const std::wstring& path, const std::wstring& openPath, bool mayBeNew) {
+// Whether the path leads to another file than the open one, whose path differs in letter case or slashes. With
+// `asSpelled` also when no file is there yet, and the drive finds the open one by its own spelling alone.
+bool isAnotherFile(const std::wstring& path, const std::wstring& openPath, bool asSpelled) {
   boost::system::error_code error;
   if (boost::filesystem::exists(path, error)) return !boost::filesystem::equivalent(path, openPath, error);
-  return mayBeNew && boost::filesystem::exists(openPath, error);
+  return asSpelled && boost::filesystem::exists(openPath, error);
 }
 }
 

@@ -79,7 +79,8 @@ public:
   }
   unsigned documentCount() const;
   Document* document(unsigned index) const;
-  // `asSpelled`: not by a path in another letter case, where the drive tells the two apart. A new file needs that.
+  // The document of the file at the path, which may be in another letter case, as users type it. For a path that is
+  // about to be written, `asSpelled` finds only the document whose file that could overwrite.
   Document* document(const std::wstring& path, bool asSpelled = false) const;
   Document* documentAt(const std::wstring& absolutePath) const;  // Only by that spelling, without a system call.
   static std::wstring fileKey(const std::wstring& path);         // The same for all paths that lead to a file.

@@ -22,7 +22,7 @@ namespace Qv {
 namespace {
 namespace bfs = boost::filesystem;
 
-// Of the saves that are running; they all belong to the UI thread.
+// The paths of the backup files that the running saves keep. Only the UI thread saves.
 std::set<std::wstring>& backupsInUse() {
   static std::set<std::wstring> paths;
   return paths;
@@ -83,8 +83,8 @@ bool keepAsBackup(const std::wstring& path, const std::wstring& name) {
   return isKept;
 }
 
-// Of a file that the document's package has not read. Each save adds its version to the list; a copy has that of its
-// source.
+// Whether the file at the document's path, which its package has never read, holds a version that the document doesn't
+// descend from. Each save adds its version to the list in the file; the last one of a copy is that of its source.
 bool hasWorkOfOthers(const Document* document) {
   ClosedFileEditor file(document->absolutePath());
   const DocumentManifest* const manifest = file.anyManifest();

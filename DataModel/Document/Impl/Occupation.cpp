@@ -91,7 +91,7 @@ Reason trimming(const Subject& subject) {
              : nullptr;
 }
 
-// What the application has recorded ends one after the other, and each has a destructor.
+// The history deletes what the application has recorded in it, one after the other, and each destructor may call back.
 Reason forgetting(const Subject& subject) {
   return subject.history && subject.history->impl()->isForgetting()
              ? L"This cannot be done while the history of %1% lets go of what it holds. A task can do it afterwards."

@@ -24,7 +24,7 @@ public:
   using Links = LinkMgr::Links;
 
   static LinkMgr* get(SaveContext*);    // Made on first use; the context owns it.
-  static LinkMgr* get(const Segment*);  // That of the save context of its asset; without one, that of its document.
+  static LinkMgr* get(const Segment*);  // of the save context of its asset, or else of its document
   LinkMgrImpl(LinkMgr*, Document*, SaveContext*);
   ~LinkMgrImpl();
 

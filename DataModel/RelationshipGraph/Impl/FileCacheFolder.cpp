@@ -17,6 +17,7 @@ bool FileCacheFolder::contains(const std::wstring& path) {
   return known->second;
 }
 
+// The log gets the reason of a failure, which realPathOf() doesn't tell. With the "/", Boost needs no working folder.
 bool FileCacheFolder::containsFolder(const boost::filesystem::path& folder) {
   try {
     if (m_cache.empty()) {

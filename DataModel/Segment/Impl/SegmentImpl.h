@@ -252,8 +252,8 @@ public:
   bool isBinary() const;
   bool isStoredInBinary();  // what there is to load, whatever the next save writes
   void markUnloaded() { m_bMetaLoaded = m_bBulkLoaded = false; }
-  // Of the parts of both streams.
-  const ZipFolder* storedFolder();  // null: nothing is stored
+  // The folder of both streams
+  const ZipFolder* storedFolder();  // where they are read; null: nothing is stored
   ZipFolder* streamFolder();        // where they are written; null: there is none, which has been reported
 
   // Closing

@@ -221,7 +221,7 @@ void SegmentImpl::saveXml(Status& status) {
   deleteParts({SegmentBinaryMetaStreamer::metaStreamPartName(), BinaryBulkSaveVisitor::bulkStreamPartName()}, status);
 }
 
-// Those of the other form, once they are out of date.
+// Deletes the parts of the other form, binary or XML, which a save has made out of date.
 void SegmentImpl::deleteParts(const std::vector<std::wstring>& names, const Status& status) {
   if (status.isError() || m_pSegmentTestor) return;
   ZipFolder* const folder = streamFolder();

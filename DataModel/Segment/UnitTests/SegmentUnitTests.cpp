@@ -42,7 +42,7 @@ void testSegmentationOnSample(UnitTest* test, const TestSampleFile& sample, bool
   test->executeTextCommand(L"VeClientCommands.CloseDocumentCmd");
 }
 
-// That of the design segment of the first asset; null when the document is not open.
+// The table of the design segment of the first asset; null when the document is not open.
 XSegRefTable* designTable(const std::wstring& path) {
   const Document* const document = DocumentMgr::get()->document(path);
   if (!QV_ASSERT_AS("pRootDoc", document)) return nullptr;

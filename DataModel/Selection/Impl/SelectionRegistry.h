@@ -15,8 +15,8 @@ public:
   static SelectionRegistry& get();
   StrongRef<Selection> intern(const StrongRef<Selection>& candidate);  // its registered equal, else itself
   void remove(Selection* selection);                                   // nothing happens when it is not there
-  // But for those that name an entity of another thread, which may release them at any moment. No thread takes the
-  // documents of the others while they are kept.
+  // Appends all selections except those that name an entity of another thread: that may end them at any moment. As long
+  // as `kept` lives, no thread takes the documents of the appended ones.
   void collect(std::vector<StrongRef<Selection>>& all, OwnedDocuments& kept);
   bool validate();
 

@@ -48,7 +48,7 @@ public:
   // Whether the next undo (redo) can get to the child, which may be one of any transaction.
   bool isStep(const Transaction* child, bool undoing) const;
   bool canRedoUpTo(const Transaction* child) const;  // false: a state that this needs is missing
-  // Those of global transactions among the steps of an undo (redo) that ends with the child.
+  // The parts of global transactions among the steps of an undo (redo) that ends with the child.
   std::vector<const Transaction*> partsUpTo(const Transaction* child, bool undoing) const;
   void releaseParts();      // of global transactions: they share the fate of this one, which has ended
   void clearDoneChanges();  // and those of the transactions around it, but for what is still open
@@ -69,7 +69,7 @@ public:
 
   // Hooks; the first before a child starts.
   void preStart();
-  // Of all bulletins but those of entities, which do nothing then.
+  // Calls the hook of all bulletins but those of entities, for which these hooks do nothing.
   void tellOthers(void (Bulletin::*hook)(Transaction*), Transaction* transaction) const;
   template <class Function>
   void forEachBulletin(bool reverse, Function&& function) const;  // child transactions included

@@ -71,7 +71,8 @@ private:
   const UniqueString* metaTypeId() const;  // null: not noted yet
 
   // A history holds one of these for each change, so they are kept small.
-  // Of the state before the transaction. A creation has none, and keeps the number of states that there were then.
+  // Where the stream has the state before the transaction. A creation has none, and keeps the number of states that
+  // there were then.
   uint64 m_beforePosition : EntityTxnStream::positionBits;
   uint64 m_changeType : changeTypeBits;  // the number of the set; only few occur
   // As one run of 15 bytes, clang 14 writes these fields back with a byte of the next bulletin, perhaps another

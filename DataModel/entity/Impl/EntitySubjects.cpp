@@ -224,7 +224,8 @@ EntitySubjects::Subjects EntitySubjects::loadXml(const XmlBulkStream* stream, co
   return loaded;
 }
 
-// A clone is subscribed at once; subjects that both records have keep the position they had.
+// A clone is subscribed at once, or when its subject has been loaded. Subjects that both records have keep the position
+// they had.
 void EntitySubjects::replaceInClone(Subjects loaded) {
   IEntityObserver* const observer = asObserver(m_pObservingEntity);
   if (!QV_CHECK(observer)) return;

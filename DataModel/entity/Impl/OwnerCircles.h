@@ -5,7 +5,7 @@
 namespace Qv {
 class Entity;
 
-// Those of the entities that only others of them hold let go of each other, and so they end. When a later replay makes
-// them again, their records bring the references back. Answers whether there were any.
+// Finds the entities that nothing outside the list holds any more, and clears the references between them, so that they
+// end. When a later replay makes them again, it restores the references too. Answers whether there were any.
 bool breakOwnerCircles(const std::vector<Entity*>& entities);
 }

@@ -41,7 +41,7 @@ private:
   void flushName() const;
 
   std::string m_path, m_temporaryPath;
-  bool m_bExisted = false;  // the target, when this began
+  bool m_bExisted = false;  // There was a file at m_path when this began.
   File m_file;
   int m_descriptor = -1;  // of the file, wherever it has been moved to
 };

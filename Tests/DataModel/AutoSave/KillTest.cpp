@@ -76,7 +76,7 @@ protected:
   static StrongRef<Note> blob(const Document* document) {
     return StrongRef<Note>(document->asset(0u)->segment(SegmentType::eDesign)->rootEntity("note"));
   }
-  // Of the designs, and of each draft the file that it was saved as last
+  // The names of the designs, and for each draft that of the file that it was saved as last
   std::vector<std::string> files() const {
     std::map<int, int> drafts;
     for (const fs::directory_entry& entry : fs::directory_iterator(m_place)) {

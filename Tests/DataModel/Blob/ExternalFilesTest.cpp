@@ -411,8 +411,10 @@ TEST_F(ExternalFilesTest, ADeletedAssetIsReadFromWhereItWasStored) {
       files.waitForCleanUp();
       if (step != 'u') continue;
       document->transactionMgr()->undo();
+      const std::size_t before = BlobsTest::externalFiles(document->path()).size();
       files.setAside({}, document->path());  // So the next save begins. An earlier clean-up may still be under way.
       ExternalFiles::cleanUp({{&files, document->path()}});
+      EXPECT_EQ(BlobsTest::externalFiles(document->path()).size(), before);
     }
     EXPECT_FALSE(status.isError()) << ToHString(status.toString());
     const std::wstring file = document->path();

@@ -972,6 +972,7 @@ TEST_F(SaveTest, OneThatFindsNoMemoryLeavesTheDocumentFree) {
       try {
         document->save(status);
       } catch (const std::bad_alloc&) {}
+      fails = failing.hasFailed();
     }
     ASSERT_TRUE(save(document)) << number;
   }
@@ -1043,7 +1044,7 @@ TEST_F(SaveTest, AssetsOfOneNameTakeTurns) {
   EXPECT_EQ(stored(), (std::vector{1, -1}));
 }
 
-// Those that the application keeps outside the package.
+// The application keeps these files outside the package.
 TEST_F(SaveTest, LinkedFilesGoWithTheSaveThatMakesThemUseless) {
   const std::filesystem::path linked = m_folder.path() / "drawings/a", changed = m_folder.path() / "b";
   std::filesystem::create_directory(linked.parent_path());

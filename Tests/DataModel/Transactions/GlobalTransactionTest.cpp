@@ -105,7 +105,7 @@ private:
     }
     return ended.before;
   }
-  // Of the global transaction that the innermost one belongs to, if any.
+  // For each part of the global transaction that the innermost one belongs to, or else for that one alone.
   template <class Function>
   void forEachPart(Doc& doc, Function function) {
     const StrongRef<GlobalTransaction> global = doc.top().global;

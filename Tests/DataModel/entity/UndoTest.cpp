@@ -84,7 +84,7 @@ TEST_F(UndoTest, AStateMayReferIntoAnAssetThatIsDeletedNow) {
   node->child(nullptr);
 }
 
-// The subscriptions of observers in another document belong to the history of that, one by one.
+// The subscriptions of observers in another asset or document belong to their own states, one by one.
 TEST_F(UndoTest, CrowdsOfObserversComeBackInTheirOrder) {
   const Asset* const second = createAsset(asset->document(), L"second");
   const Asset* const other = createAsset(createDocument(), L"other");
@@ -289,10 +289,12 @@ TEST_F(UndoTest, AConstructorThatThrowsLeavesNothingToUndo) {
   EXPECT_EQ(segment->entities(), 1u);
 }
 
-// First there is none for the edit, then none for its abort.
+// First there is none for the edit, then none for its abort to merge what was recorded.
 TEST_F(UndoTest, AnEditThatFindsNoMemoryIsTakenBackWhole) {
   for (int number = 1, fails = true; fails; ++number) {
+    const Alerts alerts;
     mgr->start(L"");
+    Node::make(segment);  // It ends at once, so there is something to merge.
     {
       const FailingAllocation failing(number);
       try {
@@ -308,6 +310,7 @@ TEST_F(UndoTest, AnEditThatFindsNoMemoryIsTakenBackWhole) {
       mgr->abort();
     }
     EXPECT_FALSE(mgr->hasActiveTransaction()) << number;
+    EXPECT_EQ(node->number(), 0) << number;
     EXPECT_EQ(segment->entities(), 1u) << number;
   }
 }
