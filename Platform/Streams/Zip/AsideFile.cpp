@@ -64,9 +64,10 @@ File lockForReplace(const std::string& path) {
     // On NFS the kernel can tell of a free lock half a minute late, when it is left to wait for that.
     while (::fcntl(file.descriptor(), F_OFD_SETLK, &last) && (errno == EAGAIN || errno == EACCES))
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    // Else the one who had the lock has replaced it. On NFS 3 its name may lead here for another moment.
+    // Else the one who had the lock has replaced it. On NFS 3 its name may lead here for another moment. There are
+    // drives that never count the names of a file.
     struct stat info;
-    if (file.isAt(path, info) && info.st_nlink > 0) return file;
+    if (file.isAt(path, info) && (info.st_nlink > 0 || !NetworkDrive::isOnNfs(file.descriptor()))) return file;
   }
 }
 
