@@ -8,6 +8,7 @@
 #include "DataModel/Document/Document.h"
 #include "DataModel/Document/Impl/DocumentImpl.h"
 #include "DataModel/Document/Impl/DocumentMigrators.h"
+#include "DataModel/Document/Impl/Occupation.h"
 #include "DataModel/MultiThread/AssetDataLoader.h"
 #include "DataModel/Refs/XAssetRef.h"
 #include "DataModel/Segment/Impl/SegmentImpl.h"
@@ -44,6 +45,8 @@ void AssetImpl::fullyInitializeIfNeeded(Status& status) {
   std::list<Busy> busyAssets;
   OwnedDocuments owned;  // A worker that takes a document would get those along whose entities begin to observe it.
   for (const Asset* const asset : assets) {
+    const std::wstring refusal = Occupation::refusal(Occupation::eFill, asset->document());
+    if (!refusal.empty()) return status.addError(refusal);
     busyAssets.emplace_back(asset->impl());
     if (const TransactionMgr* const history = asset->document()->transactionMgr()) owned.add(history);
   }

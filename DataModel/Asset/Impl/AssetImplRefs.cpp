@@ -248,12 +248,17 @@ void AssetImpl::collectRefdAssets(std::vector<Asset*>& assets, bool skipAuxiliar
   assets.insert(assets.end(), reversed.rbegin(), reversed.rend());
 }
 
+// An asset whose segments are in memory may still lack the other steps of its first use. One that is in the middle of
+// them gets the rest there.
 void AssetImpl::collectRefdAssetsToLoad(std::vector<Asset*>& assets, bool skipAuxiliary) const {
   std::vector<Asset*> all;
   collectRefdAssets(all, skipAuxiliary);
   const std::unordered_set<const Asset*> known(assets.begin(), assets.end());
-  for (Asset* const asset : all)
-    if (asset->impl()->lacksSegments() && !known.contains(asset)) assets.push_back(asset);
+  for (Asset* const asset : all) {
+    const AssetImpl* const impl = asset->impl();
+    const bool isComplete = impl->m_bFullyInitialized && !impl->lacksSegments();
+    if (!isComplete && !impl->m_bFullyInitializing && !known.contains(asset)) assets.push_back(asset);
+  }
 }
 
 // Questions

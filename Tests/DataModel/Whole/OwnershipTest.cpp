@@ -359,6 +359,21 @@ TEST_F(OwnershipTest, WhatReachesADocumentOfAWorkerLeavesItOut) {
   EXPECT_TRUE(DocumentMgr::get()->validate(report)) << report;
 }
 
+TEST_F(OwnershipTest, AnAssetLoadsWhenItsDocumentIsBack) {
+  const std::wstring path = part->path();
+  part->close();
+  Status refused, status;
+  Document* const document = DocumentMgr::get()->open(path, status);
+  {
+    const OwnerThread worker(document);
+    document->activeAsset()->fullyInitializeIfNeeded(refused);
+    EXPECT_TRUE(refused.isError());
+    EXPECT_FALSE(document->activeAsset()->segmentsLoaded());
+  }
+  document->activeAsset()->fullyInitializeIfNeeded(status);
+  EXPECT_TRUE(status.isOk() && document->activeAsset()->fullyInitialized());
+}
+
 TEST_F(OwnershipTest, WhatAWorkerMayNotDeleteGoesWhenTheDocumentIsBack) {
   Segment* const segment = part->activeAsset()->segment(SegmentType::eDesign);
   const LockingPassiveRef<SimplePerson> ann(StrongRef<SimplePerson>(segment->rootEntity("Ann")));
