@@ -239,6 +239,7 @@ void Entity::transactChange(const DataChange::EChangeType& type) {
 }
 
 void Entity::transactNewChange(const DataChange::EChangeType& type) {
+  if (isDoingUndoRedoOrAbort()) return;
   transactChange(type);
   if (!m_pBulletin || m_pBulletin->canRevert()) return;
   m_pBulletin->destroy(/*detach*/ true);
@@ -277,10 +278,7 @@ void Entity::preChange(DataChange::ETransact transact, const DataChange::EChange
 }
 
 void Entity::onPreChange(DataChange::ETransact transact, const DataChange::EChangeType& type, DataChange* details) {
-  if (DataChange::test(transact, DataChange::eTransacted)) {
-    const TransactionMgr* const manager = transactionMgr();
-    if (manager && !manager->isDoingUndoRedoOrAbort()) transactNewChange(type);
-  }
+  if (DataChange::test(transact, DataChange::eTransacted)) transactNewChange(type);
   if (EntityEventSource& source = m_pSegment->impl()->entityEventSource(); source.hasSubscriptions()) {
     EntityChangeEvent event(StrongRef<Entity>(this), transact, type, details);
     source.firePreChange(&event);

@@ -51,14 +51,12 @@ EntityChange::EntityChange(Entity* entity, DataChange::ETransact transact, const
     }
     openInside(*entity->m_pOuterChange);
   }
-  if (!DataChange::test(timing, DataChange::ePre)) {
-    s_history = manager;
-    return;
-  }
   try {
-    entity->preChange(m_transact, m_requestedType, m_pDetails);
-    // A listener may have ended the transaction that recorded the state, or started one that has to record it again.
-    if (transaction && DataChange::test(transact, DataChange::eTransacted) && !entity->bulletin())
+    const bool isToldBefore = DataChange::test(timing, DataChange::ePre);
+    if (isToldBefore) entity->preChange(m_transact, m_requestedType, m_pDetails);
+    // That records the state for an undo. But a listener may have ended the transaction, or started one that has to
+    // record it again.
+    if (transaction && DataChange::test(transact, DataChange::eTransacted) && !(isToldBefore && entity->bulletin()))
       entity->transactNewChange(type);
   } catch (...) {  // whoever listens can stop the change; then there is no scope
     if (entity->m_pOuterChange == this) entity->m_pOuterChange = nullptr;

@@ -23,8 +23,8 @@ public:
     m_name = name;
   }
   int64 number() const { return m_number; }
-  void number(int64 number) {
-    const EntityChange change(this);
+  void number(int64 number, DataChange::ETiming timing = DataChange::ePreAndPost) {
+    const EntityChange change(this, DataChange::eTransacted, DataChange::eAll, timing, nullptr, true);
     m_number = number;
   }
   const StrongRef<Node>& child() const { return m_child; }

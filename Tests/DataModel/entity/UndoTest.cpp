@@ -326,6 +326,12 @@ TEST_F(UndoTest, NamedValuesAreUndone) {
   EXPECT_EQ(node->getValue<std::vector<int>>("ages")->size(), 2u);
 }
 
+TEST_F(UndoTest, AChangeThatIsToldOnlyAfterwardsIsUndone) {
+  transact([&] { node->number(1, DataChange::ePost); });
+  undo();
+  EXPECT_EQ(node->number(), 0);
+}
+
 TEST_F(UndoTest, AnOpenScopeDoesNotHideChangesFromANewTransaction) {
   mgr->start(L"", L"", Change::eIdentified, L"", L"");
   {
