@@ -1,5 +1,6 @@
 #include "Platform/Streams/Json.h"
 #include "Platform/Streams/Xml.h"
+#include "Platform/Streams/Zip/Deflate.h"
 #include "Platform/Streams/Zip/Reader.h"
 #include "Platform/Streams/ZipContentWriter.h"
 #include "Platform/Streams/ZipPackage.h"
@@ -98,6 +99,20 @@ TEST_F(ZipPackageTest, LargePartsComeBackWhole) {
   EXPECT_LT(std::filesystem::file_size(file("a.zip")), records.size() / 4 + image.size() + 1000);
   EXPECT_TRUE(read(root->getPart(L"records")) == records);
   EXPECT_TRUE(read(root->getPart(L"image")) == image);
+}
+
+TEST_F(ZipPackageTest, WhatLiesOnTheStackHasNoPartInThePackedSize) {
+  std::string text;
+  for (int i = 0; i < 10000; ++i) text += std::to_string(i);
+  const Zip::Bytes packed = std::make_unique<std::uint8_t[]>(Zip::roomForPiece);
+  const auto packedSize = [&](std::uint16_t onTheStack) {
+    [onTheStack] {
+      volatile std::uint16_t places[1 << 17];
+      for (auto& place : places) place = onTheStack;
+    }();
+    return Zip::packPiece(reinterpret_cast<const std::uint8_t*>(text.data()), text.size(), /*last*/ true, packed.get());
+  };
+  EXPECT_EQ(packedSize(1), packedSize(0));
 }
 
 // Every kind of change between two saves, most parts still packed in the old file.
