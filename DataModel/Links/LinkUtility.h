@@ -5,11 +5,12 @@
 //   D/_XRef_/N                  the shared copy of D/N; a cloud file's name ends in "_LV" and its local version
 //   D/_XRef_/C/N                the copy that is edited in the context C
 //   D/_XRef_/Computed/H/N       the result that was computed for a graph node of the hash H
-//   T/_XRef_/N, T/H/_XRef_/N    in the temporary folder T, when the original is read-only or no copy can lie beside it
+//   T/H/_XRef_/N                in the temporary folder T, when the original is read-only or no copy can lie beside it
 // C and H are numbers, and letter case counts: a folder of the user that is named much alike holds documents like any
 // other.
 #include "DataModel/Links/LinkMgmtType.h"
 
+#include <array>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -77,6 +78,9 @@ public:
   static std::wstring getLocalFileVersion(const std::wstring& path, bool cloud, const std::wstring& contextFolderName);
   static std::wstring getXrefFileByLocalVersion(const std::wstring& path, int localVersion,
                                                 const std::wstring& contextFolderName, bool cloud);
+  // The folders "_XRef_" where copies of the original may lie: beside it, in its place in the temporary folder, and
+  // where earlier releases put those of several folders there.
+  static std::array<std::wstring, 3> foldersOfCopies(const std::wstring& original);
   // The path of a node's computed copy, and whether this call made its folder.
   static std::optional<std::pair<std::wstring, bool>> getComputedHashFolderPath(const std::shared_ptr<DocumentNode>&);
   // The same path. A copy that is missing, or older than the node's file, is made anew, without results. `lastChange`

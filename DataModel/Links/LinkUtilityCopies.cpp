@@ -24,8 +24,6 @@
 
 #include <boost/filesystem/operations.hpp>
 #include <filesystem>
-#include <map>
-#include <mutex>
 
 namespace Qv {
 namespace {
@@ -54,14 +52,10 @@ bool canHoldCopies(const CopyPath& base) {
   }
 }
 
-// The first original of a name that the process meets has it for itself in the temporary folder.
+// Parts of one name may come from several folders, so each folder has its own place, the same for all processes.
 CopyPath temporaryBase(const CopyPath& original) {
-  static std::mutex mutex;
-  static auto& folders = *new std::map<CopyPath, CopyPath>;
-  const CopyPath base = PathInfo::temporaryDirectory(/*create*/ true);
-  const std::lock_guard lock(mutex);
-  if (folders.emplace(original.filename(), original.parent_path()).first->second == original.parent_path()) return base;
-  return base / std::to_string(std::hash<std::string>()(original.parent_path().string()));
+  return PathInfo::temporaryDirectory(/*create*/ true) /
+         std::to_string(std::hash<std::string>()(ToHString(realPathOf(original.parent_path().wstring()))));
 }
 
 // The folder that holds the "_XRef_" of the original's copies.
@@ -103,7 +97,7 @@ bool isCopyUpToDate(const CopyPath& original, const CopyPath& copy, bool cloud) 
   if (cloud)
     return ownFileType(copy) == boost::filesystem::regular_file &&
            localVersionOf(original.wstring()) == localVersionOf(copy.wstring());
-  // In the temporary folder another process may have left the copy of another file of that name.
+  // Another drive may have been mounted at the place of the original, with a file of the same name, size and time.
   const bool isBeside = copy.parent_path().parent_path() == original.parent_path();
   return hasSizeAndTimeOf(copy, original) && (isBeside || haveSameBytes(copy, original));
 }
@@ -253,6 +247,12 @@ std::wstring LinkUtility::getXrefFileByLocalVersion(const std::wstring& path, in
       return copy;
   }
   return inCopyFolder(folder, localVersionName(name, localVersion));
+}
+
+std::array<std::wstring, 3> LinkUtility::foldersOfCopies(const std::wstring& original) {
+  const CopyPath temporary = temporaryBase(original);
+  return {inCopyFolder(CopyPath(original).parent_path(), xRefFolderName), inCopyFolder(temporary, xRefFolderName),
+          inCopyFolder(temporary.parent_path(), xRefFolderName)};
 }
 
 // Computed copies

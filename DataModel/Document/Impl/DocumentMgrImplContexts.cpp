@@ -112,11 +112,13 @@ void DocumentMgrImpl::rescueWorkOfContexts(const Document* assembly) {
   std::map<std::wstring, XRefContext::Originals> folders;
   for (const Document* const document : AssetDependencyMgr::get().refdDocumentsAll(assembly)) {
     if (document->path().empty()) continue;
-    const std::wstring file = LinkUtility::filePathOf(document);
-    folders[LinkUtility::folderOfOriginal(file)][LinkUtility::fileName(file)] = LinkUtility::originalPathOf(document);
+    const std::wstring name = LinkUtility::fileName(LinkUtility::filePathOf(document));
+    const std::wstring original = LinkUtility::originalPathOf(document);
+    folders[LinkUtility::folderOfOriginal(original)][name] = original;
   }
   for (const auto& [folder, originals] : folders)
-    XRefContext::rescueSavedWork(folder + L'/' + LinkUtility::xRefFolderName, originals);
+    for (const std::wstring& copies : LinkUtility::foldersOfCopies(originals.begin()->second))
+      XRefContext::rescueSavedWork(copies, originals);
 }
 
 // Opening

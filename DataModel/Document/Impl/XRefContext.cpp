@@ -12,6 +12,7 @@
 #include "Platform/Base/AppLog.h"
 #include "Platform/Base/BugAlert.h"
 #include "Platform/Base/NetworkDrive.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Strings.h"
 #include "Platform/Base/Text.h"
@@ -49,6 +50,14 @@ bool lacksWorkOf(const std::wstring& original, const std::wstring& file) {
   const auto& ofOriginal = present->m_previousVersions;
   return ofFile.empty() || ofOriginal.empty() || ofOriginal.back() == ofFile.back() ||
          !std::ranges::count(ofOriginal, ofFile.back());
+}
+
+// Earlier releases put the copies of parts from several folders together into the temporary folder.
+bool isOfAnotherFolder(const std::wstring& file, const std::wstring& original) {
+  if (LinkUtility::folderOfOriginal(file) != PathInfo::temporaryDirectory(/*create*/ false).wstring()) return false;
+  ClosedFileEditor savedFile(file), originalFile(original);
+  const DocumentManifest *const saved = savedFile.anyManifest(), *const present = originalFile.anyManifest();
+  return !saved || !present || saved->m_docIdentifier != present->m_docIdentifier;
 }
 
 // What was changed in the context of a file beside a part, perhaps by a process that was killed, isn't written over. It
@@ -148,7 +157,7 @@ void XRefContext::rescueFrom(const Path& folder, const Originals& originals) {
   if (!lock) return;
   for (const Path& file : closedPackagesIn(folder)) {
     const auto original = originals.find(file.filename().wstring());
-    if (original == originals.end()) continue;
+    if (original == originals.end() || isOfAnotherFolder(file.wstring(), original->second)) continue;
     if (MadeFiles::areAsMade(file) || keepSavedWork(file.wstring(), original->second)) removeKept(file);
   }
   removeRest(folder);

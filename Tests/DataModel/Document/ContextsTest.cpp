@@ -13,12 +13,15 @@
 #include "DataModel/Segment/Segment.h"
 #include "DataModel/Transactions/TransactionMgr.h"
 #include "DataModel/Utility/DataModelUtil.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/PathInfo.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Events/OptionGroups.h"
 #include "Platform/Streams/MadeFiles.h"
 #include "Platform/Streams/Zip/AsideFile.h"
 #include "Tests/DataModel/Links/LinkedDocuments.h"
 #include "Tests/FailingCall.h"
+#include "Tests/KilledProcess.h"
 
 #include <fstream>
 #include <linux/capability.h>
@@ -30,7 +33,11 @@ namespace {
 // The parameter says whether references open from shared copies.
 class Contexts : public LinkedDocumentsTest, public testing::WithParamInterface<bool> {
 protected:
-  ~Contexts() override { m_pMgr->impl()->closeAll(); }  // while the folder is there
+  Contexts() { PathInfo::root((folder() / "home").string()); }
+  ~Contexts() override {
+    m_pMgr->impl()->closeAll();  // while the folder is there
+    PathInfo::root({});
+  }
 
   Document* edit(const std::string& name, Document* parent) {
     Document* const document = m_pMgr->openForReferenceXA(path(name), parent, m_status, {});
@@ -383,6 +390,46 @@ TEST_P(Contexts, WorkOfAKilledProcessIsSeenAgainWhenAnAssemblyOpens) {
   EXPECT_FALSE(exists("_XRef_/1/other.design.replaced"));
   std::filesystem::rename(file("part"), folder() / "part.design.replaced");
   EXPECT_TRUE(m_pMgr->openForReference(path("part"), m_status, {}));
+}
+
+// Another program, which edits a part until it is killed.
+using Colleague = LinkedDocumentsTest;
+TEST_F(Colleague, DISABLED_Works) {
+  const std::string place = std::getenv("QV_KILL_PLACE");
+  PathInfo::root(place + "/../home");
+  create("own");  // The class of its entities is known from now on.
+  Status status;
+  Document* const part =
+      DocumentMgr::get()->openForReferenceXA(path(place + "/part"), open(place + "/top"), status, {});
+  ASSERT_TRUE(part) << ToHString(status.toString());
+  root(part)->name(L"theirs");
+  save(part);
+  std::cout << "works" << std::endl;
+  for (;;) ::pause();
+}
+
+TEST_P(Contexts, WorkOnAProtectedPartIsNeverKeptBesideAnotherOfThatName) {
+  const std::filesystem::path temporary = folder() / "home/tmp";
+  for (const auto& [mine, other, isOfEarlierRelease] : {std::tuple("a", "b", false), {"c", "d", true}}) {
+    SCOPED_TRACE(mine);
+    for (const std::string project : {mine, other}) {
+      make(project + "/part");
+      make(project + "/top", {project + "/part"});
+      OS::platformMakeReadOnly(path(project + "/part"));
+    }
+    KilledProcess("Colleague.*Works", folder() / mine, /*seed*/ 0).waitUntilItWorks();
+    if (isOfEarlierRelease) {  // That put the parts of all folders together.
+      std::filesystem::create_directory(temporary / "_XRef_");
+      for (const auto& place : std::filesystem::directory_iterator(temporary))
+        if (place.path().filename() != "_XRef_" && std::filesystem::exists(place.path() / "_XRef_/1"))
+          std::filesystem::rename(place.path() / "_XRef_/1", temporary / "_XRef_/1");
+    }
+    Document* const top = open(other + std::string("/top"));
+    edit(other + std::string("/part"), top);
+    ASSERT_TRUE(top->close() && open(mine + std::string("/top"))->close());
+    EXPECT_FALSE(exists(other + std::string("/part (other version 1).design")));
+    EXPECT_EQ(root(open(mine + std::string("/part (other version 1)")))->name(), L"theirs");
+  }
 }
 
 TEST_P(Contexts, DocumentThatWasMadeInAContextIsSavedWhereItIsPut) {
